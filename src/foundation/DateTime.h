@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <compare>
+#include <cstdint>
+
+namespace osmara {
+
+// Whole seconds since 1970 in UTC; also a span of seconds.
+class DateTime {
+public:
+    constexpr DateTime() = default;
+    constexpr explicit DateTime(int64_t seconds) : seconds(seconds) {}
+
+    static DateTime Now();
+
+    int64_t Seconds() const { return seconds; }
+    String Format(const char* pattern) const;   // strftime's patterns, in UTC; empty from 64 characters on
+
+    DateTime operator-(const DateTime& other) const { return DateTime(seconds - other.seconds); }
+    DateTime operator+(const DateTime& other) const { return DateTime(seconds + other.seconds); }
+    auto operator<=>(const DateTime&) const = default;
+
+private:
+    int64_t seconds = 0;
+};
+
+// The steady clock for spans within one run. (The standard clock() counts processor time.)
+int64_t Milliseconds();
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace osmara {
+
+// Bytes with a cursor: put values in order and save them, or load a file and get them out again. Every operation
+// answers with a status; those that fail say so in the log.
+class File {
+public:
+    enum Status {
+        Ok = 0,
+        BufferOutOfMemory = 1,
+        BufferEndOfBuffer = 2,
+        BufferNoData = 3,
+        BufferCopyFailed = 4,
+        BufferFileOpenFailed = 5,
+    };
+
+    virtual ~File() = default;
+    virtual void Clear();
+
+    size_t Size() const { return bytes.size(); }
+    int Get(void* destination, uint32_t length);     // leaves the cursor where it is when too little is left
+    int Put(const void* source, uint32_t length);    // overwrites, and grows at the end
+    int Read(char* destination, int length);
+    int Write(const char* source, int length);
+    int Load(const String& path);
+    int Save(const String& path);                    // the old file stays when it fails
+
+private:
+    std::vector<uint8_t> bytes;
+    size_t cursor = 0;
+};
+
+}

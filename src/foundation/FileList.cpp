@@ -1,0 +1,67 @@
+#include "foundation/FileList.h"
+
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+void FileList::Scan(const String& folder, bool descend, const String& extension)
+{
+    LogEnter("FileList Checking Directory: " + folder);
+    for (const FolderEntry& entry : ListFolder(NativePath(folder))) {
+        const String name = entry.name;
+        if (!Accept(name))
+            continue;
+        if (entry.isFolder) {
+            folders.push_back({folder + name, 0});
+            if (descend)
+                Scan(folder + name + "\\", false, "");
+        } else if (extension.empty() || GetExtension(name.Trim()) == extension) {
+            files.push_back({folder + name, static_cast<uint32_t>(entry.size)});
+        }
+    }
+    LogLeave("FileList Checking Directory: " + folder);
+}
+
+bool FileList::Accept(const String& name) const
+{
+    static constexpr const char* unwanted[] = {"Quorrin", "Brastel", ".svn", ".zip", ".db", ".ilk", ".pdb", ".map"};
+    return name != "." && name != ".." && std::none_of(std::begin(unwanted), std::end(unwanted), [&](const char* text) { return name.Find(text) != String::npos; });
+}
+
+void FileList::SortFiles()
+{
+    struct Keyed {
+        String key;
+        FileEntry entry;
+    };
+    std::vector<Keyed> keyed;
+    keyed.reserve(files.size());
+    for (FileEntry& file : files) {
+        String key = GetLastPathPart(file.path).Substring(5);
+        keyed.push_back({std::move(key), std::move(file)});
+    }
+    // A selection sort, because its swaps decide the order of equal keys.
+    for (size_t i = 0; i + 1 < keyed.size(); ++i) {
+        const auto least = std::min_element(keyed.begin() + i, keyed.end(), [](const Keyed& a, const Keyed& b) { return a.key < b.key; });
+        std::swap(keyed[i], *least);
+    }
+    for (size_t i = 0; i < keyed.size(); ++i)
+        files[i] = std::move(keyed[i].entry);
+}
+
+void ForEachFile(const String& folder, bool recursive, const std::function<void(String)>& function)
+{
+    for (const FolderEntry& entry : ListFolder(NativePath(folder))) {
+        if (entry.isHidden)
+            continue;
+        if (!entry.isFolder)
+            function(folder + entry.name);
+        else if (recursive)
+            ForEachFile(folder + entry.name + "\\", true, function);
+    }
+}
+
+}

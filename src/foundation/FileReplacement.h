@@ -1,0 +1,30 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <string>
+
+namespace osmara {
+
+// Writes a file whole or not at all: write to TemporaryPath, close, and Commit puts it in the place of the old file.
+// What was not committed is removed.
+class FileReplacement {
+public:
+    explicit FileReplacement(const String& path);   // an inner path; its folder must exist
+    ~FileReplacement();
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    // A real path with the same extension, since image libraries choose the format by it.
+    const std::string& TemporaryPath() const { return temporary; }
+    bool Commit();   // false when the file could not be written to the disk or renamed
+
+private:
+    std::string target, temporary;
+    bool committed = false;
+};
+
+// Writes all bytes as the new contents of a file.
+bool ReplaceFile(const String& path, std::string_view contents);
+
+}

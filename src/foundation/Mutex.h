@@ -1,0 +1,48 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+namespace osmara {
+
+// The program's lock: re-entrant, and usable from the first instruction on, whatever the order of static initialisation.
+class Mutex {
+public:
+    constexpr Mutex() = default;
+    Mutex(const Mutex&) = delete;
+    Mutex& operator=(const Mutex&) = delete;
+
+    // A name goes to the thread's log and indents what follows, until Unlock with a name.
+    void Lock(const char* name = nullptr);
+    void Unlock(const char* name = nullptr);
+
+private:
+    std::recursive_mutex section;
+};
+
+class [[nodiscard]] MutexLock {
+public:
+    explicit MutexLock(Mutex& mutex) : mutex(mutex) { mutex.Lock(); }
+    ~MutexLock() { mutex.Unlock(); }
+    MutexLock(const MutexLock&) = delete;
+    MutexLock& operator=(const MutexLock&) = delete;
+
+private:
+    Mutex& mutex;
+};
+
+// Counts what waits in a queue. A true Wait is no proof that there is work: look again under the queue's own lock.
+class Semaphore {
+public:
+    explicit Semaphore(int initialCount = 0) : count(initialCount) {}
+
+    bool Release(const char* name = nullptr);
+    bool Wait(int milliseconds = -1, const char* name = nullptr);   // false only when the time is over; -1 waits for ever
+
+private:
+    std::mutex guard;   // guards count
+    std::condition_variable raised;
+    int count;
+};
+
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <iosfwd>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+namespace osmara {
+
+// The program's text: bytes in Windows-1252, with everything that std::string offers. What is added here
+// never changes the text it is called on (ReadFrom apart). Numbers are written and read with a decimal point,
+// whatever the language of the desktop; only ASCII letters have a case.
+class String : public std::string {
+public:
+    static constexpr size_t npos = std::string::npos;
+
+    String() = default;
+    String(const char* text) : std::string(text ? text : "") {}
+    String(const std::string& text) : std::string(text) {}
+    String(std::string&& text) : std::string(std::move(text)) {}
+    String(size_t count, char ch) : std::string(count, ch) {}
+    String(size_t length, const char* data) : std::string(data, length) {}   // the length comes first
+    String(char ch) : std::string(1, ch) {}
+    String(unsigned char number);
+    String(unsigned short number);
+    String(int number);
+    String(unsigned number);
+    String(long number);
+    String(unsigned long number);
+    String(long long number);
+    String(unsigned long long number);
+    String(double number);   // five decimals
+    String(bool value) : std::string(value ? "1" : "0") {}
+    // Any other pointer would quietly become a bool.
+    template <class T>
+        requires(!std::same_as<std::remove_cv_t<T>, char>)
+    String(T*) = delete;
+
+    [[gnu::format(printf, 1, 2)]] static String Format(const char* format, ...);   // empty when it fails
+
+    size_t Find(const String& text) const { return find(text); }
+    size_t Find(const char* text) const { return find(text ? text : ""); }
+    size_t Find(char ch) const { return find(ch); }
+    // The count is 32 bits wide and may be negative: then the rest of the text, or nothing where it reaches back
+    // no further than the position.
+    String Substring(size_t position, long long count = -1) const;
+
+    String Insert(size_t position, const String& text) const;
+    String RemoveAt(size_t index) const;
+    String RemoveAll(const String& text) const;   // also occurrences that come about by removing: "ab" from "aabb"
+    String ReplaceAll(const String& from, const String& to) const;
+    String ReplaceFirst(const String& from, const String& to) const;
+    String PadLeft(int count, char ch) const;
+    String PadRight(int count, char ch) const;
+    String Trim() const;   // a text of one byte stays as it is
+    String Trim(char ch) const;
+    String ToLower() const;
+    String ToUpper() const;
+    std::vector<String> Split(char separator) const;   // a last empty field is dropped
+    String NumberLines() const;
+
+    bool IsAlphanumeric() const;
+    bool IsDouble() const;
+    bool IsInteger() const;
+    bool ToBool() const;   // true for the empty text
+    int ToInt() const;
+    unsigned ToUInt() const;
+    long long ToInt64() const;
+    float ToFloat() const;
+    double ToDouble() const;
+
+    // Raw form inside data files: length + 1, length, the bytes, a NUL.
+    void WriteTo(std::ostream& stream) const;
+    // A length that is negative or longer than the rest of the stream sets its fail state and leaves the text alone.
+    void ReadFrom(std::istream& stream);
+};
+
+// Sums with a String on either side are a String again; numbers are written as their constructor does.
+template <class L, class R>
+    requires((std::derived_from<std::remove_cvref_t<L>, String> || std::derived_from<std::remove_cvref_t<R>, String>) &&
+             std::convertible_to<L, String> && std::convertible_to<R, String>)
+String operator+(L&& left, R&& right)
+{
+    String sum(std::forward<L>(left));
+    if constexpr (std::derived_from<std::remove_cvref_t<R>, std::string>)
+        sum.append(right);
+    else
+        sum.append(String(std::forward<R>(right)));
+    return sum;
+}
+
+std::vector<String> NumberLines(std::vector<String> lines);
+String ToHex(const std::vector<uint8_t>& bytes);   // upper case
+std::vector<uint8_t> FromHex(const String& text);
+String BytesToString(const std::vector<uint8_t>& bytes);
+
+// A text embedded into the executable, with one NUL behind it; empty when there is none with this number.
+String LoadTextResource(uint16_t id);
+
+// Everything outside the program (files' names, clipboard, dialogs, typing) speaks UTF-8. What does not fit becomes "?".
+std::string ToUtf8(const String& text);
+String FromUtf8(const std::string& text);
+
+}
+
+template <>
+struct std::hash<osmara::String> : std::hash<std::string> {};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
+
+namespace osmara {
+
+// Puts the components of a vector, or one number, in place of "%x", "%y", "%z" and "%w".
+template <glm::length_t size, class Number, glm::qualifier precision>
+String VectorToText(String pattern, const glm::vec<size, Number, precision>& vector)
+{
+    static constexpr const char* places[] = {"%x", "%y", "%z", "%w"};
+    for (glm::length_t i = 0; i < size; ++i)
+        pattern = pattern.ReplaceAll(places[i], String(vector[i]));
+    return pattern;
+}
+
+template <class Number>
+    requires std::is_arithmetic_v<Number>
+String VectorToText(const String& pattern, Number number)
+{
+    return pattern.ReplaceAll("%x", String(number));
+}
+
+}

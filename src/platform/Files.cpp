@@ -1,0 +1,197 @@
+#include "platform/Files.h"
+
+#include "platform/WindowsText.h"
+
+#include <algorithm>
+#include <atomic>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace osmara {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The name in a folder that is meant by an element of an inner path, or the element itself when there is none.
+std::string MatchElement(const std::string& folder, const std::string& element)
+{
+    DIR* stream = opendir(folder.empty() ? "." : folder.c_str());
+    if (!stream)
+        return element;
+    std::string match;
+    while (const dirent* entry = readdir(stream))
+        if (strcasecmp(entry->d_name, element.c_str()) == 0 && (match.empty() || match > entry->d_name))
+            match = entry->d_name;
+    closedir(stream);
+    return match.empty() ? element : match;
+}
+
+bool Exists(const std::string& path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0;
+}
+
+bool SameOrAbove(const fs::path& folder, const fs::path& inner)
+{
+    const auto [end, rest] = std::mismatch(folder.begin(), folder.end(), inner.begin(), inner.end());
+    return end == folder.end() || (std::next(end) == folder.end() && end->empty());
+}
+
+}
+
+std::string NativePath(const std::string& path)
+{
+    std::string native = path;
+    std::replace(native.begin(), native.end(), '\\', '/');
+    if (native.empty() || Exists(native))
+        return native;
+
+    std::string found;
+    for (size_t start = 0; start < native.size();) {
+        const size_t end = std::min(native.find('/', start), native.size());
+        std::string element = native.substr(start, end - start);
+        // Typed inside the program, not listed from a folder.
+        if (!IsUtf8(element))
+            element = Utf8FromWindows1252(element);
+        if (!element.empty() && !Exists(found + element))
+            element = MatchElement(found, element);
+        found += element;
+        if (end < native.size())
+            found += '/';
+        start = end + 1;
+    }
+    return found;
+}
+
+std::string FromNativePath(const std::string& path)
+{
+    std::string inner = path;
+    std::replace(inner.begin(), inner.end(), '/', '\\');
+    return inner;
+}
+
+std::string CurrentDirectory()
+{
+    std::error_code error;
+    return fs::current_path(error).string();
+}
+
+bool SetCurrentDirectory(const std::string& folder)
+{
+    return chdir(folder.c_str()) == 0;
+}
+
+std::string ProgramFolder()
+{
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error).parent_path().string();
+}
+
+std::vector<FolderEntry> ListFolder(const std::string& folder)
+{
+    std::error_code error;
+    const fs::path self = fs::canonical(folder, error);
+    if (error)
+        return {};
+
+    std::vector<FolderEntry> entries;
+    for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
+        struct stat status;
+        if (stat(it->path().c_str(), &status) != 0)
+            continue;
+        FolderEntry entry;
+        entry.name = it->path().filename().string();
+        entry.isFolder = S_ISDIR(status.st_mode);
+        entry.isHidden = entry.name.starts_with('.');
+        entry.size = entry.isFolder ? 0 : status.st_size;
+        std::error_code ignored;
+        if (entry.isFolder && it->is_symlink(ignored) && SameOrAbove(fs::canonical(it->path(), ignored), self))
+            continue;
+        entries.push_back(std::move(entry));
+    }
+    std::sort(entries.begin(), entries.end(), [](const FolderEntry& a, const FolderEntry& b) {
+        const int order = strcasecmp(a.name.c_str(), b.name.c_str());
+        return order != 0 ? order < 0 : a.name < b.name;
+    });
+    return entries;
+}
+
+bool MakeFolders(const std::string& folder)
+{
+    std::error_code error;
+    fs::create_directories(folder, error);
+    return fs::is_directory(folder, error);
+}
+
+bool DeleteTree(const std::string& path)
+{
+    // A separator at the end would follow a link.
+    const std::string folder = path.substr(0, path.find_last_not_of('/') + 1);
+    std::error_code error;
+    if (folder.empty())
+        return false;
+    if (!fs::exists(fs::symlink_status(folder, error)))
+        return true;
+    const fs::path target = fs::canonical(folder, error);
+    if (!error && (SameOrAbove(target, fs::current_path(error)) || SameOrAbove(target, fs::canonical(ProgramFolder(), error))))
+        return false;
+    error.clear();
+    fs::remove_all(folder, error);
+    return !error;
+}
+
+std::optional<uint64_t> ReadableFileSize(const std::string& path)
+{
+    struct stat status;
+    if (path.empty() || stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || access(path.c_str(), R_OK) != 0)
+        return std::nullopt;
+    return status.st_size;
+}
+
+bool AppendToFile(const std::string& path, std::string_view text)
+{
+    const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    if (file < 0)
+        return false;
+    const bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    return close(file) == 0 && written;
+}
+
+std::string ReplacementTarget(const std::string& path)
+{
+    std::error_code error;
+    const fs::path target = fs::weakly_canonical(path, error);
+    return error || target.empty() ? path : target.string();
+}
+
+std::string ReplacementName(const std::string& target)
+{
+    struct stat status;
+    if (stat(target.c_str(), &status) == 0 && !S_ISREG(status.st_mode))
+        return target;
+    static std::atomic<unsigned> counter{0};
+    const fs::path path(target);
+    const std::string prefix = ".new-" + std::to_string(getpid()) + "-" + std::to_string(++counter) + "-";
+    return (path.parent_path() / (prefix + path.filename().string())).string();
+}
+
+bool RenameFile(const std::string& from, const std::string& to)
+{
+    struct stat status;
+    if (stat(to.c_str(), &status) == 0)
+        chmod(from.c_str(), status.st_mode & 07777);
+    return rename(from.c_str(), to.c_str()) == 0;
+}
+
+bool RemoveFile(const std::string& path)
+{
+    return unlink(path.c_str()) == 0;
+}
+
+}

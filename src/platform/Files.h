@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace osmara {
+
+// Inside the program paths are texts with backslashes. NativePath makes a real path of one: where the path does not
+// exist as it stands, each element is matched exactly, then without regard to case; from the first element that is not
+// there on, the rest stays as given, so that new files and folders can be made.
+std::string NativePath(const std::string& path);
+std::string FromNativePath(const std::string& path);   // only the separator changes
+
+// The functions below take and give real paths.
+
+std::string CurrentDirectory();   // without a trailing separator, except for the root
+bool SetCurrentDirectory(const std::string& folder);
+std::string ProgramFolder();      // where the running executable lies
+
+struct FolderEntry {
+    std::string name;
+    uint64_t size = 0;   // 0 for a folder
+    bool isFolder = false;
+    bool isHidden = false;
+};
+// Sorted by name without regard to case, "." and ".." left out. Links are followed; one that leads back to a folder
+// above it is left out.
+std::vector<FolderEntry> ListFolder(const std::string& folder);
+
+bool MakeFolders(const std::string& folder);
+// Deletes a file or a folder with everything below it; links are deleted, never what they point to. Refuses the root,
+// the current folder, the program's folder and whatever lies above them. A missing folder is no error.
+bool DeleteTree(const std::string& folder);
+
+// The size of a regular file that may be read; nothing for folders, pipes and missing files. Never blocks.
+std::optional<uint64_t> ReadableFileSize(const std::string& path);
+
+bool AppendToFile(const std::string& path, std::string_view text);
+
+// The three steps of replacing a file as a whole. Links are followed to the file they name.
+std::string ReplacementTarget(const std::string& path);
+// A hidden name beside the target that nobody else uses; the target itself where it is no regular file (a device, a
+// pipe), which must be written directly.
+std::string ReplacementName(const std::string& target);
+bool RenameFile(const std::string& from, const std::string& to);   // keeps the rights of the file that it replaces
+bool RemoveFile(const std::string& path);
+
+}

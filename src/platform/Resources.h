@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace osmara {
+
+// The bytes of a file below resources/, embedded into the executable: type "TEXT" or "RCDATA" and the number that its
+// name begins with. The view has no data pointer when there is none.
+std::string_view FindResource(std::string_view type, uint16_t id);
+
+}

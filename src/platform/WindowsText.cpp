@@ -1,0 +1,82 @@
+#include "platform/WindowsText.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+
+namespace osmara {
+
+namespace {
+
+// The bytes 0x80 to 0x9F; all others are the code point itself.
+constexpr char32_t upperControls[32] = {
+    0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
+    0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
+
+constexpr char32_t invalid = 0xFFFFFFFF;
+
+// Takes one code point off the text: `invalid`, and one byte, where it is no UTF-8.
+char32_t TakeCodePoint(std::string_view& text)
+{
+    const auto byte = [&](size_t i) { return static_cast<uint8_t>(text[i]); };
+    const uint8_t lead = byte(0);
+    const size_t length = lead < 0x80 ? 1 : lead >= 0xC2 && lead < 0xE0 ? 2 : (lead & 0xF0) == 0xE0 ? 3 : lead >= 0xF0 && lead < 0xF5 ? 4 : 0;
+    char32_t code = length == 1 ? lead : lead & (0xFF >> (length + 1));
+    bool valid = length > 0 && length <= text.size();
+    for (size_t i = 1; valid && i < length; ++i) {
+        valid = (byte(i) & 0xC0) == 0x80;
+        code = code << 6 | (byte(i) & 0x3F);
+    }
+    valid = valid && !(length == 3 && (code < 0x800 || (code >= 0xD800 && code < 0xE000))) && !(length == 4 && (code < 0x10000 || code > 0x10FFFF));
+    text.remove_prefix(valid ? length : 1);
+    return valid ? code : invalid;
+}
+
+}
+
+std::string Utf8FromWindows1252(std::string_view text)
+{
+    std::string result;
+    result.reserve(text.size());
+    for (const char ch : text) {
+        const uint8_t byte = static_cast<uint8_t>(ch);
+        const char32_t code = byte >= 0x80 && byte < 0xA0 ? upperControls[byte - 0x80] : byte;
+        if (code < 0x80) {
+            result.push_back(static_cast<char>(code));
+        } else if (code < 0x800) {
+            result.push_back(static_cast<char>(0xC0 | code >> 6));
+            result.push_back(static_cast<char>(0x80 | (code & 0x3F)));
+        } else {
+            result.push_back(static_cast<char>(0xE0 | code >> 12));
+            result.push_back(static_cast<char>(0x80 | (code >> 6 & 0x3F)));
+            result.push_back(static_cast<char>(0x80 | (code & 0x3F)));
+        }
+    }
+    return result;
+}
+
+std::string Windows1252FromUtf8(std::string_view text)
+{
+    std::string result;
+    result.reserve(text.size());
+    while (!text.empty()) {
+        const char32_t code = TakeCodePoint(text);
+        if (code < 0x80 || (code >= 0xA0 && code < 0x100)) {
+            result.push_back(static_cast<char>(code));
+            continue;
+        }
+        const auto found = std::find(std::begin(upperControls), std::end(upperControls), code);
+        result.push_back(found == std::end(upperControls) ? '?' : static_cast<char>(0x80 + (found - upperControls)));
+    }
+    return result;
+}
+
+bool IsUtf8(std::string_view text)
+{
+    while (!text.empty())
+        if (TakeCodePoint(text) == invalid)
+            return false;
+    return true;
+}
+
+}
