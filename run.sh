@@ -1,0 +1,17 @@
+#!/bin/bash
+# Installs the packages that are missing, builds the viewer and starts it.
+#
+#   ./run.sh [OPTION...]     options go to the program; --help after -- lists its own
+#   ./run.sh --help          this text
+#
+# Works on Debian 12, as root or with sudo; neither is needed once the packages are there.
+# The program and all files that it writes lie in build/.
+. "$(dirname "$0")/build.sh"
+
+[ "$1" = --help ] && { help_of run.sh; exit; }
+[ "$1" = -- ] && shift
+
+install_packages run
+build default osmara
+say "Starting"
+exec build/osmara "$@"

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "foundation/Color.h"
+#include "foundation/Relaxed.h"
+
+#include <cstdint>
+
+// What the command line and "config.cfg" decide. The main thread fills it before the window and the other threads exist;
+// few values change later, and any thread may read them.
+namespace osmara::Settings {
+
+// Where and how large the window is made, in pixels.
+inline Relaxed<int> WindowLeft{0}, WindowTop{0}, WindowWidth{0}, WindowHeight{0};
+inline Relaxed<bool> FullScreen{true};   // without a frame, over the monitor's work area
+inline Relaxed<int> MonitorIndex{0};     // 0 is the primary one
+inline Relaxed<int> ColorBits{32};
+inline Relaxed<Color> MainClearColor{Color::Black};   // behind everything that is drawn
+
+// The window is divided into equal tiles, and the GUI is laid out for one of them.
+inline Relaxed<int> TileCountX{1}, TileCountY{1};
+inline Relaxed<int> GuiScalePercent{0};   // the GUI's size in percent of a tile's
+inline Relaxed<uint8_t> GuiOpacity{255};
+
+enum StereoModes { NoStereo, PassiveStereo, QuadBufferStereo, HeadsetStereo };
+inline Relaxed<int> StereoMode{NoStereo};
+inline Relaxed<float> StereoSeparation{0};
+
+inline Relaxed<bool> NoBodyArea{false};          // open a body area without its structures
+inline Relaxed<bool> NoBodyAreaTexture{false};   // and without its template images
+inline Relaxed<bool> NoInfoForm{false};          // load no hierarchy into the information panel
+inline Relaxed<bool> NoAutocomplete{false};
+inline Relaxed<bool> SemiAutoRegistration{false};
+inline Relaxed<bool> EmulateThinClient{false};
+inline Relaxed<bool> IgnoreVR{false};
+inline Relaxed<bool> DebugMode{false};   // offer the forms for developers
+
+// Set by the main loop.
+inline Relaxed<float> FrameSeconds{0};    // between the last two frames
+inline Relaxed<bool> CaretVisible{false};   // blinks
+
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+union SDL_Event;
+
+namespace osmara {
+
+// The program was designed with these numbers for what happens to its window, and speaks them on every system.
+namespace Message {
+inline constexpr unsigned Size = 5;              // lParam: width and height of the client area
+inline constexpr unsigned Close = 16;
+inline constexpr unsigned KeyDown = 256;         // wParam: the key; comes again while it is held
+inline constexpr unsigned KeyUp = 257;
+inline constexpr unsigned Character = 258;       // wParam: a byte in Windows-1252
+inline constexpr unsigned SystemKeyDown = 260;   // KeyDown and KeyUp while Alt is held
+inline constexpr unsigned SystemKeyUp = 261;
+inline constexpr unsigned MouseMove = 512;       // lParam: x and y in the client area, signed; wParam: MouseFlag
+inline constexpr unsigned LeftDown = 513;
+inline constexpr unsigned LeftUp = 514;
+inline constexpr unsigned LeftDoubleClick = 515;   // never sent: a second quick press is an ordinary one
+inline constexpr unsigned RightDown = 516;
+inline constexpr unsigned RightUp = 517;
+inline constexpr unsigned MiddleDown = 519;
+inline constexpr unsigned MiddleUp = 520;
+inline constexpr unsigned MouseWheel = 522;      // the high half of wParam: 120 for a step forward, -120 back
+inline constexpr unsigned DropFiles = 563;       // files: full paths
+inline constexpr unsigned PrintScreen = 32769;   // pressed in any window
+}
+
+// What is held, in the low half of a mouse message's wParam. After a release its own button is not among them.
+namespace MouseFlag {
+inline constexpr unsigned Left = 1, Right = 2, Shift = 4, Ctrl = 8, Middle = 16;
+}
+
+// Virtual keys. Letters and digits are their capital characters; F1 to F12 are 112 to 123.
+namespace Key {
+inline constexpr int LeftButton = 1, RightButton = 2, MiddleButton = 4;
+inline constexpr int Backspace = 8, Tab = 9, Enter = 13, Shift = 16, Ctrl = 17, Alt = 18, Pause = 19, CapsLock = 20;
+inline constexpr int Escape = 27, Space = 32, PageUp = 33, PageDown = 34, End = 35, Home = 36;
+inline constexpr int Left = 37, Up = 38, Right = 39, Down = 40, PrintScreen = 44, Insert = 45, Delete = 46;
+inline constexpr int Numpad0 = 96, Multiply = 106, Add = 107, Subtract = 109, Decimal = 110, Divide = 111;
+inline constexpr int F1 = 112, F4 = 115, F12 = 123, NumLock = 144, ScrollLock = 145;
+inline constexpr int LeftShift = 160, RightShift = 161, LeftCtrl = 162, RightCtrl = 163, LeftAlt = 164, RightAlt = 165;
+}
+
+struct WindowMessage {
+    unsigned number = 0;
+    uint32_t wParam = 0;
+    uint32_t lParam = 0;
+    std::vector<std::string> files;   // real paths, UTF-8
+
+    // The halves of lParam: x and y, or width and height.
+    int Low() const { return static_cast<int16_t>(lParam); }
+    int High() const { return static_cast<int16_t>(lParam >> 16); }
+
+    bool IsMouse() const { return number >= Message::MouseMove && number <= Message::MouseWheel; }
+};
+
+// One byte for each virtual key, mouse buttons included: 128 while it is held, 1 while a lock key is on.
+using KeyTable = std::array<uint8_t, 256>;
+
+// Turns the events of SDL into messages. It knows what is held from the events alone, so that a message that is handled
+// late still tells how things were when it happened.
+class InputTranslator {
+public:
+    // The messages of one event, often none, sometimes two: a pressed key and its character.
+    std::vector<WindowMessage> Translate(const SDL_Event& event);
+
+    // As of the last translated event.
+    const KeyTable& Keys() const { return keys; }
+
+private:
+    std::vector<WindowMessage> PressKey(const SDL_Event& event);
+    std::vector<WindowMessage> ReleaseKey(const SDL_Event& event);
+    std::vector<WindowMessage> TypeText(const SDL_Event& event) const;
+    WindowMessage Mouse(unsigned number, int wheelDelta = 0) const;
+    void SetKey(int key, bool held);
+    bool IsHeld(int key) const { return keys[key] & 128; }
+
+    KeyTable keys{};
+    int mouseX = 0, mouseY = 0;
+    int lastKeySymbol = 0;
+    std::vector<std::string> droppedFiles;
+};
+
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "platform/Input.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace osmara {
+
+struct Area {
+    int left = 0, top = 0, width = 0, height = 0;
+};
+
+// The program's one window with its two OpenGL contexts. All functions belong to the main thread, unless they say
+// otherwise.
+namespace MainWindow {
+
+struct Setup {
+    std::string title;
+    Area area;   // of the client area; its corner is that of the frame
+    bool framed = true;
+    bool stereoBuffers = false;
+};
+
+// Makes the window and both contexts, which share their objects, and makes the main one current. What the system refuses
+// of stereo buffers and multisampling is left out. An error text comes back when it fails; then there is no window.
+std::string Open(const Setup& setup);
+void Close();
+bool IsOpen();
+
+// The next thing that happened to the window; nothing when all is told. Never waits. Calls from other threads that
+// concern the window are carried out here.
+std::optional<WindowMessage> NextMessage();
+// What was held when the last message happened.
+const KeyTable& Keys();
+// Sleeps until something happens, Wake is called, or the time is over.
+void Wait(int milliseconds);
+void Wake();   // any thread
+
+void SwapBuffers();
+// Whether SwapBuffers waits for the screen, so that the main loop need not.
+bool SwapWaits();
+
+bool MakeMainContextCurrent();
+bool MakeWorkerContextCurrent();   // the OpenGL worker's thread, for as long as it lives
+void ReleaseContext();             // the calling thread's
+void DeleteMainContext();
+
+// Any thread may call the following. They return at once; the main thread carries them out at its next message.
+void Later(std::function<void()> function);
+void SetCursor(int shape);   // 0 arrow, 1 I-beam, 2 wait, 3 cross, 4 up, 5 to 8 sizing \ / - |, 9 move, 10 hand, 11 help
+void Raise();                // to the front, and asks for the user's attention
+void Minimize();
+void SetAlwaysOnTop(bool onTop);
+void Resize(int width, int height);   // the client area
+void SetMinimumSize(int width, int height);
+void KeepAwake();            // no screen saver while the program runs
+
+}
+
+// The work areas of all monitors, the primary one first.
+std::vector<Area> MonitorAreas();
+
+// A message box of the system, for the time before there is a window to draw in. Returns the index of the pressed button,
+// or nothing when none could be shown or it was closed. A test may put another function in its place.
+using MessageBoxFunction =
+    std::function<std::optional<int>(const std::string& caption, const std::string& text, const std::vector<std::string>& buttons)>;
+std::optional<int> ShowSystemMessageBox(const std::string& caption, const std::string& text,
+                                        const std::vector<std::string>& buttons);
+
+}

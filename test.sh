@@ -1,0 +1,23 @@
+#!/bin/bash
+# Installs the packages that are missing, builds everything and runs all tests.
+# Ends with 0 when every test passed.
+#
+#   ./test.sh [--address | --thread] [OPTION...]
+#
+#   --address, --thread      build with that sanitizer, in a folder of its own
+#   OPTION...                go to ctest: -R NAME runs only the tests with NAME in their name
+#   --help                   this text
+#
+# Works on Debian 12, as root or with sudo; neither is needed once the packages are there.
+. "$(dirname "$0")/build.sh"
+
+preset=default
+case "$1" in
+    --help) help_of test.sh; exit ;;
+    --address | --thread) preset=${1#--}; shift ;;
+esac
+
+install_packages test
+build "$preset" all
+say "Testing"
+exec ctest --preset "$preset" "$@"
