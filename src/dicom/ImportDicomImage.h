@@ -1,0 +1,85 @@
+#pragma once
+
+#include "dicom/ImageGeometry.h"
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <atomic>
+#include <memory>
+
+class DcmDataset;
+class DcmTagKey;
+class DicomImage;
+
+namespace osmara {
+
+class ImageRecord;
+class ImportDicomSeries;
+
+// One DICOM instance, normally one file: where it came from, its dataset, its geometry, and its decoded picture while
+// somebody wants it.
+class ImportDicomImage : public std::enable_shared_from_this<ImportDicomImage> {
+public:
+    static inline std::atomic<int32_t> LiveCount{0};   // image records in existence
+
+    ImportDicomImage();
+    ~ImportDicomImage();
+
+    void Initialize(const std::shared_ptr<ImportDicomSeries>& series, const std::shared_ptr<DcmDataset>& dataset,
+                    const String& path);
+
+    // An image whose file is loaded when something of it is first needed.
+    void SetFile(const std::shared_ptr<ImportDicomSeries>& series, const String& path);
+
+    std::shared_ptr<ImportDicomSeries> GetParent() const { return parent.lock(); }
+    uint64_t GetArrival() const { return arrival; }   // grows from image to image
+
+    // Empty without a file. A file that cannot be read is tried once: its record has no dataset.
+    std::shared_ptr<ImageRecord> GetImageRecord();
+    void SetImageRecord(std::shared_ptr<ImageRecord> newRecord);
+    String GetTag(const DcmTagKey& tag);
+
+    // False when the file says nothing about rows or columns.
+    bool ReadGeometry();
+    ImageGeometry GetGeometry() const;   // as ReadGeometry left it
+    std::array<double, 9> GetDirection() const { return GetGeometry().direction; }
+
+    // Gradient direction x, y, z and b-value, from the standard attributes or those of three makers. False with four
+    // zeros when no source is complete; false with the values untouched when the image has no geometry.
+    bool GetDiffusionInfo(double values[4]);
+
+    // Decodes the pixels unless that has been done, and keeps the picture. An image that the toolkit could not decode
+    // counts as loaded too: look at its status.
+    bool LoadDicomImage();
+    std::shared_ptr<DicomImage> GetDicomImage();       // the kept picture, decoded on first use
+    std::shared_ptr<DicomImage> BorrowDicomImage();    // the kept picture, or one for this use only
+    std::shared_ptr<DicomImage> GetKeptDicomImage() const;
+
+    // Lets the kept picture go, and whatever the toolkit unpacked for it. The pixels as stored stay.
+    void ReleaseDicomImage();
+
+    // In DCMTK's numbering, without decoding pixels that nobody has decoded yet; 0 when they cannot be decoded here.
+    int GetPhotometricInterpretation();
+
+    // Emitted whenever LoadDicomImage succeeds, on the calling thread.
+    boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageLoaded;
+
+private:
+    std::shared_ptr<DicomImage> Decode();
+
+    const uint64_t arrival;
+    std::weak_ptr<ImportDicomSeries> parent;
+
+    // Taken in this order: image lock, path lock, the record's lock. The geometry lock is held alone.
+    mutable Mutex imageLock;                // guards record and picture
+    std::shared_ptr<ImageRecord> record;
+    std::shared_ptr<DicomImage> picture;
+    Mutex pathLock;                         // guards path
+    String path;                            // given away when the record is loaded from it
+    mutable Mutex geometryLock;             // guards geometry
+    ImageGeometry geometry;
+};
+
+}

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <vector>
+
+class DcmDataset;
+class DcmTagKey;
+
+namespace osmara {
+
+// What AddFile has to tell once the collection's add lock is free again, innermost record first.
+using Announcements = std::vector<std::function<void()>>;
+
+// The attribute texts of one record, ordered by tag.
+class TagTexts {
+public:
+    String Get(const DcmTagKey& tag) const;   // "" when absent
+    void Set(const DcmTagKey& tag, const String& value);
+    void Copy(const std::shared_ptr<DcmDataset>& dataset, std::span<const DcmTagKey> tags);
+
+private:
+    mutable Mutex tagLock;              // guards texts
+    std::map<uint32_t, String> texts;   // by group * 65536 + element
+};
+
+// What patient, study and series have in common: attribute texts, a parent, children in order of arrival, and the
+// folders that their files came from. Records are always held by shared pointers (std::make_shared).
+template <class Parent, class Child>
+class ImportDicomNode {
+public:
+    ImportDicomNode() = default;
+    ImportDicomNode(const ImportDicomNode&) = delete;
+    ImportDicomNode& operator=(const ImportDicomNode&) = delete;
+
+    String GetTag(const DcmTagKey& tag) const { return tags.Get(tag); }
+
+    // A record's identifying texts are set before it joins its parent, which finds it by them.
+    void SetTag(const DcmTagKey& tag, const String& value) { tags.Set(tag, value); }
+
+    // Set before others see the record.
+    void SetParent(std::weak_ptr<Parent> newParent) { parent = std::move(newParent); }
+    std::shared_ptr<Parent> GetParent() const { return parent.lock(); }
+
+    size_t GetChildCount() const { return childCount; }
+
+    // Empty at or past the count.
+    std::shared_ptr<Child> GetChild(size_t index) const
+    {
+        MutexLock guard(childLock);
+        return index < children.size() ? children[index] : nullptr;
+    }
+
+    std::vector<std::shared_ptr<Child>> GetChildren() const
+    {
+        MutexLock guard(childLock);
+        return children;
+    }
+
+    // Inner paths without a final separator.
+    std::set<String> GetFolders() const
+    {
+        MutexLock guard(folderLock);
+        return folders;
+    }
+
+protected:
+    ~ImportDicomNode() = default;
+
+    void AddFolder(const String& folder)
+    {
+        MutexLock guard(folderLock);
+        folders.insert(folder);
+    }
+
+    std::shared_ptr<Child> FindChild(const String& uid) const
+    {
+        MutexLock guard(childLock);
+        const auto found = childrenByUid.find(uid);
+        return found == childrenByUid.end() ? nullptr : found->second;
+    }
+
+    // False, and nothing is added, when a child with this UID is there already.
+    bool AppendChild(const String& uid, const std::shared_ptr<Child>& child)
+    {
+        MutexLock guard(childLock);
+        if (!childrenByUid.emplace(uid, child).second)
+            return false;
+        children.push_back(child);
+        childCount = children.size();
+        return true;
+    }
+
+    TagTexts tags;
+    mutable Mutex childLock;                            // guards children and childrenByUid
+    std::vector<std::shared_ptr<Child>> children;
+    std::atomic<size_t> childCount{0};                  // children.size(), readable without the lock
+
+private:
+    std::weak_ptr<Parent> parent;
+    std::map<String, std::shared_ptr<Child>> childrenByUid;
+    mutable Mutex folderLock;                           // guards folders
+    std::set<String> folders;
+};
+
+}

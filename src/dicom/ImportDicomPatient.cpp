@@ -1,0 +1,55 @@
+#include "dicom/ImportDicomPatient.h"
+
+#include "dicom/IdentifyingTags.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomStudy.h"
+#include "foundation/Paths.h"
+
+namespace osmara {
+
+void ImportDicomPatient::Initialize(const std::shared_ptr<DicomDirectory>& directory,
+                                    const std::shared_ptr<DcmDataset>& dataset, const String& path,
+                                    Announcements& announcements)
+{
+    SetParent(directory);
+    tags.Copy(dataset, PatientTags);
+    AddFile(dataset, path, announcements);
+}
+
+void ImportDicomPatient::AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path,
+                                 Announcements& announcements)
+{
+    AddFolder(GetDirectory(path));
+
+    const String uid = GetDatasetString(dataset, DCM_StudyInstanceUID);
+    if (const auto known = FindStudy(uid)) {
+        known->AddFile(dataset, path, announcements);
+        return;
+    }
+
+    const auto study = std::make_shared<ImportDicomStudy>();
+    study->Initialize(shared_from_this(), dataset, path, announcements);
+    AppendChild(uid, study);
+    announcements.push_back([patient = shared_from_this(), study] { patient->StudyAdded(study); });
+}
+
+void ImportDicomPatient::AddStudy(const std::shared_ptr<ImportDicomStudy>& study)
+{
+    if (AppendChild(study->GetTag(DCM_StudyInstanceUID), study))
+        StudyAdded(study);
+}
+
+std::shared_ptr<ImportDicomStudy> ImportDicomPatient::FindStudy(const String& studyInstanceUid) const
+{
+    return FindChild(studyInstanceUid);
+}
+
+std::shared_ptr<ImportDicomSeries> ImportDicomPatient::FindSeries(const String& seriesInstanceUid) const
+{
+    for (const auto& study : GetChildren())
+        if (auto series = study->FindSeries(seriesInstanceUid))
+            return series;
+    return nullptr;
+}
+
+}

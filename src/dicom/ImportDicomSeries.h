@@ -1,0 +1,92 @@
+#pragma once
+
+#include "dicom/ImportDicomNode.h"
+#include "dicom/UidRegistry.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <limits>
+
+namespace itk {
+template <class Pixel, unsigned int Dimension> class Image;
+template <class Object> class SmartPointer;
+}
+
+namespace osmara {
+
+class ImportDicomImage;
+class ImportDicomStudy;
+
+// The display window of a series, in the values that its images have after slope and intercept.
+struct DicomWindow {
+    static constexpr double Unread = std::numeric_limits<float>::lowest();
+
+    double centre = Unread;
+    double width = Unread;   // below 0: not read from an image yet
+};
+
+class ImportDicomSeries : public ImportDicomNode<ImportDicomStudy, ImportDicomImage>,
+                          public std::enable_shared_from_this<ImportDicomSeries> {
+public:
+    // Series by Series Instance UID, for the count of those known.
+    static UidRegistry<ImportDicomSeries>& Registry();
+
+    ImportDicomSeries();
+    ~ImportDicomSeries();
+
+    // Both belong to DicomDirectory::AddFile, which calls them under its add lock.
+    void Initialize(const std::shared_ptr<ImportDicomStudy>& study, const std::shared_ptr<DcmDataset>& dataset,
+                    const String& path, Announcements& announcements);
+    void AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path, Announcements& announcements);
+
+    // Appends images built elsewhere, which may belong to another series too, and announces each.
+    void AddImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images);
+    std::vector<std::shared_ptr<ImportDicomImage>> GetImages() const { return GetChildren(); }
+
+    // Slice order: by location, then acquisition number (instance number where that is unknown), instance number and
+    // arrival.
+    void SortImages();
+    static bool CompareImages(const std::shared_ptr<ImportDicomImage>& a, const std::shared_ptr<ImportDicomImage>& b);
+
+    // Works out the flags below from description, modality and the image that a view would show first.
+    void ClassifySeries();
+    bool IsDti() const { return isDti; }
+    bool IsMonochrome() const { return isMonochrome; }   // greyscale pixels that can be decoded here
+    bool IsRtStructureSet() const { return isRtStructureSet; }
+    bool IsRtDose() const { return isRtDose; }
+
+    // In DCMTK's numbering (EP_Interpretation); 0 without a decodable image.
+    int GetPhotometricInterpretation() const;
+
+    // Whether every image has two frames or more; true without images.
+    bool IsMultiFrame() const;
+
+    // The series as one volume in the patient's millimetres and the scanner's units. Empty when that is impossible,
+    // or when not one slice can be decoded; the reason is in the log. Leaves the images in slice order.
+    itk::SmartPointer<itk::Image<float, 3>> LoadVolume();
+
+    // The frames of one image as a volume, doses in their unit.
+    itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(size_t imageIndex);
+
+    // View state, shared by all views of the series.
+    DicomWindow GetWindow() const;
+    void SetWindow(const DicomWindow& window);
+
+    // The image shown first and stepped through. Any index at or past the count means "not chosen yet": views then
+    // take the middle image.
+    std::atomic<size_t> currentImage{std::numeric_limits<size_t>::max()};
+
+    // Emitted on the adding thread after the image joined the list.
+    boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageAdded;
+
+private:
+    std::atomic<bool> isDti{false};
+    std::atomic<bool> isMonochrome{true};
+    std::atomic<bool> isRtStructureSet{false};
+    std::atomic<bool> isRtDose{false};
+
+    mutable Mutex windowLock;   // guards window
+    DicomWindow window;
+};
+
+}

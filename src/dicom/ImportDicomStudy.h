@@ -1,0 +1,49 @@
+#pragma once
+
+#include "dicom/ImportDicomNode.h"
+#include "dicom/UidRegistry.h"
+
+#include <boost/signals2/signal.hpp>
+
+namespace osmara {
+
+class ImportDicomPatient;
+class ImportDicomSeries;
+
+class ImportDicomStudy : public ImportDicomNode<ImportDicomPatient, ImportDicomSeries>,
+                         public std::enable_shared_from_this<ImportDicomStudy> {
+public:
+    // Studies by Study Instance UID, for the count of those known.
+    static UidRegistry<ImportDicomStudy>& Registry();
+
+    ~ImportDicomStudy();
+
+    // Both belong to DicomDirectory::AddFile, which calls them under its add lock.
+    void Initialize(const std::shared_ptr<ImportDicomPatient>& patient, const std::shared_ptr<DcmDataset>& dataset,
+                    const String& path, Announcements& announcements);
+    void AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path, Announcements& announcements);
+
+    // Appends and announces a series built elsewhere, unless one with its Series Instance UID is here.
+    void AddSeries(const std::shared_ptr<ImportDicomSeries>& series);
+
+    std::shared_ptr<ImportDicomSeries> FindSeries(const String& seriesInstanceUid) const;
+    std::vector<std::shared_ptr<ImportDicomSeries>> GetSeries() const { return GetChildren(); }
+
+    // Classifies every series anew; see ImportDicomSeries::ClassifySeries.
+    void ClassifySeries();
+
+    bool HasRtStructureSet() const { return hasRtStructureSet; }
+    bool HasRtDose() const { return hasRtDose; }
+
+    // Emitted on the adding thread after the series joined the list. A listener that looks through the list may meet
+    // a series there before it is told of it.
+    boost::signals2::signal<void(std::shared_ptr<ImportDicomSeries>)> SeriesAdded;
+
+private:
+    void NoteKindOf(const ImportDicomSeries& series);
+
+    std::atomic<bool> hasRtStructureSet{false};
+    std::atomic<bool> hasRtDose{false};
+};
+
+}

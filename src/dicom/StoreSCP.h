@@ -1,0 +1,63 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// One way for the storage service to listen.
+struct StoreScpSettingsEntry {
+    StoreScpSettingsEntry(String alias, String title, int port, bool useTLS)
+        : alias(std::move(alias)), title(std::move(title)), port(port), useTLS(useTLS) {}
+
+    String alias;   // a name for people
+    String title;   // the application entity title that the service answers with
+    int port;
+    bool useTLS;
+};
+
+// The DICOM storage service: scanners and archives verify it (C-ECHO) and send instances (C-STORE), which are written
+// into the output folder and announced. Held by a shared pointer. Start it once.
+class StoreSCP : public std::enable_shared_from_this<StoreSCP> {
+public:
+    // The ways to listen, tried in this order until one works. Filled before the service starts, only read afterwards.
+    static std::vector<StoreScpSettingsEntry> SettingsList;
+    static const StoreScpSettingsEntry& DefaultSettings();
+    static void ResetSettings();                     // the default entry alone
+    static void LoadSettings(const String& path);    // leaves at least one entry; writes the file if it has none
+    static void SaveSettings(const String& path);
+
+    StoreSCP();
+    ~StoreSCP();   // calls Stop
+
+    // Where received files go; set it before the start. The service empties the folder when it starts and deletes it
+    // when it stops, unless the folder is, or contains, the working folder or the program's.
+    void SetOutputFolder(const String& folder);
+    String OutputFolder() const;
+
+    void StartServer();
+
+    // Stops accepting, gives running associations about three seconds to end, cuts the others off, waits for all
+    // threads and deletes the output folder. May be called from a slot and more than once.
+    void Stop();
+
+    enum class State { Trying, Listening, Failed };
+    State GetState() const;
+
+    // The entry in use, or the one tried last.
+    StoreScpSettingsEntry GetSettings() const;
+
+    // A file was received (full path). Emitted on the thread of its association, several at once. No file that was
+    // announced changes afterwards; after a failed write the file is missing.
+    boost::signals2::signal<void(std::shared_ptr<StoreSCP>, String)> FileReceived;
+
+private:
+    class Server;                     // what the service's threads share; outlives this object if it must
+    std::shared_ptr<Server> server;
+};
+
+}
