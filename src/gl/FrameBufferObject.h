@@ -1,0 +1,73 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+#include "gl/GLName.h"
+
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// A named offscreen target: a few layers of one size, each with a colour texture (16-bit floats) and a depth-stencil
+// texture.
+class FrameBufferObject {
+public:
+    void CreateBuffers(int newCount, int newWidth, int newHeight, unsigned textureTarget);
+
+    void Bind();
+    void SelectTarget(int layer, unsigned clearMask, double clearDepth = 1);   // draw into that layer; a mask of 0 clears nothing
+    static void Unbind();                                                      // back to the screen
+
+    void BindColorTexture(int layer) const;   // to the active unit
+    void DrawColorTexture(int layer, double x, double y, double drawnWidth, double drawnHeight) const;
+    void DrawDepthTexture(int layer, double x, double y, double drawnWidth, double drawnHeight) const;
+
+    unsigned Framebuffer() const { return framebuffer; }
+    unsigned ColorTexture(int layer) const { return colorTextures[layer]; }
+    unsigned DepthTexture(int layer) const { return depthTextures[layer]; }
+    int Count() const { return count; }
+    int Width() const { return width; }
+    int Height() const { return height; }
+    unsigned Target() const { return target; }
+    bool IsComplete() const { return complete; }
+
+    String name;
+
+private:
+    void DrawLayer(unsigned texture, double x, double y, double drawnWidth, double drawnHeight) const;
+
+    FramebufferName framebuffer;
+    std::vector<TextureName> colorTextures, depthTextures;
+    int count = 0, width = 0, height = 0;
+    unsigned target = 0;
+    bool complete = false;
+};
+
+// The targets of all views by name. Handles are weak: lock one for the length of a draw, and skip the draw when it is
+// empty. It is for a target that could not be made, such as one of 0 x 0.
+class FBORegistry {
+public:
+    // The target of that name. Made anew when count, size or texture target differ from those it has.
+    std::weak_ptr<FrameBufferObject> Get(const String& name, int count, int width, int height, unsigned target);
+    std::weak_ptr<FrameBufferObject> Create(const String& name, int count, int width, int height, unsigned target);
+    std::weak_ptr<FrameBufferObject> Find(const String& name);
+    void Clear();
+
+private:
+    Mutex lock;   // guards objects
+    std::map<String, std::shared_ptr<FrameBufferObject>> objects;
+};
+
+inline FBORegistry FrameBufferObjects;
+
+std::weak_ptr<FrameBufferObject> FindFrameBufferObject(const String& name);
+
+// Upright in GUI coordinates, where y grows downwards.
+void DrawFlippedTexturedQuad(double x0, double x1, double y0, double y1);
+
+// Whether the bound framebuffer can be drawn into; logs the reason when not.
+bool CheckFramebufferStatus();
+
+}

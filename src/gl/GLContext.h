@@ -1,0 +1,12 @@
+#pragma once
+
+namespace osmara {
+
+// What every context needs once, when it is made: the pixel layout of all our uploads and read-backs.
+void PrepareContext();
+
+// Lets go of all that static storage owns in OpenGL: pictures, text, targets, the shader library. Called on the main
+// thread before the contexts go.
+void ReleaseGL();
+
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+namespace osmara {
+
+// 1 to 4 channels give GL_RED, GL_RG, GL_RGB, GL_RGBA and their integer forms; anything else 0.
+unsigned ChannelCountToFormat(int channels);
+unsigned ChannelCountToIntegerFormat(int channels);
+int InternalFormatChannelCount(unsigned internalFormat);
+unsigned InternalFormatToFormat(unsigned internalFormat);
+
+bool HasColorComponents(unsigned target, unsigned internalFormat);
+bool HasDepthComponents(unsigned target, unsigned internalFormat);
+
+int GetMaxTextureSize();   // the limit that uploads check every dimension against
+
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <cstdint>
+
+namespace osmara {
+
+// Writes a picture, top row first, as a TIFF with JPEG compression. No file remains after a failure.
+bool WriteTiffImage(const String& path, const uint8_t* pixels, int width, int height, int samplesPerPixel);
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "gl/tests/host/OffscreenGL.h"
+
+#include <GL/glew.h>
+#include <gtest/gtest.h>
+
+#include <optional>
+
+namespace osmara {
+
+inline void PrintTo(const Color& color, std::ostream* out)
+{
+    *out << int(color.r) << ' ' << int(color.g) << ' ' << int(color.b) << ' ' << int(color.a);
+}
+
+// Base of tests that draw: a screen of 256 x 256 for each, and no OpenGL error may be left at its end.
+class GLTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { StartOffscreenGL(); }
+    void SetUp() override { screen.emplace(256, 256); }
+    void TearDown() override
+    {
+        screen.reset();
+        DeleteReleasedNames();
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+
+    std::optional<OffscreenScreen> screen;
+};
+
+}
