@@ -1,0 +1,61 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <cstdint>
+#include <map>
+#include <set>
+
+namespace osmara {
+
+// What the report says when a tool touches a structure.
+struct DiagEntry {
+    uint32_t id = 0;
+    int32_t headingId = 0;
+    String text;        // "%LeftRightUpDownSideways" stands for the side
+    uint8_t kind = 1;   // 1: the report leaves the entry out
+};
+
+// One heading of the report.
+struct DiagHeader {
+    int32_t id = 0;
+    String name;
+    int32_t priority = 0;   // smaller first
+    bool enabled = true;    // like the priority, a change lasts until the program ends
+    std::set<uint32_t> relatedIds;
+};
+
+// One kind of report, chosen by a button.
+struct DiagTab {
+    int32_t id = 0;
+    String title, tooltip;
+    uint32_t spare = 0;
+    bool isDefault = false;
+};
+
+struct DiagnosticInformation {
+    std::multimap<int32_t, int32_t> linkedElements;   // element to a further one that is reported with it
+    std::multimap<int32_t, int32_t> tabHeadings;      // tab id to heading
+    std::map<int32_t, DiagEntry> entries;             // by element
+    std::map<int32_t, DiagHeader> headers;
+    std::map<int32_t, DiagTab> tabs;                  // in the order of the buttons
+};
+
+// Empty until a load succeeds. That one stays for the life of the process, so pointers into it remain good; only the
+// headings' priorities and enabled flags change, on the main thread.
+DiagnosticInformation& Diagnostics();
+void LoadDiagnosticInformation();   // any thread; does nothing once it succeeded
+String GetDiagnosticInformationPath();
+
+const DiagEntry* FindDiagEntry(int32_t elementId);   // null when there is none
+DiagHeader* FindDiagHeader(int32_t headingId);
+
+int32_t HeadingPriority(int32_t headingId);   // 2147483647 without such a heading
+bool IsHeadingEnabled(int32_t headingId);
+void SetHeadingPriority(int32_t headingId, int32_t priority);
+bool IsPriorityUsed(int32_t priority);
+
+// The order of headings in a report: enabled ones first, then by priority, then by name; unknown ones last.
+bool DiagHeaderLess(int32_t headingA, int32_t headingB);
+
+}

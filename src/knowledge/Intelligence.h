@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+namespace osmara {
+
+// Decides whether a rule holds, from the ids that are involved and those of the rules that hold so far. It is called
+// with the rules locked: it must not ask Intelligence for anything.
+using LogicEvaluator = std::function<bool(std::set<int32_t>& involved, std::set<int32_t>& outputs)>;
+
+// Gives an operator its evaluator. Rules take theirs while they are read, so this comes before Intelligence::Load.
+void SetLogicOperator(const String& name, LogicEvaluator evaluator);
+
+struct LogicClause {
+    bool enabled = false;   // matters for the root clause of a rule
+    int32_t id = 0;         // what the rule adds to the outputs when it holds
+    String title, reportText, operatorName;
+    LogicEvaluator evaluator;   // empty: the rule is skipped
+    std::vector<std::shared_ptr<LogicClause>> children;
+};
+
+// The rule base of the analytical simulations.
+class Intelligence : public std::enable_shared_from_this<Intelligence> {
+public:
+    using Rules = std::map<int32_t, std::shared_ptr<LogicClause>>;
+
+    static std::shared_ptr<Intelligence> Instance();
+
+    static void Load();   // replaces the rules; those of an earlier load stay when the file is damaged
+    static String GetPath();
+
+    // Applies the rules again and again to the ids involved and to those of the rules that hold. Returns whether there
+    // are more outputs than inputs. Before the first load `outputs` stays as it is.
+    bool Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs);
+    String GetReportText(int32_t key);   // by the rule's key, not its id
+
+private:
+    Mutex lock;   // guards rules
+    Rules rules;
+};
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// One combination of tumour site, cell type and stage, and the structures that matter for it.
+struct TumorStage {
+    struct Structure {
+        int32_t elementId = 0;
+        bool sameSide = false, otherSide = false;   // shown on the tumour's own side, on the opposite one
+    };
+
+    bool forMale = false, forFemale = false;
+    int32_t bodyArea = 0;
+    String site;
+    int32_t cellType = 0;
+    String tStage, nStage;
+    int32_t riskKey = 0;    // the record whose target and structures are shown for this choice
+    int32_t targetId = 0;   // the element that marks the tumour's site
+    uint8_t midline = 0;    // 1: the site can lie in the midline
+    bool lateral = false;   // the site can lie left or right
+    std::vector<Structure> elements;
+};
+
+using TumorStageTable = std::map<int32_t, TumorStage>;
+using CellTypeTable = std::map<int32_t, String>;
+
+// Whole tables for those who walk them: never null, empty until LoadTumorStages has run.
+std::shared_ptr<const TumorStageTable> TumorStages();
+std::shared_ptr<const CellTypeTable> TumorCellTypes();
+
+TumorStage FindTumorStage(int32_t key);   // an empty record for an unknown key
+String CellTypeName(int32_t id);
+
+void LoadTumorStages();   // at start-up, on the regular worker
+String GetTumorStagesPath();
+
+}

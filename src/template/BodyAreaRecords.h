@@ -1,0 +1,33 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <map>
+#include <memory>
+#include <set>
+
+namespace osmara {
+
+// The geometry of one body area's template.
+struct BodyAreaRecord {
+    int32_t identifier = 0;
+    String text1, text2;                         // kept as delivered, like the values
+    int32_t value1 = 0, value2 = 0;
+    int32_t firstSlice = 0, lastSlice = 0;       // both belong to it
+    double sliceThicknessMm = 0;
+    glm::dvec3 extentMm{0};
+    int32_t value3 = 0, value4 = 0, value5 = 0;
+    std::set<int32_t> existingSlices;            // the numbers that have a template image
+};
+
+using BodyAreaRecords = std::map<int32_t, BodyAreaRecord>;   // by body-area number
+
+// What the file in the program's data folder tells. Empty until LoadBodyAreaData has run, then it never changes.
+std::shared_ptr<const BodyAreaRecords> BodyAreaRegistry();
+
+void LoadBodyAreaData();   // at start-up, on the regular worker
+String GetBodyAreaDataPath();
+
+}
