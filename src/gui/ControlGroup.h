@@ -1,0 +1,76 @@
+#pragma once
+
+#include "gui/Control.h"
+
+#include <functional>
+
+namespace osmara {
+
+class AutoLayout;
+
+// A row or column of controls that takes the size of what is in it.
+class ControlGroup : public Control {
+public:
+    using Order = std::function<bool(const std::shared_ptr<Control>&, const std::shared_ptr<Control>&)>;
+
+    // Adds a control and lays the group out. Not direct, the group stretches its members across its breadth. Of a layout
+    // given to Add, the widgets become children; AddAsChild takes whatever it gets as the child itself.
+    virtual void Add(const std::shared_ptr<Control>& member);
+    virtual void AddAsChild(const std::shared_ptr<Control>& member);
+    void SetSortFunction(Order order);   // from the next layout on
+
+    void ClearChildren() override;
+    void SetBounds(int top, int left, int width, int height) override;
+    void Relayout() override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+
+    // Many members at once: while one of these lives, nothing is laid out; then everything once.
+    class Batch {
+    public:
+        explicit Batch(std::shared_ptr<ControlGroup> group);
+        ~Batch();
+        Batch(const Batch&) = delete;
+        Batch& operator=(const Batch&) = delete;
+
+    private:
+        const std::shared_ptr<ControlGroup> group;
+    };
+
+protected:
+    ControlGroup(String name, int top, int left, int width, int height, bool direct, std::shared_ptr<AutoLayout> layout);
+
+    virtual std::shared_ptr<Control> Stretched(const std::shared_ptr<Control>& member) const = 0;
+    virtual void PlaceLayout(int width, int height) = 0;
+
+    const std::shared_ptr<AutoLayout> layout;   // places the members, but is no child of the group
+    const bool direct;
+
+private:
+    void AddToLayout(const std::shared_ptr<Control>& member);
+    void Sort();
+
+    Mutex lock;            // guards sortFunction and the sorting
+    Order sortFunction;
+    Relaxed<int> batches{0};
+};
+
+class HorizontalControlGroup : public ControlGroup {
+public:
+    HorizontalControlGroup(String name, int top, int left, int width, int height, bool direct);
+
+protected:
+    std::shared_ptr<Control> Stretched(const std::shared_ptr<Control>& member) const override;
+    void PlaceLayout(int width, int height) override;
+};
+
+class VerticalControlGroup : public ControlGroup {
+public:
+    VerticalControlGroup(String name, int top, int left, int width, int height, bool direct);
+
+protected:
+    std::shared_ptr<Control> Stretched(const std::shared_ptr<Control>& member) const override;
+    void PlaceLayout(int width, int height) override;
+};
+
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+namespace osmara {
+
+enum CursorShape {
+    ArrowCursor, IBeamCursor, WaitCursor, CrossCursor, UpArrowCursor, SizeNWSECursor, SizeNESWCursor, SizeWECursor,
+    SizeNSCursor, SizeAllCursor, HandCursor, HelpCursor
+};
+
+void SetCursorShape(int shape);   // from any thread; the window shows it with its next frame
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+
+namespace osmara {
+
+struct HotkeyInfo {
+    int virtualKey = 0;
+    bool shift = false, alt = false, ctrl = false;
+
+    auto operator<=>(const HotkeyInfo&) const = default;
+};
+
+// The shortcuts that work everywhere in the program, also while a text box has the focus.
+class HotkeyManager : public std::enable_shared_from_this<HotkeyManager> {
+public:
+    // Gets the combination, and how often it was pressed since it was registered: repeats of a held key count too.
+    using Callback = std::function<void(HotkeyInfo&, unsigned count)>;
+
+    static std::shared_ptr<HotkeyManager> Get();
+
+    void Register(int virtualKey, bool alt, bool shift, bool ctrl, Callback callback);   // replaces an earlier callback
+    void OnKeyDown(int virtualKey);   // main thread; the modifiers are those held when the key was pressed
+
+private:
+    Mutex lock;   // guards both maps, never held during a callback
+    std::map<HotkeyInfo, Callback> callbacks;
+    std::map<HotkeyInfo, unsigned> counts;
+};
+
+}

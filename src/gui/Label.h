@@ -1,0 +1,46 @@
+#pragma once
+
+#include "gui/Control.h"
+
+namespace osmara {
+
+class Font;
+
+// A text, wrapped to the label's width. Its menu can read it aloud.
+class Label : public Control {
+public:
+    enum Alignment { Left, Centred, Right };
+
+    // With a width of 0 the label becomes as wide as its text.
+    Label(String name, int top, int left, int width, String text, int alignment);
+
+    boost::signals2::signal<void(std::shared_ptr<Label>)> clicked;   // clicks pass through while nobody listens
+    Relaxed<Color> textColor{Color::White};
+    Relaxed<bool> fitToWidth{false};   // one line, cut to the width and ended with "..."
+    Relaxed<bool> rotated{false};      // upwards
+    Relaxed<int> marginLeft{4}, marginRight{4}, marginTop{2};
+
+    // From any thread. Returns the width that the text needs, margins included; 0 for a label without width.
+    virtual int SetText(String newText);
+    String GetFullText() const;        // GetText is what fitToWidth left of it
+    void SetFont(std::shared_ptr<Font> newFont);
+    std::shared_ptr<Font> GetFont() const;
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void Draw() override;
+    virtual void DrawText(const Color& color);
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+
+protected:
+    mutable Mutex linesLock;   // guards lines, fullText and font; taken before textLock
+    std::vector<String> lines;
+    String fullText;
+    std::shared_ptr<Font> font;
+    const int alignment;
+};
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <glm/vec3.hpp>
+
+namespace osmara {
+
+// One mouse event. Its position is in pixels of the window's tile when it is made, in GUI pixels after the root
+// converted it, and in the coordinates of the receiving control's parent when a handler gets it.
+struct MouseEventArgs {
+    enum Type { None, Move, LeftReleased, RightReleased, MiddleReleased, LeftDrag, RightDrag, MiddleDrag, Wheel };
+
+    MouseEventArgs() = default;
+    MouseEventArgs(double x, double y, double z = 0) : x(x), y(y), z(z) {}
+    explicit MouseEventArgs(const glm::dvec3& position) : MouseEventArgs(position.x, position.y, position.z) {}
+
+    bool IsDrag() const { return type == LeftDrag || type == RightDrag || type == MiddleDrag; }
+
+    double x = 0, y = 0, z = 0;      // y grows downwards
+    double dx = 0, dy = 0, dz = 0;   // since the previous event
+    bool leftDown = false, rightDown = false, middleDown = false;
+    bool leftChanged = false, rightChanged = false, middleChanged = false;
+    double wheel = 0;                // +1 or -1
+    bool dragStart = false;          // the first event of a drag
+    bool wasDragging = false;        // the previous event belonged to a drag
+    bool handled = false;            // set by the handler that consumed the event: nobody else gets it
+    Type type = None;                // a press arrives as a move with a change flag
+    Type previousType = None;
+};
+
+}

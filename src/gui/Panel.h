@@ -1,0 +1,26 @@
+#pragma once
+
+#include "gui/Control.h"
+
+namespace osmara {
+
+// A frame that takes the size of its content, normally a layout, and a margin around it.
+class Panel : public Control {
+public:
+    Panel(String name, int top, int left, int width, int height);
+
+    // A subclass may set both itself in its constructor and attach the content in Connect.
+    std::shared_ptr<Control> content;
+    Relaxed<int> margin{10};
+
+    void SetContent(const std::shared_ptr<Control>& control);   // once
+
+    bool HitTest(const MouseEventArgs& event) const override;   // also where a child sticks out
+    void SetBounds(int top, int left, int width, int height) override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+};
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "gl/GLTexture.h"
+#include "gui/Control.h"
+
+namespace osmara {
+
+// A picture from a file.
+class PictureControl : public Control {
+public:
+    PictureControl(String name, int top, int left, int width, int height);
+
+    Relaxed<bool> keepAspect{true};
+    Relaxed<bool> noUpscale{false};
+
+    // From any thread: the control takes the picture's size at once, and shows nothing when the file can't be read.
+    virtual void SetPicture(const String& newPath);
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void Draw() override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void SetWidth(int value) override;
+    void SetHeight(int value) override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+
+private:
+    Mutex pictureLock;   // guards path and texture
+    String path;
+    GLTexture texture;
+    Relaxed<int> pictureWidth{0}, pictureHeight{0};
+};
+
+// The largest size of the picture's shape that fits inside the box.
+struct FittedSize {
+    int width, height;
+};
+FittedSize FitSize(int pictureWidth, int pictureHeight, int boxWidth, int boxHeight);
+
+}

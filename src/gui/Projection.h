@@ -1,0 +1,23 @@
+#pragma once
+
+#include <glm/mat4x4.hpp>
+
+namespace osmara {
+
+// Projections and viewports for drawing in window, tile and GUI coordinates. All of them leave GL_MODELVIEW current.
+void SetOrthoProjection(int width, int height);   // origin at the top left, depth -1024 to 1024
+void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far);
+const glm::dmat4& OrthoMatrix();                  // the latest of each
+const glm::dmat4& PerspectiveMatrix();
+
+void SetWindowViewport();    // projection too
+void SetTileProjection();
+void SetTileViewport();
+
+void DrawTexturedQuad(double s0, double s1, double t0, double t1, double x0, double x1, double y0, double y1);
+void DrawTileQuad(double s0, double s1, double t0, double t1);   // over the current tile
+
+// Once, when the main context exists: fixed state, stereo detection and the stereo keys.
+void InitGLState();
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "gui/Control.h"
+
+namespace osmara {
+
+class Slider;
+
+// Shows a part of its content, with scroll bars when the content does not fit.
+class ScrollingControl : public Control {
+public:
+    ScrollingControl(String name, int top, int left, int width, int height);
+
+    Relaxed<bool> fitWidth{false};   // as wide as the content, never scrolled sideways
+
+    void SetContent(const std::shared_ptr<Control>& newContent);   // the old content loses its own children too
+    std::shared_ptr<Control> GetContent() const;
+    virtual void AddToContent(const std::shared_ptr<Control>& child);
+    void ResetScroll();
+    float ScrollX() const;           // whole GUI pixels
+    float ScrollY() const;
+
+    const std::shared_ptr<Slider> verticalScrollbar, horizontalScrollbar;
+
+    std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event) override;
+    void Render() override;
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnMouseWheel(MouseEventArgs& event) override;
+    int GetWidth() const override;
+    int GetHeight() const override;
+    MouseEventArgs ToLocal(MouseEventArgs event, const std::shared_ptr<Control>& target) const override;
+
+private:
+    enum Bars { Unknown, Both, VerticalOnly, HorizontalOnly, NoBars };
+    Bars ChooseBars() const;
+    std::shared_ptr<Control> ArrangeBars(Bars bars) const;
+
+    // Guards all below, and is held during the layout pass, so that no hit test sees half of one.
+    mutable Mutex lock;
+    Bars mode = Unknown;
+    std::shared_ptr<Control> frameLayout;   // places content, bars and corner, but is no child
+    std::shared_ptr<Control> content;
+    const std::shared_ptr<Control> corner;
+};
+
+}

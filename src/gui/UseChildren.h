@@ -1,0 +1,112 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// The children as they were when somebody asked. They stay whole and alive however the list is edited meanwhile, so
+// a walk needs no lock:  for (const auto& child : parent->GetChildren()) ...
+template <class T>
+class ChildList {
+public:
+    using Items = std::vector<std::shared_ptr<T>>;
+
+    explicit ChildList(std::shared_ptr<const Items> items) : items(std::move(items)) {}
+    auto begin() const { return items->begin(); }
+    auto end() const { return items->end(); }
+    auto rbegin() const { return items->rbegin(); }
+    auto rend() const { return items->rend(); }
+    size_t size() const { return items->size(); }
+    bool empty() const { return items->empty(); }
+    const std::shared_ptr<T>& operator[](size_t index) const { return (*items)[index]; }
+
+private:
+    std::shared_ptr<const Items> items;
+};
+
+// An ordered list of children that any thread may walk and edit. The first child is the front one.
+template <class T>
+class UseChildren {
+public:
+    ChildList<T> GetChildren() const
+    {
+        MutexLock guard(childLock);
+        return ChildList<T>(children);
+    }
+
+    // Appends the child, behind its siblings. Null is ignored; the same child may be there twice.
+    void AddChild(std::shared_ptr<T> child)
+    {
+        if (child)
+            EditChildren([&](Items& items) { items.push_back(std::move(child)); });
+    }
+
+    // Removes every entry of this child; true when there was one.
+    bool RemoveChild(const std::shared_ptr<T>& child)
+    {
+        bool removed = false;
+        if (HasChild(child))
+            EditChildren([&](Items& items) { removed = std::erase(items, child) > 0; });
+        return removed;
+    }
+
+    // Makes a child the front one; false when it is none of the children.
+    bool MoveToListStart(const std::shared_ptr<T>& child)
+    {
+        bool moved = false;
+        EditChildren([&](Items& items) {
+            moved = std::erase(items, child) > 0;
+            if (moved)
+                items.insert(items.begin(), child);
+        });
+        return moved;
+    }
+
+    bool HasChild(const std::shared_ptr<T>& child) const
+    {
+        const ChildList<T> now = GetChildren();
+        return std::find(now.begin(), now.end(), child) != now.end();
+    }
+
+    // Children for which `before` knows no order keep theirs.
+    template <class Before>
+    void SortChildren(Before before)
+    {
+        EditChildren([&](Items& items) { std::stable_sort(items.begin(), items.end(), before); });
+    }
+
+    void EmptyChildList()
+    {
+        std::shared_ptr<Items> old = std::make_shared<Items>();   // dies outside the lock, and the children with it
+        MutexLock guard(childLock);
+        std::swap(old, children);
+    }
+
+protected:
+    using Items = typename ChildList<T>::Items;
+
+    // Copies the list first when somebody still walks it.
+    template <class Edit>
+    void EditChildren(Edit edit)
+    {
+        std::shared_ptr<Items> old;   // outlives the lock: the last pointer to a child may be in it
+        MutexLock guard(childLock);
+        old = children;
+        const bool read = old.use_count() > 2;
+        const std::shared_ptr<Items> again = old;   // a count alone does not place us after the last reader, a copy does
+        if (read)
+            children = std::make_shared<Items>(*old);
+        edit(*children);
+    }
+
+    mutable Mutex childLock;   // guards `children`, the pointer; the list behind it never changes while others read it
+
+private:
+    std::shared_ptr<Items> children = std::make_shared<Items>();
+};
+
+}
