@@ -1,0 +1,28 @@
+#pragma once
+
+#include "foundation/String.h"
+
+namespace osmara {
+
+// What an enciphered data file is opened with. Never logged.
+struct DataFileKey {
+    String passPhrase;
+    String salt;
+};
+
+// Both come from one held text: its first 32 characters, and the digest of the whole.
+DataFileKey MakeDataFileKey(const String& heldText);
+
+// The held text of each kind of data file. Whoever delivers files made with other texts sets them before the first file
+// is opened.
+struct DataFileTexts {
+    String bodyAreas = "Hq7!Wmarlopen#Tzux2Gvb$Kdyr5Nfa%Lsc9Pjo&";
+    String elements = "kW\t(!#\rdfp*Ry~\ag-Nb\a%83hwEoY7cLF9472608351&";   // the library and the structures' meshes
+    String diagnosticInformation = "Nerve roots leave the spine in 31 pairs.";
+    String tumourStages = "Size, nodes and spread: T, N and M, 0 - 4";
+    String hierarchies = "From body to region to organ to its part";
+    String simulations = "If this is pressed and that is weak, look there";
+};
+inline DataFileTexts dataFileTexts;
+
+}
