@@ -5,6 +5,9 @@ namespace osmara {
 // What every context needs once, when it is made: the pixel layout of all our uploads and read-backs.
 void PrepareContext();
 
+// Whether this is the main thread and has its context: the place for vertex arrays that are drawn every frame.
+bool IsMainContextCurrent();
+
 // Lets go of all that static storage owns in OpenGL: pictures, text, targets, the shader library. Called on the main
 // thread before the contexts go.
 void ReleaseGL();

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <GL/glew.h>
+#include <glm/glm.hpp>
+#include <vtkSmartPointer.h>
+
+#include <vector>
+
+class vtkPolyData;
+
+namespace osmara {
+
+// Triangles as the tessellator gave them out: three vertices each.
+struct TessPrimitive {
+    GLenum type = GL_TRIANGLES;
+    std::vector<glm::dvec3> vertices;
+};
+
+// Fills a flat outline, which closes itself, with triangles. Needs at least four distinct points.
+// immediate draws them at once as well, which takes a current GL context.
+std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
+                                             bool immediate = false);
+
+// The triangles as a mesh with normals; null for none.
+vtkSmartPointer<vtkPolyData> PolygonsToPolyData(const std::vector<TessPrimitive>& primitives);
+
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <glm/glm.hpp>
+#include <vtkMatrix4x4.h>
+#include <vtkNew.h>
+#include <vtkSmartPointer.h>
+#include <vtkTransform.h>
+
+namespace osmara {
+
+inline vtkSmartPointer<vtkTransform> MakeVtkTransform(const glm::dmat4& matrix)
+{
+    vtkNew<vtkMatrix4x4> elements;   // row by row, while glm goes column by column
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 4; ++column)
+            elements->SetElement(row, column, matrix[column][row]);
+    const auto transform = vtkSmartPointer<vtkTransform>::New();
+    transform->SetMatrix(elements);
+    return transform;
+}
+
+}
