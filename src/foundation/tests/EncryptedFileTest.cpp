@@ -68,3 +68,50 @@ TEST(EncryptedFile, GivesBackWhatWasWritten)
     const String values = ReadSample(MakeDataFileKey(heldText));
     EXPECT_EQ(values.substr(0, 54), "16909060 1099511627776 7 1234 6FemurTibia1 0 1 4 9 16 ");
 }
+
+TEST(EncryptedFile, NeverGivesWrongValues)
+{
+    ASSERT_TRUE(WriteSample());
+    EXPECT_THROW(ReadSample(MakeDataFileKey(heldText + "?")), std::exception);
+
+    const std::vector<uint8_t> whole = ReadFileBytes("Bones.tss");
+    const auto readAfter = [&](std::vector<uint8_t> bytes) {
+        std::ofstream("Bones.tss", std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        return ReadSample(MakeDataFileKey(heldText));
+    };
+    for (const size_t length : {size_t(0), size_t(15), whole.size() / 32 * 16, whole.size() - 16, whole.size() - 1})
+        EXPECT_THROW(readAfter({whole.begin(), whole.begin() + length}), std::exception) << "cut to " << length;
+    for (size_t place = 0; place < whole.size(); place += whole.size() / 50) {
+        std::vector<uint8_t> damaged = whole;
+        damaged[place] ^= 1 << place % 8;
+        EXPECT_THROW(readAfter(damaged), std::exception) << "bit turned at " << place;
+    }
+}
+
+TEST(EncryptedFile, BelievesNoLengthOfAText)
+{
+    EncryptedFileWriter writer("Bones.tss", MakeDataFileKey(heldText));
+    writer.WriteUInt32(0xFFFFFFFF);
+    for (const char ch : {'a', 'b', 'c'})
+        writer.WriteByte(uint8_t(ch));
+    ASSERT_TRUE(writer.Close());
+
+    EncryptedFileReader reader("Bones.tss", MakeDataFileKey(heldText));
+    String text, behindTheEnd = "old";
+    ReadString(reader.Reader(), text);
+    ReadString(reader.Reader(), behindTheEnd);
+    EXPECT_EQ(WithoutEnd(text), "abc");
+    EXPECT_EQ(WithoutEnd(behindTheEnd), "");
+    reader.Verify();
+}
+
+TEST(EncryptedFile, KeepsTheOldFileUntilTheNewOneIsWhole)
+{
+    ASSERT_TRUE(WriteSample());
+    {
+        EncryptedFileWriter writer("Bones.tss", MakeDataFileKey(heldText));
+        writer.WriteUInt32(1);
+    }
+    EXPECT_NO_THROW(ReadSample(MakeDataFileKey(heldText)));
+    EXPECT_FALSE(EncryptedFileWriter("No such folder\\Bones.tss", MakeDataFileKey(heldText)).Close());
+}
