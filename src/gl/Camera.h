@@ -1,0 +1,116 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+
+#include <glm/gtc/quaternion.hpp>
+#include <glm/mat4x4.hpp>
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
+
+#include <map>
+#include <memory>
+
+namespace osmara {
+
+// Where a view is seen from, as the user, the forms and the headset set it. Angles in degrees, lengths in scene units.
+struct CameraPose {
+    double PanX = 0, PanY = 0, Distance = 0;
+    double Yaw = 0, Pitch = 0, Roll = 0;
+    double YawOffset = 0, PitchOffset = 0, RollOffset = 0;   // added to the angles when the view is built
+
+    bool UseViewMatrix = false;         // instead of pan, distance and angles
+    bool UseProjectionMatrix = false;   // instead of the projection in force
+    bool UseBaseMatrix = false;         // loaded before the camera's own transform
+    glm::dmat4 ViewMatrix{1}, ProjectionMatrix{1}, BaseMatrix{1};
+    glm::dmat4 ScaleMatrix{1};          // kept for the headset
+
+    bool LimitPitch = true;   // drags keep the pitch within -89.9 to 89.9
+    bool AutoSpin = false;
+    bool FlyMode = false;     // drags turn the eye, keys move it; otherwise the camera orbits its target
+
+    double FlyTurnRate = 0.1;   // degrees a pixel
+    double FlyYawSum = 0, FlyPitchSum = 0;
+    glm::dvec3 Velocity{0}, Acceleration{100}, MaximumSpeed{50};   // along right, up and back; in seconds
+};
+
+// What the last ApplyViewTransform left in OpenGL, for picking and drawing.
+struct CameraView {
+    glm::dmat4 ModelView{1}, Projection{1};
+    glm::ivec4 Viewport{0};
+    glm::dvec4 Eye{0, 0, 0, 1};
+    glm::dvec3 Right{1, 0, 0}, Up{0, 1, 0}, Back{0, 0, 1}, Down{0, -1, 0};
+    glm::dquat Orientation{1, 0, 0, 0};   // w first
+};
+
+// The six keys that move a flying camera: W forward, S back, A left, D right, E up, Q down.
+struct FlyKeys {
+    bool W = false, S = false, A = false, D = false, E = false, Q = false;
+};
+
+// The viewpoint of a scene view. It may be read and moved on any thread; only ApplyViewTransform needs OpenGL.
+// Mouse events and keys reach it through gui/CameraInput.h.
+class Camera {
+public:
+    // Angles: yaw, pitch, roll. Offset: pan x, pan y, distance. Reset returns to both.
+    explicit Camera(const glm::dvec3& angles = {30, 30, 0}, const glm::dvec3& offset = {0, 0, 256});
+    Camera(const Camera& other) { *this = other; }
+    Camera& operator=(const Camera& other);
+
+    void Reset();
+
+    CameraPose Pose() const;
+    void SetPose(const CameraPose& newPose);
+    // Changes single values without losing what another thread changes meanwhile:
+    //     camera->Change([&](CameraPose& pose) { pose.Yaw += 5; });
+    template <class Function> void Change(Function change)
+    {
+        MutexLock guard(lock);
+        change(pose);
+    }
+    CameraView View() const;
+
+    enum class DragMode { Orbit, Pan };
+    void Drag(double dx, double dy, DragMode mode = DragMode::Orbit);   // flying, both turn the eye
+    void Wheel(double step, bool slow);
+    void UpdateFlyKeys(const FlyKeys& held, double nowSeconds);         // once a frame
+    void UpdateVelocity(const glm::dvec3& input, double frameSeconds);
+
+    // Multiplies the view onto the model-view matrix, so that the target stands in the middle.
+    void ApplyViewTransform(const glm::dvec3& target);
+
+    // Slider positions from 0 to 1.
+    double GetRollSlider() const;
+    void SetRollSlider(double position);
+    double GetDistanceSlider() const;
+    void SetDistanceSlider(double position);
+
+    static constexpr double NearestDistance = 25.4, FarthestDistance = 1024;
+
+private:
+    void UpdateBasisVectors();
+
+    mutable Mutex lock;   // guards all below
+    glm::dvec3 defaultAngles, defaultOffset;
+    CameraPose pose;
+    CameraView view;
+    bool flyApplied = false;   // the last ApplyViewTransform was in fly mode
+    FlyKeys heldBefore;
+};
+
+// The cameras by name: "MainView" (the 3D view), "Camera2D", and the eyes of a headset.
+class CameraRegistry {
+public:
+    std::shared_ptr<Camera> Find(const String& name) const;   // empty when there is none
+    std::shared_ptr<Camera> FindOrMake(const String& name, const glm::dvec3& angles = {30, 30, 0},
+                                       const glm::dvec3& offset = {0, 0, 256});
+    void Set(const String& name, std::shared_ptr<Camera> camera);
+
+private:
+    mutable Mutex lock;   // guards cameras
+    std::map<String, std::shared_ptr<Camera>> cameras;
+};
+
+inline CameraRegistry CameraMap;
+
+}
