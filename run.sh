@@ -5,7 +5,7 @@
 #   ./run.sh --help          this text
 #
 # Works on Debian 12, as root or with sudo; neither is needed once the packages are there.
-# The program and all files that it writes lie in build/.
+# The program and all files that it writes lie in build/program/.
 . "$(dirname "$0")/build.sh"
 
 [ "$1" = --help ] && { help_of run.sh; exit; }
@@ -14,4 +14,4 @@
 install_packages run
 build default osmara
 say "Starting"
-exec build/osmara "$@"
+exec build/program/osmara "$@"

@@ -1,7 +1,7 @@
-# A folder below src/ is one library: all its .cpp files, without those of its tests and demonstrations.
+# A folder below src/ is one library: all its .cpp files, without those of its tests, demonstrations and main program.
 function(osmara_library name)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo)/")
+  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo|main)/")
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
 endfunction()

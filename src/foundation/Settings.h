@@ -34,8 +34,7 @@ inline Relaxed<bool> EmulateThinClient{false};
 inline Relaxed<bool> IgnoreVR{false};
 inline Relaxed<bool> DebugMode{false};   // offer the forms for developers
 
-// Set by the main loop.
-inline Relaxed<float> FrameSeconds{0};    // between the last two frames
-inline Relaxed<bool> CaretVisible{false};   // blinks
+// Between the last two frames; set by the main loop.
+inline Relaxed<float> FrameSeconds{0};
 
 }

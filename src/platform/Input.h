@@ -44,14 +44,15 @@ inline constexpr int Escape = 27, Space = 32, PageUp = 33, PageDown = 34, End = 
 inline constexpr int Left = 37, Up = 38, Right = 39, Down = 40, PrintScreen = 44, Insert = 45, Delete = 46;
 inline constexpr int Numpad0 = 96, Multiply = 106, Add = 107, Subtract = 109, Decimal = 110, Divide = 111;
 inline constexpr int F1 = 112, F4 = 115, F12 = 123, NumLock = 144, ScrollLock = 145;
-inline constexpr int LeftShift = 160, RightShift = 161, LeftCtrl = 162, RightCtrl = 163, LeftAlt = 164, RightAlt = 165;
+inline constexpr int LeftShift = 160, RightShift = 161, LeftCtrl = 162, RightCtrl = 163, LeftAlt = 164;
+inline constexpr int RightAlt = 165;   // does not count as Alt: on many keyboards it is AltGr
 }
 
 struct WindowMessage {
     unsigned number = 0;
     uint32_t wParam = 0;
     uint32_t lParam = 0;
-    std::vector<std::string> files;   // real paths, UTF-8
+    std::vector<std::string> files{};   // real paths, UTF-8
 
     // The halves of lParam: x and y, or width and height.
     int Low() const { return static_cast<int16_t>(lParam); }
@@ -74,16 +75,14 @@ public:
     const KeyTable& Keys() const { return keys; }
 
 private:
-    std::vector<WindowMessage> PressKey(const SDL_Event& event);
-    std::vector<WindowMessage> ReleaseKey(const SDL_Event& event);
-    std::vector<WindowMessage> TypeText(const SDL_Event& event) const;
-    WindowMessage Mouse(unsigned number, int wheelDelta = 0) const;
-    void SetKey(int key, bool held);
+    std::vector<WindowMessage> TranslateKey(const SDL_Event& event);
+    std::vector<WindowMessage> TranslateText(const SDL_Event& event) const;
+    std::vector<WindowMessage> TranslateButton(const SDL_Event& event);
+    WindowMessage MouseMessage(unsigned number, int wheelDelta = 0) const;
     bool IsHeld(int key) const { return keys[key] & 128; }
 
     KeyTable keys{};
     int mouseX = 0, mouseY = 0;
-    int lastKeySymbol = 0;
     std::vector<std::string> droppedFiles;
 };
 

@@ -19,7 +19,7 @@ namespace MainWindow {
 
 struct Setup {
     std::string title;
-    Area area;   // of the client area; its corner is that of the frame
+    Area area;   // the frame included
     bool framed = true;
     bool stereoBuffers = false;
 };
@@ -40,8 +40,6 @@ void Wait(int milliseconds);
 void Wake();   // any thread
 
 void SwapBuffers();
-// Whether SwapBuffers waits for the screen, so that the main loop need not.
-bool SwapWaits();
 
 bool MakeMainContextCurrent();
 bool MakeWorkerContextCurrent();   // the OpenGL worker's thread, for as long as it lives
@@ -62,12 +60,5 @@ void KeepAwake();            // no screen saver while the program runs
 
 // The work areas of all monitors, the primary one first.
 std::vector<Area> MonitorAreas();
-
-// A message box of the system, for the time before there is a window to draw in. Returns the index of the pressed button,
-// or nothing when none could be shown or it was closed. A test may put another function in its place.
-using MessageBoxFunction =
-    std::function<std::optional<int>(const std::string& caption, const std::string& text, const std::vector<std::string>& buttons)>;
-std::optional<int> ShowSystemMessageBox(const std::string& caption, const std::string& text,
-                                        const std::vector<std::string>& buttons);
 
 }

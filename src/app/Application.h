@@ -1,0 +1,8 @@
+#pragma once
+
+namespace osmara {
+
+// The whole program, from the start in its own folder to the last line of its log; returns the exit code.
+int RunProgram(int argumentCount, char** arguments, const char* buildTime);
+
+}

@@ -1,0 +1,28 @@
+#include "platform/MessageBox.h"
+
+#include <SDL2/SDL.h>
+
+namespace osmara {
+
+static std::optional<int> ShowBox(const std::string& caption, const std::string& text, const std::vector<std::string>& buttons)
+{
+    std::vector<SDL_MessageBoxButtonData> data;
+    for (const std::string& button : buttons)
+        data.push_back({0, static_cast<int>(data.size()), button.c_str()});
+    if (!data.empty())
+        data.front().flags = SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
+    SDL_MessageBoxData box{};
+    box.title = caption.c_str();
+    box.message = text.c_str();
+    box.numbuttons = static_cast<int>(data.size());
+    box.buttons = data.data();
+    int pressed = -1;
+    if (SDL_ShowMessageBox(&box, &pressed) != 0 || pressed < 0)
+        return {};
+    return pressed;
+}
+
+std::function<std::optional<int>(const std::string&, const std::string&, const std::vector<std::string>&)>
+    ShowSystemMessageBox = ShowBox;
+
+}

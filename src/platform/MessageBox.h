@@ -1,0 +1,16 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace osmara {
+
+// A message box of the system, for the time before the program can draw one of its own. It returns the index of the
+// pressed button, or nothing when no box can be shown. A variable, so that a test can answer in the user's place.
+extern std::function<std::optional<int>(const std::string& caption, const std::string& text,
+                                        const std::vector<std::string>& buttons)>
+    ShowSystemMessageBox;
+
+}

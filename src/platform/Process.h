@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+namespace osmara {
+
+// Writing to a program that has gone then fails, instead of ending this one.
+void IgnoreBrokenPipes();
+
+bool IsDebuggerPresent();
+std::string UserName();
+
+// True when no other process of this user on this display has become the one of that name. It stays so until the process
+// ends, however it ends.
+bool BecomeOnlyInstance(const std::string& name);
+
+// Hands a web address to the desktop's browser. The caller decides which addresses are fit for it.
+bool OpenAddress(const std::string& address);
+
+// Ends the process at once, without destroying static objects that a hanging thread may still use.
+[[noreturn]] void LeaveAtOnce(int code);
+
+}

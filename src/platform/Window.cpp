@@ -1,0 +1,310 @@
+#include "platform/Window.h"
+
+#include "platform/PrintScreenKey.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace osmara {
+
+namespace MainWindow {
+
+static SDL_Window* window = nullptr;
+static SDL_GLContext mainContext = nullptr;
+// Two threads must not draw on one window, so the worker's context has a hidden one.
+static SDL_Window* workerWindow = nullptr;
+static SDL_GLContext workerContext = nullptr;
+
+static InputTranslator translator;
+static std::deque<WindowMessage> messages;
+static std::unique_ptr<PrintScreenKey> printScreen;
+static std::array<SDL_Cursor*, 12> cursors{};
+
+static std::mutex laterLock;   // guards later
+static std::vector<std::function<void()>> later;
+
+static bool CreateWindowAndContext(const Setup& setup, int major, int minor, bool stereo, int samples)
+{
+    SDL_GL_ResetAttributes();
+    const std::pair<SDL_GLattr, int> attributes[] = {
+        {SDL_GL_CONTEXT_MAJOR_VERSION, major},
+        {SDL_GL_CONTEXT_MINOR_VERSION, minor},
+        {SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_COMPATIBILITY},
+        {SDL_GL_DOUBLEBUFFER, 1},
+        {SDL_GL_DEPTH_SIZE, 24},
+        {SDL_GL_STENCIL_SIZE, 8},
+        {SDL_GL_STEREO, stereo},
+        {SDL_GL_MULTISAMPLEBUFFERS, samples > 0},
+        {SDL_GL_MULTISAMPLESAMPLES, samples},
+        {SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1},
+    };
+    for (const auto& [attribute, value] : attributes)
+        SDL_GL_SetAttribute(attribute, value);
+
+    const Uint32 style = setup.framed ? SDL_WINDOW_RESIZABLE : SDL_WINDOW_BORDERLESS;
+    window = SDL_CreateWindow(setup.title.c_str(), setup.area.left, setup.area.top, std::max(setup.area.width, 1),
+                              std::max(setup.area.height, 1), SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN | style);
+    mainContext = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (mainContext)
+        return true;
+    if (window)
+        SDL_DestroyWindow(std::exchange(window, nullptr));
+    return false;
+}
+
+static bool CreateMainContext(const Setup& setup)
+{
+    constexpr std::pair<int, int> versions[] = {{4, 5}, {4, 3}};   // the newest that helps, the oldest that will do
+    for (const auto& [major, minor] : versions)
+        for (const bool stereo : {true, false})
+            for (const int samples : {4, 0})
+                if ((!stereo || setup.stereoBuffers) && CreateWindowAndContext(setup, major, minor, stereo, samples))
+                    return true;
+    return false;
+}
+
+// A texture made in the worker's context must be there in the main one.
+static bool ContextsShare()
+{
+    const auto generate = reinterpret_cast<void (*)(int, unsigned*)>(SDL_GL_GetProcAddress("glGenTextures"));
+    const auto bind = reinterpret_cast<void (*)(unsigned, unsigned)>(SDL_GL_GetProcAddress("glBindTexture"));
+    const auto isTexture = reinterpret_cast<unsigned char (*)(unsigned)>(SDL_GL_GetProcAddress("glIsTexture"));
+    const auto remove = reinterpret_cast<void (*)(int, const unsigned*)>(SDL_GL_GetProcAddress("glDeleteTextures"));
+    constexpr unsigned texture2D = 0x0DE1;
+    unsigned texture = 0;
+    if (SDL_GL_MakeCurrent(workerWindow, workerContext) != 0)
+        return false;
+    // An empty namespace gives the names from 1 on: take one that a separate main context could not have by chance.
+    generate(1, &texture);
+    bind(texture2D, texture);
+    bind(texture2D, 0);
+    const bool shared = SDL_GL_MakeCurrent(window, mainContext) == 0 && isTexture(texture);
+    remove(1, &texture);
+    return shared;
+}
+
+std::string Open(const Setup& setup)
+{
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");   // no flicker when other windows open
+    if (SDL_Init(SDL_INIT_VIDEO) != 0 || !CreateMainContext(setup)) {
+        const std::string error = SDL_GetError();
+        Close();
+        return error;
+    }
+    workerWindow = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    workerContext = workerWindow ? SDL_GL_CreateContext(workerWindow) : nullptr;
+    if (!workerContext || !ContextsShare()) {
+        const std::string error = workerContext ? "The OpenGL contexts do not share their objects" : SDL_GetError();
+        Close();
+        return error;
+    }
+    SDL_GL_SetSwapInterval(1);
+    SDL_EventState(SDL_DROPFILE, SDL_ENABLE);
+    SDL_ShowWindow(window);
+    SDL_RaiseWindow(window);
+    printScreen = PrintScreenKey::Watch();
+
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    messages.push_back({.number = Message::Size, .lParam = static_cast<uint32_t>(width) | static_cast<uint32_t>(height) << 16});
+    return {};
+}
+
+void Close()
+{
+    printScreen.reset();
+    for (SDL_Cursor*& cursor : cursors)
+        if (cursor)
+            SDL_FreeCursor(std::exchange(cursor, nullptr));
+    DeleteMainContext();
+    if (workerContext)
+        SDL_GL_DeleteContext(std::exchange(workerContext, nullptr));
+    for (SDL_Window** each : {&workerWindow, &window})
+        if (*each)
+            SDL_DestroyWindow(std::exchange(*each, nullptr));
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+bool IsOpen()
+{
+    return window;
+}
+
+static void RunLater()
+{
+    std::vector<std::function<void()>> functions;
+    {
+        std::lock_guard guard(laterLock);
+        functions.swap(later);
+    }
+    for (const auto& function : functions)
+        function();
+}
+
+std::optional<WindowMessage> NextMessage()
+{
+    RunLater();
+    if (printScreen && printScreen->WasPressed())
+        messages.push_back({.number = Message::PrintScreen});
+    for (SDL_Event event; messages.empty() && SDL_PollEvent(&event);) {
+        const std::vector<WindowMessage> translated = translator.Translate(event);
+        messages.insert(messages.end(), translated.begin(), translated.end());
+        const bool isPrintScreen = event.type == SDL_KEYDOWN && event.key.keysym.sym == SDLK_PRINTSCREEN;
+        if (isPrintScreen && !printScreen && !(event.key.keysym.mod & KMOD_LALT))
+            messages.push_back({.number = Message::PrintScreen});
+    }
+    if (messages.empty())
+        return {};
+    WindowMessage message = std::move(messages.front());
+    messages.pop_front();
+    return message;
+}
+
+const KeyTable& Keys()
+{
+    return translator.Keys();
+}
+
+void Wait(int milliseconds)
+{
+    if (messages.empty() && milliseconds > 0)
+        SDL_WaitEventTimeout(nullptr, milliseconds);
+}
+
+void Wake()
+{
+    if (!SDL_WasInit(SDL_INIT_EVENTS))
+        return;
+    SDL_Event event{};
+    event.type = SDL_USEREVENT;
+    SDL_PushEvent(&event);
+}
+
+void SwapBuffers()
+{
+    SDL_GL_SwapWindow(window);
+}
+
+bool MakeMainContextCurrent()
+{
+    return mainContext && SDL_GL_MakeCurrent(window, mainContext) == 0;
+}
+
+bool MakeWorkerContextCurrent()
+{
+    return workerContext && SDL_GL_MakeCurrent(workerWindow, workerContext) == 0;
+}
+
+void ReleaseContext()
+{
+    SDL_GL_MakeCurrent(nullptr, nullptr);
+}
+
+void DeleteMainContext()
+{
+    if (mainContext)
+        SDL_GL_DeleteContext(std::exchange(mainContext, nullptr));
+}
+
+void Later(std::function<void()> function)
+{
+    {
+        std::lock_guard guard(laterLock);
+        later.push_back(std::move(function));
+    }
+    Wake();
+}
+
+// As Later, but for what makes no sense without a window.
+static void WithWindow(std::function<void()> function)
+{
+    Later([function = std::move(function)] {
+        if (window)
+            function();
+    });
+}
+
+void SetCursor(int shape)
+{
+    // SDL has neither an upward arrow nor a question mark.
+    static constexpr SDL_SystemCursor shapes[] = {
+        SDL_SYSTEM_CURSOR_ARROW,    SDL_SYSTEM_CURSOR_IBEAM,  SDL_SYSTEM_CURSOR_WAIT,   SDL_SYSTEM_CURSOR_CROSSHAIR,
+        SDL_SYSTEM_CURSOR_ARROW,    SDL_SYSTEM_CURSOR_SIZENWSE, SDL_SYSTEM_CURSOR_SIZENESW, SDL_SYSTEM_CURSOR_SIZEWE,
+        SDL_SYSTEM_CURSOR_SIZENS,   SDL_SYSTEM_CURSOR_SIZEALL, SDL_SYSTEM_CURSOR_HAND,  SDL_SYSTEM_CURSOR_HAND};
+    if (shape < 0 || shape >= static_cast<int>(std::size(shapes)))
+        return;
+    WithWindow([shape] {
+        if (!cursors[shape])
+            cursors[shape] = SDL_CreateSystemCursor(shapes[shape]);
+        SDL_SetCursor(cursors[shape]);
+    });
+}
+
+void Raise()
+{
+    WithWindow([] {
+        SDL_RaiseWindow(window);
+        if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS))
+            SDL_FlashWindow(window, SDL_FLASH_UNTIL_FOCUSED);
+    });
+}
+
+void Minimize()
+{
+    WithWindow([] { SDL_MinimizeWindow(window); });
+}
+
+void SetAlwaysOnTop(bool onTop)
+{
+    WithWindow([onTop] { SDL_SetWindowAlwaysOnTop(window, onTop ? SDL_TRUE : SDL_FALSE); });
+}
+
+void Resize(int width, int height)
+{
+    WithWindow([width, height] {
+        // SDL holds the program itself to the minimum size as well.
+        int leastWidth = 0, leastHeight = 0;
+        SDL_GetWindowMinimumSize(window, &leastWidth, &leastHeight);
+        if (width < leastWidth || height < leastHeight)
+            SDL_SetWindowMinimumSize(window, std::min(width, leastWidth), std::min(height, leastHeight));
+        SDL_SetWindowSize(window, width, height);
+    });
+}
+
+void SetMinimumSize(int width, int height)
+{
+    WithWindow([width, height] {
+        // A window that was made smaller on purpose stays so.
+        int currentWidth = 0, currentHeight = 0;
+        SDL_GetWindowSize(window, &currentWidth, &currentHeight);
+        SDL_SetWindowMinimumSize(window, std::min(width, currentWidth), std::min(height, currentHeight));
+    });
+}
+
+void KeepAwake()
+{
+    WithWindow([] { SDL_DisableScreenSaver(); });
+}
+
+}
+
+std::vector<Area> MonitorAreas()
+{
+    std::vector<Area> areas;
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        return areas;
+    for (int monitor = 0; monitor < SDL_GetNumVideoDisplays(); ++monitor) {   // SDL names the primary one first
+        SDL_Rect area;
+        if (SDL_GetDisplayUsableBounds(monitor, &area) == 0)
+            areas.push_back({area.x, area.y, area.w, area.h});
+    }
+    return areas;
+}
+
+}
