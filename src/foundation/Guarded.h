@@ -1,0 +1,40 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+
+namespace osmara {
+
+// A record that several threads read and write: always whole, never half old and half new.
+template <class T>
+class Guarded {
+public:
+    Guarded() = default;
+    explicit Guarded(const T& initial) : value(initial) {}
+    Guarded(const Guarded&) = delete;
+    Guarded& operator=(const Guarded&) = delete;
+
+    T Get() const
+    {
+        MutexLock guard(lock);
+        return value;
+    }
+    void Set(const T& newValue)
+    {
+        MutexLock guard(lock);
+        value = newValue;
+    }
+    // Changes single fields without losing what another thread changes meanwhile:
+    //     placement.Change([&](VolumePlacement& p) { p.translation.x += 5; });
+    template <class Function>
+    void Change(Function change)
+    {
+        MutexLock guard(lock);
+        change(value);
+    }
+
+private:
+    mutable Mutex lock;   // guards value
+    T value{};
+};
+
+}

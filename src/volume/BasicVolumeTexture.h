@@ -1,0 +1,136 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Relaxed.h"
+#include "gl/GLTexture.h"
+#include "gl/TransferFunction.h"
+#include "volume/SetFile.h"
+#include "volume/VolumePlacement.h"
+
+#include <vtkBoundingBox.h>
+#include <vtkSmartPointer.h>
+
+#include <glm/mat4x4.hpp>
+
+#include <memory>
+#include <vector>
+
+class vtkImageData;
+
+namespace osmara {
+
+class Camera;
+class Element;
+class ElementGroup;
+class FrameBufferObject;
+class VolumeOctree;
+class VolumeTexture;
+
+// Which program draws a volume as slices.
+enum VolumeKind { ScanVolume = 0, ObjectVolume = 1, ColourVolume = 2, DoseVolume = 3, DeformationVolume = 4 };
+
+// One volume of the scene (a scan, a dose, a template's slices, a filter's result): voxels, their place in millimetres,
+// their values, and how they are coloured. Always held by a shared pointer.
+//
+// The fields that come from SetFileHeader (name, dimensions, spacing, value range, OpenGL formats …) and the voxels are
+// filled by a loader before anybody else sees the volume. What follows them works on any thread, unless it says otherwise.
+class BasicVolumeTexture : public std::enable_shared_from_this<BasicVolumeTexture>,
+                           public SetFileHeader,
+                           public UseTransferFunction {
+public:
+    explicit BasicVolumeTexture(const String& name);
+    virtual ~BasicVolumeTexture();
+
+    // x fastest, then y, then z, with all channels of a voxel together. Normalised: 0 stands for the minimum, 1 for the
+    // maximum.
+    std::vector<float> voxels;
+    void AllocateVoxels();                    // one float a voxel; new ones are 0
+    // For voxels that a caller wrote: stretches them to 0..1 and uploads, now or with the next frame.
+    void UpdateFromVoxels();
+    float ToRawValue(float normalized) const;
+    float ToNormalizedValue(float raw) const;
+    String GetDataHash();                     // of the voxels as they were at the first call, or when the file was written
+
+    static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);
+    static bool LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);   // does not upload
+
+    // How it is drawn. Sliders and check boxes write these in place.
+    Relaxed<bool> hidden{false};
+    Relaxed<float> threshold{0.01f};          // values up to it are transparent
+    Relaxed<float> band{0};                   // how far below the surface rays begin, 0 to 1
+    Relaxed<int> shaderKind{ScanVolume};      // below 0: without a program
+    void Show() { hidden = false; }
+    void Hide() { hidden = true; }
+    void SelectShader(int kind);              // one that does not exist changes nothing
+
+    // After changes of window, presets or threshold.
+    void UpdateTransferFunction();
+    // Presets in the volume's own units, as a file that fits other scans too. Loading changes nothing when it fails.
+    bool SaveTransferFunction(const String& path);
+    bool LoadTransferFunction(const String& path);
+
+    // Place. The model matrix maps the scene to the volume's own box, from (0, 0, 0) to its extent.
+    Guarded<VolumePlacement> placement;
+    void SetImageMatrix(const glm::dmat4& matrix);   // turns scene directions into the scanner's axes
+    glm::dmat4 GetImageMatrix() const;
+    void UpdateMatrix();                             // after a change of placement; the scene does so every frame
+    glm::dmat4 GetLocalMatrix() const;
+    glm::dmat4 GetModelMatrix() const;
+    glm::dmat4 GetInverseModelMatrix() const;
+    glm::dvec3 GetExtentMm() const;                  // (1, 1, 1) without dimensions
+    glm::dvec4 GetHalfExtent() const;
+    vtkBoundingBox GetWorldBounds() const;
+    void ResetTransform();
+    void CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other);   // its place, not its values or colours
+
+    // The set that it belongs to.
+    std::shared_ptr<VolumeTexture> GetParent() const;
+    void SetParent(const std::weak_ptr<VolumeTexture>& set);
+
+    // Everything from here on needs a current OpenGL context.
+    bool Upload();                            // once; later calls return true at once
+    bool IsUploaded() const { return uploaded; }
+    GLTexture volumeTexture;
+    void ComputeHistogram();
+    std::vector<glm::vec4> histogram;         // one entry a bin, one component a channel, each count ^ 0.2 of the largest
+    void Reload();                            // the scene's step for every frame
+
+    // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
+    std::shared_ptr<BasicVolumeTexture> CreateScratch(const String& suffix, unsigned newInternalFormat = 0);
+    // Refers to the voxels: keep the volume alive while it is used. Null without voxels.
+    vtkSmartPointer<vtkImageData> ExportVtkImage();
+
+    // Tools that are attached to the volume, such as its box. As sections into a view, or whole with the program in use.
+    const std::shared_ptr<ElementGroup> toolGroup;
+    void DrawTools(const std::shared_ptr<FrameBufferObject>& view);
+    virtual void DrawToolsPlain();
+
+    // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene.
+    void BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity);
+    void EndDraw();
+    void DrawSlices(const std::shared_ptr<Camera>& camera, double opacity);   // through the set that it belongs to
+    void DrawObliquePlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
+                          float leftOpacity, float rightOpacity);
+
+    // The boxes that hold something to see, for the ray caster. False when there are none yet.
+    bool DrawVisibleBoxes();
+
+protected:
+    void PrepareOctree();                     // by a loader, after the voxels are complete
+
+private:
+    void UpdateBoundingBox();
+
+    mutable Mutex textureLock;                // guards the matrices, the parent and the upload
+    glm::dmat4 imageMatrix{1}, localMatrix{1};
+    std::weak_ptr<VolumeTexture> parent;
+    Relaxed<bool> uploaded{false};
+
+    std::shared_ptr<Element> boundingBox;
+    std::unique_ptr<VolumeOctree> octree;
+    std::atomic<bool> boxesChanged = true;
+    BufferName boxBuffer;
+    int boxVertexCount = 0;
+};
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "volume/BasicVolumeTexture.h"
+
+namespace itk {
+template <class Pixel, unsigned int Dimension> class Image;
+template <class Object> class SmartPointer;
+}
+
+namespace osmara {
+
+// A volume made of a scanner's images. A loader takes voxels, value range and place from the image; it returns false, and
+// changes nothing, for an empty one. It does not upload: the scene does, when the volume joins.
+class SeriesVolume : public BasicVolumeTexture {
+public:
+    template <class Pixel> using ImagePointer = itk::SmartPointer<itk::Image<Pixel, 3>>;
+
+    using BasicVolumeTexture::BasicVolumeTexture;
+    static std::shared_ptr<SeriesVolume> Create(const String& name) { return std::make_shared<SeriesVolume>(name); }
+    static std::shared_ptr<SeriesVolume> CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> image);
+
+    // Values outside 0..1, or that fill less than half of it, are stretched to it; in place, if the image may change.
+    bool LoadFloatImage(const String& newName, ImagePointer<float> image, bool inPlace);
+    bool LoadUShortImage(const String& newName, ImagePointer<unsigned short> image);
+    bool LoadShortImage(const String& newName, ImagePointer<short> image);
+    bool LoadUCharImage(const String& newName, ImagePointer<unsigned char> image);
+    // Keeps the place that the volume has: such an image tells none.
+    bool LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise);
+
+protected:
+    // Spacing, dimensions, direction and origin.
+    template <class Image> void SetGeometryFromImage(const Image& image);
+};
+
+}

@@ -1,0 +1,153 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Relaxed.h"
+#include "volume/BasicVolumeTexture.h"
+#include "volume/RendererState.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <map>
+
+namespace osmara {
+
+// The volume part of a stored presentation setting.
+struct VolumeSetState {
+    struct TextureState {
+        std::shared_ptr<BasicVolumeTexture> texture;
+        bool hidden = false;
+        float band = 0, threshold = 0;
+        float lower = 0, upper = 1;
+    };
+
+    int64_t selection = 0;
+    RendererClipState clip{false, {0, 0, 0, 1}, {0.5, 0.5, 0.5, 1}};
+    std::vector<TextureState> entries;
+};
+
+// The volumes of the scene in their order, placed together. The first one gives the set its centre, extent and name for
+// the alignment file. Made with std::make_shared.
+//
+// Lists, selection and placement may be used on any thread. Whatever changes the list posts a notice to the main thread,
+// which sends TexturesModifiedSignal.
+class VolumeTexture : public std::enable_shared_from_this<VolumeTexture> {
+public:
+    using Volumes = std::vector<std::shared_ptr<BasicVolumeTexture>>;
+
+    VolumeTexture();
+    virtual ~VolumeTexture();
+    VolumeTexture(const VolumeTexture&) = delete;
+    VolumeTexture& operator=(const VolumeTexture&) = delete;
+
+    // A new volume is shown, the others are hidden, and it becomes the selected one. One that is there already only
+    // moves to the front, when asked. It is uploaded now, or with the next frame when this thread has no context.
+    void AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront);
+    void RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume);
+    void RemoveTexturesFrom(size_t first);
+    void ClearTextures() { RemoveTexturesFrom(0); }
+    void MoveTextureUp(const std::shared_ptr<BasicVolumeTexture>& volume);
+    void MoveTextureDown(const std::shared_ptr<BasicVolumeTexture>& volume);
+    static void NotifyTexturesModified();
+
+    void HideTexture(const std::shared_ptr<BasicVolumeTexture>& volume) { volume->Hide(); }
+    void ShowTexture(const std::shared_ptr<BasicVolumeTexture>& volume) { volume->Show(); }
+    void HideTexturesFrom(size_t first);
+    void ShowTextures();
+
+    Volumes GetTextures() const;
+    size_t Count() const;
+    std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;       // these are empty when there is none
+    std::shared_ptr<BasicVolumeTexture> FindTexture(const String& name) const;
+    std::shared_ptr<BasicVolumeTexture> GetTextureByKind(int kind) const;
+
+    // One selection for all sets, -1 for none. Removing and moving volumes leaves it alone.
+    void SetSelectedIndex(int64_t index);
+    void SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume);
+    std::shared_ptr<BasicVolumeTexture> GetSelectedTexture() const;
+
+    // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
+    Guarded<VolumePlacement> placement;
+    void SetFixedMatrix(const glm::dmat4& matrix);    // of the alignment file; call UpdateBoundingBox after it
+    glm::dmat4 GetFixedMatrix() const;
+    glm::dmat4 GetModelMatrix() const;
+    glm::dmat4 GetInverseModelMatrix() const;
+    glm::dvec4 ToLocal(const glm::dvec4& point) const { return GetInverseModelMatrix() * point; }
+    void ResetTransform(bool resetChildren);          // always posts the notice
+
+    glm::dvec4 GetCenter() const;                     // zero without volumes
+    vtkBoundingBox GetBounds() const;                 // of all volumes; a point at the origin without any
+    glm::dvec3 GetExtent() const;                     // of the first volume; (1, 1, 1) without any
+    glm::dvec3 GetMaxExtent() const;
+    String GetDataHash() const;                       // of the first volume
+
+    // The tools of all volumes near a scene point, by distance in millimetres.
+    void FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const;
+
+    // Selection and hidden flags at once; windows, thresholds and the clip plane glide there frame by frame.
+    void RestoreState(const VolumeSetState& state);
+
+    // Playing the volumes one after the other.
+    struct Cine {
+        Relaxed<bool> playing{false};
+        Relaxed<bool> synchroniseWindows{true};   // each frame takes over colours and window of the first volume
+        Relaxed<int> frame{0};
+        Relaxed<double> framesPerSecond{10};
+    };
+    Cine cine;
+
+    // Set by the body area in every frame; null when the volumes are removed.
+    Relaxed<const glm::dvec3*> bodyAreaExtentMm{nullptr};
+
+    // The rest needs a current OpenGL context.
+    virtual void Update();                            // once a frame
+    void RefreshTextures();                           // histograms and visible boxes anew
+    void UpdateBoundingBox();
+
+    const std::shared_ptr<ElementGroup> toolGroup;
+    void DrawTools(const std::shared_ptr<FrameBufferObject>& view, const glm::dmat4& matrix);
+    void DrawToolsPlain(const glm::dmat4& matrix);
+
+    // Stacked slices that face the camera: of one volume, or of all that are shown when it is empty.
+    void DrawSlices(const std::shared_ptr<Camera>& camera, const glm::dmat4& matrix, double opacity,
+                    const std::shared_ptr<BasicVolumeTexture>& volume);
+    // One plane through the given volume, hidden or not, or through all that are shown.
+    void DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
+                   float leftOpacity, float rightOpacity, const std::shared_ptr<BasicVolumeTexture>& volume);
+    void DrawPlaneSimple(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
+                         const std::shared_ptr<BasicVolumeTexture>& volume)
+    {
+        DrawPlane(matrix, opacity, point, normal, static_cast<float>(opacity), static_cast<float>(opacity), volume);
+    }
+
+private:
+    struct Transition;
+    struct SliceCache;
+
+    void AttachTextures();
+    void StepTransition();
+    void StepCine();
+    void PlaceVolumes();
+
+    mutable Mutex childLock;   // guards the next two, and VolumeSelectionIndex
+    Volumes children;
+    bool attached = true;      // false: volumes wait for their upload by the next Update
+
+    mutable Mutex matrixLock;  // guards the next three
+    glm::dmat4 fixedMatrix{1}, inverseFixedMatrix{1}, localMatrix{1};
+
+    vtkBoundingBox boxBounds{0, 0, 0, 0, 0, 0};
+    std::shared_ptr<Element> boundingBox;
+    std::unique_ptr<Transition> transition;
+    std::unique_ptr<SliceCache> sliceCache;
+
+    friend class BasicVolumeTexture;
+};
+
+inline Relaxed<int64_t> VolumeSelectionIndex{-1};
+
+inline boost::signals2::signal<void()> TexturesModifiedSignal;
+
+// The view-aligned slices are drawn at 1/n of the target's size.
+inline Relaxed<int> VolumeRenderDivisor{1};
+
+}
