@@ -7,6 +7,35 @@
 
 namespace osmara {
 
+// A shared pointer that any thread may read and replace.
+template <class T>
+class SharedObject {
+public:
+    constexpr SharedObject() = default;
+    explicit SharedObject(std::shared_ptr<T> object) : object(std::move(object)) {}
+    SharedObject(const SharedObject&) = delete;
+    SharedObject& operator=(const SharedObject&) = delete;
+
+    std::shared_ptr<T> Get() const
+    {
+        MutexLock guard(lock);
+        return object;
+    }
+
+    void Set(std::shared_ptr<T> newObject)
+    {
+        {
+            MutexLock guard(lock);
+            object.swap(newObject);
+        }
+        // The former object goes here, outside the lock.
+    }
+
+private:
+    mutable Mutex lock;   // guards object
+    std::shared_ptr<T> object;
+};
+
 // Lists every Instance that was ever set, so that the program can let all of them go before it ends.
 class AnyInstance {
 public:
@@ -31,29 +60,19 @@ template <class T>
 class Instance final : public AnyInstance {
 public:
     constexpr Instance() = default;
-    Instance(const Instance&) = delete;
 
-    std::shared_ptr<T> Get() const
-    {
-        MutexLock guard(lock);
-        return object;
-    }
+    std::shared_ptr<T> Get() const { return object.Get(); }
 
     void Set(std::shared_ptr<T> newObject)
     {
-        {
-            MutexLock guard(lock);
-            object.swap(newObject);
-        }
+        object.Set(std::move(newObject));
         Remember();
-        // The former object goes here, outside the lock.
     }
 
-    void Clear() override { Set(nullptr); }
+    void Clear() override { object.Set(nullptr); }
 
 private:
-    mutable Mutex lock;   // guards object
-    std::shared_ptr<T> object;
+    SharedObject<T> object;
 };
 
 }

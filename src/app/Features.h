@@ -1,0 +1,61 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/Control.h"
+
+#include <functional>
+#include <map>
+
+namespace osmara {
+
+// What is read on the regular worker while the user sees the agreement, in this order.
+enum class Loader { Elements, BodyAreas, TumorStages, Hierarchies, DiagnosticInformation, Simulations };
+
+// The tools' windows in the order in which they are made: some are placed beside earlier ones.
+enum class ToolForm {
+    Lighting, OverlayImport, Windowing, Key, Presentation, KeyAlign, BodyAreaSelection, Tavrel, DrawTools, VRControl, HTML,
+    Info, AreaOfInterest, Diagnostic, Drill, Proximity, Displacement, Smudge, Symmetry, Opacity, Volume, AutoRegistration,
+    Filter, PACSPatient, VolumeRegistration, DTIImport, IGTL, Logic, Search, BodyAreaTexture, RT, RTStructSelection,
+    RTExportConfig, VolumeStatistics
+};
+
+// What happens when the user has chosen a body area, and when he goes home to choose another.
+enum class OpeningStep { HideStructures, OpenBodyArea, ShowInformation, ShowKeys, ShowOpacity, ResetWindowing, FindSlice };
+enum class HomeStep { ResetInformation, ShowSelection, ShowSearch, HideAreaOfInterest, CloseBodyArea, HideWindowing, HideDrill };
+
+// How the features join the program. Each has one function that fills in its rows:
+//     void AddDrill(FeatureTable& table)
+//     {
+//         table.forms[ToolForm::Drill].make = [] { … return form; };
+//         table.goingHome[HomeStep::HideDrill] = [] { … };
+//     }
+// and a line in app/FeatureList.cpp that calls it. What has no row is passed over.
+struct FeatureTable {
+    std::map<Loader, std::function<void()>> loaders;
+
+    struct FormRow {
+        std::function<std::shared_ptr<Control>()> make;   // also sets the form's own Instance; empty for no form
+        std::function<void()> attached;                   // when the form has joined the root's children
+        SharedObject<Control> form;                       // once it is made
+    };
+    std::map<ToolForm, FormRow> forms;
+
+    std::map<OpeningStep, std::function<void(int bodyArea)>> opening;
+    std::map<HomeStep, std::function<void()>> goingHome;
+
+    // From corner to corner of the open body area; 0 while there is none.
+    std::function<double()> bodyAreaDiagonalMm;
+};
+
+// Filled at start, before there are other threads.
+inline FeatureTable Features;
+
+// How tools ask for one another without knowing each other. One that is not made is not shown.
+inline bool IsShown(ToolForm tool)
+{
+    const auto row = Features.forms.find(tool);
+    const std::shared_ptr<Control> form = row == Features.forms.end() ? nullptr : row->second.form.Get();
+    return form && !form->IsHidden();
+}
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "gui/HeadControl.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class DicomDirectory;
+class GLTexture;
+class StoreSCP;
+
+// The root of all controls, and the owner of what the whole program shares. This header is for everybody: it only names
+// what it speaks of, and its operations are virtual, so that the features below link without the application.
+class GLDocument : public HeadControl {
+public:
+    GLDocument();
+    ~GLDocument() override;
+
+    boost::signals2::signal<void(std::vector<String>)> filesDropped;   // full paths
+    boost::signals2::signal<void(int)> currentUIDChanged;              // on the thread that navigates
+    boost::signals2::signal<void(String)> pageTextReady;               // the current entry's text, on a thread of its own
+
+    // Makes an entry of the information hierarchy the current one.
+    virtual void NavigateToUID(int uid);
+    virtual void FocusSelectedStructure();
+
+    // What was chosen with the body area; -1 where nothing was.
+    Relaxed<int> GlobalRiskUID{-1};
+    Relaxed<int> TumorModeTargetUID{-1};
+    Relaxed<int> TumorModeDataOrientation{0};   // 0 left, 1 right, 2 midline
+    Relaxed<int> TumorModeTargetSex{0};         // 0 male, 1 female
+
+    virtual bool IsBodyAreaAvailable(int bodyArea);
+    virtual void SetupBodyArea(int bodyArea);   // opens it and shows the tools; main thread
+    virtual void OnHomeAnswer(int button);      // 1 yes, 2 no
+    virtual void OnQuitAnswer(int button);
+    Relaxed<bool> bodyAreaActive{false};        // from SetupBodyArea until the user goes home
+
+    // In capture mode nothing is seen but the picture of the frame grabber and a button that leads back.
+    virtual void EnterCaptureMode();
+    virtual void ResumeNormalMode();
+    bool captureOverlayOn = false;              // a switch of the toolbar is bound to it
+
+    // A picture below the scene and all forms, in pixels of the tile.
+    Relaxed<GLTexture*> overlayImage{nullptr};
+    struct Rectangle {
+        int left = 0, top = 0, width = 0, height = 0;
+    };
+    Relaxed<Rectangle> overlayRect;
+
+    // Patients from folders, from the archive, and from the storage service. Panels put new collections in their place.
+    SharedObject<DicomDirectory> importDirectory, archiveDirectory, receivedDirectory;
+    SharedObject<StoreSCP> storeSCP;
+};
+
+inline Instance<GLDocument> Document;
+
+}

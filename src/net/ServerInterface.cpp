@@ -1,0 +1,62 @@
+#include "net/ServerInterface.h"
+
+#include "foundation/Paths.h"
+#include "gui/Workers.h"
+
+#include <filesystem>
+
+namespace osmara {
+
+static String FirstLine(const String& path)
+{
+    const std::vector<String> lines = BytesToString(ReadFileBytes(path)).Split('\n');
+    return lines.empty() ? String() : lines.front().Trim('\r').Trim();
+}
+
+ServerInterface::ServerInterface()
+{
+    folder = FromNativePath(FirstLine(BaseDirectory + "\\servers.cfg"));
+    if (!folder.empty() && folder.back() != '\\')
+        folder += '\\';
+}
+
+ServerInterface::~ServerInterface() = default;
+
+int ServerInterface::ServerCount() const
+{
+    return folder.empty() ? 0 : 1;
+}
+
+bool ServerInterface::Connect(bool wait)
+{
+    return wait && IsConnected();
+}
+
+bool ServerInterface::KeepAlive(bool wait)
+{
+    return wait && IsConnected();
+}
+
+bool ServerInterface::IsConnected() const
+{
+    std::error_code error;
+    return !folder.empty() && std::filesystem::is_directory(NativePath(folder), error);
+}
+
+bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
+{
+    if (folder.empty())
+        return false;
+    const auto fetch = [path = folder + "Texts\\" + String(id) + ".txt", id, deliver = std::move(deliver)] {
+        if (!FileExists(path))
+            return false;
+        deliver(id, BytesToString(ReadFileBytes(path)));
+        return true;
+    };
+    if (wait)
+        return fetch();
+    RunDetachedTask("ServerInterface::GetText", [fetch] { fetch(); });
+    return false;
+}
+
+}

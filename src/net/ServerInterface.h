@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "foundation/String.h"
+
+#include <functional>
+
+namespace osmara {
+
+// The client of the organisation's text server. The server is a folder, shared or not, that the first line of
+// "servers.cfg" beside the program names; without that file there is none, and every call returns at once.
+class ServerInterface {
+public:
+    ServerInterface();
+    virtual ~ServerInterface();
+
+    int ServerCount() const;
+    // With wait, these return when they are done, and say whether it went well; else at once, with false.
+    bool Connect(bool wait);
+    bool KeepAlive(bool wait);
+    bool IsConnected() const;
+
+    // The text that belongs to an element, handed to the function together with its id, on any thread.
+    bool GetText(bool wait, int id, std::function<void(int id, String text)> deliver);
+
+    bool IsUpdateRunning() const { return false; }   // no update server is known
+    void PerformUpdate() {}
+
+private:
+    String folder;   // ends with a backslash; empty without a server
+};
+
+inline Instance<ServerInterface> ServerInterfaceInstance;
+
+}
