@@ -38,6 +38,8 @@ public:
     boost::signals2::signal<void(std::shared_ptr<ImportDicomPatient>)> PatientAdded;
 
 private:
+    void Append(const std::shared_ptr<ImportDicomPatient>& patient);
+
     Mutex addLock;               // makes finding or creating a record one step; held for the whole of AddFile
     mutable Mutex patientLock;   // guards patients and patientsByName
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;

@@ -80,6 +80,8 @@ public:
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageAdded;
 
 private:
+    void Append(const std::vector<std::shared_ptr<ImportDicomImage>>& images);
+
     std::atomic<bool> isDti{false};
     std::atomic<bool> isMonochrome{true};
     std::atomic<bool> isRtStructureSet{false};

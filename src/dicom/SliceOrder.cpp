@@ -1,5 +1,6 @@
 #include "dicom/SliceOrder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -10,12 +11,23 @@ namespace {
 
 using Direction = std::array<double, 9>;
 
+// A file may say "nan" or "inf" where a number is due.
+bool HasPlace(const ImageGeometry& image)
+{
+    const auto isFinite = [](double value) { return std::isfinite(value); };
+    return std::all_of(image.positionMm.begin(), image.positionMm.end(), isFinite) &&
+           std::all_of(image.direction.begin(), image.direction.end(), isFinite);
+}
+
 Direction MostFrequentDirection(const std::vector<ImageGeometry>& images)
 {
     // Compared as numbers, so that -0 equals 0; among equally frequent ones the smallest wins.
     std::map<Direction, size_t> counts;
     for (const ImageGeometry& image : images)
-        ++counts[image.direction];
+        if (HasPlace(image))
+            ++counts[image.direction];
+    if (counts.empty())
+        return {};
 
     auto chosen = counts.begin();
     for (auto candidate = counts.begin(); candidate != counts.end(); ++candidate)
@@ -62,8 +74,10 @@ SliceGrid StackSlices(const std::vector<ImageGeometry>& images)
     SliceGrid grid;
     grid.direction = MostFrequentDirection(images);
     for (size_t i = 0; i < images.size(); ++i)
-        if (images[i].direction == grid.direction)
+        if (HasPlace(images[i]) && images[i].direction == grid.direction)
             grid.slices.push_back(i);
+    if (grid.slices.empty())
+        return grid;
 
     const ImageGeometry& first = images[grid.slices.front()];
     const ImageGeometry& last = images[grid.slices.back()];

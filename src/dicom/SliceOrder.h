@@ -26,7 +26,7 @@ struct SliceGrid {
 };
 
 // Stacks the images that share the most frequent direction; the others (scouts) are left out. Images must come in
-// slice order, and there must be at least one.
+// slice order. There are no slices when no image has a place.
 SliceGrid StackSlices(const std::vector<ImageGeometry>& images);
 
 }

@@ -1,0 +1,156 @@
+#include "dicom/ImportDicomSeries.h"
+
+#include "dicom/IdentifyingTags.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomStudy.h"
+#include "dicom/SliceOrder.h"
+#include "foundation/Paths.h"
+
+#include <dcmtk/dcmimgle/diutils.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+
+namespace {
+
+double FirstNumber(const std::shared_ptr<DcmDataset>& dataset, const DcmTagKey& tag, double otherwise)
+{
+    const String text = GetDatasetString(dataset, tag);
+    const double number = text.IsDouble() ? text.ToDouble() : otherwise;
+    return std::isfinite(number) ? number : otherwise;
+}
+
+SliceKey KeyOf(const std::shared_ptr<ImportDicomImage>& image)
+{
+    return {image->GetGeometry(), image->GetArrival()};
+}
+
+}
+
+UidRegistry<ImportDicomSeries>& ImportDicomSeries::Registry()
+{
+    static auto& registry = *new UidRegistry<ImportDicomSeries>;   // outlives every record
+    return registry;
+}
+
+ImportDicomSeries::ImportDicomSeries()
+{
+    children.reserve(64);
+}
+
+ImportDicomSeries::~ImportDicomSeries()
+{
+    const String uid = GetTag(DCM_SeriesInstanceUID);
+    if (!uid.empty())
+        Registry().Unregister(uid);
+}
+
+void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& study,
+                                   const std::shared_ptr<DcmDataset>& dataset, const String& path,
+                                   Announcements& announcements)
+{
+    SetParent(study);
+    for (const auto& level : {std::span<const DcmTagKey>(SeriesTags), std::span<const DcmTagKey>(StudyTags),
+                              std::span<const DcmTagKey>(PatientTags)})
+        tags.Copy(dataset, level);
+
+    const String uid = GetTag(DCM_SeriesInstanceUID);
+    if (!uid.empty())
+        Registry().Register(uid, weak_from_this());
+
+    SetWindow({FirstNumber(dataset, DCM_WindowCenter, 0), FirstNumber(dataset, DCM_WindowWidth, 1000)});
+    AddFile(dataset, path, announcements);
+    ClassifySeries();
+}
+
+void ImportDicomSeries::AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path,
+                                Announcements& announcements)
+{
+    AddFolder(GetDirectory(path));
+
+    const auto image = std::make_shared<ImportDicomImage>();
+    image->Initialize(shared_from_this(), dataset, path);
+    Append({image});
+    announcements.push_back([series = shared_from_this(), image] { series->ImageAdded(image); });
+}
+
+void ImportDicomSeries::AddImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images)
+{
+    Append(images);
+    for (const auto& image : images)
+        ImageAdded(image);
+}
+
+void ImportDicomSeries::Append(const std::vector<std::shared_ptr<ImportDicomImage>>& images)
+{
+    MutexLock guard(childLock);
+    children.insert(children.end(), images.begin(), images.end());
+    childCount = children.size();
+}
+
+void ImportDicomSeries::SortImages()
+{
+    // The keys are copied once: they must not change while the order is worked out.
+    std::vector<std::pair<SliceKey, std::shared_ptr<ImportDicomImage>>> images;
+    MutexLock guard(childLock);
+    images.reserve(children.size());
+    for (const auto& image : children)
+        images.emplace_back(KeyOf(image), image);
+    std::sort(images.begin(), images.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::transform(images.begin(), images.end(), children.begin(), [](const auto& image) { return image.second; });
+}
+
+bool ImportDicomSeries::CompareImages(const std::shared_ptr<ImportDicomImage>& a,
+                                      const std::shared_ptr<ImportDicomImage>& b)
+{
+    return KeyOf(a) < KeyOf(b);
+}
+
+void ImportDicomSeries::ClassifySeries()
+{
+    isDti = GetTag(DCM_SeriesDescription).Find("DTI") != String::npos;
+    const int interpretation = GetPhotometricInterpretation();
+    isMonochrome = interpretation == EPI_Monochrome1 || interpretation == EPI_Monochrome2;
+
+    const String modality = GetTag(DCM_Modality);
+    if (modality == "RTSTRUCT")
+        isRtStructureSet = true;
+    else if (modality == "RTDOSE")
+        isRtDose = true;
+}
+
+int ImportDicomSeries::GetPhotometricInterpretation() const
+{
+    // An index that no view has chosen yet stays so, or every series would open on its first image.
+    const std::vector<std::shared_ptr<ImportDicomImage>> images = GetImages();
+    if (images.empty())
+        return EPI_Unknown;
+    const size_t chosen = currentImage;
+    return images[chosen < images.size() ? chosen : images.size() / 2]->GetPhotometricInterpretation();
+}
+
+bool ImportDicomSeries::IsMultiFrame() const
+{
+    const std::vector<std::shared_ptr<ImportDicomImage>> images = GetImages();
+    return std::all_of(images.begin(), images.end(), [](const auto& image) {
+        image->ReadGeometry();
+        return image->GetGeometry().frames >= 2;
+    });
+}
+
+DicomWindow ImportDicomSeries::GetWindow() const
+{
+    MutexLock guard(windowLock);
+    return window;
+}
+
+void ImportDicomSeries::SetWindow(const DicomWindow& newWindow)
+{
+    MutexLock guard(windowLock);
+    window = newWindow;
+}
+
+}

@@ -1,0 +1,227 @@
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "dicom/tests/samples/SampleSeries.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+using namespace osmara;
+
+namespace {
+
+void Add(DicomDirectory& directory, const SampleSeries& series, unsigned slice, const String& path = "\\scans\\a")
+{
+    directory.AddFile(MakeInstance(series, slice), path);
+}
+
+SampleSeries Series(const std::string& patientId, const std::string& studyUid, const std::string& seriesUid)
+{
+    SampleSeries series;
+    series.patientId = patientId;
+    series.studyUid = studyUid;
+    series.seriesUid = seriesUid;
+    return series;
+}
+
+}
+
+TEST(DicomDirectory, FilesInstancesByPatientStudyAndSeries)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    Add(*directory, Series("1", "1.1", "1.1.1"), 0, "\\scans\\a");
+    Add(*directory, Series("1", "1.1", "1.1.1"), 1, "\\scans\\b");
+    Add(*directory, Series("1", "1.1", "1.1.2"), 0);
+    Add(*directory, Series("1", "1.2", "1.2.1"), 0);
+    Add(*directory, Series("2", "1.1", "1.1.1"), 0);   // the same study under another patient is another study
+    SampleSeries otherName = Series("1", "1.1", "1.1.1");
+    otherName.patientName = "Sample^Berta";
+    Add(*directory, otherName, 0);
+
+    const auto patients = directory->GetPatients();
+    ASSERT_EQ(patients.size(), 3u);
+    EXPECT_EQ(directory->FindPatient("1", "Sample^Anna"), patients[0]);
+    EXPECT_EQ(directory->FindPatient("1", "Sample^Berta"), patients[2]);
+    EXPECT_EQ(directory->FindPatient("1", "sample^anna"), nullptr);
+
+    ASSERT_EQ(patients[0]->GetChildCount(), 2u);
+    const auto study = patients[0]->FindStudy("1.1");
+    ASSERT_EQ(study->GetChildCount(), 2u);
+    EXPECT_EQ(study->GetChild(0)->GetChildCount(), 2u);
+    EXPECT_EQ(study->GetChild(0)->GetParent(), study);
+    EXPECT_EQ(study->GetFolders(), (std::set<String>{"\\scans"}));
+    EXPECT_EQ(study->GetChild(0)->GetTag(DCM_PatientName), "Sample^Anna");
+    EXPECT_EQ(directory->FindSeries("1.2.1")->GetParent(), patients[0]->FindStudy("1.2"));
+}
+
+TEST(DicomDirectory, FilesWithoutIdentityShareOneRecordOfEachLevel)
+{
+    SampleSeries nameless;
+    nameless.elements = {{DCM_PatientID, ""}, {DCM_PatientName, ""}, {DCM_StudyInstanceUID, ""}, {DCM_SeriesInstanceUID, ""}};
+    const auto directory = std::make_shared<DicomDirectory>();
+    Add(*directory, nameless, 0);
+    Add(*directory, nameless, 1);
+
+    ASSERT_EQ(directory->GetPatients().size(), 1u);
+    ASSERT_NE(directory->FindSeries(""), nullptr);
+    EXPECT_EQ(directory->FindSeries("")->GetChildCount(), 2u);
+}
+
+TEST(DicomDirectory, AnnouncesNewRecordsInnermostFirstWhenTheTreeIsComplete)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    std::vector<String> heard;
+    directory->PatientAdded.connect([&](const std::shared_ptr<ImportDicomPatient>& patient) {
+        heard.push_back("patient");
+        ASSERT_EQ(patient->GetChildCount(), 1u);
+        const auto study = patient->GetChild(0);
+        ASSERT_EQ(study->GetChildCount(), 1u);
+        EXPECT_EQ(study->GetChild(0)->GetChildCount(), 1u);
+        patient->StudyAdded.connect([&](auto) { heard.push_back("study"); });
+        study->SeriesAdded.connect([&](auto) { heard.push_back("series"); });
+        study->GetChild(0)->ImageAdded.connect([&](auto) { heard.push_back("image"); });
+    });
+
+    Add(*directory, Series("1", "1.1", "1.1.1"), 0);
+    Add(*directory, Series("1", "1.1", "1.1.1"), 1);
+    Add(*directory, Series("1", "1.1", "1.1.1"), 1);   // again: a second record
+    Add(*directory, Series("1", "1.1", "1.1.2"), 0);
+    Add(*directory, Series("1", "1.2", "1.2.1"), 0);
+    EXPECT_EQ(heard, (std::vector<String>{"patient", "image", "image", "series", "study"}));
+}
+
+TEST(DicomDirectory, ListenersMayAddFilesThemselves)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    directory->PatientAdded.connect([&](auto) {
+        std::thread([&] { Add(*directory, Series("1", "1.1", "1.1.2"), 0); }).join();   // would wait for ever if locked
+    });
+    Add(*directory, Series("1", "1.1", "1.1.1"), 0);
+    EXPECT_EQ(directory->GetPatients()[0]->GetChild(0)->GetChildCount(), 2u);
+}
+
+TEST(DicomDirectory, SeveralSendersFillOneSeries)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    constexpr unsigned senders = 4, imagesEach = 50;
+    std::atomic<int> announced{0};
+    directory->PatientAdded.connect([&](auto) { ++announced; });
+    {
+        std::vector<std::jthread> threads;
+        for (unsigned sender = 0; sender < senders; ++sender)
+            threads.emplace_back([&, sender] {
+                for (unsigned i = 0; i < imagesEach; ++i)
+                    Add(*directory, SampleSeries(), sender * imagesEach + i);
+            });
+        for (int i = 0; i < 50; ++i)   // meanwhile a view looks
+            if (const auto series = directory->FindSeries("1.2.840.1.1.2")) {
+                series->SortImages();
+                series->ClassifySeries();
+            }
+    }
+    EXPECT_EQ(announced, 1);
+    ASSERT_EQ(directory->GetPatients().size(), 1u);
+    const auto series = directory->FindSeries("1.2.840.1.1.2");
+    series->SortImages();
+    ASSERT_EQ(series->GetChildCount(), senders * imagesEach);
+    for (unsigned i = 0; i < senders * imagesEach; ++i)
+        EXPECT_EQ(series->GetChild(i)->GetGeometry().instanceNumber, int(i + 1));
+}
+
+TEST(DicomDirectory, CountsLivingRecords)
+{
+    const auto patients = ImportDicomPatient::LiveCount.load(), images = ImportDicomImage::LiveCount.load();
+    const auto studies = ImportDicomStudy::Registry().Count(), series = ImportDicomSeries::Registry().Count();
+    auto directory = std::make_shared<DicomDirectory>();
+    Add(*directory, Series("1", "9.1", "9.1.1"), 0);
+    Add(*directory, Series("2", "9.1", "9.1.1"), 0);
+    EXPECT_EQ(ImportDicomPatient::LiveCount, patients + 2);
+    EXPECT_EQ(ImportDicomImage::LiveCount, images + 2);
+    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies + 1);
+    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series + 1);
+    directory.reset();
+    EXPECT_EQ(ImportDicomPatient::LiveCount, patients);
+    EXPECT_EQ(ImportDicomImage::LiveCount, images);
+    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies);
+    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series);
+}
+
+TEST(DicomRecords, BuiltElsewhereJoinOnce)
+{
+    const auto patient = std::make_shared<ImportDicomPatient>();
+    int announced = 0;
+    patient->StudyAdded.connect([&](auto) { ++announced; });
+    for (int i = 0; i < 2; ++i) {
+        const auto study = std::make_shared<ImportDicomStudy>();
+        study->SetTag(DCM_StudyInstanceUID, "1.5");
+        patient->AddStudy(study);
+    }
+    EXPECT_EQ(patient->GetChildCount(), 1u);
+    EXPECT_EQ(announced, 1);
+}
+
+TEST(DicomRecords, ClassifySeries)
+{
+    struct Case {
+        const char* name;
+        std::vector<SampleSeries::Element> elements;
+        E_TransferSyntax encoding;
+        bool isDti, isMonochrome, isStructureSet, isDose;
+    };
+    const Case cases[] = {
+        {"CT", {}, EXS_LittleEndianExplicit, false, true, false, false},
+        {"DTI", {{DCM_SeriesDescription, "ep2d_DTI_30"}}, EXS_LittleEndianExplicit, true, true, false, false},
+        {"lower case", {{DCM_SeriesDescription, "dti"}, {DCM_Modality, "rtdose"}}, EXS_LittleEndianExplicit, false, true, false, false},
+        {"dose", {{DCM_Modality, "RTDOSE"}}, EXS_LittleEndianExplicit, false, true, false, true},
+        {"structures", {{DCM_Modality, "RTSTRUCT"}, {DCM_Rows, ""}, {DCM_PixelData, ""}}, EXS_LittleEndianExplicit, false, false, true, false},
+        {"palette", {{DCM_PhotometricInterpretation, "PALETTE COLOR"}}, EXS_LittleEndianExplicit, false, false, false, false},
+        {"no pixels", {{DCM_PixelData, ""}}, EXS_LittleEndianExplicit, false, false, false, false},
+        {"lossless JPEG", {}, EXS_JPEGProcess14SV1, false, true, false, false},
+        {"run lengths", {}, EXS_RLELossless, false, true, false, false},
+    };
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.slices = 1;
+        sample.elements = c.elements;
+        sample.encoding = c.encoding;
+        const auto directory = std::make_shared<DicomDirectory>();
+        for (const std::string& path : WriteSeries(sample, "classify"))
+            directory->AddFile(LoadDatasetHeader(path), path);
+        const auto series = directory->FindSeries("1.2.840.1.1.2");
+        EXPECT_EQ(series->IsDti(), c.isDti) << c.name;
+        EXPECT_EQ(series->IsMonochrome(), c.isMonochrome) << c.name;
+        EXPECT_EQ(series->IsRtStructureSet(), c.isStructureSet) << c.name;
+        EXPECT_EQ(series->IsRtDose(), c.isDose) << c.name;
+        EXPECT_EQ(series->GetParent()->HasRtDose(), c.isDose) << c.name;
+        EXPECT_GE(series->currentImage, series->GetChildCount()) << c.name;   // still the views' to choose
+
+        // The decoded picture agrees with what was worked out without it.
+        if (series->GetChild(0)->GetDicomImage()) {
+            series->ClassifySeries();
+            EXPECT_EQ(series->IsMonochrome(), c.isMonochrome) << c.name;
+        }
+    }
+}
+
+TEST(DicomRecords, WindowComesFromTheFirstFile)
+{
+    const struct { const char* name; const char* centre; const char* width; double expectedCentre, expectedWidth; } cases[] = {
+        {"one", "40", "350", 40, 350},
+        {"several", "40\\300", "350\\1500", 40, 350},
+        {"none", "", "", 0, 1000},
+    };
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.elements = {{DCM_WindowCenter, c.centre}, {DCM_WindowWidth, c.width}};
+        const auto directory = std::make_shared<DicomDirectory>();
+        Add(*directory, sample, 0);
+        const DicomWindow window = directory->FindSeries(sample.seriesUid)->GetWindow();
+        EXPECT_EQ(window.centre, c.expectedCentre) << c.name;
+        EXPECT_EQ(window.width, c.expectedWidth) << c.name;
+    }
+    EXPECT_LT(ImportDicomSeries().GetWindow().width, 0);
+}

@@ -1,0 +1,87 @@
+#include "dicom/SliceOrder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <random>
+
+using namespace osmara;
+
+namespace {
+
+constexpr std::array<double, 9> axial = {1, 0, 0, 0, 1, 0, 0, 0, 1}, sagittal = {0, 0, -1, 1, 0, 0, 0, -1, 0};
+
+ImageGeometry Slice(double zMm, std::array<double, 9> direction = axial)
+{
+    ImageGeometry geometry;
+    geometry.size = {6, 4, 1};
+    geometry.positionMm = {1, 2, zMm};
+    geometry.spacingMm = {0.5, 0.6, 3};
+    geometry.direction = direction;
+    geometry.sliceLocationMm = float(zMm);
+    return geometry;
+}
+
+SliceKey Key(float location, int acquisition, int instance, uint64_t arrival)
+{
+    ImageGeometry geometry;
+    geometry.sliceLocationMm = location;
+    geometry.acquisitionNumber = acquisition;
+    geometry.instanceNumber = instance;
+    return {geometry, arrival};
+}
+
+}
+
+TEST(SliceOrder, LocationThenAcquisitionThenInstanceThenArrival)
+{
+    const float lost = std::numeric_limits<float>::quiet_NaN();
+    const std::vector<SliceKey> ordered = {
+        Key(-3, 9, 9, 9), Key(1, -1, 2, 8), Key(1, -2, 5, 7), Key(1, 1, 4, 3), Key(1, 1, 4, 5),
+        Key(1, 2, 1, 2),  Key(4, 0, 0, 1),  Key(lost, 1, 1, 4), Key(lost, 1, 2, 0),
+    };
+    std::mt19937 random(3);
+    for (int i = 0; i < 20; ++i) {
+        std::vector<SliceKey> mixed = ordered;
+        std::shuffle(mixed.begin(), mixed.end(), random);
+        std::sort(mixed.begin(), mixed.end());
+        for (size_t k = 0; k < ordered.size(); ++k)
+            EXPECT_EQ(mixed[k].arrival, ordered[k].arrival);
+    }
+}
+
+TEST(SliceGrid, SpacingComesFromThePositions)
+{
+    const struct { const char* name; std::vector<double> zMm; double expected; } cases[] = {
+        {"one slice", {7}, 3},
+        {"uneven gaps", {0, 2, 4, 10}, 10 / 3.0},
+        {"same place", {5, 5}, 3},
+    };
+    for (const auto& c : cases) {
+        std::vector<ImageGeometry> images;
+        for (const double z : c.zMm)
+            images.push_back(Slice(z));
+        const SliceGrid grid = StackSlices(images);
+        EXPECT_EQ(grid.size, (std::array<uint64_t, 3>{6, 4, c.zMm.size()})) << c.name;
+        EXPECT_EQ(grid.spacingMm, (std::array{0.5, 0.6, c.expected})) << c.name;
+        EXPECT_EQ(grid.originMm, (std::array{1.0, 2.0, c.zMm[0]})) << c.name;
+    }
+}
+
+TEST(SliceGrid, KeepsTheMostFrequentDirection)
+{
+    std::array<double, 9> negativeZero = axial;
+    negativeZero[1] = -0.0;
+    std::array<double, 9> nowhere = axial;
+    nowhere[0] = std::nan("");
+
+    const std::vector<ImageGeometry> images = {Slice(0, sagittal), Slice(1), Slice(2, negativeZero), Slice(3, nowhere), Slice(4)};
+    EXPECT_EQ(StackSlices(images).slices, (std::vector<size_t>{1, 2, 4}));
+
+    const std::vector<ImageGeometry> tie = {Slice(0), Slice(1, sagittal), Slice(2), Slice(3, sagittal)};
+    EXPECT_EQ(StackSlices(tie).slices, (std::vector<size_t>{1, 3}));   // the smaller matrix
+
+    EXPECT_TRUE(StackSlices({Slice(std::nan(""))}).slices.empty());
+}
