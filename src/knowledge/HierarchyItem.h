@@ -54,9 +54,8 @@ public:
     std::shared_ptr<Element> element;
 
 private:
-    bool LiesBelow(const HierarchyItem* item) const;
+    bool IsOrLiesBelow(const HierarchyItem* item) const;
     bool ExpandToElement(int32_t wantedElement);
-    bool IsShown() const;
 };
 
 }

@@ -1,0 +1,132 @@
+#include "template/DrawMode.h"
+
+#include "foundation/Log.h"
+#include "template/DrawingFile.h"
+
+#include <algorithm>
+#include <glm/geometric.hpp>
+
+namespace osmara {
+
+DrawMode::DrawMode(const DrawMode& other)
+    : currentColor(other.currentColor), eraseRadius(other.eraseRadius), strokes(other.Strokes())
+{
+}
+
+DrawMode& DrawMode::operator=(const DrawMode& other)
+{
+    std::vector<Stroke> copy = other.Strokes();   // never hold the locks of two drawings
+    MutexLock guard(lock);
+    strokes = std::move(copy);
+    currentColor = other.currentColor;
+    eraseRadius = other.eraseRadius;
+    return *this;
+}
+
+static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
+{
+    if (strokes.empty())
+        strokes.emplace_back();
+    Stroke& stroke = strokes.back();
+    if (!stroke.empty()) {
+        const glm::vec3 last = stroke.back().location;
+        const int steps = int(glm::distance(point.location, last)) / 3 - 1;
+        DrawPoint filler = point;
+        for (int i = 1; i < steps; ++i) {
+            filler.location = last + (point.location - last) * (float(i) / float(steps));
+            stroke.push_back(filler);
+        }
+        if (steps > 1)
+            stroke.push_back(point);   // the last filler lies on the new point
+    }
+    stroke.push_back(point);
+}
+
+static void End(std::vector<Stroke>& strokes)
+{
+    if (strokes.empty() || !strokes.back().empty())
+        strokes.emplace_back();
+}
+
+void DrawMode::AddPoint(const glm::vec3& location, const Color& color, float size)
+{
+    MutexLock guard(lock);
+    Extend(strokes, {glm::dvec4(color.r, color.g, color.b, color.a) / 255.0, location, size});
+}
+
+void DrawMode::EndStroke()
+{
+    MutexLock guard(lock);
+    End(strokes);
+}
+
+void DrawMode::Erase(const glm::vec3& location)
+{
+    MutexLock guard(lock);
+    const auto isErased = [&](const DrawPoint& point) { return glm::distance(point.location, location) < eraseRadius; };
+    for (size_t i = 0; i < strokes.size();) {
+        Stroke& stroke = strokes[i];
+        stroke.erase(stroke.begin(), std::ranges::find_if_not(stroke, isErased));
+        // What lies behind a gap becomes a stroke of its own, whose turn comes later.
+        const auto gap = std::ranges::find_if(stroke, isErased);
+        Stroke rest(gap, stroke.end());
+        stroke.erase(gap, stroke.end());
+        if (stroke.size() < 2)
+            strokes.erase(strokes.begin() + ptrdiff_t(i));
+        else
+            ++i;
+        if (!rest.empty())
+            strokes.push_back(std::move(rest));
+    }
+    End(strokes);
+}
+
+void DrawMode::Clear()
+{
+    MutexLock guard(lock);
+    strokes.clear();
+}
+
+std::vector<Stroke> DrawMode::Strokes() const
+{
+    MutexLock guard(lock);
+    return strokes;
+}
+
+std::vector<glm::dvec3> DrawMode::GetLastStrokePoints() const
+{
+    MutexLock guard(lock);
+    std::vector<glm::dvec3> points;
+    if (!strokes.empty())
+        for (const DrawPoint& point : strokes.back())
+            if (points.empty() || points.back() != glm::dvec3(point.location))
+                points.emplace_back(point.location);
+    return points;
+}
+
+bool DrawMode::Save(const String& path) const
+{
+    const bool saved = WriteDrawing(path, Strokes());
+    if (!saved)
+        Log("Drawing could not be written: " + path);
+    return saved;
+}
+
+bool DrawMode::Load(const String& path, const glm::uvec3& gridSize, const glm::dvec3& voxelSizeMm)
+{
+    const auto loaded = ReadDrawing(path, gridSize, voxelSizeMm);
+    if (!loaded) {
+        Log("No drawing: " + path);
+        return false;
+    }
+    MutexLock guard(lock);
+    for (const Stroke& stroke : *loaded) {
+        for (const DrawPoint& point : stroke)
+            Extend(strokes, point);
+        if (!stroke.empty())
+            End(strokes);
+    }
+    return true;
+}
+
+}

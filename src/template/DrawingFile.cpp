@@ -1,0 +1,221 @@
+#include "template/DrawingFile.h"
+
+#include "foundation/CompressedBlock.h"
+#include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "foundation/VectorText.h"
+
+#include <Poco/InflatingStream.h>
+#include <Poco/MemoryStream.h>
+#include <glm/geometric.hpp>
+#include <glm/vec2.hpp>
+#include <tinyxml2.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace osmara {
+
+using tinyxml2::XMLDocument;
+using tinyxml2::XMLElement;
+
+static Color ToColor(const glm::dvec4& color)
+{
+    const glm::dvec4 bytes = color * 255.0;
+    return Color(int(bytes.r), int(bytes.g), int(bytes.b), int(bytes.a));
+}
+
+bool WriteDrawing(const String& path, const std::vector<Stroke>& strokes)
+{
+    tinyxml2::XMLPrinter text;
+    text.OpenElement("Segments");
+    text.PushAttribute("Created", LocalTimeStamp().c_str());
+    text.PushAttribute("Count", String(strokes.size()).c_str());
+    for (const Stroke& stroke : strokes) {
+        text.OpenElement("Piece");
+        text.PushAttribute("Count", String(stroke.size()).c_str());
+        for (size_t i = 0; i < stroke.size(); ++i) {
+            text.OpenElement("Point");
+            text.PushAttribute("Index", String(i).c_str());
+            text.PushAttribute("Location", VectorToText("%x\\%y\\%z", stroke[i].location).c_str());
+            text.PushAttribute("Color", ToHex(ToColor(stroke[i].color)).c_str());
+            text.PushAttribute("PointSize", String(double(stroke[i].size)).c_str());
+            text.CloseElement();
+        }
+        text.CloseElement();
+    }
+    text.CloseElement();
+
+    // The length counts one closing NUL, the stream holds two.
+    const uint32_t length = uint32_t(text.CStrSize());
+    std::vector<char> content(text.CStr(), text.CStr() + length), packed;
+    content.push_back('\0');
+    if (!Deflate(content, packed))
+        return false;
+    String file(sizeof length, reinterpret_cast<const char*>(&length));
+    file.append(packed.data(), packed.size());
+    return ReplaceFile(path, file);
+}
+
+// A damaged file must not lead the strokes across the world: filling such a gap would never end.
+static void Append(Stroke& stroke, const DrawPoint& point)
+{
+    constexpr float farthestMm = 10000;
+    if (glm::length(point.location) <= farthestMm)   // false for what is no number, too
+        stroke.push_back(point);
+}
+
+// Up to three numbers between backslashes; what is missing or no number counts as 0.
+static glm::vec3 ParseLocation(const char* text)
+{
+    glm::vec3 location(0);
+    const std::vector<String> parts = String(text).Split('\\');
+    for (size_t i = 0; i < parts.size() && i < 3; ++i)
+        location[int(i)] = parts[i].ToFloat();
+    return location;
+}
+
+// Nothing when its size is no number.
+static std::optional<DrawPoint> ParsePoint(const XMLElement& element)
+{
+    const String size = element.Attribute("PointSize");
+    if (!size.IsDouble())
+        return std::nullopt;
+    DrawPoint point;
+    point.location = ParseLocation(element.Attribute("Location"));
+    const Color color(String(element.Attribute("Color")).Substring(0, 6));
+    point.color = glm::dvec4(color.r, color.g, color.b, 255) / 255.0;
+    point.size = size.ToFloat();
+    return point;
+}
+
+template <class Function>
+static void ForEachElement(const XMLElement* parent, const char* name, Function function)
+{
+    for (auto* child = parent ? parent->FirstChildElement(name) : nullptr; child; child = child->NextSiblingElement(name))
+        function(*child);
+}
+
+static std::vector<Stroke> ReadSegments(const XMLElement* root)
+{
+    std::vector<Stroke> strokes;
+    if (!root || root->IntAttribute("Count") < 1)
+        return strokes;
+    ForEachElement(root, "Piece", [&](const XMLElement& piece) {
+        if (piece.IntAttribute("Count") < 1)
+            return;
+        Stroke& stroke = strokes.emplace_back();
+        ForEachElement(&piece, "Point", [&](const XMLElement& element) {
+            if (const auto point = ParsePoint(element))
+                Append(stroke, *point);
+        });
+    });
+    return strokes;
+}
+
+static std::vector<Stroke> ReadSlices(const XMLElement* root, const glm::dvec3& extentMm, double sliceThicknessMm)
+{
+    std::vector<Stroke> strokes;
+    bool damaged = false;
+    const auto readPoint = [&](const XMLElement& element, int slice) {
+        auto point = damaged ? std::nullopt : ParsePoint(element);
+        damaged = !point;
+        if (damaged)
+            return;
+        // Either fractions of the template or pixels of its 512 x 512 images.
+        glm::dvec2 place(point->location);
+        if (std::abs(place.x) > 3 || std::abs(place.y) > 3)
+            place /= 512.0;
+        point->location = glm::vec3(place * glm::dvec2(extentMm), slice * sliceThicknessMm);
+        Append(strokes.back(), *point);
+    };
+    ForEachElement(root, "Slice", [&](const XMLElement& slice) {
+        ForEachElement(slice.FirstChildElement("Objects"), "Piece", [&](const XMLElement& piece) {
+            strokes.emplace_back();
+            ForEachElement(&piece, "Point",
+                           [&](const XMLElement& element) { readPoint(element, slice.IntAttribute("SliceNumber")); });
+        });
+    });
+    return strokes;
+}
+
+// The oldest form: records of a slice number, a count and that many points. Any file could be taken for one, so it
+// counts only when the records end exactly where the file does.
+static std::optional<std::vector<Stroke>> ReadRecords(const std::vector<uint8_t>& file, const glm::dvec3& extentMm,
+                                                      double sliceThicknessMm)
+{
+    struct Item {
+        double color[4];
+        float u, v;
+    };
+    static_assert(sizeof(Item) == 40);
+
+    std::vector<Stroke> strokes(1);
+    size_t position = 0;
+    while (position < file.size()) {
+        int32_t head[2];   // slice, count
+        if (file.size() - position < sizeof head)
+            return std::nullopt;
+        std::memcpy(head, &file[position], sizeof head);
+        position += sizeof head;
+        if (head[1] < 0 || size_t(head[1]) > (file.size() - position) / sizeof(Item))
+            return std::nullopt;
+        for (int i = 0; i < head[1]; ++i, position += sizeof(Item)) {
+            Item item;
+            std::memcpy(&item, &file[position], sizeof item);
+            if (item.u == -1 && item.v == -1) {
+                strokes.emplace_back();
+                continue;
+            }
+            const glm::dvec3 location(item.u * extentMm.x, item.v * extentMm.y, head[0] * sliceThicknessMm);
+            Append(strokes.back(), {{item.color[0], item.color[1], item.color[2], item.color[3]}, location, 3});
+        }
+    }
+    return strokes;
+}
+
+// The XML text behind its length; empty when the file holds no such thing.
+static std::string UnpackText(const std::vector<uint8_t>& file)
+{
+    uint32_t length = 0;
+    if (file.size() <= sizeof length)
+        return {};
+    std::memcpy(&length, file.data(), sizeof length);
+    if (length >= uint64_t(100) * file.size())
+        return {};
+
+    Poco::MemoryInputStream packed(reinterpret_cast<const char*>(file.data()) + sizeof length,
+                                   std::streamsize(file.size() - sizeof length));
+    Poco::InflatingInputStream unpacked(packed, Poco::InflatingStreamBuf::STREAM_ZLIB);
+    std::string text;
+    char piece[65536];
+    while (unpacked.good() && text.size() <= uint64_t(length) + 1024) {
+        unpacked.read(piece, sizeof piece);
+        text.append(piece, size_t(unpacked.gcount()));
+    }
+    if (unpacked.bad() || text.size() > uint64_t(length) + 1024)
+        return {};
+    return text.substr(0, text.find('\0'));
+}
+
+std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uvec3& gridSize,
+                                               const glm::dvec3& voxelSizeMm)
+{
+    const std::vector<uint8_t> file = ReadFileBytes(path);
+    if (file.empty())
+        return std::nullopt;
+
+    const glm::dvec3 extentMm = glm::dvec3(gridSize) * voxelSizeMm;
+    XMLDocument document;
+    const std::string text = UnpackText(file);
+    const bool isXml = text.empty() ? document.Parse(reinterpret_cast<const char*>(file.data()), file.size()) == tinyxml2::XML_SUCCESS
+                                    : document.Parse(text.data(), text.size()) == tinyxml2::XML_SUCCESS;
+    if (!isXml)
+        return ReadRecords(file, extentMm, voxelSizeMm.z);
+    if (const XMLElement* slices = document.FirstChildElement("Slices"))
+        return ReadSlices(slices, extentMm, voxelSizeMm.z);
+    return ReadSegments(document.FirstChildElement("Segments"));
+}
+
+}

@@ -1,0 +1,163 @@
+#include "template/DrawMode.h"
+
+#include "foundation/FileReplacement.h"
+#include "foundation/Paths.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <limits>
+
+using namespace osmara;
+
+namespace {
+
+const glm::uvec3 grid(200, 100, 40);
+const glm::dvec3 voxel(1, 2, 2.5);
+
+std::vector<size_t> StrokeSizes(const DrawMode& drawing)
+{
+    std::vector<size_t> sizes;
+    for (const Stroke& stroke : drawing.Strokes())
+        sizes.push_back(stroke.size());
+    return sizes;
+}
+
+using Sizes = std::vector<size_t>;
+
+DrawMode Line(int points)
+{
+    DrawMode drawing;
+    for (int i = 0; i < points; ++i)
+        drawing.AddPoint({i, 0, 0}, Color::Red, 3);
+    return drawing;
+}
+
+template <class Value>
+void Append(String& bytes, Value value)
+{
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+void AppendItem(String& bytes, float u, float v)
+{
+    for (double part : {1.0, 0.5, 0.0, 1.0})
+        Append(bytes, part);
+    Append(bytes, u);
+    Append(bytes, v);
+}
+
+}
+
+TEST(DrawMode, FillsWideGaps)
+{
+    const struct { float gapMm; size_t points, distinct; } cases[] = {{2, 2, 2}, {8.9f, 2, 2}, {12.7f, 5, 4}, {30, 11, 10}};
+    for (const auto& c : cases) {
+        DrawMode drawing;
+        drawing.AddPoint({1.1f, 0, 0}, Color::Red, 3);
+        drawing.AddPoint({1.1f, c.gapMm, 0}, Color::Red, 3);
+        EXPECT_EQ(StrokeSizes(drawing), Sizes{c.points}) << c.gapMm;
+        EXPECT_EQ(drawing.GetLastStrokePoints().size(), c.distinct) << c.gapMm;
+    }
+}
+
+TEST(DrawMode, ErasingSplitsStrokes)
+{
+    DrawMode drawing = Line(11);
+    drawing.eraseRadius = 1.5f;
+    drawing.Erase({5, 0, 0});
+    EXPECT_EQ(StrokeSizes(drawing), (Sizes{4, 4, 0}));
+
+    DrawMode three = Line(3);
+    three.eraseRadius = 0.5f;
+    three.Erase({1, 0, 0});
+    EXPECT_EQ(StrokeSizes(three), Sizes{0}) << "single points don't remain";
+}
+
+TEST(DrawMode, ComesBackFromItsFile)
+{
+    DrawMode drawing;
+    drawing.AddPoint({12.5f, -3.25f, 0}, Color(10, 20, 30, 40), 2);
+    drawing.AddPoint({13, -3, 0}, Color(10, 20, 30, 40), 2);
+    drawing.EndStroke();
+    ASSERT_TRUE(drawing.Save("a.draw"));
+
+    DrawMode loaded;
+    ASSERT_TRUE(loaded.Load("a.draw", grid, voxel));
+    ASSERT_EQ(StrokeSizes(loaded), (Sizes{2, 0}));
+    const DrawPoint point = loaded.Strokes()[0][0];
+    EXPECT_EQ(point.location, glm::vec3(12.5f, -3.25f, 0));
+    EXPECT_EQ(point.color * 255.0, glm::dvec4(10, 20, 30, 255));
+    EXPECT_EQ(point.size, 2);
+
+    ASSERT_TRUE(loaded.Load("a.draw", grid, voxel));
+    EXPECT_EQ(StrokeSizes(loaded), (Sizes{2, 2, 0})) << "loading adds";
+}
+
+TEST(DrawMode, FailedSaveIsToldAndLeavesTheOldFile)
+{
+    DrawMode drawing = Line(2);
+    EXPECT_FALSE(drawing.Save("no such folder\\a.draw"));
+    EXPECT_FALSE(FileExists("no such folder\\a.draw"));
+}
+
+TEST(DrawMode, ReadsOldForms)
+{
+    String records;
+    Append(records, 10);   // slice
+    Append(records, 3);    // points
+    AppendItem(records, 0.5f, 0.25f);
+    AppendItem(records, 0.51f, 0.25f);
+    AppendItem(records, -1, -1);
+
+    const struct { const char* name; String contents; } cases[] = {
+        {"pixels", R"(<Slices><Slice SliceNumber="10"><Objects Count="1"><Piece Count="2">
+            <Point Location="256\128" Color="FF8000FF" PointSize="3"/><Point Location="261\128" Color="FF8000FF" PointSize="3"/>
+            </Piece></Objects></Slice></Slices>)"},
+        {"fractions", R"(<Slices><Slice SliceNumber="10"><Objects Count="1"><Piece Count="2">
+            <Point Location="0.5\0.25" Color="FF8000FF" PointSize="3"/><Point Location="0.51\0.25" Color="FF8000FF" PointSize="3"/>
+            </Piece></Objects></Slice></Slices>)"},
+        {"plain text", R"(<Segments Count="1"><Piece Count="2"><Point Location="100\50\25" Color="FF8000FF" PointSize="3"/>
+            <Point Location="102\50\25" Color="FF8000FF" PointSize="3"/></Piece></Segments>)"},
+        {"records", records},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(ReplaceFile("old.draw", c.contents));
+        DrawMode drawing;
+        ASSERT_TRUE(drawing.Load("old.draw", grid, voxel)) << c.name;
+        ASSERT_EQ(StrokeSizes(drawing), (Sizes{2, 0})) << c.name;
+        EXPECT_EQ(drawing.Strokes()[0][0].location, glm::vec3(100, 50, 25)) << c.name;
+    }
+}
+
+TEST(DrawMode, JunkAddsNothing)
+{
+    String endless;
+    Append(endless, 1);
+    Append(endless, 0x7FFFFFFF);
+    AppendItem(endless, 0, 0);
+    String tail;
+    Append(tail, 1);
+    Append(tail, 1);
+    AppendItem(tail, 0, 0);
+    tail += "xyz";
+    for (const String& contents : {String("a letter to a friend"), endless, tail, String(1000, 'x'), String(64, '\0')}) {
+        ASSERT_TRUE(ReplaceFile("junk.draw", contents));
+        DrawMode drawing;
+        drawing.Load("junk.draw", grid, voxel);
+        EXPECT_TRUE(drawing.Strokes().empty()) << contents.size();
+    }
+    DrawMode drawing;
+    EXPECT_FALSE(drawing.Load("missing.draw", grid, voxel));
+}
+
+TEST(DrawMode, PointsBeyondTheWorldAreLeftOut)
+{
+    ASSERT_TRUE(ReplaceFile("far.draw", R"(<Segments Count="1"><Piece Count="4">
+        <Point Location="1\2\3" Color="FF0000FF" PointSize="3"/><Point Location="1e30\2\3" Color="FF0000FF" PointSize="3"/>
+        <Point Location="nan\2\3" Color="FF0000FF" PointSize="3"/><Point Location="2\2\3" Color="FF0000FF" PointSize="3"/>
+        </Piece></Segments>)"));
+    DrawMode drawing;
+    ASSERT_TRUE(drawing.Load("far.draw", grid, voxel));
+    EXPECT_EQ(StrokeSizes(drawing), (Sizes{2, 0}));
+}
