@@ -2,8 +2,8 @@
 
 #include "foundation/Color.h"
 #include "foundation/String.h"
-#include "gl/GLName.h"
 #include "gl/GLTexture.h"
+#include "gl/GlyphAtlas.h"
 #include "gl/TextMetrics.h"
 
 #include <array>
@@ -50,22 +50,20 @@ public:
     String name;   // the faces of the last Load, "ERROR" when it failed
 
 private:
-    struct Vertex {
-        float x, y, u, v;
-    };
-    using Quad = std::array<Vertex, 4>;
-    class Drawing;
-
     bool Build(const String& names, int newPixelSize);
+    template <class DrawLine>
+    int DrawEachLine(const std::vector<String>& lines, int firstLine, int lastLine, DrawLine drawLine);
 
     int pixelSize = 0;
     GLTexture atlas;
-    std::array<Quad, 256> quads{};   // by byte, relative to the pen on the baseline
+    std::array<GlyphQuad, 256> quads{};   // by byte
 };
 
 // Made at start-up; empty before.
 inline std::shared_ptr<Font> GuiFont;     // every control
 inline std::shared_ptr<Font> SmallFont;   // text over pictures
 inline std::shared_ptr<Font> FixedFont;   // source texts, passwords
+
+void ReleaseTextDrawing();   // the program and the buffer that all fonts draw with
 
 }

@@ -1,5 +1,10 @@
 #include "gl/GLContext.h"
 
+#include "gl/Font.h"
+#include "gl/FrameBufferObject.h"
+#include "gl/GLName.h"
+#include "gl/GLTexture.h"
+#include "gl/ShaderManager.h"
 #include "platform/Threads.h"
 
 #include <GL/glew.h>
@@ -15,6 +20,20 @@ void PrepareContext()
 bool IsMainContextCurrent()
 {
     return ThreadNumber() == 1 && glGetString(GL_VERSION);
+}
+
+void ReleaseGL()
+{
+    UseProgram(0);
+    ReleaseResourceTextures();
+    ReleaseTextDrawing();
+    FrameBufferObjects.Clear();
+    GlobalShaderManager.reset();
+    {
+        const MutexLock guard(ShaderListLock);
+        ShaderList.clear();
+    }
+    DeleteReleasedNames();
 }
 
 }

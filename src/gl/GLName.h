@@ -15,8 +15,11 @@ public:
     GLName(GLName&& other) noexcept : name(std::exchange(other.name, 0)), thread(other.thread) {}
     GLName& operator=(GLName&& other) noexcept
     {
-        std::swap(name, other.name);
-        std::swap(thread, other.thread);
+        if (this != &other) {
+            Reset();
+            name = std::exchange(other.name, 0);
+            thread = other.thread;
+        }
         return *this;
     }
     ~GLName() { Reset(); }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <glm/mat4x4.hpp>
+
 namespace osmara {
 
 // Each of these undoes at its end what it did at its beginning, on every way out.
@@ -47,14 +49,31 @@ public:
     GLAttribScope(const GLAttribScope&) = delete;
     GLAttribScope& operator=(const GLAttribScope&) = delete;
 
-    // (0, 0) to (width, height) in the coordinates that the current matrices give; needs a stencil buffer.
+    // (0, 0) to (width, height) in the coordinates that the current matrices give; needs a stencil buffer, and the fixed
+    // pipeline bound at both ends.
     void BeginStencilClip(double width, double height);
     // In window pixels, y from the bottom.
     void BeginScissorRect(int x, int y, int width, int height);
 
 private:
+    struct StencilState {
+        int function, reference, valueMask, writeMask, onFail, onDepthFail, onPass;
+        unsigned char enabled;
+        void Read();
+        void Restore() const;
+    };
+    void AddToArea(unsigned operation) const;
+
     enum { Nothing, Stencil, Scissor } begun = Nothing;
-    bool wasScissoring = false;
+
+    // The stencil buffer holds for each pixel how many of the clips in force it lies in.
+    GLAttribScope* previous = nullptr;   // the stencil clip that was in force before
+    int framebuffer = 0, level = 0;
+    double clipWidth = 0, clipHeight = 0;
+    glm::dmat4 projection, modelView;    // at the beginning: what is drawn may leave others
+    StencilState outerStencil;
+
+    unsigned char wasScissoring = 0;
     int outerScissor[4] = {};
 };
 

@@ -18,7 +18,7 @@ class GLTexture {
 public:
     GLTexture() = default;
     GLTexture(const GLTexture& other) { *this = other; }
-    GLTexture& operator=(const GLTexture& other);   // a texture of its own with the same picture
+    GLTexture& operator=(const GLTexture& other);   // as CopyFrom
     GLTexture(GLTexture&&) noexcept = default;
     GLTexture& operator=(GLTexture&&) noexcept = default;
 
@@ -35,7 +35,7 @@ public:
     bool LoadResource(int id);
     // The rows are turned over, the top one becomes the last. 1 channel shows grey, 2 grey with alpha.
     bool CreateFromPixels(const uint8_t* pixels, int newWidth, int newHeight, int channels, bool swapRedAndBlue = false);
-    bool CopyFrom(unsigned otherTexture);           // size, format, texels and swizzle
+    bool CopyFrom(const GLTexture& other);          // size, format, texels and swizzle
     void CreateSolidColor(const Color& color);      // does nothing when there is a texture already
 
     void Bind(unsigned unit);
@@ -57,14 +57,21 @@ private:
         int width = 0, height = 0;
         std::vector<uint8_t> rgba;
     };
+    struct Storage {
+        unsigned target = 0, format = 0;
+        int width = 0, height = 0, depth = 0;
+        bool operator==(const Storage&) const = default;
+    };
     static std::shared_ptr<const Picture> Decode(const uint8_t* bytes, size_t length, bool rowsAsStored);
-    bool Keep(std::shared_ptr<const Picture> decoded);
+    bool KeepWaiting(std::shared_ptr<const Picture> picture);
     void UploadWaiting();
-    bool Allocate(unsigned target, int newWidth, int newHeight, int newDepth, unsigned internalFormat);
+    bool IsStoredAs(const Storage& wanted) const { return texture && !waiting && storage == wanted; }
+    bool Allocate(const Storage& wanted);   // a new texture; false when the driver has no room for it
+    void SetFilterAndWrap(int filter, int wrap);
 
     TextureName texture;
+    Storage storage;                          // what the texture was made with
     std::shared_ptr<const Picture> waiting;   // decoded, not yet uploaded
-    unsigned storedFormat = 0;
     int width = 0, height = 0, depth = 1;
 };
 
@@ -73,5 +80,6 @@ void UnbindTextureUnit(unsigned unit);
 // The embedded picture of that number, decoded once. The pointer stays good until the program ends; a picture that is
 // missing or damaged is an empty texture.
 GLTexture* GetResourceTexture(int id);
+void ReleaseResourceTextures();   // all of them become empty
 
 }

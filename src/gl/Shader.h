@@ -53,10 +53,10 @@ public:
 
 private:
     void ApplyDefine(const String& name, const String& value);
-    bool CompileStage(ShaderName& stage, unsigned type, const String& text);
+    bool AttachStage(unsigned type, const String& text);
     bool Link();
     void CacheUniforms();
-    void LogError(const String& text);
+    void LogInfo(const String& text);
 
     std::map<std::string, int, std::less<>> uniforms;
     Defines defines;
@@ -64,7 +64,6 @@ private:
     GeometryLayout layout;
     String infoLog;
     bool linked = false;
-    ShaderName fragmentStage, geometryStage, vertexStage;
     ProgramName program;
 };
 

@@ -35,6 +35,9 @@ protected:
     int tabWidth = 50;
     int minTabGap = 25;   // a stop nearer than this is passed over
     int lineHeight = 0;
+
+private:
+    size_t WrappedLength(const String& text, size_t start, int width) const;
 };
 
 }

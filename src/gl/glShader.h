@@ -22,7 +22,7 @@ public:
     String lastError;   // what the driver said of the stage that failed
 
 private:
-    void ReportError(unsigned shader);
+    void ReportError(const String& driverLog);
 };
 
 // Needs a current context. Read linked to know whether the program can be used.

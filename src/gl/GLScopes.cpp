@@ -1,0 +1,154 @@
+#include "gl/GLScopes.h"
+
+#include <GL/glew.h>
+#include <glm/gtc/type_ptr.hpp>
+
+#include <algorithm>
+#include <utility>
+
+namespace osmara {
+
+PushedMatrix::PushedMatrix() { glPushMatrix(); }
+PushedMatrix::~PushedMatrix() { glPopMatrix(); }
+
+PushedAttributes::PushedAttributes(unsigned mask) { glPushAttrib(mask); }
+PushedAttributes::~PushedAttributes() { glPopAttrib(); }
+
+PushedClientAttributes::PushedClientAttributes(unsigned mask) { glPushClientAttrib(mask); }
+PushedClientAttributes::~PushedClientAttributes() { glPopClientAttrib(); }
+
+static thread_local int texturingCount = 0;
+
+Texturing2D::Texturing2D()
+{
+    if (texturingCount++ == 0)
+        glEnable(GL_TEXTURE_2D);
+}
+
+Texturing2D::~Texturing2D()
+{
+    if (--texturingCount == 0)
+        glDisable(GL_TEXTURE_2D);
+}
+
+static thread_local GLAttribScope* innermostStencilClip = nullptr;
+
+void GLAttribScope::StencilState::Read()
+{
+    glGetBooleanv(GL_STENCIL_TEST, &enabled);
+    const std::pair<GLenum, int*> values[] = {{GL_STENCIL_FUNC, &function}, {GL_STENCIL_REF, &reference},
+        {GL_STENCIL_VALUE_MASK, &valueMask}, {GL_STENCIL_WRITEMASK, &writeMask}, {GL_STENCIL_FAIL, &onFail},
+        {GL_STENCIL_PASS_DEPTH_FAIL, &onDepthFail}, {GL_STENCIL_PASS_DEPTH_PASS, &onPass}};
+    for (const auto& [parameter, value] : values)
+        glGetIntegerv(parameter, value);
+}
+
+void GLAttribScope::StencilState::Restore() const
+{
+    (enabled ? glEnable : glDisable)(GL_STENCIL_TEST);
+    glStencilFunc(GLenum(function), reference, GLuint(valueMask));
+    glStencilMask(GLuint(writeMask));
+    glStencilOp(GLenum(onFail), GLenum(onDepthFail), GLenum(onPass));
+}
+
+// Raises or lowers the pixels of the rectangle that pass the stencil test, and draws nothing else.
+void GLAttribScope::AddToArea(unsigned operation) const
+{
+    GLboolean colorMask[4], depthMask;
+    glGetBooleanv(GL_COLOR_WRITEMASK, colorMask);
+    glGetBooleanv(GL_DEPTH_WRITEMASK, &depthMask);
+    glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    glDepthMask(GL_FALSE);
+    glStencilMask(0xFF);
+    glStencilOp(GL_KEEP, operation, operation);
+
+    glBegin(GL_TRIANGLE_FAN);
+    glVertex2d(0, 0);
+    glVertex2d(0, clipHeight);
+    glVertex2d(clipWidth, clipHeight);
+    glVertex2d(clipWidth, 0);
+    glEnd();
+
+    glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+    glStencilMask(0);
+    glDepthMask(depthMask);
+    glColorMask(colorMask[0], colorMask[1], colorMask[2], colorMask[3]);
+}
+
+void GLAttribScope::BeginStencilClip(double width, double height)
+{
+    if (begun != Nothing)
+        return;
+    begun = Stencil;
+    previous = std::exchange(innermostStencilClip, this);
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &framebuffer);
+    level = previous && previous->framebuffer == framebuffer ? previous->level + 1 : 1;
+    clipWidth = width;
+    clipHeight = height;
+    glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection));
+    glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(modelView));
+    outerStencil.Read();
+
+    glEnable(GL_STENCIL_TEST);
+    if (level == 1) {
+        glStencilMask(0xFF);
+        glClearStencil(0);
+        glClear(GL_STENCIL_BUFFER_BIT);
+    }
+    glStencilFunc(GL_EQUAL, level - 1, 0xFF);
+    AddToArea(GL_INCR);
+    glStencilFunc(GL_EQUAL, level, 0xFF);
+}
+
+void GLAttribScope::BeginScissorRect(int x, int y, int width, int height)
+{
+    if (begun != Nothing)
+        return;
+    begun = Scissor;
+    glGetBooleanv(GL_SCISSOR_TEST, &wasScissoring);
+    glGetIntegerv(GL_SCISSOR_BOX, outerScissor);
+
+    int right = x + width, top = y + height;
+    if (wasScissoring) {
+        x = std::max(x, outerScissor[0]);
+        y = std::max(y, outerScissor[1]);
+        right = std::min(right, outerScissor[0] + outerScissor[2]);
+        top = std::min(top, outerScissor[1] + outerScissor[3]);
+    }
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(x, y, std::max(right - x, 0), std::max(top - y, 0));
+}
+
+GLAttribScope::~GLAttribScope()
+{
+    if (begun == Scissor) {
+        (wasScissoring ? glEnable : glDisable)(GL_SCISSOR_TEST);
+        glScissor(outerScissor[0], outerScissor[1], outerScissor[2], outerScissor[3]);
+    }
+    if (begun != Stencil)
+        return;
+
+    if (level > 1) {   // the outermost one is cleared away by the next
+        int matrixMode = 0;
+        glGetIntegerv(GL_MATRIX_MODE, &matrixMode);
+        glMatrixMode(GL_PROJECTION);
+        glPushMatrix();
+        glLoadMatrixd(glm::value_ptr(projection));
+        glMatrixMode(GL_MODELVIEW);
+        glPushMatrix();
+        glLoadMatrixd(glm::value_ptr(modelView));
+
+        glEnable(GL_STENCIL_TEST);
+        glStencilFunc(GL_EQUAL, level, 0xFF);
+        AddToArea(GL_DECR);
+
+        glPopMatrix();
+        glMatrixMode(GL_PROJECTION);
+        glPopMatrix();
+        glMatrixMode(GLenum(matrixMode));
+    }
+    outerStencil.Restore();
+    innermostStencilClip = previous;
+}
+
+}

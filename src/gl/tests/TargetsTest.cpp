@@ -1,0 +1,174 @@
+#include "gl/FrameBufferObject.h"
+#include "gl/GLScopes.h"
+#include "gl/ScreenTarget.h"
+#include "gl/tests/host/GLTest.h"
+
+#include <thread>
+
+namespace osmara {
+namespace {
+
+void Fill(const Color& color, int left = 0, int top = 0, int right = 256, int bottom = 256)
+{
+    glColor4ub(color.r, color.g, color.b, color.a);
+    glRecti(left, top, right, bottom);
+}
+
+class Targets : public GLTest {};
+
+TEST_F(Targets, AreMadeAgainOnlyWhenTheyChange)
+{
+    FBORegistry registry;
+    const auto first = registry.Get("View", 2, 64, 32, GL_TEXTURE_2D);
+    ASSERT_FALSE(first.expired());
+    EXPECT_EQ(registry.Get("View", 2, 64, 32, GL_TEXTURE_2D).lock(), first.lock());
+    EXPECT_EQ(registry.Find("View").lock(), first.lock());
+    const auto held = first.lock();
+    const auto second = registry.Get("View", 2, 65, 32, GL_TEXTURE_2D);
+    EXPECT_NE(second.lock(), held) << "replaced while a draw still uses the old one";
+    EXPECT_TRUE(held->IsComplete());
+
+    EXPECT_TRUE(registry.Find("Nobody").expired());
+    EXPECT_TRUE(registry.Get("Closed window", 1, 0, 0, GL_TEXTURE_2D).expired());
+    EXPECT_TRUE(registry.Find("Closed window").expired());
+}
+
+TEST_F(Targets, DrawTheirLayersUpright)
+{
+    FBORegistry registry;
+    const auto target = registry.Get("View", 2, 256, 256, GL_TEXTURE_2D).lock();
+    ASSERT_TRUE(target);
+    const Color colors[] = {Color::Red, Color::Blue};
+    target->Bind();
+    for (int layer = 0; layer < 2; ++layer) {
+        glClearColor(0, 0, 0, 0);
+        target->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        Fill(colors[layer], 0, 0, 256, 50);
+    }
+    FrameBufferObject::Unbind();
+
+    const Texturing2D texturing;
+    glColor4ub(255, 255, 255, 255);
+    target->DrawColorTexture(0, 0, 0, 128, 128);
+    target->DrawColorTexture(1, 128, 0, 128, 128);
+    glBindTexture(GL_TEXTURE_2D, 0);
+    EXPECT_EQ(screen->At(10, 10), Color::Red);
+    EXPECT_EQ(screen->At(200, 10), Color::Blue);
+    EXPECT_EQ(screen->At(10, 100), Color(0, 0, 0, 0));
+}
+
+// Where a white fill of the whole screen arrives, along a row: "#" white, "." not, every 16 pixels.
+std::string Reached(const OffscreenScreen& screen, int y = 128)
+{
+    Fill(Color::White);
+    std::string row;
+    for (int x = 8; x < 256; x += 16)
+        row += screen.At(x, y) == Color::White ? '#' : '.';
+    return row;
+}
+
+TEST_F(Targets, StencilClipsNarrowEachOther)
+{
+    {
+        GLAttribScope outer;
+        outer.BeginStencilClip(128, 256);
+        {
+            const PushedMatrix matrix;
+            glTranslated(64, 0, 0);
+            GLAttribScope inner;
+            inner.BeginStencilClip(128, 256);
+            inner.BeginStencilClip(8, 8);   // begun already
+            {
+                GLAttribScope innermost;
+                innermost.BeginStencilClip(16, 256);
+                glLoadIdentity();
+                EXPECT_EQ(Reached(*screen), "....#...........");
+                screen->Clear(Color::Black);   // clears no stencil while a clip is in force
+            }
+            EXPECT_EQ(Reached(*screen), "....####........");
+        }
+        screen->Clear(Color::Black);
+        EXPECT_EQ(Reached(*screen), "########........") << "later children of the outer one";
+    }
+    EXPECT_EQ(Reached(*screen), "################");
+}
+
+TEST_F(Targets, AClipOnAnotherTargetStartsAnew)
+{
+    GLAttribScope outer;
+    outer.BeginStencilClip(32, 256);
+    {
+        const OffscreenScreen other(256, 256);
+        GLAttribScope clip;
+        clip.BeginStencilClip(64, 256);
+        EXPECT_EQ(Reached(other), "####............");
+    }
+    screen->Bind();
+    EXPECT_EQ(Reached(*screen), "##..............");
+}
+
+TEST_F(Targets, ScissorsIntersect)
+{
+    {
+        GLAttribScope outer;
+        outer.BeginScissorRect(0, 0, 128, 256);
+        {
+            GLAttribScope inner;
+            inner.BeginScissorRect(96, 0, 500, 500);
+            EXPECT_EQ(Reached(*screen), "......##........");
+            GLAttribScope beside;
+            beside.BeginScissorRect(200, 0, -5, 10);
+            screen->Clear(Color::Red);
+            EXPECT_EQ(screen->At(100, 100), Color::White) << "nothing is left to draw on";
+        }
+        EXPECT_EQ(Reached(*screen), "########........");
+    }
+    EXPECT_EQ(Reached(*screen), "################");
+}
+
+TEST_F(Targets, NamesOfTheDeadAreDeletedByTheirOwnContext)
+{
+    TextureName texture;
+    BufferName buffer;
+    ProgramName program;
+    FramebufferName framebuffer;
+    VertexArrayName vertexArray;
+    buffer.Create();
+    program.Create();
+    framebuffer.Create();
+    vertexArray.Create();
+    unsigned name = 0;
+    glCreateTextures(GL_TEXTURE_2D, 1, &name);
+    texture.Reset(name);
+    const unsigned names[] = {texture, buffer, program, framebuffer, vertexArray};
+
+    unsigned workerFramebuffer = 0;
+    std::thread([&] {
+        const OffscreenWorkerContext context;
+        FramebufferName own;
+        own.Create();
+        workerFramebuffer = own;
+        own.Reset();
+        texture.Reset();
+        buffer.Reset();
+        program.Reset();
+        framebuffer.Reset();
+        vertexArray.Reset();
+        DeleteReleasedNamesOfThread();
+        EXPECT_FALSE(glIsFramebuffer(workerFramebuffer));
+        EXPECT_TRUE(glIsTexture(names[0])) << "left to the main thread";
+    }).join();
+
+    Fill(Color::Green);
+    EXPECT_TRUE(glIsFramebuffer(names[3]));
+    DeleteReleasedNames();
+    EXPECT_FALSE(glIsTexture(names[0]));
+    EXPECT_FALSE(glIsBuffer(names[1]));
+    EXPECT_FALSE(glIsProgram(names[2]));
+    EXPECT_FALSE(glIsFramebuffer(names[3]));
+    EXPECT_FALSE(glIsVertexArray(names[4]));
+    EXPECT_EQ(screen->At(50, 50), Color::Green);
+}
+
+}
+}
