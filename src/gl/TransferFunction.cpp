@@ -187,7 +187,7 @@ GLTexture& UseTransferFunction::TransferTexture()
 void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
     wanted = Table::AsItIs;
-    transferTexture.CopyFrom(table.Texture());
+    transferTexture = table;
 }
 
 }
