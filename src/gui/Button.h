@@ -1,19 +1,11 @@
 #pragma once
 
+#include "gui/ButtonFace.h"
 #include "gui/Control.h"
 
 namespace osmara {
 
 class GLTexture;
-
-// Where a text stands on a button's face, as bits of its textAlign. The first one set in this order wins on its axis.
-enum TextAlign { AlignLeft = 1, AlignRight = 4, AlignCentre = 2, AlignTop = 8, AlignBottom = 16, AlignMiddle = 32 };
-
-// Where the text stands on the face of a button, and how far from its edges.
-struct TextPlacement {
-    Relaxed<int> textAlign{AlignCentre | AlignMiddle};
-    Relaxed<int> marginTop{2}, marginLeft{2}, marginRight{2}, marginBottom{2};
-};
 
 // A face with a text. Wide enough for its text when it is made or its text changes; layouts move it but don't resize it.
 class Button : public Control, public TextPlacement {

@@ -36,7 +36,7 @@ private:
     friend class CheckBoxGroup;
     bool Value() const;
     void SetValue(bool value);
-    void Notify();
+    void Change(bool value, bool notify);
 
     bool ownValue = false;
     Relaxed<bool*> bound;      // never null

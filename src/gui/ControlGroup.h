@@ -2,6 +2,7 @@
 
 #include "gui/Control.h"
 
+#include <atomic>
 #include <functional>
 
 namespace osmara {
@@ -52,7 +53,7 @@ private:
 
     Mutex lock;            // guards sortFunction and the sorting
     Order sortFunction;
-    Relaxed<int> batches{0};
+    std::atomic<int> batches{0};
 };
 
 class HorizontalControlGroup : public ControlGroup {

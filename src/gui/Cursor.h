@@ -7,6 +7,6 @@ enum CursorShape {
     SizeNSCursor, SizeAllCursor, HandCursor, HelpCursor
 };
 
-void SetCursorShape(int shape);   // from any thread; the window shows it with its next frame
+void SetCursorShape(int shape);   // from any thread; it never waits
 
 }

@@ -7,6 +7,8 @@
 
 namespace osmara {
 
+class GuiTarget;
+
 // The root of all controls, named "Doc", which covers the window. The program's document derives from it. Until it is the
 // RootControl, no mouse event arrives and no path can be searched.
 class HeadControl : public Control {
@@ -41,6 +43,7 @@ public:
     virtual void RestoreVisibility(const VisibilitySnapshot& snapshot);
 
 private:
+    const std::unique_ptr<GuiTarget> target;
     mutable Mutex routingLock;      // guards the next two
     std::shared_ptr<Control> capturedControl, backgroundControl;
     Mutex visibilityLock;           // guards visibilityStack

@@ -41,6 +41,9 @@ protected:
     String fullText;
     std::shared_ptr<Font> font;
     const int alignment;
+
+private:
+    int LayOutText();
 };
 
 }

@@ -34,7 +34,15 @@ private:
 
 // --- One child, stretched: it asks for little and takes all that it is given.
 
-class StretchFullLayout : public AutoLayout {
+class OneChildLayout : public AutoLayout {
+protected:
+    OneChildLayout(String name, const ControlPtr& child);
+    void Place(int top, int left, int width, int height);   // takes the size that the child ends up with
+
+    const ControlPtr child;
+};
+
+class StretchFullLayout : public OneChildLayout {
 public:
     explicit StretchFullLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;
@@ -42,14 +50,14 @@ public:
     int GetHeight() const override;
 };
 
-class StretchHorizontalLayout : public AutoLayout {
+class StretchHorizontalLayout : public OneChildLayout {
 public:
     explicit StretchHorizontalLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;
     int GetWidth() const override;
 };
 
-class StretchVerticalLayout : public AutoLayout {
+class StretchVerticalLayout : public OneChildLayout {
 public:
     explicit StretchVerticalLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;
@@ -58,21 +66,21 @@ public:
 
 // --- One child that keeps the size it prefers, whatever the layout around it does.
 
-class FixedWidthLayout : public AutoLayout {
+class FixedWidthLayout : public OneChildLayout {
 public:
     explicit FixedWidthLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;
     void SetWidth(int) override {}
 };
 
-class FixedHeightLayout : public AutoLayout {
+class FixedHeightLayout : public OneChildLayout {
 public:
     explicit FixedHeightLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;
     void SetHeight(int) override {}
 };
 
-class FixedSizeLayout : public AutoLayout {
+class FixedSizeLayout : public OneChildLayout {
 public:
     explicit FixedSizeLayout(ControlPtr child);
     void SetBounds(int top, int left, int width, int height) override;

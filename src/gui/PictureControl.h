@@ -1,9 +1,10 @@
 #pragma once
 
-#include "gl/GLTexture.h"
 #include "gui/Control.h"
 
 namespace osmara {
+
+class GLTexture;
 
 // A picture from a file.
 class PictureControl : public Control {
@@ -25,9 +26,9 @@ public:
     int GetHeight() const override;
 
 private:
-    Mutex pictureLock;   // guards path and texture
+    Mutex pictureLock;   // guards path and texture, the pointer; the picture itself is only drawn
     String path;
-    GLTexture texture;
+    std::shared_ptr<GLTexture> texture;
     Relaxed<int> pictureWidth{0}, pictureHeight{0};
 };
 

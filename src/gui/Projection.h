@@ -7,8 +7,7 @@ namespace osmara {
 // Projections and viewports for drawing in window, tile and GUI coordinates. All of them leave GL_MODELVIEW current.
 void SetOrthoProjection(int width, int height);   // origin at the top left, depth -1024 to 1024
 void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far);
-const glm::dmat4& OrthoMatrix();                  // the latest of each
-const glm::dmat4& PerspectiveMatrix();
+inline glm::dmat4 OrthoMatrix{1}, PerspectiveMatrix{1};   // the latest of each
 
 void SetWindowViewport();    // projection too
 void SetTileProjection();

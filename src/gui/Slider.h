@@ -28,14 +28,17 @@ public:
     void OnMouseWheel(MouseEventArgs& event) override;
 
 protected:
-    int ThumbCentre() const;
+    int CapLength() const;
+    int ThumbCentre() const;   // along the track
+
     const bool horizontal;
 
 private:
     void Write(float newPosition);
     void Notify();
+    void DrawValueAtPointer() const;
 
-    Relaxed<float> position{0.5f};
+    mutable Relaxed<float> position{0.5f};   // follows the bound float
     Relaxed<float*> bound;
     Relaxed<float> defaultValue{0.5f}, minValue{0}, maxValue{1};
     GLTexture* const cap;

@@ -14,10 +14,15 @@ int GuiWidth();       // GUI pixels, in which all controls are placed
 int GuiHeight();
 void UpdateWindowGeometry(int clientWidth, int clientHeight);   // after each change of the window's size or the settings
 
+float TileAspectRatio();
+
 float GetGuiScaleX();   // window pixels per GUI pixel
 float GetGuiScaleY();
 MouseEventArgs WindowToGui(MouseEventArgs event);
 MouseEventArgs GuiToWindow(MouseEventArgs event);
+// A point of the window as a point of the tile that it lies in: all tiles show the same GUI. Points outside the window,
+// as during a drag, belong to the nearest tile.
+MouseEventArgs WindowToTile(int x, int y);
 
 // The tile that is being drawn
 void SetCurrentTile(int column, int row);

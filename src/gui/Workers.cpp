@@ -5,12 +5,12 @@
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
 #include "foundation/Thread.h"
+#include "gui/RunGuarded.h"
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <deque>
-#include <exception>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -25,14 +25,7 @@ std::atomic<bool> programIsEnding = false;
 void RunLoggedTask(const NamedTask& task)
 {
     Log("Start: " + task.name);
-    try {
-        task.function();
-    } catch (const std::exception& error) {
-        Log("Crashed: " + task.name);
-        Log(error.what());
-    } catch (...) {
-        Log("Crashed: " + task.name);
-    }
+    RunGuarded(task.name, task.function);
     Log("Stop: " + task.name);
 }
 

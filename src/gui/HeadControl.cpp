@@ -1,0 +1,240 @@
+#include "gui/HeadControl.h"
+
+#include "foundation/Settings.h"
+#include "gl/GLScopes.h"
+#include "gui/GuiTarget.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/MouseInput.h"
+#include "gui/WindowGeometry.h"
+#include "platform/Window.h"
+
+#include <GL/glew.h>
+#include <thread>
+
+namespace osmara {
+
+HeadControl::HeadControl() : Control("Doc", 0, 0, WindowWidth(), WindowHeight()), target(std::make_unique<GuiTarget>())
+{
+    fillBackground = true;
+    StartMouseInput();
+}
+
+HeadControl::~HeadControl()
+{
+    RequestMouseInputStop();
+}
+
+void HeadControl::CreateStandardForms() {}
+
+// --- Each frame
+
+void HeadControl::Render()
+{
+    RunGuiTasks();
+    if (target->IsDrawing())
+        target->Resume();   // a task may have drawn elsewhere
+
+    {
+        const PushedMatrix matrix;
+        Control::Render();
+    }
+    if (const auto popup = OpenPopup.Get()) {
+        const PushedMatrix matrix;
+        popup->Render();
+    }
+}
+
+void HeadControl::BeginGuiFrame()
+{
+    target->Begin();
+}
+
+void HeadControl::EndGuiFrame()
+{
+    target->LayOverWindow();
+}
+
+void HeadControl::DrawFrame(bool update, bool render)
+{
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    MouseEventArgs centre(GuiWidth() / 2, GuiHeight() / 2);
+    OnMouseMove(centre);
+    if (update)
+        Update();
+    if (render)
+        Render();
+    MainWindow::SwapBuffers();
+    std::this_thread::yield();
+}
+
+// --- Where mouse events go
+
+static constinit struct {
+    Mutex lock;   // guards event
+    MouseEventArgs event;
+} lastGuiMouse;
+
+MouseEventArgs LastGuiMouseEvent()
+{
+    MutexLock guard(lastGuiMouse.lock);
+    return lastGuiMouse.event;
+}
+
+std::shared_ptr<Control> HeadControl::GetCapturedControl() const
+{
+    MutexLock guard(routingLock);
+    return capturedControl;
+}
+
+void HeadControl::SetCapturedControl(std::shared_ptr<Control> control)
+{
+    MutexLock guard(routingLock);
+    capturedControl.swap(control);   // the former one dies after the lock, as the argument
+}
+
+std::shared_ptr<Control> HeadControl::GetBackgroundControl() const
+{
+    MutexLock guard(routingLock);
+    return backgroundControl;
+}
+
+void HeadControl::SetBackgroundControl(std::shared_ptr<Control> control)
+{
+    MutexLock guard(routingLock);
+    backgroundControl.swap(control);
+}
+
+static std::shared_ptr<Control> DeepestAt(const std::shared_ptr<Control>& control, const MouseEventArgs& event)
+{
+    const auto deepest = control->GetControlAt(event);
+    return deepest ? deepest : control;
+}
+
+static bool LooksForControl(const MouseEventArgs& event)
+{
+    switch (event.type) {
+    case MouseEventArgs::Move:
+    case MouseEventArgs::LeftReleased:
+    case MouseEventArgs::RightReleased:
+    case MouseEventArgs::Wheel: return !event.wasDragging;
+    default: return false;
+    }
+}
+
+void HeadControl::OnMouseEvent(MouseEventArgs& event)
+{
+    const MouseEventArgs guiEvent = WindowToGui(event);
+    {
+        MutexLock guard(lastGuiMouse.lock);
+        lastGuiMouse.event = guiEvent;
+    }
+    event.handled = false;
+
+    const auto hovered = GetHoveredControl();
+    const auto captured = GetCapturedControl();
+    const auto popup = OpenPopup.Get();
+    const auto background = GetBackgroundControl();
+    const auto root = shared_from_this();
+
+    std::shared_ptr<Control> receiver = hovered;   // a drag stays with the control in which it began
+    if (captured)
+        receiver = DeepestAt(captured, guiEvent);
+    else if (popup)
+        receiver = DeepestAt(popup, guiEvent);
+    else if (LooksForControl(event))
+        receiver = GetControlAt(guiEvent);
+
+    if (receiver != hovered) {
+        if (!hovered && background)
+            background->OnMouseLeave();
+        SetHoveredControl(receiver);
+    }
+
+    if (!receiver || receiver == root) {
+        if (background) {
+            MouseEventArgs copy = guiEvent;
+            background->OnMouseEvent(copy);
+            event.handled = copy.handled;
+        }
+        return;
+    }
+
+    auto path = popup ? popup->GetPathTo(receiver) : GetPathTo(receiver);
+    if (path.empty())
+        path = {receiver};
+    for (const auto& control : path) {
+        if (control == root)
+            continue;
+        MouseEventArgs local = ToChildCoordinates(guiEvent, path, control);
+        control->OnMouseEvent(local);
+        if (local.handled) {
+            event.handled = true;
+            return;
+        }
+    }
+}
+
+// --- What is hidden
+
+void HeadControl::PushVisibility()
+{
+    VisibilitySnapshot snapshot;
+    SaveVisibility(snapshot);
+    MutexLock guard(visibilityLock);
+    visibilityStack.push_back(std::move(snapshot));
+}
+
+void HeadControl::PopVisibility()
+{
+    VisibilitySnapshot snapshot;
+    {
+        MutexLock guard(visibilityLock);
+        if (visibilityStack.empty())
+            return;
+        snapshot = std::move(visibilityStack.back());
+        visibilityStack.pop_back();
+    }
+    RestoreVisibility(snapshot);
+}
+
+void HeadControl::SaveVisibility(VisibilitySnapshot& snapshot) const
+{
+    for (const auto& child : GetChildren())
+        snapshot[child] = child->hidden;
+}
+
+void HeadControl::RestoreVisibility(const VisibilitySnapshot& snapshot)
+{
+    for (const auto& child : GetChildren())
+        if (const auto saved = snapshot.find(child); saved != snapshot.end())
+            child->hidden = saved->second;
+}
+
+// --- Beside the root
+
+static constinit Mutex defaultFolderLock;   // guards DefaultFolder
+
+static String& DefaultFolder()
+{
+    static String folder;
+    return folder;
+}
+
+String GetDefaultFolder()
+{
+    MutexLock guard(defaultFolderLock);
+    return DefaultFolder();
+}
+
+void SetDefaultFolder(String folder)
+{
+    MutexLock guard(defaultFolderLock);
+    DefaultFolder() = std::move(folder);
+}
+
+bool IsThinClient()
+{
+    return Settings::EmulateThinClient;
+}
+
+}

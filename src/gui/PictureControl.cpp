@@ -1,0 +1,108 @@
+#include "gui/PictureControl.h"
+
+#include "foundation/Settings.h"
+#include "gl/GLTexture.h"
+#include "gui/Cursor.h"
+
+#include <cstdlib>
+
+namespace osmara {
+
+FittedSize FitSize(int pictureWidth, int pictureHeight, int boxWidth, int boxHeight)
+{
+    const double pictureRatio = double(pictureWidth) / pictureHeight, boxRatio = double(boxWidth) / boxHeight;
+    if (pictureRatio > boxRatio)
+        return {boxWidth, static_cast<int>(double(boxWidth) * pictureHeight / pictureWidth)};
+    if (pictureRatio < boxRatio)
+        return {static_cast<int>(double(boxHeight) * pictureWidth / pictureHeight), boxHeight};
+    return {boxWidth, boxHeight};
+}
+
+PictureControl::PictureControl(String name, int top, int left, int width, int height)
+    : Control(std::move(name), top, left, width, height)
+{
+}
+
+void PictureControl::SetPicture(const String& newPath)
+{
+    const String cleanPath = newPath.ReplaceAll("\\.\\", "\\");
+    auto picture = std::make_shared<GLTexture>();
+    const bool loaded = picture->LoadFile(cleanPath, true);
+    pictureWidth = loaded ? picture->Width() : 0;
+    pictureHeight = loaded ? picture->Height() : 0;
+    if (loaded) {
+        width = pictureWidth;
+        height = pictureHeight;
+    } else {
+        picture.reset();
+    }
+    MutexLock guard(pictureLock);
+    path = cleanPath;
+    texture.swap(picture);
+}
+
+void PictureControl::Draw()
+{
+    std::shared_ptr<GLTexture> picture;
+    {
+        MutexLock guard(pictureLock);
+        picture = texture;
+    }
+    if (!picture)
+        return;
+    const FittedSize size =
+        keepAspect ? FitSize(picture->Width(), picture->Height(), width, height) : FittedSize{width, height};
+    picture->Draw(std::abs(size.width - width) / 2, std::abs(size.height - height) / 2, size.width, size.height,
+                  Settings::GuiOpacity);
+}
+
+void PictureControl::OnMouseMove(MouseEventArgs& event)
+{
+    if (!event.handled)
+        SetCursorShape(CrossCursor);
+}
+
+// --- Size: keeps the shape of the picture by growing in one direction.
+
+void PictureControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
+{
+    if (keepAspect && pictureWidth > 0 && pictureHeight > 0) {
+        const double ratio = double(pictureHeight) / pictureWidth;
+        if (ratio > double(newHeight) / newWidth)
+            newHeight = static_cast<int>(newWidth * ratio);
+        else
+            newWidth = static_cast<int>(newHeight / ratio);
+    }
+    Control::SetBounds(newTop, newLeft, newWidth, newHeight);
+}
+
+void PictureControl::SetWidth(int value)
+{
+    if (width == 0) {
+        Control::SetWidth(value);
+        return;
+    }
+    if (noUpscale && pictureWidth < value)
+        value = pictureWidth;
+    Control::SetWidth(value);
+    if (keepAspect && pictureWidth > 0 && pictureHeight > 0)
+        height = static_cast<int>(double(pictureHeight) / pictureWidth * width);
+}
+
+void PictureControl::SetHeight(int value)
+{
+    if (height == 0) {
+        Control::SetHeight(value);
+        return;
+    }
+    if (noUpscale && pictureHeight < value)
+        value = pictureHeight;
+    Control::SetHeight(value);
+    if (keepAspect && pictureWidth > 0 && pictureHeight > 0)
+        width = static_cast<int>(height / (double(pictureHeight) / pictureWidth));
+}
+
+int PictureControl::GetWidth() const { return keepAspect ? width : pictureWidth; }
+int PictureControl::GetHeight() const { return keepAspect ? height : pictureHeight; }
+
+}

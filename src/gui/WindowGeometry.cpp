@@ -1,0 +1,83 @@
+#include "gui/WindowGeometry.h"
+
+#include "foundation/Settings.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+static constinit struct {
+    Relaxed<int> windowWidth, windowHeight, tileWidth, tileHeight, guiWidth, guiHeight;
+    Relaxed<int> column, row;   // of the tile that is being drawn
+} geometry;
+
+int WindowWidth() { return geometry.windowWidth; }
+int WindowHeight() { return geometry.windowHeight; }
+int TileWidth() { return geometry.tileWidth; }
+int TileHeight() { return geometry.tileHeight; }
+int GuiWidth() { return geometry.guiWidth; }
+int GuiHeight() { return geometry.guiHeight; }
+
+void UpdateWindowGeometry(int clientWidth, int clientHeight)
+{
+    if (clientWidth == 0 && clientHeight == 0)
+        return;
+    const int scalePercent = Settings::GuiScalePercent < 1 ? 100 : Settings::GuiScalePercent;
+    const auto scaled = [&](int length) { return static_cast<int>(static_cast<float>(length * scalePercent) / 100); };
+
+    geometry.windowWidth = std::max(clientWidth, 0) / 4 * 4;
+    geometry.windowHeight = std::max(clientHeight, 1);
+    geometry.tileWidth = geometry.windowWidth / std::max<int>(Settings::TileCountX, 1);
+    geometry.tileHeight = geometry.windowHeight / std::max<int>(Settings::TileCountY, 1);
+    geometry.guiWidth = scaled(geometry.tileWidth);
+    geometry.guiHeight = scaled(geometry.tileHeight);
+}
+
+static float Ratio(int numerator, int denominator)
+{
+    return static_cast<float>(std::max(numerator, 1)) / static_cast<float>(std::max(denominator, 1));
+}
+
+float TileAspectRatio() { return Ratio(geometry.tileWidth, geometry.tileHeight); }
+float GetGuiScaleX() { return Ratio(geometry.tileWidth, geometry.guiWidth); }
+float GetGuiScaleY() { return Ratio(geometry.tileHeight, geometry.guiHeight); }
+
+MouseEventArgs WindowToGui(MouseEventArgs event)
+{
+    event.x /= GetGuiScaleX();
+    event.y /= GetGuiScaleY();
+    return event;
+}
+
+MouseEventArgs GuiToWindow(MouseEventArgs event)
+{
+    event.x *= GetGuiScaleX();
+    event.y *= GetGuiScaleY();
+    return event;
+}
+
+// The last pixel of a tile still belongs to it, as the right and bottom edges of controls do.
+static int PositionInTile(int position, int tileSize, int tileCount)
+{
+    const int tile = std::clamp((position - 1) / std::max(tileSize, 1), 0, std::max(tileCount, 1) - 1);
+    return position - tile * tileSize;
+}
+
+MouseEventArgs WindowToTile(int x, int y)
+{
+    return MouseEventArgs(PositionInTile(x, geometry.tileWidth, Settings::TileCountX),
+                          PositionInTile(y, geometry.tileHeight, Settings::TileCountY));
+}
+
+void SetCurrentTile(int column, int row)
+{
+    geometry.column = column;
+    geometry.row = row;
+}
+
+int CurrentTileColumn() { return geometry.column; }
+int CurrentTileRow() { return geometry.row; }
+int TileOffsetX() { return geometry.column * geometry.tileWidth; }
+int TileOffsetY() { return geometry.row * geometry.tileHeight; }
+
+}

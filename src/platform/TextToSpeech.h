@@ -1,0 +1,29 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace osmara {
+
+// Reads texts aloud through a speech program, a child process. Without that program nothing happens.
+class TextToSpeech {
+public:
+    static TextToSpeech& Get();
+    ~TextToSpeech();
+
+    // Both return at once. A new text ends the one that is being spoken; an empty one only ends it.
+    void Speak(const std::string& utf8Text);
+    void Stop();
+
+    std::string program = "espeak-ng";   // a test sets its own before anything is spoken
+
+private:
+    void EndChild();
+
+    std::mutex lock;      // guards all below
+    int child = 0;        // its process id while it runs
+    std::thread waiting;  // for the child's end
+};
+
+}
