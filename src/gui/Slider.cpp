@@ -2,6 +2,7 @@
 
 #include "foundation/Settings.h"
 #include "gl/Font.h"
+#include "gl/GLScopes.h"
 #include "gl/GLTexture.h"
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"

@@ -2,11 +2,10 @@
 
 #include <csignal>
 #include <cstdio>
+#include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-extern char** environ;
 
 namespace osmara {
 
@@ -52,23 +51,39 @@ TextToSpeech::~TextToSpeech()
 
 void TextToSpeech::Speak(const std::string& utf8Text)
 {
-    std::lock_guard guard(lock);
+    std::lock_guard guard(speaking);
     EndChild();
-    if (utf8Text.empty())
-        return;
-    FILE* const text = FileWith(utf8Text);
+    FILE* const text = utf8Text.empty() ? nullptr : FileWith(utf8Text);
     if (!text)
         return;
     child = StartSpeaking(program, fileno(text));
     std::fclose(text);
-    if (child)
-        waiting = std::thread([id = child] { waitid(P_PID, id, nullptr, WEXITED | WNOWAIT); });
+    if (child == 0)
+        return;
+    waiting = std::thread([this, id = child] {
+        siginfo_t info;
+        waitid(P_PID, id, &info, WEXITED | WNOWAIT);   // its id stays taken until we have the lock
+        std::lock_guard childGuard(childLock);
+        waitpid(id, nullptr, 0);
+        child = 0;
+    });
 }
 
 void TextToSpeech::Stop()
 {
-    std::lock_guard guard(lock);
+    std::lock_guard guard(speaking);
     EndChild();
+}
+
+void TextToSpeech::EndChild()
+{
+    {
+        std::lock_guard guard(childLock);
+        if (child)
+            kill(child, SIGKILL);
+    }
+    if (waiting.joinable())
+        waiting.join();
 }
 
 }

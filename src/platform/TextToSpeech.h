@@ -21,9 +21,10 @@ public:
 private:
     void EndChild();
 
-    std::mutex lock;      // guards all below
-    int child = 0;        // its process id while it runs
-    std::thread waiting;  // for the child's end
+    std::mutex speaking;    // held by Speak and Stop
+    std::thread waiting;    // for the child's end
+    std::mutex childLock;   // guards child
+    int child = 0;          // its process id, as long as that is ours
 };
 
 }
