@@ -100,7 +100,7 @@ void GuiTarget::LayOverWindow()
         return;
     drawing = false;
     if (!program)
-        program = MakeGLShader(LoadTextResource(901).c_str(), "", LoadTextResource(902).c_str());
+        program = MakeGLShader(LoadTextResource(910).c_str(), "", LoadTextResource(911).c_str());
 
     glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
     glDrawBuffer(ScreenDrawBuffer);
