@@ -1,6 +1,7 @@
 #include "gl/ComplexObject.h"
 
 #include "gl/MeshGeometry.h"
+#include "gl/MeshText.h"
 #include "gl/VtkTransform.h"
 
 #include <vtkAbstractTransform.h>
@@ -8,11 +9,8 @@
 #include <vtkImageData.h>
 #include <vtkMarchingCubes.h>
 #include <vtkPolyData.h>
-#include <vtkPolyDataReader.h>
 #include <vtkPolyDataWriter.h>
 #include <vtkTransformPolyDataFilter.h>
-
-#include <climits>
 
 namespace osmara {
 
@@ -25,17 +23,6 @@ vtkSmartPointer<vtkPolyData> CopyOf(vtkPolyData* polyData)
     const auto copy = vtkSmartPointer<vtkPolyData>::New();
     copy->DeepCopy(polyData);
     return copy;
-}
-
-vtkSmartPointer<vtkPolyData> ReadText(const String& text)
-{
-    if (text.size() > INT_MAX)
-        return nullptr;
-    vtkNew<vtkPolyDataReader> reader;
-    reader->ReadFromInputStringOn();
-    reader->SetBinaryInputString(text.data(), static_cast<int>(text.size()));
-    reader->Update();
-    return reader->GetOutput();
 }
 
 vtkSmartPointer<vtkPolyData> ExtractSurface(vtkImageData* image, double isoValue, vtkAbstractTransform* transform)
@@ -81,7 +68,7 @@ ComplexObject::ComplexObject(vtkImageData* image, double isoValue, vtkAbstractTr
 {
 }
 
-ComplexObject::ComplexObject(const String& text) : geometry(MeshGeometry::Build(ReadText(text), false)) {}
+ComplexObject::ComplexObject(const String& text) : geometry(MeshGeometry::Build(ReadMeshText(text), false)) {}
 
 std::shared_ptr<ComplexObject> MakeComplexObjectFromText(const String& text)
 {

@@ -8,7 +8,8 @@
 #include <vtkPoints.h>
 #include <vtkPolyData.h>
 
-#include <algorithm>
+#include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -16,8 +17,8 @@ namespace osmara {
 
 namespace {
 
-// Gathers the lines of a cut. Triangles that share an edge share the point in which the plane crosses it, which makes
-// the lines one outline.
+// Gathers the lines of a cut. Triangles that meet in an edge share the point in which the plane crosses it, also where
+// each has corners of its own, and so the lines become one outline.
 class CutLines {
 public:
     CutLines(vtkPoints* corners, const std::vector<double>& distances) : corners(corners), distances(distances) {}
@@ -29,9 +30,9 @@ public:
         for (int i = 0; i < 3; ++i) {
             const int a = ids[i], b = ids[(i + 1) % 3];
             if ((distances[a] >= 0) != (distances[b] >= 0))
-                ends[found++] = CrossingOf(std::min(a, b), std::max(a, b));
+                ends[found++] = distances[a] < 0 ? CrossingOf(a, b) : CrossingOf(b, a);
         }
-        if (found == 2 && ends[0] != ends[1])
+        if (ends[0] != ends[1])
             lines->InsertNextCell(2, ends);
     }
 
@@ -46,26 +47,25 @@ public:
     }
 
 private:
-    vtkIdType CrossingOf(int a, int b)
+    // Always from the negative side, so that neighbours come to the same numbers.
+    vtkIdType CrossingOf(int below, int above)
     {
-        // A corner that lies on the plane is the crossing of all its edges.
-        const int onPlane = distances[a] == 0 ? a : distances[b] == 0 ? b : -1;
-        const auto [entry, isNew] = crossings.try_emplace(onPlane < 0 ? std::pair(a, b) : std::pair(onPlane, onPlane));
-        if (isNew) {
-            double from[3], to[3], position[3];
-            corners->GetPoint(a, from);
-            corners->GetPoint(b, to);
-            const double t = distances[a] / (distances[a] - distances[b]);
-            for (int axis = 0; axis < 3; ++axis)
-                position[axis] = from[axis] + t * (to[axis] - from[axis]);
-            entry->second = points->InsertNextPoint(position);
-        }
+        double from[3], to[3];
+        corners->GetPoint(below, from);
+        corners->GetPoint(above, to);
+        const double t = distances[below] / (distances[below] - distances[above]);
+        std::array<float, 3> position;
+        for (int axis = 0; axis < 3; ++axis)
+            position[axis] = static_cast<float>(std::lerp(from[axis], to[axis], t));
+        const auto [entry, isNew] = crossings.try_emplace(position);
+        if (isNew)
+            entry->second = points->InsertNextPoint(position.data());
         return entry->second;
     }
 
     vtkPoints* corners;
     const std::vector<double>& distances;
-    std::map<std::pair<int, int>, vtkIdType> crossings;
+    std::map<std::array<float, 3>, vtkIdType> crossings;
     vtkNew<vtkPoints> points;
     vtkNew<vtkCellArray> lines;
 };

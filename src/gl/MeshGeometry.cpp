@@ -140,7 +140,7 @@ void MeshGeometry::Measure()
 
     vtkNew<vtkPolyData> surface;
     surface->SetPoints(polyData->GetPoints());
-    surface->SetPolys(polyData->GetPolys());
+    surface->SetPolys(triangles.AsCells());
     vtkNew<vtkMassProperties> measures;
     measures->SetInputData(surface);
     surfaceArea = measures->GetSurfaceArea();

@@ -30,7 +30,7 @@ std::vector<MeshEdge> CollectEdges(vtkCellArray* polygons)
         const vtkIdType* ids = nullptr;
         cells->GetCurrentCell(size, ids);
         for (vtkIdType i = 0; i < size; ++i) {
-            const auto [a, b] = std::minmax(int(ids[i]), int(ids[(i + 1) % size]));
+            const auto [a, b] = std::minmax({int(ids[i]), int(ids[(i + 1) % size])});
             if (a != b)
                 edges.push_back({a, b});
         }

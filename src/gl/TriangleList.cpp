@@ -8,7 +8,7 @@ namespace osmara {
 TriangleList::TriangleList(vtkCellArray* polygons)
 {
     if (!polygons->IsStorage64Bit() && polygons->IsHomogeneous() == 3) {
-        keptAlive = polygons;
+        ownedByVtk = polygons;
         ids = polygons->GetConnectivityArray32()->GetPointer(0);
         count = static_cast<size_t>(polygons->GetNumberOfCells());
         return;
@@ -24,6 +24,16 @@ TriangleList::TriangleList(vtkCellArray* polygons)
     }
     ids = fans.data();
     count = fans.size() / 3;
+}
+
+vtkSmartPointer<vtkCellArray> TriangleList::AsCells() const
+{
+    if (ownedByVtk)
+        return ownedByVtk;
+    const auto cells = vtkSmartPointer<vtkCellArray>::New();
+    for (size_t i = 0; i < count; ++i)
+        cells->InsertNextCell({(*this)[i][0], (*this)[i][1], (*this)[i][2]});
+    return cells;
 }
 
 }

@@ -20,9 +20,10 @@ public:
     size_t Count() const { return count; }
     const int* operator[](size_t index) const { return ids + 3 * index; }
     const int* Data() const { return ids; }
+    vtkSmartPointer<vtkCellArray> AsCells() const;   // for filters that take nothing else
 
 private:
-    vtkSmartPointer<vtkCellArray> keptAlive;
+    vtkSmartPointer<vtkCellArray> ownedByVtk;   // null where there are fans
     std::vector<int> fans;
     const int* ids = nullptr;
     size_t count = 0;

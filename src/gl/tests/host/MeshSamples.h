@@ -1,0 +1,39 @@
+#pragma once
+
+#include "gl/ComplexObject.h"
+
+#include <vtkCleanPolyData.h>
+#include <vtkCubeSource.h>
+#include <vtkNew.h>
+#include <vtkPolyData.h>
+#include <vtkSphereSource.h>
+#include <vtkTriangleFilter.h>
+
+namespace osmara {
+
+inline std::shared_ptr<ComplexObject> MakeBox(const glm::dvec3& low, const glm::dvec3& high)
+{
+    vtkNew<vtkCubeSource> cube;
+    cube->SetBounds(low.x, high.x, low.y, high.y, low.z, high.z);
+    vtkNew<vtkTriangleFilter> triangles;
+    triangles->SetInputConnection(cube->GetOutputPort());
+    vtkNew<vtkCleanPolyData> welded;   // the source gives each face corners of its own
+    welded->SetInputConnection(triangles->GetOutputPort());
+    welded->Update();
+    return std::make_shared<ComplexObject>(welded->GetOutput(), false);
+}
+
+// A ball of about that many triangles, whose surface is found to be closed.
+inline std::shared_ptr<ComplexObject> MakeBall(const glm::dvec3& centre, double radius, int triangleCount = 1000)
+{
+    vtkNew<vtkSphereSource> ball;
+    ball->SetCenter(centre.x, centre.y, centre.z);
+    ball->SetRadius(radius);
+    const int steps = static_cast<int>(std::sqrt(triangleCount / 2.0));
+    ball->SetThetaResolution(steps);
+    ball->SetPhiResolution(steps);
+    ball->Update();
+    return std::make_shared<ComplexObject>(ball->GetOutput(), false);
+}
+
+}
