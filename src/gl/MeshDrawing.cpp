@@ -17,8 +17,8 @@ namespace {
 
 constexpr GLuint RestartIndex = 0xFFFFFFFF;
 
-// The point ids of all cells with at least that many, parted by the restart index.
-std::vector<GLuint> ListIndices(vtkCellArray* cells, vtkIdType smallestCell)
+// The point ids of all cells, parted by the restart index.
+std::vector<GLuint> ListIndices(vtkCellArray* cells)
 {
     std::vector<GLuint> indices;
     const auto cell = vtk::TakeSmartPointer(cells->NewIterator());
@@ -26,8 +26,6 @@ std::vector<GLuint> ListIndices(vtkCellArray* cells, vtkIdType smallestCell)
         vtkIdType size = 0;
         const vtkIdType* ids = nullptr;
         cell->GetCurrentCell(size, ids);
-        if (size < smallestCell)
-            continue;
         if (!indices.empty())
             indices.push_back(RestartIndex);
         indices.insert(indices.end(), ids, ids + size);
@@ -117,15 +115,10 @@ void ComplexObject::CreateBuffers()
     const void* indexData = geometry->triangles.Data();
     size_t count = 3 * geometry->triangles.Count();
     if (geometry->polyData->GetPolys()->IsHomogeneous() != 3) {
-        indices = ListIndices(geometry->polyData->GetPolys(), 3);
+        indices = ListIndices(geometry->polyData->GetPolys());
         indexData = indices.data();
         count = indices.size();
     }
-    if (count == 0) {
-        Clear();
-        return;
-    }
-
     vertexArray.Create();
     glBindVertexArray(vertexArray);
     glEnableClientState(GL_VERTEX_ARRAY);
@@ -159,7 +152,7 @@ void ComplexObject::UpdateSection(const String& name, const glm::dmat4& matrix, 
     if (!cut)
         return;
 
-    const std::vector<GLuint> indices = ListIndices(cut->GetLines(), 2);
+    const std::vector<GLuint> indices = ListIndices(cut->GetLines());
     if (!section.vertexArray)
         section.vertexArray.Create();
     glBindVertexArray(section.vertexArray);

@@ -3,6 +3,7 @@
 #include "foundation/Log.h"
 
 #include <vtkCellArray.h>
+#include <vtkCellArrayIterator.h>
 #include <vtkCellLocator.h>
 #include <vtkCleanPolyData.h>
 #include <vtkFeatureEdges.h>
@@ -39,11 +40,27 @@ bool CellsAreSound(vtkCellArray* cells, vtkIdType pointCount)
                                    : sound(cells->GetOffsetsArray32(), cells->GetConnectivityArray32());
 }
 
+// VTK does not survive polygons of fewer than three points.
+void DropIncompletePolygons(vtkPolyData* polyData)
+{
+    vtkCellArray* all = polyData->GetPolys();
+    if (all->IsHomogeneous() >= 3)
+        return;
+    vtkNew<vtkCellArray> complete;
+    const auto cells = vtk::TakeSmartPointer(all->NewIterator());
+    for (cells->GoToFirstCell(); !cells->IsDoneWithTraversal(); cells->GoToNextCell())
+        if (vtkIdList* ids = cells->GetCurrentCell(); ids->GetNumberOfIds() >= 3)
+            complete->InsertNextCell(ids);
+    polyData->SetPolys(complete);
+}
+
 // Strips become triangles with normals. What holds polygons is taken as it is.
 vtkSmartPointer<vtkPolyData> AsPolygons(vtkPolyData* input)
 {
-    if (input->GetNumberOfPolys() > 0)
+    if (input->GetNumberOfPolys() > 0) {
+        DropIncompletePolygons(input);
         return input;
+    }
 
     vtkNew<vtkTriangleFilter> triangles;
     triangles->SetInputData(input);
