@@ -1,0 +1,153 @@
+#include "volume/VolumeOctree.h"
+
+#include "foundation/Parallel.h"
+
+#include <glm/common.hpp>
+
+#include <algorithm>
+#include <limits>
+
+namespace osmara {
+namespace {
+
+constexpr int MaxDepth = 4;
+
+// How often an axis may be halved before its cells hold too few voxels; at least once.
+int HalvingLimit(int voxels, int smallest)
+{
+    int limit = -1;
+    for (int rest = voxels / smallest; rest > 0; rest /= 2)
+        ++limit;
+    return std::max(limit, 1);
+}
+
+// The voxels of a cell on one axis, and one more on each side, which the filter mixes in.
+struct Span {
+    int first, end;
+    Span(int cell, int cells, int voxels)
+        : first(std::max(int64_t(voxels) * cell / cells - 1, int64_t(0))),
+          end(std::min(int64_t(voxels) * (cell + 1) / cells + 1, int64_t(voxels)))
+    {
+    }
+};
+
+// Widens the range of each column by one row of voxels. Plain loops over whole rows, which the compiler turns into
+// vector instructions.
+[[gnu::optimize("O3")]] void WidenRanges(const float* __restrict row, float* __restrict minimum, float* __restrict maximum, int count)
+{
+    for (int x = 0; x < count; ++x) {
+        minimum[x] = row[x] < minimum[x] ? row[x] : minimum[x];
+        maximum[x] = row[x] > maximum[x] ? row[x] : maximum[x];
+    }
+}
+
+}
+
+VolumeOctree::VolumeOctree() : levels{{glm::ivec3(1), {{1, 1}}}} {}
+
+VolumeOctree::VolumeOctree(const float* voxels, const glm::ivec3& size, int channels)
+{
+    const glm::ivec3 limits(HalvingLimit(size.x, 8), HalvingLimit(size.y, 8), HalvingLimit(size.z, 4));
+    const int limit = std::max({limits.x, limits.y, limits.z});
+    endsAtLimit = limit <= MaxDepth;
+    levels.resize(std::min(limit, MaxDepth) + 1);
+    for (size_t depth = 0; depth < levels.size(); ++depth) {
+        const glm::ivec3 halvings = glm::min(limits, glm::ivec3(static_cast<int>(depth)));
+        levels[depth].cells = {1 << halvings.x, 1 << halvings.y, 1 << halvings.z};
+    }
+    ScanVoxels(levels.back(), voxels, size, channels);
+    for (size_t depth = levels.size() - 1; depth > 0; --depth)
+        JoinCells(levels[depth], levels[depth - 1]);
+}
+
+void VolumeOctree::ScanVoxels(Level& level, const float* voxels, const glm::ivec3& size, int channels)
+{
+    const glm::ivec3 cells = level.cells;
+    level.ranges.resize(size_t(cells.x) * cells.y * cells.z);
+    const size_t rowLength = size_t(size.x) * channels;
+    RunParallel(size_t(cells.y) * cells.z, [&](size_t task) {
+        const int cellY = static_cast<int>(task) % cells.y, cellZ = static_cast<int>(task) / cells.y;
+        std::vector<float> minimum(rowLength, std::numeric_limits<float>::max());
+        std::vector<float> maximum(rowLength, std::numeric_limits<float>::lowest());
+        const Span spanY(cellY, cells.y, size.y), spanZ(cellZ, cells.z, size.z);
+        for (int z = spanZ.first; z < spanZ.end; ++z)
+            for (int y = spanY.first; y < spanY.end; ++y)
+                WidenRanges(voxels + (size_t(z) * size.y + y) * rowLength, minimum.data(), maximum.data(),
+                            static_cast<int>(rowLength));
+
+        for (int cellX = 0; cellX < cells.x; ++cellX) {
+            Range range{std::numeric_limits<float>::max(), std::numeric_limits<float>::lowest()};
+            const Span spanX(cellX, cells.x, size.x);
+            for (int x = spanX.first; x < spanX.end; ++x) {
+                range.minimum = std::min(range.minimum, minimum[size_t(x) * channels]);
+                range.maximum = std::max(range.maximum, maximum[size_t(x) * channels]);
+            }
+            level.ranges[task * cells.x + cellX] = range;
+        }
+    });
+}
+
+void VolumeOctree::JoinCells(const Level& fine, Level& coarse)
+{
+    const Range none{std::numeric_limits<float>::max(), std::numeric_limits<float>::lowest()};
+    coarse.ranges.assign(size_t(coarse.cells.x) * coarse.cells.y * coarse.cells.z, none);
+    const glm::ivec3 share = fine.cells / coarse.cells;
+    const Range* range = fine.ranges.data();
+    for (int z = 0; z < fine.cells.z; ++z)
+        for (int y = 0; y < fine.cells.y; ++y)
+            for (int x = 0; x < fine.cells.x; ++x, ++range) {
+                Range& joined = coarse.ranges[coarse.Index(glm::ivec3(x, y, z) / share)];
+                joined.minimum = std::min(joined.minimum, range->minimum);
+                joined.maximum = std::max(joined.maximum, range->maximum);
+            }
+}
+
+std::vector<VolumeOctree::Box> VolumeOctree::VisibleBoxes(float lowest, float highest) const
+{
+    std::vector<Box> boxes;
+    if (Collect(0, glm::ivec3(0), lowest, highest, boxes) == Part::Whole)
+        boxes.push_back({glm::vec3(0), glm::vec3(1)});
+    return boxes;
+}
+
+// Adds the boxes of a cell that shows in part; one that shows as a whole is left to the cell around it.
+VolumeOctree::Part VolumeOctree::Collect(size_t depth, const glm::ivec3& cell, float lowest, float highest,
+                                         std::vector<Box>& boxes) const
+{
+    const Level& level = levels[depth];
+    const Range& range = level.ranges[level.Index(cell)];
+    const bool isAir = range.maximum <= 0 && lowest >= 0;
+    if (isAir || lowest > range.maximum || range.minimum > highest)
+        return Part::Hidden;
+    if (range.minimum == range.maximum)
+        return Part::Whole;
+
+    const auto boxOf = [](const Level& in, const glm::ivec3& at) {
+        return Box{glm::vec3(at) / glm::vec3(in.cells), glm::vec3(at + 1) / glm::vec3(in.cells)};
+    };
+    if (depth + 1 == levels.size()) {
+        if (endsAtLimit)
+            return Part::Whole;
+        boxes.push_back(boxOf(level, cell));
+        return Part::Some;
+    }
+
+    const Level& finer = levels[depth + 1];
+    const glm::ivec3 share = finer.cells / level.cells;
+    const size_t boxesBefore = boxes.size();
+    bool isWhole = true;
+    for (int i = 0; i < share.x * share.y * share.z; ++i) {
+        const glm::ivec3 child = cell * share + glm::ivec3(i % share.x, i / share.x % share.y, i / (share.x * share.y));
+        const Part part = Collect(depth + 1, child, lowest, highest, boxes);
+        if (part == Part::Whole)
+            boxes.push_back(boxOf(finer, child));
+        else
+            isWhole = false;
+    }
+    if (!isWhole)
+        return Part::Some;
+    boxes.resize(boxesBefore);
+    return Part::Whole;
+}
+
+}
