@@ -1,0 +1,141 @@
+#include "gl/DualDepthPeel.h"
+
+#include "gl/FrameBufferObject.h"
+#include "gl/ShaderManager.h"
+#include "gl/ViewSettings.h"
+#include "gl/tests/host/GLTest.h"
+
+#include <glm/gtc/type_ptr.hpp>
+#include <glm/mat4x4.hpp>
+
+#include <algorithm>
+
+namespace osmara {
+namespace {
+
+struct Layer {
+    Color color;
+    float opacity;
+    float z;                  // -1 is nearest
+    bool hasNormal = false;   // lit then
+};
+
+void DrawLayers(const std::vector<Layer>& layers)
+{
+    const glm::mat4 identity(1);
+    const Shader& program = *CurrentShader;
+    glUniformMatrix4fv(program.GetUniformLocation("Alignment"), 1, false, glm::value_ptr(identity));
+    glUniform1i(program.GetUniformLocation("Highlight"), 1);
+    glUniform1f(program.GetUniformLocation("DepthScale"), 0.5f);
+    glUniform4f(program.GetUniformLocation("MidlinePlane"), 1, 0, 0, 0);
+    for (const Layer& layer : layers) {
+        for (const char* name : {"Opacity", "LeftOpacity", "RightOpacity"})
+            glUniform1f(program.GetUniformLocation(name), layer.opacity);
+        glColor4ub(layer.color.r, layer.color.g, layer.color.b, layer.color.a);
+        glNormal3f(0, 0, layer.hasNormal ? 1 : 0);
+        glRectf(-1, -1, 1, 1);   // of z 0
+    }
+}
+
+class Peeling : public GLTest {
+protected:
+    void SetUp() override
+    {
+        GLTest::SetUp();
+        ASSERT_TRUE(LoadShaders());
+    }
+
+    // The picture's middle and its depth.
+    glm::vec4 Draw(int size, const std::vector<Layer>& layers)
+    {
+        const auto target = targets.Get("View", 2, size, size, GL_TEXTURE_2D).lock();
+        glViewport(0, 0, size, size);
+        glMatrixMode(GL_PROJECTION);
+        glLoadIdentity();
+        glMatrixMode(GL_MODELVIEW);
+        peel.Render(target, 1, [&] {
+            for (const Layer& layer : layers) {
+                glPushMatrix();
+                glTranslatef(0, 0, layer.z);
+                DrawLayers({layer});
+                glPopMatrix();
+            }
+        });
+        glm::vec4 color;
+        target->Bind();
+        target->SelectTarget(1, 0);
+        glReadBuffer(GL_COLOR_ATTACHMENT1);
+        glReadPixels(size - 1, size - 1, 1, 1, GL_RGBA, GL_FLOAT, glm::value_ptr(color));
+        glReadPixels(size - 1, size - 1, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+        FrameBufferObject::Unbind();
+        return color * 255.0f;
+    }
+
+    FBORegistry targets;
+    DualDepthPeel peel;
+    float depth = 0;
+};
+
+void ExpectColor(const glm::vec4& actual, const glm::vec4& expected, const std::string& what)
+{
+    for (int i = 0; i < 4; ++i)
+        EXPECT_NEAR(actual[i], expected[i], 1) << what << ", channel " << i;
+}
+
+TEST_F(Peeling, BlendsInOrderOfDepth)
+{
+    std::vector<Layer> layers = {{Color::Green, 0.25f, -0.5f}, {Color::Red, 0.5f, 0}, {Color::Blue, 0.75f, 0.5f}};
+    std::sort(layers.begin(), layers.end(), [](const Layer& a, const Layer& b) { return a.z < b.z; });
+    do {
+        ExpectColor(Draw(64, layers), {96, 64, 72, 159}, "first drawn at " + std::to_string(layers[0].z));
+    } while (std::next_permutation(layers.begin(), layers.end(), [](const Layer& a, const Layer& b) { return a.z < b.z; }));
+}
+
+TEST_F(Peeling, GoesOnAfterLayersThatHideNothing)
+{
+    // The outer layers are quite transparent: what they enclose must be found all the same.
+    ExpectColor(Draw(64, {{Color::Green, 0, -0.9f}, {Color::Red, 0, -0.6f}, {Color::White, 1, 0}, {Color::Green, 0, 0.6f},
+                          {Color::Red, 0, 0.9f}}),
+                {255, 255, 255, 255}, "white within");
+}
+
+TEST_F(Peeling, EmptySceneIsEmpty)
+{
+    ExpectColor(Draw(64, {}), {0, 0, 0, 0}, "empty");
+    EXPECT_FLOAT_EQ(depth, 1);
+}
+
+TEST_F(Peeling, FollowsItsTargetsSize)
+{
+    for (const int size : {32, 200, 64})
+        ExpectColor(Draw(size, {{Color::Red, 1, 0}}), {255, 0, 0, 255}, std::to_string(size));
+}
+
+TEST_F(Peeling, WithoutItsProgramsTheLayerIsEmpty)
+{
+    Draw(64, {{Color::Red, 1, 0}});
+    const auto library = GlobalShaderManager;
+    GlobalShaderManager = nullptr;
+    ExpectColor(Draw(64, {{Color::Red, 1, 0}}), {0, 0, 0, 0}, "no library");
+    EXPECT_FLOAT_EQ(depth, 1);
+    GlobalShaderManager = library;
+}
+
+TEST_F(Peeling, LeavesTheStateAsItWas)
+{
+    const auto target = targets.Get("View", 1, 64, 64, GL_TEXTURE_2D).lock();
+    glDepthFunc(GL_GREATER);
+    EXPECT_THROW(peel.Render(target, 0, {}), std::bad_function_call);
+    peel.Render(target, 0, [] {});
+    int value;
+    glGetIntegerv(GL_DEPTH_FUNC, &value);
+    EXPECT_EQ(value, GL_GREATER);
+    glGetIntegerv(GL_ATTRIB_STACK_DEPTH, &value);
+    EXPECT_EQ(value, 0);
+    glGetIntegerv(GL_MODELVIEW_STACK_DEPTH, &value);
+    EXPECT_EQ(value, 1);
+    EXPECT_EQ(CurrentProgram, 0u);
+}
+
+}
+}
