@@ -32,9 +32,11 @@ TEST_F(ShippedShaders, AllCompileAndLinkWithoutAWarning)
         EXPECT_TRUE(info->shader && info->shader->IsLinked()) << info->name;
         const ShaderSource source = GlobalShaderManager->ExpandIncludes(info->source);
         for (const auto& [stage, text] : {std::pair(GL_VERTEX_SHADER, source.vertex), {GL_GEOMETRY_SHADER, source.geometry},
-                                          {GL_FRAGMENT_SHADER, source.fragment}})
-            if (!text.empty())
+                                          {GL_FRAGMENT_SHADER, source.fragment}}) {
+            if (!text.empty()) {
                 EXPECT_EQ(Complaints(stage, text), "") << info->name << ' ' << stage;
+            }
+        }
     }
     EXPECT_EQ(programs, 22);
     EXPECT_EQ(GlobalShaderManager->Definitions().size(), 31u);
