@@ -1,0 +1,310 @@
+#include "gui/Button.h"
+#include "gui/Spacer.h"
+#include "gui/tests/GuiTest.h"
+
+namespace osmara {
+
+using ControlTest = GuiTest;
+
+// Notes what happens to it.
+class Recorder : public Control {
+public:
+    using Control::Control;
+    void OnMouseEnter() override { Note("enter"); }
+    void OnMouseLeave() override { Note("leave"); }
+    void OnMouseMove(MouseEventArgs&) override { Note("move"); }
+    void OnLeftClick(MouseEventArgs& event) override { Note(String::Format("click %g,%g", event.x, event.y)); }
+    void OnRightClick(MouseEventArgs&) override { Note("right"); }
+    void OnLeftDrag(MouseEventArgs& event) override
+    {
+        Note(event.leftDown ? String::Format("drag %g,%g", event.dx, event.dy) : "dropped");
+    }
+    void OnMouseWheel(MouseEventArgs& event) override { Note(String::Format("wheel %g", event.wheel)); }
+
+    String Notes()
+    {
+        MutexLock guard(lock);
+        return std::exchange(notes, "");
+    }
+
+private:
+    void Note(const String& note)
+    {
+        MutexLock guard(lock);
+        notes = notes.empty() ? note : notes + "; " + note;
+    }
+    Mutex lock;
+    String notes;
+};
+
+TEST_F(ControlTest, TheFirstChildIsTheFrontOne)
+{
+    const auto older = MakeControl<Control>("older", 0, 0, 50, 50), newer = MakeControl<Control>("newer", 0, 0, 50, 50);
+    root->AddChild(older);
+    root->AddChild(nullptr);
+    root->AddChild(newer);
+    EXPECT_EQ(root->GetControlAt({10, 10}), older);
+    newer->BringToFront();
+    EXPECT_EQ(root->GetControlAt({10, 10}), newer);
+    newer->layer = -1;
+    root->SortChildren(CompareControlLayer);
+    EXPECT_EQ(root->GetControlAt({10, 10}), older);
+
+    root->AddChild(older);
+    EXPECT_EQ(root->GetChildren().size(), 3u);
+    EXPECT_TRUE(root->RemoveChild(older));
+    EXPECT_FALSE(root->RemoveChild(older));
+    EXPECT_EQ(root->GetChildren().size(), 1u);
+}
+
+TEST_F(ControlTest, AWalkSeesTheChildrenOfItsBeginning)
+{
+    for (int i = 0; i < 3; ++i)
+        root->AddChild(MakeControl<Control>(String(i)));
+    String seen;
+    for (const auto& child : root->GetChildren()) {
+        seen += child->name;
+        root->RemoveChild(child);
+        root->AddChild(MakeControl<Control>("new"));
+    }
+    EXPECT_EQ(seen, "012");
+    EXPECT_EQ(root->GetChildren()[0]->name, "new");
+}
+
+TEST_F(ControlTest, RectanglesIncludeTheirFarEdges)
+{
+    const auto control = MakeControl<Control>("c", 7, 5, 10, -3);
+    EXPECT_EQ(control->height, 0);
+    control->SetBounds(7, 5, 10, 20);
+    EXPECT_EQ(control->ToString(), "(5x7, 10x20)");
+    EXPECT_TRUE(control->HitTest({15, 27}));
+    EXPECT_FALSE(control->HitTest({15.5, 27}));
+    control->hidden = true;
+    EXPECT_FALSE(control->HitTest({15, 27}));
+    control->SetLeft(-5);
+    control->SetWidth(-5);
+    EXPECT_EQ(control->ToString(), "(-5x7, 0x20)");
+}
+
+TEST_F(ControlTest, PathsNameTheControlsOnTheWay)
+{
+    const auto form = MakeControl<Control>("Form");
+    const auto button = MakeControl<Button>("OK", 0, 0, "OK");
+    root->AddChild(form);
+    form->AddChild(button);
+    EXPECT_EQ(root->GetPath(button), "Doc.Form.OK");
+    EXPECT_EQ(root->GetPath(root), "Doc");
+    EXPECT_EQ(root->GetPath(MakeControl<Control>("elsewhere")), "");
+    EXPECT_TRUE(root->Contains(button));
+    root->ClearChildren();
+    EXPECT_TRUE(form->GetChildren().empty());
+}
+
+// The shared spacers stand in many forms at once, but have the place that they got last.
+TEST_F(ControlTest, SharedSpacersCoverNothing)
+{
+    DefaultSpacer()->SetBounds(10, 20, 100, 100);
+    EXPECT_EQ(DefaultSpacer()->ToString(), "(20x10, 4x4)");
+    const auto form = MakeControl<Control>("Form", 0, 0, 100, 100), button = MakeControl<Control>("OK", 10, 20, 30, 16);
+    form->AddChild(DefaultSpacer());
+    form->AddChild(button);
+    EXPECT_TRUE(DefaultSpacer()->HitTest({21, 11}));
+    EXPECT_EQ(form->GetControlAt({21, 11}), button);
+    form->RemoveChild(button);
+    EXPECT_FALSE(form->AnyChildHit({21, 11}));
+    EXPECT_EQ(form->GetControlAt({21, 11}), form);
+}
+
+TEST_F(ControlTest, HandlersEndWithTheirReceiver)
+{
+    struct Closer : Control {
+        using Control::Control;
+        std::shared_ptr<Button> button = MakeControl<Button>("close", 0, 0, "x");
+        void Connect() override
+        {
+            Listen(button->clicked, [this](auto) { Hide(); });
+        }
+    };
+    auto form = MakeControl<Closer>("form");
+    const auto button = form->button;
+    button->PerformClick();
+    EXPECT_TRUE(form->hidden);
+    const std::weak_ptr<Control> gone = form;
+    form.reset();
+    EXPECT_TRUE(gone.expired()) << "the slot keeps its form alive";
+    button->PerformClick();
+}
+
+// --- Mouse routing
+
+TEST(MouseEvents, AreClassifiedByTheOneBefore)
+{
+    using E = MouseEventArgs;
+    constexpr int L = 1, R = 2, M = 4;
+    const struct { const char* name; int before, now; E::Type type, typeBefore; bool dragStart, wasDragging; } cases[] = {
+        {"plain move", 0, 0, E::Move, E::Move, false, false},
+        {"press", 0, L, E::Move, E::Move, false, false},
+        {"drag begins", L, L, E::LeftDrag, E::Move, true, false},
+        {"drag goes on", L, L, E::LeftDrag, E::LeftDrag, false, true},
+        {"drag ends", L, 0, E::LeftReleased, E::LeftDrag, false, true},
+        {"click", L, 0, E::LeftReleased, E::Move, false, false},
+        {"right click", R, 0, E::RightReleased, E::Move, false, false},
+        {"right drag", R, R, E::RightDrag, E::Move, true, false},
+        {"middle click", M, 0, E::MiddleReleased, E::Move, false, false},
+        {"middle drag", M, M, E::MiddleDrag, E::Move, true, false},
+        {"two buttons", L | R, L | R, E::Move, E::Move, false, false},
+        {"one of two released", L | R, L, E::Move, E::Move, false, false},
+    };
+    const auto with = [](int buttons, double x) {
+        E event(x, 0);
+        event.leftDown = buttons & L;
+        event.rightDown = buttons & R;
+        event.middleDown = buttons & M;
+        return event;
+    };
+    for (const auto& c : cases) {
+        E before = with(c.before, 10);
+        before.type = c.typeBefore;
+        const E event = ClassifyMouseEvent(with(c.now, 13), before);
+        EXPECT_EQ(event.type, c.type) << c.name;
+        EXPECT_EQ(event.dragStart, c.dragStart) << c.name;
+        EXPECT_EQ(event.wasDragging, c.wasDragging) << c.name;
+        EXPECT_EQ(event.leftChanged, (c.before ^ c.now) & L) << c.name;
+        EXPECT_EQ(event.dx, 3) << c.name;
+    }
+}
+
+class RoutingTest : public GuiTest {
+protected:
+    void SetUp() override
+    {
+        GuiTest::SetUp();
+        root->SetBackgroundControl(scene);
+        root->AddChild(form);
+        form->AddChild(widget);
+    }
+    void TearDown() override
+    {
+        root->SetBackgroundControl(nullptr);
+        GuiTest::TearDown();
+    }
+
+    const std::shared_ptr<Recorder> scene = MakeControl<Recorder>("scene", 0, 0, 400, 300);
+    const std::shared_ptr<Recorder> form = MakeControl<Recorder>("form", 50, 100, 200, 100);
+    const std::shared_ptr<Recorder> widget = MakeControl<Recorder>("widget", 10, 10, 40, 20);
+};
+
+TEST_F(RoutingTest, ClicksGoToTheControlThenToItsForm)
+{
+    Click(120, 65);   // (20, 15) in the form
+    EXPECT_EQ(widget->Notes(), "enter; move; move; click 20,15; move");
+    EXPECT_EQ(form->Notes(), "move; move; click 120,65; move");
+    EXPECT_EQ(scene->Notes(), "leave");
+
+    Click(10, 10);
+    EXPECT_EQ(widget->Notes(), "leave");
+    EXPECT_EQ(scene->Notes(), "move; move; click 10,10; move");
+}
+
+TEST_F(RoutingTest, ADragStaysWhereItBegan)
+{
+    Press(120, 65);
+    Move(125, 64);
+    Move(390, 64);
+    EXPECT_EQ(widget->Notes(), "enter; move; drag 5,-1; drag 265,0");
+    EXPECT_EQ(widget->dragOrigin.x, 25);
+    form->Notes();
+    Release(390, 64);
+    EXPECT_EQ(widget->Notes(), "move");
+    EXPECT_EQ(form->Notes(), "") << "the release lies outside the form";
+
+    Press(120, 65);
+    Move(125, 64);
+    form->Notes();
+    widget->Notes();
+    Release(200, 100);
+    EXPECT_EQ(widget->Notes(), "move");
+    EXPECT_EQ(form->Notes(), "dropped; move");
+}
+
+TEST_F(RoutingTest, DisabledControlsTakeOnlyTheRightButton)
+{
+    widget->Disable();
+    Click(120, 65);
+    EXPECT_EQ(widget->Notes(), "enter");
+    RightClick(120, 65);
+    EXPECT_EQ(widget->Notes(), "right");
+    Wheel(120, 65, -1);
+    EXPECT_EQ(widget->Notes(), "");
+    widget->Enable();
+    Wheel(120, 65, -1);
+    EXPECT_EQ(widget->Notes(), "wheel -1; move");
+}
+
+TEST_F(RoutingTest, ACapturedControlGetsEverything)
+{
+    const auto dialog = MakeControl<Recorder>("dialog", 200, 0, 50, 50);
+    root->SetCapturedControl(dialog);
+    Move(120, 65);
+    EXPECT_EQ(dialog->Notes(), "enter; move");
+    root->SetCapturedControl(nullptr);
+    Move(120, 65);
+    EXPECT_EQ(widget->Notes(), "enter; move");
+}
+
+TEST_F(RoutingTest, EveryTileShowsTheSameGui)
+{
+    const struct { int x, tileX; } cases[] = {{205, 5}, {200, 200}, {201, 1}, {-7, -7}, {0, 0}, {399, 199}, {450, 250}};
+    Settings::TileCountX = 2;
+    UpdateWindowGeometry(400, 300);
+    for (const auto& c : cases)
+        EXPECT_EQ(WindowToTile(c.x, 0).x, c.tileX) << c.x;
+    Click(200 + 120, 65);
+    EXPECT_EQ(widget->Notes(), "enter; move; move; click 20,15; move");
+}
+
+TEST(WindowGeometry, FollowsWindowAndScale)
+{
+    const struct { int width, height, percent, windowWidth, windowHeight, guiWidth, guiHeight; } cases[] = {
+        {1023, 0, 100, 1020, 1, 1020, 1},
+        {1000, 700, 150, 1000, 700, 1500, 1050},
+        {1000, 700, 0, 1000, 700, 1000, 700},
+        {1, 1, 100, 0, 1, 0, 1},
+    };
+    Settings::TileCountX = Settings::TileCountY = 0;
+    for (const auto& c : cases) {
+        Settings::GuiScalePercent = c.percent;
+        UpdateWindowGeometry(c.width, c.height);
+        EXPECT_EQ(WindowWidth(), c.windowWidth);
+        EXPECT_EQ(WindowHeight(), c.windowHeight);
+        EXPECT_EQ(GuiWidth(), c.guiWidth);
+        EXPECT_EQ(GuiHeight(), c.guiHeight);
+        EXPECT_NEAR(WindowToGui(MouseEventArgs(100, 0)).x, 100 * std::max(c.guiWidth, 1) / std::max(c.windowWidth, 1), 1e-4);
+        EXPECT_NEAR(GuiToWindow(WindowToGui(MouseEventArgs(100, 50))).y, 50, 1e-9);
+        WindowToTile(500, 500);
+    }
+    UpdateWindowGeometry(0, 0);   // minimised: the size stays
+    EXPECT_EQ(WindowHeight(), 1);
+    Settings::TileCountX = Settings::TileCountY = 1;
+}
+
+TEST_F(ControlTest, HiddenFormsComeBackAsTheyWere)
+{
+    const auto shown = MakeControl<Control>("shown"), hidden = MakeControl<Control>("hidden");
+    hidden->hidden = true;
+    root->AddChild(shown);
+    root->AddChild(hidden);
+    root->PushVisibility();
+    Control::HideAllChildren(*root);
+    hidden->Show(false);
+    const auto later = MakeControl<Control>("later");
+    root->AddChild(later);
+    root->PopVisibility();
+    EXPECT_FALSE(shown->hidden);
+    EXPECT_TRUE(hidden->hidden);
+    EXPECT_FALSE(later->hidden);
+    root->PopVisibility();
+    EXPECT_FALSE(shown->hidden);
+}
+
+}

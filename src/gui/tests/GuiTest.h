@@ -1,0 +1,125 @@
+#pragma once
+
+#include "foundation/Settings.h"
+#include "gl/Font.h"
+#include "gui/HeadControl.h"
+#include "gui/MouseInput.h"
+#include "gui/WindowGeometry.h"
+
+#include <deque>
+#include <gtest/gtest.h>
+
+namespace osmara {
+
+// Every character is 10 pixels wide, a line 16 high.
+class RoundFont : public Font {
+public:
+    RoundFont()
+    {
+        advance.fill(10);
+        lineHeight = 16;
+    }
+};
+
+// Paints nothing behind the controls, and counts the events that the mouse input thread is done with.
+class TestRoot : public HeadControl {
+public:
+    void FillRect(const Color&) override {}
+    void PostMouseEvent(MouseEventArgs& event) override
+    {
+        {
+            MutexLock guard(lock);
+            handled.push_back(event.handled);
+        }
+        done.Release();
+    }
+
+    bool NextHandled()
+    {
+        MutexLock guard(lock);
+        const bool first = handled.front();
+        handled.pop_front();
+        return first;
+    }
+
+    Semaphore done;
+
+private:
+    Mutex lock;   // guards handled
+    std::deque<bool> handled;
+};
+
+// A root that covers a window of 400 x 300, and a mouse: each call returns when its handlers have run.
+class GuiTest : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        GuiFont = std::make_shared<RoundFont>();
+        Settings::GuiScalePercent = 100;
+        Settings::TileCountX = Settings::TileCountY = 1;
+        Settings::GuiOpacity = 255;
+        UpdateWindowGeometry(400, 300);
+        root = MakeControl<TestRoot>();
+        RootControl.Set(root);
+    }
+
+    void TearDown() override
+    {
+        EXPECT_TRUE(StopMouseInput(5000));
+        OpenPopup.Set(nullptr);
+        Control::SetHoveredControl(nullptr);
+        Control::SetKeyboardFocus(nullptr);
+        RootControl.Set(nullptr);
+        root.reset();
+        GuiFont.reset();
+    }
+
+    // Whether a control took the event. A release and a turn of the wheel are followed by a plain move.
+    bool Send(unsigned number, int x, int y, unsigned flags)
+    {
+        WindowMessage message;
+        message.number = number;
+        message.wParam = flags;
+        message.lParam = uint32_t(uint16_t(x)) | uint32_t(uint16_t(y)) << 16;
+        PostMouseMessage(message);
+        const bool followed = number == Message::LeftUp || number == Message::RightUp || number == Message::MiddleUp ||
+                              number == Message::MouseWheel;
+        bool taken = false;
+        for (int i = 0; i <= followed; ++i) {
+            EXPECT_TRUE(root->done.Wait(5000)) << "the mouse input thread hangs";
+            const bool handled = root->NextHandled();
+            taken = i == 0 ? handled : taken;
+        }
+        return taken;
+    }
+
+    void Move(int x, int y) { Send(Message::MouseMove, x, y, held); }
+    void Press(int x, int y)
+    {
+        held = MouseFlag::Left;
+        Send(Message::LeftDown, x, y, held);
+    }
+    bool Release(int x, int y)
+    {
+        held = 0;
+        return Send(Message::LeftUp, x, y, held);
+    }
+    bool Click(int x, int y)
+    {
+        Move(x, y);
+        Press(x, y);
+        return Release(x, y);
+    }
+    bool RightClick(int x, int y)
+    {
+        Move(x, y);
+        Send(Message::RightDown, x, y, MouseFlag::Right);
+        return Send(Message::RightUp, x, y, 0);
+    }
+    bool Wheel(int x, int y, int steps) { return Send(Message::MouseWheel, x, y, uint32_t(steps * 120) << 16); }
+
+    std::shared_ptr<TestRoot> root;
+    unsigned held = 0;
+};
+
+}

@@ -1,0 +1,103 @@
+#include "gui/HotkeyManager.h"
+#include "gui/KeyboardState.h"
+#include "gui/WindowInput.h"
+#include "gui/tests/GuiTest.h"
+
+namespace osmara {
+
+using KeyTest = GuiTest;
+
+static void PressKey(int key, std::initializer_list<int> modifiers = {})
+{
+    KeyTable keys{};
+    keys[key] = 128;
+    for (const int modifier : modifiers)
+        keys[modifier] = 128;
+    WindowMessage message;
+    message.number = Message::KeyDown;
+    message.wParam = uint32_t(key);
+    DispatchInput(message, keys);
+}
+
+TEST_F(KeyTest, HotkeysCountTheirPresses)
+{
+    String heard;
+    const auto note = [&](const char* name) {
+        return [&heard, name](HotkeyInfo&, unsigned count) { heard += String(name) + String(count) + " "; };
+    };
+    const auto hotkeys = HotkeyManager::Get();
+    hotkeys->Register('S', false, false, true, note("save"));
+    hotkeys->Register('S', false, false, false, note("s"));
+    hotkeys->Register('S', true, true, false, note("altShift"));
+    PressKey('S', {Key::Ctrl});
+    PressKey('S', {Key::Ctrl});
+    PressKey('S');
+    PressKey('S', {Key::Alt, Key::Shift});
+    PressKey('S', {Key::Alt});
+    hotkeys->Register('S', false, false, true, note("again"));
+    PressKey('S', {Key::Ctrl});
+    EXPECT_EQ(heard, "save1 save2 s1 altShift1 again1 ");
+    for (const bool ctrl : {true, false})
+        hotkeys->Register('S', false, false, ctrl, {});
+    hotkeys->Register('S', true, true, false, {});
+}
+
+TEST_F(KeyTest, TheFocusedControlAndTheHotkeysBothGetAKey)
+{
+    struct KeyBox : Control {
+        using Control::Control;
+        String keys;
+        bool OnKey(unsigned code) override
+        {
+            keys += String(code) + " ";
+            return true;
+        }
+    };
+    int pressed = 0;
+    HotkeyManager::Get()->Register('A', false, false, false, [&](HotkeyInfo&, unsigned) { ++pressed; });
+    HotkeyManager::Get()->Register(Key::Shift, false, true, false, [&](HotkeyInfo&, unsigned) { pressed += 100; });
+    auto box = MakeControl<KeyBox>("box");
+    box->TakeKeyboardFocus();
+    PressKey('A');
+    WindowMessage typed;
+    typed.number = Message::Character;
+    typed.wParam = 'a';
+    DispatchInput(typed, {});
+    PressKey(Key::Shift);
+    EXPECT_EQ(box->keys, "321 97 272 ");
+    EXPECT_EQ(pressed, 1);
+    EXPECT_TRUE(KeyboardState::IsHeld(Key::Shift));
+
+    box.reset();   // the focus dies with its control
+    EXPECT_EQ(Control::GetKeyboardFocus(), nullptr);
+    PressKey('A');
+    EXPECT_EQ(pressed, 2);
+    HotkeyManager::Get()->Register('A', false, false, false, {});
+    HotkeyManager::Get()->Register(Key::Shift, false, true, false, {});
+}
+
+// A handler may take as long as it likes: what was clicked meanwhile still counts.
+TEST_F(KeyTest, NoClickIsLostOrRunTwiceAcrossRoots)
+{
+    struct Counter : Control {
+        using Control::Control;
+        std::atomic<int> clicks{0};
+        void OnLeftClick(MouseEventArgs& event) override
+        {
+            ++clicks;
+            event.handled = true;
+        }
+    };
+    const auto counter = MakeControl<Counter>("counter", 0, 0, 50, 50);
+    root->AddChild(counter);
+    EXPECT_TRUE(StopMouseInput(5000));
+    RootControl.Set(nullptr);
+    root = MakeControl<TestRoot>();
+    RootControl.Set(root);
+    root->AddChild(counter);
+    for (int i = 0; i < 41; ++i)
+        EXPECT_TRUE(Click(10, 10));
+    EXPECT_EQ(counter->clicks, 41);
+}
+
+}
