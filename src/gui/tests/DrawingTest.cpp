@@ -1,0 +1,264 @@
+#include "gl/tests/host/GLTest.h"
+#include "gui/Button.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/Label.h"
+#include "gui/Layouts.h"
+#include "gui/Menu.h"
+#include "gui/Projection.h"
+#include "gui/ScrollingControl.h"
+#include "gui/Slider.h"
+#include "gui/tests/GuiTest.h"
+
+namespace osmara {
+
+// Draws the GUI over a scene of one colour.
+class DrawingTest : public GLTest {
+protected:
+    void SetUp() override
+    {
+        GLTest::SetUp();
+        Settings::GuiScalePercent = 100;
+        Settings::TileCountX = Settings::TileCountY = 1;
+        Settings::GuiOpacity = 255;
+        UpdateWindowGeometry(256, 256);
+        ASSERT_TRUE(LoadOffscreenFonts());
+        InitGLState();
+        root = MakeControl<TestRoot>();
+        RootControl.Set(root);
+    }
+
+    void TearDown() override
+    {
+        EXPECT_TRUE(StopMouseInput(5000));
+        OpenPopup.Set(nullptr);
+        Control::SetHoveredControl(nullptr);
+        RootControl.Set(nullptr);
+        root.reset();
+        GLTest::TearDown();
+    }
+
+    void DrawOver(const Color& scene)
+    {
+        screen->Bind();
+        screen->Clear(scene);
+        root->Update();
+        root->BeginGuiFrame();
+        root->Render();
+        root->EndGuiFrame();
+    }
+
+    std::shared_ptr<Control> AddBox(const std::shared_ptr<Control>& parent, int top, int left, int width, int height,
+                                    const Color& color)
+    {
+        const auto box = MakeControl<Control>("box", top, left, width, height);
+        box->fillBackground = true;
+        box->backgroundColor = color;
+        parent->AddChild(box);
+        return box;
+    }
+
+    void ExpectNear(int x, int y, const Color& expected, const char* what = "")
+    {
+        const Color actual = screen->At(x, y);
+        EXPECT_NEAR(actual.r, expected.r, 2) << what;
+        EXPECT_NEAR(actual.g, expected.g, 2) << what;
+        EXPECT_NEAR(actual.b, expected.b, 2) << what;
+    }
+
+    std::shared_ptr<TestRoot> root;
+};
+
+TEST_F(DrawingTest, AHalfTransparentGuiMixesWithTheScene)
+{
+    AddBox(root, 0, 0, 100, 100, Color::Red);
+    Settings::GuiOpacity = 128;
+    DrawOver(Color::Blue);
+    ExpectNear(50, 50, {128, 0, 127});
+    ExpectNear(150, 50, Color::Blue);
+    Settings::GuiOpacity = 255;
+    DrawOver(Color::Blue);
+    ExpectNear(50, 50, Color::Red);
+}
+
+TEST_F(DrawingTest, TheSceneNeverShinesThroughAnOpaqueButton)
+{
+    const auto button = MakeControl<Button>("b", 10, 10, "Window");
+    root->AddChild(button);
+    std::vector<Color> over[2];
+    for (const bool white : {false, true}) {
+        DrawOver(white ? Color::White : Color::Black);
+        for (int y = 11; y < 10 + button->height - 1; ++y)
+            for (int x = 11; x < 10 + button->width - 1; ++x)
+                over[white].push_back(screen->At(x, y));
+    }
+    EXPECT_EQ(over[0], over[1]);
+    EXPECT_NE(std::count_if(over[0].begin(), over[0].end(), [](const Color& c) { return c.r > 200; }), 0) << "no text";
+}
+
+TEST_F(DrawingTest, TheGuiFillsANewWindowSize)
+{
+    AddBox(root, 0, 0, 1000, 1000, Color::Red);
+    DrawOver(Color::Blue);
+    for (const int size : {128, 256}) {
+        screen.reset();
+        screen.emplace(size, size);
+        UpdateWindowGeometry(size, size);
+        root->SetBounds(0, 0, GuiWidth(), GuiHeight());
+        DrawOver(Color::Blue);
+        ExpectNear(1, 1, Color::Red);
+        ExpectNear(size - 2, size - 2, Color::Red);
+    }
+}
+
+TEST_F(DrawingTest, OddWindowsDoNoHarm)
+{
+    AddBox(root, 0, 0, 10, 10, Color::Red);
+    for (const int size : {0, 1}) {
+        UpdateWindowGeometry(size, 1);
+        DrawOver(Color::Blue);
+    }
+}
+
+TEST_F(DrawingTest, ATaskMayDrawElsewhere)
+{
+    AddBox(root, 0, 0, 100, 100, Color::Red);
+    PostToGuiThread("draws", [this] {
+        const OffscreenScreen other(64, 64);
+        other.Bind();
+        glBlendFunc(GL_ONE, GL_ZERO);
+    });
+    DrawOver(Color::Blue);
+    ExpectNear(50, 50, Color::Red);
+    ExpectNear(150, 50, Color::Blue);
+}
+
+TEST_F(DrawingTest, ATaskThatHidesAFormIsInTime)
+{
+    const auto box = AddBox(root, 0, 0, 100, 100, Color::Red);
+    PostToGuiThread("hides", [box] { box->Hide(); });
+    DrawOver(Color::Blue);
+    ExpectNear(50, 50, Color::Blue);
+}
+
+TEST_F(DrawingTest, ChildrenStayInsideAClippingParent)
+{
+    const auto parent = AddBox(root, 20, 40, 50, 50, Color::Green);
+    parent->clipChildren = true;
+    AddBox(parent, -10, 30, 100, 30, Color::Red);
+    DrawOver(Color::Black);
+    ExpectNear(60, 25, Color::Green);
+    ExpectNear(80, 25, Color::Red);
+    ExpectNear(80, 15, Color::Black, "above");
+    ExpectNear(95, 25, Color::Black, "beside");
+}
+
+TEST_F(DrawingTest, FormsAndMenusCoverWhatIsBehindThem)
+{
+    const auto front = AddBox(root, 0, 0, 100, 100, Color::Red);
+    AddBox(root, 0, 0, 150, 100, Color::Green);
+    const auto menu = MakeControl<Menu>();
+    menu->AddItem("item");
+    menu->Show(true);
+    DrawOver(Color::Black);
+    ExpectNear(99, 50, Color::Red);
+    ExpectNear(120, 50, Color::Green);
+    ExpectNear(menu->left + menu->width / 2, menu->Bottom() - 4, Color::DarkGrey);
+}
+
+// Rows of 20 pixels; a row's colour tells its number.
+static std::shared_ptr<Control> MakeRows(int count)
+{
+    struct Rows : Control {
+        explicit Rows(int count) : Control("rows", 0, 0, 100, 20 * count) {}
+        void SetWidth(int) override {}
+        void SetHeight(int) override {}
+    };
+    const auto rows = MakeControl<Rows>(count);
+    for (int i = 0; i < count; ++i) {
+        const auto row = MakeControl<Control>("row", 20 * i, 0, 100, 20);
+        row->fillBackground = true;
+        row->backgroundColor = Color(i, 100, 0);
+        rows->AddChild(row);
+    }
+    return rows;
+}
+
+TEST_F(DrawingTest, AScrolledListShowsItsPartAndNoMore)
+{
+    const auto panel = AddBox(root, 10, 10, 200, 200, Color::Blue);
+    const auto outer = MakeControl<ScrollingControl>("outer", 0, 0, 0, 0);
+    const auto inner = MakeControl<ScrollingControl>("inner", 0, 0, 0, 0);
+    const auto page = MakeRows(50);   // 1000 high
+    panel->AddChild(outer);
+    outer->SetContent(page);
+    outer->SetBounds(20, 30, 150, 100);
+    outer->verticalScrollbar->SetPosition(0.5f, false);   // by 450
+    page->AddChild(inner);
+    inner->SetContent(MakeRows(100));
+    inner->SetBounds(500, 0, 90, 400);
+    inner->verticalScrollbar->SetPosition(0.5f, false);   // by 800
+    inner->BringToFront();
+    DrawOver(Color::Black);
+    // The outer list's top is at 30 in the window, the inner one begins 50 below it.
+    ExpectNear(60, 35, {22, 100, 0}, "the outer list");
+    ExpectNear(60, 85, {40, 100, 0}, "the inner list");
+    ExpectNear(60, 126, {42, 100, 0}, "the inner list at the outer one's end");
+    ExpectNear(60, 135, Color::Blue, "below the outer list");
+
+    Settings::GuiScalePercent = 50;
+    UpdateWindowGeometry(256, 256);
+    DrawOver(Color::Black);
+    ExpectNear(120, 71, {22, 100, 0});
+    ExpectNear(120, 171, {40, 100, 0}, "the same at twice the size");
+    Settings::GuiScalePercent = 100;
+}
+
+TEST_F(DrawingTest, ATooltipLeavesItsList)
+{
+    struct Prompt : Control {
+        using Control::Control;
+        int TooltipDelay() const override { return -1; }
+    };
+    const auto parent = AddBox(root, 0, 0, 30, 30, Color::Blue);
+    parent->clipChildren = true;
+    const auto child = MakeControl<Prompt>("child", 0, 0, 30, 30);
+    child->SetTooltip("Tooltip");
+    parent->AddChild(child);
+    MouseEventArgs event(10, 10);
+    event.type = MouseEventArgs::Move;
+    root->OnMouseEvent(event);
+    DrawOver(Color::Blue);
+    ExpectNear(29, 32, Color::Black);
+    ExpectNear(33, 31, Color::Black);
+    event.leftDown = true;
+    root->OnMouseEvent(event);
+    DrawOver(Color::Blue);
+    ExpectNear(33, 31, Color::Blue, "not while a button is held");
+}
+
+TEST_F(DrawingTest, BothTilesOfPassiveStereoShowTheGui)
+{
+    Settings::TileCountX = 2;
+    UpdateWindowGeometry(256, 256);
+    const auto list = MakeControl<ScrollingControl>("list", 0, 0, 0, 0);
+    root->AddChild(list);
+    list->SetContent(MakeRows(50));
+    list->SetBounds(0, 10, 100, 100);
+    screen->Bind();
+    screen->Clear(Color::Blue);
+    for (const int tile : {0, 1}) {
+        SetCurrentTile(tile, 0);
+        root->BeginGuiFrame();
+        root->Render();
+        root->EndGuiFrame();
+    }
+    SetCurrentTile(0, 0);
+    Settings::TileCountX = 1;
+    for (const int x : {20, 128 + 20}) {
+        ExpectNear(x, 30, {1, 100, 0});
+        ExpectNear(x, 110, Color::Blue);
+        ExpectNear(x - 15, 30, Color::Blue);
+    }
+}
+
+}
