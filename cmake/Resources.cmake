@@ -36,3 +36,15 @@ osmara_resources:
   set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${files}")
   target_sources(${library} PRIVATE ${source})
 endfunction()
+
+# Draws the pictures of resources/pictures/ and embeds them beside the files, as ("RCDATA", number).
+function(osmara_embed_pictures library)
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/resources/pictures/*.cpp)
+  add_executable(draw_pictures ${sources})
+  target_link_libraries(draw_pictures PRIVATE PNG::PNG glm::glm)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/pictures)
+  file(MAKE_DIRECTORY ${folder})
+  add_custom_command(OUTPUT ${folder}/pictures.S COMMAND draw_pictures ${folder} DEPENDS draw_pictures
+    COMMENT "Drawing the pictures")
+  target_sources(${library} PRIVATE ${folder}/pictures.S)
+endfunction()

@@ -9,14 +9,16 @@ struct Resource {
     const char* end;
 };
 
-// Made from the files below resources/ when the program is built; the last row has no type.
-extern "C" const Resource osmara_resources[];
+// Made when the program is built: the files below resources/, and the pictures that are drawn. The last row of each has
+// no type.
+extern "C" const Resource osmara_resources[], osmara_pictures[];
 
 std::string_view FindResource(std::string_view type, uint16_t id)
 {
-    for (const Resource* resource = osmara_resources; resource->type; ++resource)
-        if (resource->id == id && resource->type == type)
-            return {resource->begin, resource->end};
+    for (const Resource* resource : {osmara_resources, osmara_pictures})
+        for (; resource->type; ++resource)
+            if (resource->id == id && resource->type == type)
+                return {resource->begin, resource->end};
     return {};
 }
 
