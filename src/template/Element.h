@@ -103,11 +103,6 @@ public:
     void NotifyHovered(MouseEventArgs& event);
 
 private:
-    struct Section;
-    void DrawOutline(const Section& section);
-    void DrawInsideMask(const Section& section);
-    void FillSection(const Section& section);
-
     Mutex appendLock;     // one append or clear at a time; taken before lock
     mutable Mutex lock;   // guards the meshes and the bounds, each time for a moment only
     std::shared_ptr<ComplexObject> sourceMesh, displayMesh, referenceMesh;
@@ -133,5 +128,10 @@ void GetElementFBO();
 // Bracket a run of element draws.
 void BeginElementPass();
 void EndElementPass();
+struct ElementPass {
+    ElementPass() { BeginElementPass(); }
+    ~ElementPass() { EndElementPass(); }
+    ElementPass(const ElementPass&) = delete;
+};
 
 }

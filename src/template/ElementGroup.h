@@ -1,6 +1,7 @@
 #pragma once
 
 #include "template/Element.h"
+#include "template/ElementShaders.h"
 
 #include <limits>
 #include <map>
@@ -52,26 +53,29 @@ public:
     void Draw(const std::shared_ptr<FrameBufferObject>& view, bool plain);
     void DrawPlain();   // whole meshes, with the program in use
     void ClearDrawCache();
+    static void ClearAllDrawCaches();
     static void GetElementFBO() { osmara::GetElementFBO(); }
 
 private:
-    // The members that showed in a view, for the cut they showed in.
-    struct DrawCacheEntry {
-        int changes = -1;   // as of when; see ElementChanges
+    // The members that showed in a view, for the cut that they showed in.
+    struct DrawList {
+        int version = -1;   // of all that can change what shows, as of when building began
         CuttingPlane cutPlane;
         glm::dmat4 alignment{1};
         std::vector<std::pair<unsigned, std::shared_ptr<Element>>> list;   // with the samples of each
+
+        bool IsCurrent() const;
     };
-    DrawCacheEntry GetDrawCache(int framebuffer) const;
+    DrawList GetDrawList(const FrameBufferObject& view) const;
     Elements DrawCandidates() const;
 
     const bool registerByName;
     const int32_t representativeId;
-    mutable Mutex elementsLock;   // guards the next two
+    mutable Mutex elementsLock;    // guards the next two
     std::shared_ptr<Element> representative;
     std::map<int32_t, Elements> categories;
-    mutable Mutex cacheLock;      // guards drawCache
-    std::map<int, DrawCacheEntry> drawCache;
+    mutable Mutex drawListsLock;   // guards drawLists
+    std::map<unsigned, DrawList> drawLists;   // by framebuffer
 };
 
 // registerByName: the first member enters the group in the ElementManager's list of groups.

@@ -36,7 +36,7 @@ String GetLibraryPath();
 
 // Groups that are listed by name
 void RegisterGroup(const String& name, const std::shared_ptr<ElementGroup>& group);
-void UnregisterGroup(const String& name, const ElementGroup* group);   // only if the name still stands for it
+void UnregisterGroup(const String& name);   // once it has gone; a later one of that name stays
 std::map<String, std::shared_ptr<ElementGroup>> GetGroups();
 void ClearAllGroupCaches();
 
@@ -45,6 +45,7 @@ std::shared_ptr<Element> GetElement(int32_t id, bool create);
 String GetElementName(int32_t id);   // "ERROR" without such an element
 std::shared_ptr<Element> CreateToolElement(const String& name);
 void AssignObject(const std::shared_ptr<Element>& element, const std::shared_ptr<ComplexObject>& mesh);
+ElementMap GetElements();
 ElementMap GetMeshedElements();
 std::shared_ptr<const NameMap> GetElementsByName();   // search names of the library; never null
 
