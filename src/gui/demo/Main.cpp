@@ -1,0 +1,108 @@
+// Shows the toolkit in a window of its own, to be tried by hand or by a script. Every signal is shown in the first line
+// of the window and printed.
+//     gui_demo [width height [scale in percent]]
+
+#include "foundation/DateTime.h"
+#include "foundation/Settings.h"
+#include "gl/Font.h"
+#include "gl/GLContext.h"
+#include "gl/GLName.h"
+#include "gl/ScreenTarget.h"
+#include "gui/HeadControl.h"
+#include "gui/HotkeyManager.h"
+#include "gui/Label.h"
+#include "gui/MouseInput.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "gui/WindowInput.h"
+#include "gui/demo/Widgets.h"
+#include "platform/TextToSpeech.h"
+#include "platform/Window.h"
+
+#include <GL/glew.h>
+#include <cstdio>
+#include <cstdlib>
+
+using namespace osmara;
+
+// The toolkit's root with a scene behind the controls.
+class DemoRoot : public HeadControl {
+public:
+    void FillRect(const Color&) override {}
+    void Render() override
+    {
+        glClearColor(0, 0.1f, 0.3f, 1);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        BeginGuiFrame();
+        HeadControl::Render();
+        EndGuiFrame();
+    }
+};
+
+static bool LoadFonts()
+{
+    for (auto* font : {&GuiFont, &SmallFont, &FixedFont})
+        *font = std::make_shared<Font>();
+    return GuiFont->Load("Arial Bold", 14, 8, 2) && SmallFont->Load("Arial", 12, 8, 2) && FixedFont->Load("Consolas", 14, 4, 1);
+}
+
+static std::shared_ptr<HeadControl> MakeRoot()
+{
+    const auto root = MakeControl<DemoRoot>();
+    RootControl.Set(root);
+    const auto signal = MakeControl<Label>("Signal", 10, 30, 600, "No signal yet", 0);
+    const auto tell = [signal](const String& text) {
+        signal->SetText(text);
+        std::puts(text.c_str());
+        std::fflush(stdout);
+    };
+    root->AddChild(signal);
+    root->AddChild(MakeWidgets(tell));
+    HotkeyManager::Get()->Register(Key::F1 + 6, false, false, false,
+                                   [tell](HotkeyInfo&, unsigned count) { tell("F7 pressed " + String(count)); });
+    return root;
+}
+
+static void Run(HeadControl& root)
+{
+    for (;;) {
+        while (const auto message = MainWindow::NextMessage()) {
+            if (message->number == Message::Close)
+                return;
+            if (message->number == Message::Size) {
+                UpdateWindowGeometry(message->Low(), message->High());
+                root.SetBounds(0, 0, GuiWidth(), GuiHeight());
+            }
+            DispatchInput(*message, MainWindow::Keys());
+        }
+        CaretVisible = Milliseconds() / 500 % 2;
+        root.Update();
+        root.Render();
+        MainWindow::SwapBuffers();
+        DeleteReleasedNames();
+        MainWindow::Wait(16);
+    }
+}
+
+int main(int argc, char** argv)
+{
+    const int width = argc > 2 ? std::atoi(argv[1]) : 1000, height = argc > 2 ? std::atoi(argv[2]) : 500;
+    Settings::GuiScalePercent = argc > 3 ? std::atoi(argv[3]) : 100;
+    if (const char* speaker = std::getenv("SPEECH_PROGRAM"))
+        TextToSpeech::Get().program = speaker;
+
+    const std::string error = MainWindow::Open({.title = "Toolkit", .area = {0, 0, width, height}});
+    glewExperimental = GL_TRUE;
+    if (!error.empty() || glewInit() != GLEW_OK || !LoadFonts()) {
+        std::fprintf(stderr, "Cannot start: %s\n", error.empty() ? "no OpenGL functions or no fonts" : error.c_str());
+        return 1;
+    }
+    InitGLState();
+    UpdateWindowGeometry(width, height);
+    Run(*MakeRoot());
+
+    StopMouseInput(5000);
+    ReleaseGL();
+    ClearInstances();
+    MainWindow::Close();
+}
