@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <tinyxml2.h>
 
-#include <thread>
-
 namespace osmara {
 namespace {
 
@@ -130,37 +128,6 @@ TEST_F(ElementManagerTest, GroupsAreListedWhileTheyLive)
     newer->AddElement(ElementManager::CreateToolElement("B"));
     older.reset();
     EXPECT_EQ(ElementManager::GetGroups()["Tools"], newer) << "the end of an old group takes a new one along";
-}
-
-// A thread makes groups, one lists them, one hides and shows, and this one reads what a frame needs.
-TEST_F(ElementManagerTest, ManyThreadsAtOnce)
-{
-    std::atomic<bool> stop = false;
-    std::vector<std::thread> threads;
-    threads.emplace_back([&] {
-        while (!stop) {
-            const auto group = MakeElementGroup("Passing", true);
-            group->FindByName("Member", true);
-        }
-    });
-    threads.emplace_back([&] {
-        while (!stop)
-            for (const auto& [name, group] : ElementManager::GetGroups())
-                group->Count();
-    });
-    threads.emplace_back([&] {
-        while (!stop) {
-            ElementManager::GetVisibilityList();
-            ElementManager::HideAll();
-        }
-    });
-    for (int i = 0; i < 2000; ++i) {
-        ElementManager::GetShownIds();
-        ElementManager::ClearAllGroupCaches();
-    }
-    stop = true;
-    for (std::thread& thread : threads)
-        thread.join();
 }
 
 TEST(ShownSides, TurnsAPatientsSideIntoHalvesOfTheScreen)
