@@ -138,7 +138,7 @@ int Font::DrawTextWithCaret(const Color& color, double x, double y, const String
         if (i == text.size())
             break;
         const auto code = static_cast<unsigned char>(text[i]);
-        if (quads[code][2].x != 0)
+        if (quads[code][2].u > 0)
             glyphs.push_back(Moved(quads[code], pen));
         pen = code == '\t' ? NextTabStop(pen) : pen + Advance(text[i]);
     }

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <memory>
 
 namespace osmara {
@@ -20,7 +19,7 @@ constexpr int margin = 8;   // texels around a glyph in which its distance field
 struct Glyph {
     int code = 0;
     int width = 0, rows = 0;   // without the margin
-    int left = 0, top = 0;     // bearings
+    int left = 0, top = 0;     // from the pen on the baseline to the first column and row; may be negative
     std::vector<float> field;  // with the margin
     int x = 0, y = 0;          // in the atlas
 
@@ -38,7 +37,7 @@ std::vector<float> MakeField(const Glyph& glyph, const GlyphBitmap& bitmap)
     std::vector<float> field(size_t(glyph.FieldWidth()) * glyph.FieldRows());
     for (int y = -margin; y < bitmap.rows + margin; ++y)
         for (int x = -margin; x < bitmap.width + margin; ++x)
-            field[size_t(y + margin) * glyph.FieldWidth() + glyph.left + margin + x] = ComputeDistanceField(bitmap, x, y);
+            field[size_t(y + margin) * glyph.FieldWidth() + margin + x] = ComputeDistanceField(bitmap, x, y);
     return field;
 }
 
@@ -59,13 +58,13 @@ bool RenderGlyph(FT_Face face, int code, int& advance, Glyph& glyph)
     const GlyphBitmap bitmap{rendered->bitmap.buffer, int(rendered->bitmap.width), int(rendered->bitmap.rows),
                              rendered->bitmap.pitch};
     glyph.code = code;
-    glyph.left = std::abs(rendered->left);
-    glyph.top = std::abs(rendered->top);
+    glyph.left = rendered->left;
+    glyph.top = rendered->top;
     glyph.rows = bitmap.rows;
-    glyph.width = glyph.left + bitmap.width;
+    glyph.width = bitmap.width;
     const bool isEmpty = glyph.width == 0 || glyph.rows == 0;
     if (!isEmpty || code == ' ')
-        advance = std::max(glyph.width, int(face->glyph->advance.x >> 6));
+        advance = std::max(glyph.left + glyph.width, int(face->glyph->advance.x >> 6));
     if (!isEmpty)
         glyph.field = MakeField(glyph, bitmap);
     return !isEmpty;
@@ -95,7 +94,7 @@ int Pack(std::vector<Glyph>& glyphs)
 
 GlyphQuad MakeQuad(const Glyph& glyph, int side)
 {
-    const float left = -margin, right = float(glyph.width + margin);
+    const float left = float(glyph.left - margin), right = float(glyph.left + glyph.width + margin);
     const float top = float(-glyph.top - margin), bottom = float(glyph.rows - glyph.top + margin);
     const float uLeft = float(glyph.x) / side, uRight = float(glyph.x + glyph.FieldWidth()) / side;
     const float vTop = float(glyph.y) / side, vBottom = float(glyph.y + glyph.FieldRows()) / side;
