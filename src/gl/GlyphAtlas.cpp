@@ -92,13 +92,18 @@ int Pack(std::vector<Glyph>& glyphs)
     return side;
 }
 
+// The outer half of the margin is left out: text would have to shrink to a fifth before its edges reach that far.
 GlyphQuad MakeQuad(const Glyph& glyph, int side)
 {
-    const float left = float(glyph.left - margin), right = float(glyph.left + glyph.width + margin);
-    const float top = float(-glyph.top - margin), bottom = float(glyph.rows - glyph.top + margin);
-    const float uLeft = float(glyph.x) / side, uRight = float(glyph.x + glyph.FieldWidth()) / side;
-    const float vTop = float(glyph.y) / side, vBottom = float(glyph.y + glyph.FieldRows()) / side;
-    return {{{left, top, uLeft, vTop}, {left, bottom, uLeft, vBottom}, {right, bottom, uRight, vBottom}, {right, top, uRight, vTop}}};
+    constexpr int drawn = margin / 2;
+    const float left = float(glyph.left - drawn), right = float(glyph.left + glyph.width + drawn);
+    const float top = float(-glyph.top - drawn), bottom = float(glyph.rows - glyph.top + drawn);
+    const float uLeft = float(glyph.x + margin - drawn) / side, uRight = float(glyph.x + margin + glyph.width + drawn) / side;
+    const float vTop = float(glyph.y + margin - drawn) / side, vBottom = float(glyph.y + margin + glyph.rows + drawn) / side;
+    return {{{left, top, uLeft, vTop},
+             {left, bottom, uLeft, vBottom},
+             {right, bottom, uRight, vBottom},
+             {right, top, uRight, vTop}}};
 }
 
 }
