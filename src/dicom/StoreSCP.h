@@ -1,13 +1,17 @@
 #pragma once
 
+#include "foundation/Mutex.h"
 #include "foundation/String.h"
 
 #include <boost/signals2/signal.hpp>
 
 #include <memory>
+#include <thread>
 #include <vector>
 
 namespace osmara {
+
+class StorageServer;
 
 // One way for the storage service to listen.
 struct StoreScpSettingsEntry {
@@ -42,11 +46,12 @@ public:
     void StartServer();
 
     // Stops accepting, gives running associations about three seconds to end, cuts the others off, waits for all
-    // threads and deletes the output folder. May be called from a slot and more than once.
+    // threads and deletes the output folder. A second call does nothing. Called from a slot of FileReceived it does
+    // not wait: the rest happens when the slot has returned.
     void Stop();
 
     enum class State { Trying, Listening, Failed };
-    State GetState() const;
+    State GetState() const;   // Trying also before the start
 
     // The entry in use, or the one tried last.
     StoreScpSettingsEntry GetSettings() const;
@@ -56,8 +61,9 @@ public:
     boost::signals2::signal<void(std::shared_ptr<StoreSCP>, String)> FileReceived;
 
 private:
-    class Server;                     // what the service's threads share; outlives this object if it must
-    std::shared_ptr<Server> server;
+    const std::shared_ptr<StorageServer> server;   // what the service's threads share; they may outlive this object
+    Mutex threadLock;                              // guards thread
+    std::thread thread;
 };
 
 }

@@ -1,0 +1,346 @@
+#include "dicom/StoreSCP.h"
+
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/storage/ReceivedFile.h"
+#include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/DateTime.h"
+#include "platform/Files.h"
+
+#include <dcmtk/dcmnet/dimse.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <set>
+#include <sstream>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace osmara;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A TCP socket that closes itself.
+class TcpSocket {
+public:
+    TcpSocket() : number(socket(AF_INET, SOCK_STREAM, 0)) {}
+    ~TcpSocket() { close(number); }
+
+    // Takes a port that is free and gives its number.
+    int Listen()
+    {
+        sockaddr_in address = LocalPort(0);
+        socklen_t length = sizeof address;
+        bind(number, reinterpret_cast<sockaddr*>(&address), length);
+        listen(number, 1);
+        getsockname(number, reinterpret_cast<sockaddr*>(&address), &length);
+        return ntohs(address.sin_port);
+    }
+
+    bool Connect(int port)
+    {
+        const sockaddr_in address = LocalPort(port);
+        return connect(number, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    }
+
+    void Send(const std::string& bytes) { EXPECT_EQ(send(number, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(bytes.size())); }
+
+private:
+    static sockaddr_in LocalPort(int port)
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(uint16_t(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+
+    const int number;
+};
+
+int FreePort()
+{
+    return TcpSocket().Listen();
+}
+
+// What one of the toolkit's programs printed, and whether it succeeded.
+struct Outcome {
+    bool isGood;
+    std::string text;
+};
+
+Outcome RunTool(const std::string& command)
+{
+    static std::atomic<int> runs{0};
+    const std::string log = "run" + std::to_string(++runs) + ".log";
+    const int code = std::system(("(" + command + ") >" + log + " 2>&1").c_str());
+    std::ostringstream text;
+    text << std::ifstream(log).rdbuf();
+    return {code == 0, text.str()};
+}
+
+class StorageService : public testing::Test {
+protected:
+    void Start(std::vector<StoreScpSettingsEntry> settings = {})
+    {
+        port = FreePort();
+        settings.emplace_back("last", "TEST", port, false);
+        StoreSCP::SettingsList = settings;
+        service = std::make_shared<StoreSCP>();
+        service->SetOutputFolder("Scratch\\");
+        service->FileReceived.connect([this](auto, const String& path) {
+            std::lock_guard guard(lock);
+            received.push_back(path);
+        });
+        service->StartServer();
+        WaitUntilDecided();
+    }
+
+    void WaitUntilDecided()
+    {
+        for (int i = 0; i < 500 && service->GetState() == StoreSCP::State::Trying; ++i)
+            usleep(10000);
+        ASSERT_EQ(service->GetState(), StoreSCP::State::Listening);
+    }
+
+    void TearDown() override
+    {
+        if (service)
+            service->Stop();
+        EXPECT_FALSE(fs::exists("Scratch"));
+    }
+
+    Outcome Send(const std::string& files) const { return RunTool("storescu -v +sd " + Target() + " " + files); }
+    Outcome Echo() const { return RunTool("echoscu -to 5 " + Target()); }
+    std::string Target() const { return "localhost " + std::to_string(service->GetSettings().port); }
+
+    std::shared_ptr<StoreSCP> service;
+    int port = 0;
+    std::mutex lock;   // guards received
+    std::vector<String> received;
+};
+
+size_t Count(const std::string& text, const std::string& part)
+{
+    size_t count = 0;
+    for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1))
+        ++count;
+    return count;
+}
+
+}
+
+TEST_F(StorageService, KeepsAndAnnouncesWhatArrives)
+{
+    SampleSeries series;
+    series.slices = 8;
+    WriteSeries(series, "send");
+    Start();
+    const Outcome sent = Send("send");
+    EXPECT_TRUE(sent.isGood) << sent.text;
+    EXPECT_EQ(Count(sent.text, "Received Store Response (Success)"), 8u) << sent.text;
+
+    ASSERT_EQ(received.size(), 8u);
+    const auto directory = std::make_shared<DicomDirectory>();
+    for (const String& path : received)
+        directory->AddFile(LoadDatasetHeader(path), path);
+    ASSERT_NE(directory->FindSeries(series.seriesUid), nullptr);
+    EXPECT_EQ(directory->FindSeries(series.seriesUid)->GetChildCount(), 8u);
+
+    const String seventh = "Scratch\\44225FF88DB04537CF27E8516027A6589B7F9E633ED28C39355482F15AAA0BE8.dcm";
+    EXPECT_EQ(std::count(received.begin(), received.end(), seventh), 1);
+    DcmFileFormat file;
+    ASSERT_TRUE(file.loadFile(NativePath(seventh).c_str()).good());
+    OFString sender;
+    file.getMetaInfo()->findAndGetOFString(DCM_SourceApplicationEntityTitle, sender);
+    EXPECT_EQ(sender, "STORESCU");
+}
+
+TEST_F(StorageService, AFileThatWasAnnouncedNeverChanges)
+{
+    SampleSeries series;
+    series.slices = 1;
+    WriteSeries(series, "first");
+    series.firstValue = 77;
+    WriteSeries(series, "second");
+    Start();
+    for (const char* folder : {"first", "first", "second", "first", "second"})
+        EXPECT_TRUE(Send(folder).isGood);
+
+    ASSERT_EQ(received.size(), 5u);
+    EXPECT_EQ(received[1], received[0]);
+    EXPECT_EQ(received[2], received[0].ReplaceAll(".dcm", "-2.dcm"));
+    EXPECT_EQ(received[3], received[0]);
+    EXPECT_EQ(received[4], received[2]);
+    EXPECT_EQ(std::distance(fs::directory_iterator("Scratch"), {}), 2);
+}
+
+TEST_F(StorageService, KeepsTheSendersEncoding)
+{
+    SampleSeries series;
+    series.slices = 1;
+    series.encoding = EXS_RLELossless;
+    WriteSeries(series, "encoded");
+    Start();
+    EXPECT_TRUE(RunTool("storescu -xr " + Target() + " encoded/*").isGood);
+    ASSERT_EQ(received.size(), 1u);
+    EXPECT_EQ(LoadDatasetHeader(received[0])->getOriginalXfer(), EXS_RLELossless);
+}
+
+TEST_F(StorageService, RefusesWhatItCannotWrite)
+{
+    SampleSeries series;
+    series.slices = 1;
+    WriteSeries(series, "refused");
+    Start();
+    fs::remove("Scratch");
+    std::ofstream("Scratch") << "in the way";
+    const Outcome sent = Send("refused");
+    EXPECT_NE(sent.text.find("Refused: OutOfResources"), std::string::npos) << sent.text;
+    ASSERT_EQ(received.size(), 1u);   // told all the same
+    EXPECT_FALSE(fs::exists(NativePath(received[0])));
+    service->Stop();
+    EXPECT_TRUE(fs::remove("Scratch"));   // not the service's to delete
+}
+
+TEST_F(StorageService, OffersNothingButVerificationAndStorage)
+{
+    Start();
+    const Outcome found = RunTool("findscu -P -k PatientName " + Target());
+    EXPECT_NE(found.text.find("No Acceptable Presentation Contexts"), std::string::npos) << found.text;
+    EXPECT_TRUE(Echo().isGood);
+}
+
+TEST_F(StorageService, TriesTheEntriesInOrder)
+{
+    TcpSocket other;
+    Start({{"taken", "A", other.Listen(), false}, {"no key", "B", FreePort(), true}});
+    EXPECT_EQ(service->GetSettings().alias, "last");
+    EXPECT_TRUE(Echo().isGood);
+}
+
+TEST_F(StorageService, SaysWhenNoEntryWorks)
+{
+    TcpSocket other;
+    StoreSCP::SettingsList = {{"taken", "A", other.Listen(), false}};
+    service = std::make_shared<StoreSCP>();
+    service->StartServer();
+    for (int i = 0; i < 500 && service->GetState() == StoreSCP::State::Trying; ++i)
+        usleep(10000);
+    EXPECT_EQ(service->GetState(), StoreSCP::State::Failed);
+}
+
+TEST_F(StorageService, ShakesHandsWithItsKey)
+{
+    fs::create_directory("certs");
+    ASSERT_TRUE(RunTool("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=test -keyout certs/key.pem -out certs/cert.pem").isGood);
+    Start({{"secure", "S", FreePort(), true}});
+    EXPECT_EQ(service->GetSettings().alias, "secure");
+    const Outcome echo = RunTool("echoscu +tla -ic " + Target());
+    EXPECT_TRUE(echo.isGood) << echo.text;
+    fs::remove_all("certs");
+}
+
+TEST_F(StorageService, SendersThatStallOrDieDoNotHoldUpOthers)
+{
+    // The sender dies in the middle of a dataset, and another one stalls there.
+    SampleSeries large;
+    large.slices = 1;
+    large.columns = large.rows = 4000;
+    WriteSeries(large, "large");
+    Start();
+    const std::string send = "storescu " + Target() + " large/* & sleep 0.05; kill -";
+    RunTool(send + "KILL $!");
+    RunTool(send + "STOP $!; echo $! > stalled");
+    EXPECT_TRUE(Echo().isGood);
+
+    TcpSocket silent;
+    ASSERT_TRUE(silent.Connect(port));
+    silent.Send(std::string("\1\0\0\0\1", 5));   // the beginning of an association request
+    usleep(300000);
+
+    const int64_t start = Milliseconds();
+    service->Stop();
+    EXPECT_LT(Milliseconds() - start, 6000);
+    RunTool("kill -KILL $(cat stalled)");
+}
+
+TEST_F(StorageService, HalfARequestDelaysOthersForSecondsOnly)
+{
+    Start();
+    TcpSocket silent;
+    ASSERT_TRUE(silent.Connect(port));
+    silent.Send(std::string("\1\0\0\0\1", 5));
+    usleep(100000);
+    const int64_t start = Milliseconds();
+    EXPECT_TRUE(RunTool("echoscu " + Target()).isGood);
+    EXPECT_LT(Milliseconds() - start, 22000);
+}
+
+TEST_F(StorageService, MayBeStoppedAndDroppedByItsListener)
+{
+    SampleSeries series;
+    series.slices = 1;
+    WriteSeries(series, "last");
+    Start();
+    service->FileReceived.connect([this](std::shared_ptr<StoreSCP> sender, auto) {
+        service.reset();
+        sender->Stop();
+    });
+    Send("last");
+    for (int i = 0; i < 500 && fs::exists("Scratch"); ++i)
+        usleep(10000);
+}
+
+TEST(StoreSCP, NeverDeletesAFolderThatHoldsTheProgram)
+{
+    StoreSCP::SettingsList = {{"a", "A", FreePort(), false}};
+    fs::create_directories("here/deeper");
+    std::ofstream("here/precious") << "x";
+    const fs::path before = fs::current_path();
+    fs::current_path("here/deeper");
+    { StoreSCP neverStarted; }
+    for (const char* folder : {"", ".", "..", ".\\", "..\\..\\here\\"}) {
+        const auto service = std::make_shared<StoreSCP>();
+        if (*folder)
+            service->SetOutputFolder(folder);
+        service->StartServer();
+        service->Stop();
+        EXPECT_TRUE(fs::exists("../precious")) << folder;
+        EXPECT_TRUE(fs::exists("../deeper")) << folder;
+    }
+    fs::current_path(before);
+}
+
+TEST(ReceivedFile, InstanceMustBeWhatTheRequestAnnounced)
+{
+    struct Case {
+        const char* name;
+        std::vector<SampleSeries::Element> elements;
+        uint16_t status;
+    };
+    const Case cases[] = {
+        {"same", {}, 0},
+        {"padded", {{DCM_SOPInstanceUID, "1.2.840.1.1.2.1 "}}, 0},
+        {"other instance", {{DCM_SOPInstanceUID, "1.2"}}, 0xA900},
+        {"other class", {{DCM_SOPClassUID, UID_MRImageStorage}}, 0xA900},
+        {"no instance", {{DCM_SOPInstanceUID, ""}}, 0xC000},
+        {"no study", {{DCM_StudyInstanceUID, ""}}, 0},
+    };
+    T_DIMSE_C_StoreRQ request{};
+    std::strcpy(request.AffectedSOPClassUID, UID_CTImageStorage);
+    std::strcpy(request.AffectedSOPInstanceUID, "1.2.840.1.1.2.1");
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.elements = c.elements;
+        EXPECT_EQ(CheckInstance(*MakeInstance(sample, 0), request), c.status) << c.name;
+    }
+}

@@ -1,0 +1,61 @@
+// dicom_receive SETTINGS.xml FOLDER: runs the storage service, which receives into FOLDER/Scratch and empties and deletes
+// that folder. Prints each file that arrives; on Enter or SIGTERM it prints the tree and ends.
+#include "dicom/ImageRecord.h"
+#include "dicom/StoreSCP.h"
+#include "dicom/tests/programs/DicomTree.h"
+#include "platform/Files.h"
+
+#include <csignal>
+#include <mutex>
+#include <thread>
+
+#include <poll.h>
+#include <unistd.h>
+
+using namespace osmara;
+
+namespace {
+
+std::atomic<bool> isTerminated{false};
+
+void WaitForEnterOrSignal()
+{
+    pollfd input{STDIN_FILENO, POLLIN, 0};
+    while (!isTerminated)
+        if (poll(&input, 1, 200) > 0) {
+            char key;
+            if (read(STDIN_FILENO, &key, 1) > 0)
+                return;
+            input.fd = -1;   // nobody is typing
+        }
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    if (argc < 3) {
+        std::cerr << "dicom_receive SETTINGS.xml FOLDER\n";
+        return 2;
+    }
+    std::signal(SIGTERM, [](int) { isTerminated = true; });
+
+    const auto directory = std::make_shared<DicomDirectory>();
+    const auto service = std::make_shared<StoreSCP>();
+    StoreSCP::LoadSettings(FromNativePath(argv[1]));
+    service->SetOutputFolder(FromNativePath(argv[2]) + "\\Scratch\\");
+    std::mutex printing;
+    service->FileReceived.connect([&](auto, const String& path) {
+        {
+            std::lock_guard guard(printing);
+            std::cout << "received " << NativePath(path) << std::endl;
+        }
+        if (const auto dataset = LoadDatasetHeader(path))
+            directory->AddFile(dataset, path);
+    });
+    service->StartServer();
+
+    WaitForEnterOrSignal();
+    PrintTree(*directory);
+    service->Stop();
+}
