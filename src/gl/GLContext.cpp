@@ -17,10 +17,8 @@ void PrepareContext()
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
 }
 
-bool IsMainContextCurrent()
-{
-    return ThreadNumber() == 1 && glGetString(GL_VERSION);
-}
+bool IsContextCurrent() { return glGetString(GL_VERSION) != nullptr; }
+bool IsMainContextCurrent() { return ThreadNumber() == 1 && IsContextCurrent(); }
 
 void ReleaseGL()
 {

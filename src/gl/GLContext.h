@@ -5,6 +5,8 @@ namespace osmara {
 // What every context needs once, when it is made: the pixel layout of all our uploads and read-backs.
 void PrepareContext();
 
+// Whether this thread has a context, so that it may call OpenGL.
+bool IsContextCurrent();
 // Whether this is the main thread and has its context: the place for vertex arrays that are drawn every frame.
 bool IsMainContextCurrent();
 

@@ -63,8 +63,7 @@ public:
     void Hide() { hidden = true; }
     void SelectShader(int kind);              // one that does not exist changes nothing
 
-    // After changes of window, presets or threshold.
-    void UpdateTransferFunction();
+    void UpdateTransferFunction() { UpdateTexture(); }   // after changes of window or presets
     // Presets in the volume's own units, as a file that fits other scans too. Loading changes nothing when it fails.
     bool SaveTransferFunction(const String& path);
     bool LoadTransferFunction(const String& path);
@@ -73,8 +72,7 @@ public:
     Guarded<VolumePlacement> placement;
     void SetImageMatrix(const glm::dmat4& matrix);   // turns scene directions into the scanner's axes
     glm::dmat4 GetImageMatrix() const;
-    void UpdateMatrix();                             // after a change of placement; the scene does so every frame
-    glm::dmat4 GetLocalMatrix() const;
+    glm::dmat4 GetLocalMatrix() const;               // undoes the placement
     glm::dmat4 GetModelMatrix() const;
     glm::dmat4 GetInverseModelMatrix() const;
     glm::dvec3 GetExtentMm() const;                  // (1, 1, 1) without dimensions
@@ -87,12 +85,17 @@ public:
     std::shared_ptr<VolumeTexture> GetParent() const;
     void SetParent(const std::weak_ptr<VolumeTexture>& set);
 
+    // Looks through the voxels, so that the upload need not: call it when they are complete, where time is.
+    void Prepare();
+    // One entry a bin, one component a channel: the count's share of the largest, to the power of 0.2.
+    std::vector<glm::vec4> histogram;
+    int GetChannelCount() const;
+
     // Everything from here on needs a current OpenGL context.
     bool Upload();                            // once; later calls return true at once
     bool IsUploaded() const { return uploaded; }
     GLTexture volumeTexture;
-    void ComputeHistogram();
-    std::vector<glm::vec4> histogram;         // one entry a bin, one component a channel, each count ^ 0.2 of the largest
+    void ComputeHistogram();                  // of the texture, for instance after a filter wrote it
     void Reload();                            // the scene's step for every frame
 
     // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
@@ -105,8 +108,9 @@ public:
     void DrawTools(const std::shared_ptr<FrameBufferObject>& view);
     virtual void DrawToolsPlain();
 
-    // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene.
-    void BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity);
+    // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene. Where
+    // it is false there is nothing to draw with, and nothing to end.
+    bool BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity);
     void EndDraw();
     void DrawSlices(const std::shared_ptr<Camera>& camera, double opacity);   // through the set that it belongs to
     void DrawObliquePlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
@@ -115,22 +119,25 @@ public:
     // The boxes that hold something to see, for the ray caster. False when there are none yet.
     bool DrawVisibleBoxes();
 
-protected:
-    void PrepareOctree();                     // by a loader, after the voxels are complete
-
 private:
-    void UpdateBoundingBox();
+    friend class VolumeTexture;
+    void DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
+                   float leftOpacity, float rightOpacity);   // hidden or not
+    int HistogramBinCount() const;
+    void SetHistogram(std::vector<glm::vec4> counts);
+    void MakeBoundingBox();
 
-    mutable Mutex textureLock;                // guards the matrices, the parent and the upload
-    glm::dmat4 imageMatrix{1}, localMatrix{1};
+    mutable Mutex textureLock;                // guards voxels, image matrix and parent, and the upload
+    glm::dmat4 imageMatrix{1};
     std::weak_ptr<VolumeTexture> parent;
     Relaxed<bool> uploaded{false};
+    Relaxed<bool> histogramOutdated{false};
 
     std::shared_ptr<Element> boundingBox;
     std::unique_ptr<VolumeOctree> octree;
-    std::atomic<bool> boxesChanged = true;
-    BufferName boxBuffer;
+    BufferName boxBuffer;                     // the boxes between the two values, as quads
     int boxVertexCount = 0;
+    float boxLowest = 0, boxHighest = -1;
 };
 
 }

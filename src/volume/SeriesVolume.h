@@ -3,6 +3,7 @@
 #include "volume/BasicVolumeTexture.h"
 
 namespace itk {
+template <unsigned int Dimension> class ImageBase;
 template <class Pixel, unsigned int Dimension> class Image;
 template <class Object> class SmartPointer;
 }
@@ -19,8 +20,8 @@ public:
     static std::shared_ptr<SeriesVolume> Create(const String& name) { return std::make_shared<SeriesVolume>(name); }
     static std::shared_ptr<SeriesVolume> CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> image);
 
-    // Values outside 0..1, or that fill less than half of it, are stretched to it; in place, if the image may change.
-    bool LoadFloatImage(const String& newName, ImagePointer<float> image, bool inPlace);
+    // Values outside 0..1, or that fill less than half of it, are stretched to it.
+    bool LoadFloatImage(const String& newName, ImagePointer<float> image);
     bool LoadUShortImage(const String& newName, ImagePointer<unsigned short> image);
     bool LoadShortImage(const String& newName, ImagePointer<short> image);
     bool LoadUCharImage(const String& newName, ImagePointer<unsigned char> image);
@@ -28,8 +29,11 @@ public:
     bool LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise);
 
 protected:
-    // Spacing, dimensions, direction and origin.
-    template <class Image> void SetGeometryFromImage(const Image& image);
+    void SetGeometryFromImage(const itk::ImageBase<3>& image);   // spacing, dimensions, direction and origin
+
+private:
+    template <class Pixel> bool LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image);
+    void FinishLoading(const String& newName);
 };
 
 }

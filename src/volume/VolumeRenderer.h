@@ -17,10 +17,11 @@ public:
                 const std::shared_ptr<Camera>& camera, const glm::dvec3& target);
 
 private:
-    void FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat4& view, const VolumeTexture& set,
-                     BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target);
-    void CastRays(FrameBufferObject& framebuffer, const glm::dmat4& view, const VolumeTexture& set,
-                  BasicVolumeTexture& volume, const Camera& camera);
+    // The matrix maps the volume's own millimetres to what the camera sees. False when there is nothing to cast into.
+    bool FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume, BasicVolumeTexture& volume,
+                     Camera& camera, const glm::dvec3& target);
+    void CastRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume, BasicVolumeTexture& volume,
+                  const glm::dvec4& eye);
 
     Relaxed<int> mode{TransferFunction};
 };

@@ -4,10 +4,12 @@
 #include "foundation/Relaxed.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/RendererState.h"
+#include "volume/VolumeSlicing.h"
 
 #include <boost/signals2/signal.hpp>
 
 #include <map>
+#include <optional>
 
 namespace osmara {
 
@@ -120,27 +122,33 @@ public:
     }
 
 private:
-    struct Transition;
-    struct SliceCache;
-
+    friend class BasicVolumeTexture;
+    void AttachLater();
     void AttachTextures();
     void StepTransition();
     void StepCine();
     void PlaceVolumes();
+    int64_t IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume) const;   // -1 when it is no child
+    void Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int direction);
 
-    mutable Mutex childLock;   // guards the next two, and VolumeSelectionIndex
+    mutable Mutex childLock;   // guards the next two
     Volumes children;
     bool attached = true;      // false: volumes wait for their upload by the next Update
 
-    mutable Mutex matrixLock;  // guards the next three
+    mutable Mutex matrixLock;  // guards the next four
     glm::dmat4 fixedMatrix{1}, inverseFixedMatrix{1}, localMatrix{1};
-
     vtkBoundingBox boxBounds{0, 0, 0, 0, 0, 0};
-    std::shared_ptr<Element> boundingBox;
-    std::unique_ptr<Transition> transition;
-    std::unique_ptr<SliceCache> sliceCache;
+    const std::shared_ptr<Element> boundingBox;
 
-    friend class BasicVolumeTexture;
+    Guarded<std::optional<VolumeSetState>> transition;   // what the views glide to
+
+    // The slices that a camera saw last, and what they depend on.
+    struct CameraSlices {
+        glm::dmat4 view{0};
+        vtkBoundingBox bounds;
+        ViewSlices slices;
+    };
+    std::map<const Camera*, CameraSlices> cameraSlices;
 };
 
 inline Relaxed<int64_t> VolumeSelectionIndex{-1};

@@ -37,10 +37,9 @@ TEST(VolumeOctree, KeepsSolidsThatTouchTheBorder)
         const auto boxes = VolumeOctree(voxels.data(), size).VisibleBoxes(0.1f, 1);
         for (int x = 0; x < size.x; ++x) {
             const glm::vec3 point((x + 0.5f) / size.x, 0.49f, 0.51f);
-            if (x < end)
-                EXPECT_TRUE(Covers(boxes, point)) << size.x << ' ' << x;
-            else if (x > end + size.x / 8)
-                EXPECT_FALSE(Covers(boxes, point)) << size.x << ' ' << x;
+            if (x < end || x > end + size.x / 8) {
+                EXPECT_EQ(Covers(boxes, point), x < end) << size.x << ' ' << x;
+            }
         }
     }
 }

@@ -1,0 +1,150 @@
+#include "volume/TextureTools.h"
+
+#include "gl/TextureFormats.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace osmara {
+namespace {
+
+int LevelParameter(unsigned texture, unsigned parameter)
+{
+    int value = 0;
+    glGetTextureLevelParameteriv(texture, 0, parameter, &value);
+    return value;
+}
+
+// How the components of a format are read: as whole numbers of a size, or as floats.
+struct ComponentForm {
+    unsigned type = 0;      // 0 for a format without a form
+    bool isInteger = false;
+};
+
+ComponentForm FormOf(unsigned internalFormat)
+{
+    static constexpr struct {
+        unsigned type;
+        bool isInteger;
+        unsigned formats[9];
+    } forms[] = {
+        {GL_UNSIGNED_BYTE, true, {GL_R8UI, GL_RG8UI, GL_RGB8UI, GL_RGBA8UI}},
+        {GL_BYTE, true, {GL_R8I, GL_RG8I, GL_RGB8I, GL_RGBA8I}},
+        {GL_UNSIGNED_SHORT, true, {GL_R16UI, GL_RG16UI, GL_RGB16UI, GL_RGBA16UI}},
+        {GL_SHORT, true, {GL_R16I, GL_RG16I, GL_RGB16I, GL_RGBA16I}},
+        {GL_UNSIGNED_INT, true, {GL_R32UI, GL_RG32UI, GL_RGB32UI, GL_RGBA32UI}},
+        {GL_INT, true, {GL_R32I, GL_RG32I, GL_RGB32I, GL_RGBA32I}},
+        {GL_FLOAT, false, {GL_R16F, GL_R32F, GL_RG16F, GL_RG32F, GL_RGB16F, GL_RGB32F, GL_RGBA16F, GL_RGBA32F}},
+        // Stored as shares of their range, but summed as they lie in memory.
+        {GL_UNSIGNED_BYTE, false, {GL_R8}},
+        {GL_UNSIGNED_SHORT, false, {GL_R16}},
+    };
+    for (const auto& form : forms)
+        if (std::find(std::begin(form.formats), std::end(form.formats), internalFormat) != std::end(form.formats))
+            return {form.type, form.isInteger};
+    return {};
+}
+
+template <class Component> double SumAs(unsigned texture, unsigned format, unsigned type, size_t count)
+{
+    std::vector<Component> components(count);
+    int alignment;
+    glGetIntegerv(GL_PACK_ALIGNMENT, &alignment);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glGetTextureImage(texture, 0, format, type, static_cast<GLsizei>(count * sizeof(Component)), components.data());
+    glPixelStorei(GL_PACK_ALIGNMENT, alignment);
+    double sum = 0;
+    for (const Component component : components)
+        sum += component;
+    return sum;
+}
+
+}
+
+std::shared_ptr<glComputeShader> MakeComputeProgram(const String& source, const String& name)
+{
+    return std::make_shared<glComputeShader>(source.c_str(), name);
+}
+
+glm::ivec3 GetTextureDimensions(unsigned texture)
+{
+    return {LevelParameter(texture, GL_TEXTURE_WIDTH), LevelParameter(texture, GL_TEXTURE_HEIGHT),
+            LevelParameter(texture, GL_TEXTURE_DEPTH)};
+}
+
+unsigned GetTextureTarget(unsigned texture)
+{
+    int target = 0;
+    glGetTextureParameteriv(texture, GL_TEXTURE_TARGET, &target);
+    return target;
+}
+
+int GetTextureChannelCount(unsigned texture)
+{
+    return InternalFormatChannelCount(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT));
+}
+
+void ClearTexture(unsigned texture)
+{
+    const bool isInteger = FormOf(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT)).isInteger;
+    glClearTexImage(texture, 0, isInteger ? GL_RGBA_INTEGER : GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+}
+
+TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const glm::ivec3& size)
+{
+    unsigned target = GetTextureTarget(source);
+    glm::ivec3 newSize = GetTextureDimensions(source);
+    if (size.x != 0 && size.y != 0 && size.z != 0) {
+        newSize = size;
+        if (size.z == 1 && target == GL_TEXTURE_3D)
+            target = GL_TEXTURE_2D;
+    }
+    if (internalFormat == 0)
+        internalFormat = LevelParameter(source, GL_TEXTURE_INTERNAL_FORMAT);
+
+    unsigned name = 0;
+    glCreateTextures(target, 1, &name);
+    TextureName texture(name);
+    if (target == GL_TEXTURE_1D)
+        glTextureStorage1D(texture, 1, internalFormat, newSize.x);
+    else if (target == GL_TEXTURE_3D || target == GL_TEXTURE_2D_ARRAY)
+        glTextureStorage3D(texture, 1, internalFormat, newSize.x, newSize.y, newSize.z);
+    else
+        glTextureStorage2D(texture, 1, internalFormat, newSize.x, newSize.y);
+    ClearTexture(texture);
+
+    for (const unsigned parameter : {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A,
+                                     GL_TEXTURE_MAG_FILTER, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_S,
+                                     GL_TEXTURE_WRAP_T}) {
+        int value = 0;
+        glGetTextureParameteriv(source, parameter, &value);
+        glTextureParameteri(texture, parameter, value);
+    }
+    return texture;
+}
+
+double SumTexture(unsigned texture)
+{
+    const ComponentForm form = FormOf(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT));
+    if (form.type == 0)
+        return 0;
+    const int channels = GetTextureChannelCount(texture);
+    const glm::ivec3 size = GetTextureDimensions(texture);
+    const size_t count = size_t(size.x) * size.y * size.z * channels;
+    const unsigned format = form.isInteger ? ChannelCountToIntegerFormat(channels) : ChannelCountToFormat(channels);
+
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    switch (form.type) {
+    case GL_UNSIGNED_BYTE: return SumAs<uint8_t>(texture, format, form.type, count);
+    case GL_BYTE: return SumAs<int8_t>(texture, format, form.type, count);
+    case GL_UNSIGNED_SHORT: return SumAs<uint16_t>(texture, format, form.type, count);
+    case GL_SHORT: return SumAs<int16_t>(texture, format, form.type, count);
+    case GL_UNSIGNED_INT: return SumAs<uint32_t>(texture, format, form.type, count);
+    case GL_INT: return SumAs<int32_t>(texture, format, form.type, count);
+    default: return SumAs<float>(texture, format, form.type, count);
+    }
+}
+
+}

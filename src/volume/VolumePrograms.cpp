@@ -1,0 +1,25 @@
+#include "volume/VolumePrograms.h"
+
+#include "foundation/Log.h"
+#include "gl/ShaderManager.h"
+
+#include <set>
+
+namespace osmara {
+
+std::shared_ptr<Shader> FindVolumeProgram(const String& name)
+{
+    const auto library = GlobalShaderManager;
+    const auto program = library ? library->GetShader(name) : nullptr;
+    if (program && program->IsLinked())
+        return program;
+
+    static Mutex lock;   // guards reported
+    static std::set<String> reported;
+    MutexLock guard(lock);
+    if (reported.insert(name).second)
+        Log("Volumes are drawn without the program \"" + name + "\": it is missing or does not compile");
+    return nullptr;
+}
+
+}

@@ -1,0 +1,84 @@
+// Lets a set of volumes glide to a stored presentation setting: a quarter of each value's range in a second.
+
+#include "foundation/Settings.h"
+#include "volume/VolumeTexture.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+namespace {
+
+template <class Number> Number Towards(Number current, Number target, Number step)
+{
+    return current + std::clamp(target - current, -step, step);
+}
+
+glm::dvec4 Towards(const glm::dvec4& current, const glm::dvec4& target, double step)
+{
+    glm::dvec4 next;
+    for (int i = 0; i < 4; ++i)
+        next[i] = Towards(current[i], target[i], step);
+    return next;
+}
+
+// A target that the volume could not take would never be reached.
+void MakeReachable(VolumeSetState::TextureState& state)
+{
+    const auto within01 = [](float value) { return value > 0 ? std::min(value, 1.0f) : 0; };
+    state.upper = within01(state.upper);
+    state.lower = std::min(within01(state.lower), state.upper);
+    if (!std::isfinite(state.band))
+        state.band = state.texture->band;
+    if (!std::isfinite(state.threshold))
+        state.threshold = state.texture->threshold;
+}
+
+}
+
+void VolumeTexture::RestoreState(const VolumeSetState& state)
+{
+    VolumeSetState target = state;
+    std::erase_if(target.entries, [](const auto& entry) { return !entry.texture; });
+    std::for_each(target.entries.begin(), target.entries.end(), MakeReachable);
+
+    VolumeSelectionIndex = target.selection;
+    HideTexturesFrom(0);
+    for (const auto& entry : target.entries)
+        entry.texture->hidden = entry.hidden;
+    transition.Set(std::move(target));
+}
+
+void VolumeTexture::StepTransition()
+{
+    transition.Change([](std::optional<VolumeSetState>& target) {
+        if (!target)
+            return;
+        const float step = 0.25f * Settings::FrameSeconds;
+
+        bool isClipReached = false;
+        RendererClip.Change([&](RendererClipState& clip) {
+            const RendererClipState& wanted = target->clip;
+            clip = {wanted.enabled, Towards(clip.normal, wanted.normal, step), Towards(clip.amount, wanted.amount, step)};
+            isClipReached = clip.normal == wanted.normal && clip.amount == wanted.amount;
+        });
+
+        bool areVolumesReached = true;
+        for (const auto& wanted : target->entries) {
+            BasicVolumeTexture& volume = *wanted.texture;
+            const float lower = volume.GetLower(), upper = volume.GetUpper();
+            if (volume.band == wanted.band && volume.threshold == wanted.threshold && lower == wanted.lower && upper == wanted.upper)
+                continue;
+            areVolumesReached = false;
+            volume.band = Towards<float>(volume.band, wanted.band, step);
+            volume.threshold = Towards<float>(volume.threshold, wanted.threshold, step);
+            volume.SetLower(Towards(lower, wanted.lower, step));
+            volume.SetUpper(Towards(upper, wanted.upper, step));
+            volume.UpdateTransferFunction();
+        }
+        if (areVolumesReached && isClipReached)
+            target.reset();
+    });
+}
+
+}
