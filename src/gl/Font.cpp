@@ -17,7 +17,7 @@ namespace {
 // What all fonts draw with: one program, and one buffer that takes the glyphs of each text in turn.
 class TextDrawing {
 public:
-    void Prepare()
+    void Prepare()   // at the first use
     {
         if (program)
             return;
@@ -33,6 +33,7 @@ public:
 
     void Begin(GLTexture& atlas, const std::vector<GlyphQuad>& glyphs)
     {
+        Prepare();
         atlas.Bind(0);
         UseProgram(program->program);
         glBindVertexArray(vertexArray);
@@ -109,7 +110,6 @@ bool Font::Build(const String& names, int newPixelSize)
     const std::optional<GlyphAtlas> glyphs = MakeGlyphAtlas(NativePath(fileName), newPixelSize);
     if (!glyphs || !atlas.Upload2D(glyphs->texels.data(), glyphs->side, glyphs->side, GL_FLOAT, GL_RED, GL_R32F, GL_CLAMP_TO_EDGE))
         return false;
-    textDrawing.Prepare();
     pixelSize = newPixelSize;
     lineHeight = glyphs->lineHeight;
     advance = glyphs->advance;

@@ -49,7 +49,7 @@ bool RenderGlyph(FT_Face face, int code, int& advance, Glyph& glyph)
         return false;
     std::unique_ptr<FT_GlyphRec, void (*)(FT_Glyph)> owner(copy, FT_Done_Glyph);
     advance = std::max(int(copy->advance.x >> 16), 0);
-    if (advance == 0 || FT_Glyph_To_Bitmap(&copy, FT_RENDER_MODE_NORMAL, nullptr, false))
+    if (advance == 0 || FT_Glyph_To_Bitmap(&copy, FT_RENDER_MODE_NORMAL, nullptr, true))
         return false;
     owner.release();   // the bitmap has the outline's place
     owner.reset(copy);

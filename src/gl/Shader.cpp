@@ -135,7 +135,7 @@ void Shader::Enable()
 {
     if (!ShadersEnabled)
         return;
-    UseProgram(program);
+    UseProgram(linked ? unsigned(program) : 0);   // one that did not link can't be bound
     CurrentShader = this;
 }
 
@@ -153,8 +153,10 @@ int Shader::GetUniformLocation(const char* name) const
 
 void Shader::SetUniformColor(const char* name, const Color& color) const
 {
+    const int location = GetUniformLocation(name);
     const glm::vec4 value = ColorToVec4(color);
-    glUniform4f(GetUniformLocation(name), value.r, value.g, value.b, value.a);
+    if (location >= 0)
+        glUniform4f(location, value.r, value.g, value.b, value.a);
 }
 
 std::shared_ptr<Shader> MakeShader(const ShaderSource& source, const GeometryLayout& layout,

@@ -1,5 +1,7 @@
 #include "gl/CurrentProgram.h"
 #include "gl/Font.h"
+#include "gl/FrameBufferObject.h"
+#include "gl/GLContext.h"
 #include "gl/ScreenTarget.h"
 #include "gl/tests/host/GLTest.h"
 
@@ -95,6 +97,19 @@ TEST_F(FontTest, ShowsTheCaretWhileItBlinksOn)
     CaretVisible = false;
     EXPECT_NEAR(caret.left, GuiFont->GetTextWidth("HH"), 3);
     EXPECT_GE(caret.top, GuiFont->GetLineHeight()) << "behind the last line";
+}
+
+TEST_F(FontTest, StaticStorageLetsGoOfOpenGL)
+{
+    const auto target = FrameBufferObjects.Get("View", 1, 8, 8, GL_TEXTURE_2D);
+    const unsigned names[] = {GetResourceTexture(177)->Texture(), target.lock()->ColorTexture(0)};
+    EXPECT_TRUE(glIsTexture(names[0]));
+    ReleaseGL();
+    EXPECT_FALSE(glIsTexture(names[0]));
+    EXPECT_FALSE(glIsTexture(names[1]));
+    EXPECT_TRUE(target.expired());
+    GuiFont->DrawText(Color::White, 0, 0, "H");   // a late drawing finds what it needs
+    EXPECT_NE(BoxOf(true, true, true), Box());
 }
 
 TEST_F(FontTest, WithoutAFaceNothingIsDrawn)

@@ -129,6 +129,11 @@ TEST_F(ShaderTest, ABrokenProgramSaysWhyAndForgetsItsUniforms)
     EXPECT_FALSE(shader.Rebuild({plainVertex, "", "uniform float a; void main() { gl_FragColor = nonsense; }"}));
     EXPECT_NE(shader.InfoLog().Find("nonsense"), String::npos);
     EXPECT_EQ(shader.GetUniformLocation("a"), -1);
+    shader.Enable();   // draws with the fixed pipeline, without an error
+    shader.SetUniformColor("a", Color::Red);
+    glColor3f(0, 1, 0);
+    EXPECT_EQ(DrawnColor(*screen), Color::Green);
+    Shader::Disable();
 }
 
 TEST_F(ShaderTest, CompilesGeometryStages)
