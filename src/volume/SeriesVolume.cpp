@@ -59,11 +59,6 @@ int CountBins(double range)
     return static_cast<int>(std::min<double>(bins, std::numeric_limits<int>::max()));
 }
 
-bool FillsUnitRange(const ValueRange& range)
-{
-    return range.minimum >= 0 && range.maximum <= 1 && range.maximum - range.minimum >= 0.5f;
-}
-
 size_t CountPixels(const itk::ImageBase<3>& image) { return image.GetBufferedRegion().GetNumberOfPixels(); }
 
 }
@@ -86,6 +81,17 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
     });
 }
 
+bool SeriesVolume::SetValueRange(float lowest, float highest)
+{
+    histogramBins = CountBins(std::abs(double(highest) - lowest));
+    threshold = 0.01f;
+    StoreWindow(0, 1);
+    const bool fillsUnitRange = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
+    minimum = fillsUnitRange ? 0 : lowest;
+    maximum = fillsUnitRange ? 1 : highest;
+    return fillsUnitRange;
+}
+
 void SeriesVolume::FinishLoading(const String& newName)
 {
     pixelType = GL_FLOAT;
@@ -102,18 +108,12 @@ bool SeriesVolume::LoadFloatImage(const String& newName, ImagePointer<float> ima
         return false;
     const size_t count = CountPixels(*image);
     const ValueRange range = FindRange(image->GetBufferPointer(), count);
-    minimum = range.minimum;
-    maximum = range.maximum;
-    const double offset = FillsUnitRange(range) ? 0 : minimum;
-    const double factor = FillsUnitRange(range) ? 1 : maximum > minimum ? 1 / (maximum - minimum) : 0;
+    SetValueRange(range.minimum, range.maximum);
+    const double factor = maximum > minimum ? 1 / (maximum - minimum) : 0;
     voxels = ConvertPixels(image->GetBufferPointer(), count, [&](float pixel) {
-        const double voxel = (pixel - offset) * factor;
+        const double voxel = (pixel - minimum) * factor;
         return voxel > 0 ? static_cast<float>(std::min(voxel, 1.0)) : 0;
     });
-
-    histogramBins = CountBins(std::abs(maximum - minimum));
-    threshold = 0.01f;
-    StoreWindow(0, 1);
     SetGeometryFromImage(*image);
     FinishLoading(newName);
     return true;
@@ -176,15 +176,9 @@ bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageD
     for (size_t i = 0; i < voxels.size(); ++i)
         voxels[i] = static_cast<float>(scalars->GetComponent(i, 0));
     const ValueRange range = FindRange(voxels.data(), voxels.size());
-    minimum = range.minimum;
-    maximum = range.maximum;
-    if (normalise && !FillsUnitRange(range))
+    if (!SetValueRange(range.minimum, range.maximum) && normalise)
         for (float& voxel : voxels)   // a mask of 0 and 255 becomes one of 0 and 1
             voxel = voxel == 0 ? 0 : std::copysign(1.0f, voxel);
-
-    histogramBins = CountBins(std::abs(maximum - minimum));
-    threshold = 0.01f;
-    StoreWindow(0, 1);
     FinishLoading(newName);
     return true;
 }

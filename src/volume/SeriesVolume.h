@@ -33,6 +33,9 @@ protected:
 
 private:
     template <class Pixel> bool LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image);
+    // Of real numbers, with bins, threshold and window to match. True when they are used as they are, since they fill the
+    // range from 0 to 1 well enough; 0 and 1 then stand for themselves.
+    bool SetValueRange(float lowest, float highest);
     void FinishLoading(const String& newName);
 };
 

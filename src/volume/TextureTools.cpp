@@ -76,9 +76,30 @@ glm::ivec3 GetTextureDimensions(unsigned texture)
 
 unsigned GetTextureTarget(unsigned texture)
 {
-    int target = 0;
-    glGetTextureParameteriv(texture, GL_TEXTURE_TARGET, &target);
-    return target;
+    // Some drivers tell the target itself only without the fixed pipeline. All bind a texture to its own target, and tell
+    // what is bound there.
+    static constexpr struct { unsigned target, binding; } targets[] = {
+        {GL_TEXTURE_3D, GL_TEXTURE_BINDING_3D},
+        {GL_TEXTURE_2D, GL_TEXTURE_BINDING_2D},
+        {GL_TEXTURE_1D, GL_TEXTURE_BINDING_1D},
+        {GL_TEXTURE_RECTANGLE, GL_TEXTURE_BINDING_RECTANGLE},
+        {GL_TEXTURE_2D_ARRAY, GL_TEXTURE_BINDING_2D_ARRAY},
+    };
+    constexpr unsigned spareUnit = 31;
+    int activeUnit;
+    glGetIntegerv(GL_ACTIVE_TEXTURE, &activeUnit);
+    glBindTextureUnit(spareUnit, texture);
+    glActiveTexture(GL_TEXTURE0 + spareUnit);
+    unsigned found = 0;
+    for (const auto& candidate : targets) {
+        int bound = 0;
+        glGetIntegerv(candidate.binding, &bound);
+        if (texture != 0 && bound == static_cast<int>(texture))
+            found = candidate.target;
+    }
+    glBindTextureUnit(spareUnit, 0);
+    glActiveTexture(activeUnit);
+    return found;
 }
 
 int GetTextureChannelCount(unsigned texture)

@@ -1,22 +1,12 @@
 #include "volume/VolumeOctree.h"
 
+#include "volume/tests/TestVolumes.h"
+
 #include <glm/vector_relational.hpp>
 #include <gtest/gtest.h>
 
-#include <functional>
-
 namespace osmara {
 namespace {
-
-std::vector<float> MakeVoxels(const glm::ivec3& size, const std::function<float(glm::ivec3)>& value)
-{
-    std::vector<float> voxels;
-    for (int z = 0; z < size.z; ++z)
-        for (int y = 0; y < size.y; ++y)
-            for (int x = 0; x < size.x; ++x)
-                voxels.push_back(value({x, y, z}));
-    return voxels;
-}
 
 bool Covers(const std::vector<VolumeOctree::Box>& boxes, const glm::vec3& point)
 {

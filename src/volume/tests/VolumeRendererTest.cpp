@@ -4,26 +4,16 @@
 #include "gl/DrawSettings.h"
 #include "gl/FrameBufferObject.h"
 #include "gl/ShaderManager.h"
+#include "gl/ViewSettings.h"
 #include "gl/tests/host/GLTest.h"
+#include "volume/tests/TestVolumes.h"
 
-#include <functional>
+#include <algorithm>
 
 namespace osmara {
 namespace {
 
 constexpr int Size = 128;
-
-std::shared_ptr<BasicVolumeTexture> MakeVolume(const glm::ivec3& dimensions, const std::function<float(glm::ivec3)>& value)
-{
-    const auto volume = std::make_shared<BasicVolumeTexture>("Test");
-    volume->dimensions = dimensions;
-    volume->spacingMm = glm::dvec3(1);
-    for (int z = 0; z < dimensions.z; ++z)
-        for (int y = 0; y < dimensions.y; ++y)
-            for (int x = 0; x < dimensions.x; ++x)
-                volume->voxels.push_back(value({x, y, z}));
-    return volume;
-}
 
 // Casts rays through one volume from 200 mm away, before an empty view.
 class RayCasting : public GLTest {
@@ -83,11 +73,86 @@ TEST_F(RayCasting, UniformVolumeHasTheColourOfItsTable)
 {
     const auto settings = DrawSettings();
     settings->LightAmbient = settings->LightDiffuse = settings->MaterialSpecular = settings->MaterialShininess = 0;
-    Show(MakeVolume(glm::ivec3(64), [](glm::ivec3) { return 0.5f; }));
+    Show(MakeVolume("Uniform", glm::ivec3(64)));
     Cast();
     EXPECT_NEAR(At(64, 64).a, 0.956, 0.002);
     EXPECT_NEAR(At(64, 64).r, 0.480, 0.002);
     EXPECT_EQ(At(2, 2), glm::vec4(0));
+}
+
+TEST_F(RayCasting, ShowsASolidThatTouchesTheBorderAsAWhole)
+{
+    const auto volume = MakeVolume("Solid and noise", glm::ivec3(64), [](glm::ivec3 at) {
+        return at.x < 20 ? 0.5f : (at.x * 7 + at.y * 13 + at.z * 29) % 10 * 0.0005f;
+    });
+    volume->SetLower(0.1f);
+    Show(volume);
+    Cast();
+    // 64 mm at a distance of 168 mm: the middle of the picture is x = 32, a millimetre is two thirds of a pixel.
+    const auto pixelOf = [](double x) { return static_cast<int>(64 + (x - 32) * 110.8 / 168); };
+    for (double x = 2; x < 19; ++x)
+        EXPECT_GT(At(pixelOf(x), 64).a, 0.9) << x;
+    for (double x = 23; x < 64; ++x)
+        EXPECT_EQ(At(pixelOf(x), 64).a, 0) << x;
+}
+
+TEST_F(RayCasting, HidesWhatLiesBehindItAndNotWhatLiesBefore)
+{
+    Show(MakeVolume("Uniform", glm::ivec3(64)));
+    const auto drawQuadAt = [&](double distance) {
+        drawSlices = [=, this] {
+            target->Bind();
+            target->SelectTarget(2, 0);
+            glClearColor(1, 0, 0, 1);
+            glClear(GL_COLOR_BUFFER_BIT);
+            glClearDepth(distance * DepthScale);
+            glClear(GL_DEPTH_BUFFER_BIT);
+            glClearDepth(1);
+            FrameBufferObject::Unbind();
+        };
+    };
+    drawQuadAt(100);
+    Cast();
+    EXPECT_EQ(At(64, 64), glm::vec4(1, 0, 0, 1)) << "before the volume";
+    drawQuadAt(300);
+    Cast();
+    EXPECT_LT(At(64, 64).r - At(64, 64).g, 0.06) << "behind the volume";
+    EXPECT_EQ(At(2, 2), glm::vec4(1, 0, 0, 1)) << "beside the volume";
+}
+
+TEST_F(RayCasting, ClipPlaneOpensTheVolume)
+{
+    // A dark core in a bright shell, seen from above.
+    const auto volume = MakeVolume("Shell", glm::ivec3(64), [](glm::ivec3 at) {
+        const float distance = glm::length(glm::vec3(at) - 31.5f);
+        return distance < 20 ? 0.25f : distance < 28 ? 1.0f : 0;
+    });
+    camera = std::make_shared<Camera>(glm::dvec3(0, 90, 0), glm::dvec3(0, 0, 200));
+    Show(volume);
+    volume->SetPresets({std::make_shared<TransferFunctionPreset>(0.25f, 1.0f, Color::Blue),
+                        std::make_shared<TransferFunctionPreset>(1.0f, 1.0f, Color::Red)});
+    volume->UpdateTransferFunction();
+    Cast();
+    EXPECT_GT(At(64, 64).r, 0.8);
+    RendererClip.Set({true, {0, 0, 1, 1}, {0.5, 0.5, 0.5, 1}});
+    Cast();
+    EXPECT_LT(At(64, 64).r, 0.3);
+    EXPECT_GT(At(64, 64).b, 0.7);
+}
+
+TEST_F(RayCasting, EveryModeGivesNumbers)
+{
+    for (const int everyMode : {1, 2, 3, 4, -1}) {
+        mode = everyMode;
+        Show(MakeVolume("Uniform", {40, 3, 20}));
+        Cast();
+        EXPECT_GT(At(64, 64).a, 0) << mode;
+        for (const glm::vec4& pixel : pixels)
+            ASSERT_TRUE(std::isfinite(pixel.r + pixel.g + pixel.b + pixel.a)) << mode;
+    }
+    set->HideTexturesFrom(0);
+    Cast();
+    EXPECT_EQ(At(64, 64), glm::vec4(0)) << "hidden";
 }
 
 }
