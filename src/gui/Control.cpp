@@ -2,6 +2,7 @@
 
 #include "foundation/DateTime.h"
 #include "gl/Font.h"
+#include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/DrawingPlace.h"
 #include "gui/HeadControl.h"
@@ -157,7 +158,7 @@ void Control::Render()
     {
         GLAttribScope clip;
         if (clipChildren) {
-            clip.BeginStencilClip(width, height);
+            BeginStencilClip(clip, *this);
             place.SeeOnly(width, height);
         }
         if (fillBackground)
@@ -236,7 +237,7 @@ std::shared_ptr<Control> Control::GetControlAt(const MouseEventArgs& event)
     local.x -= left;
     local.y -= top;
     for (const auto& child : GetChildren())
-        if (!child->IsSpacer() && !child->IsHidden() && child->HitTest(local))
+        if (child->HitTest(local) && !child->IsSpacer() && !child->IsHidden())   // most are missed: ask that first
             return child->GetControlAt(local);
     return !hidden && HitTest(event) ? shared_from_this() : nullptr;
 }
@@ -255,7 +256,7 @@ bool Control::AnyChildHit(const MouseEventArgs& event) const
     local.y -= top;
     const auto now = GetChildren();
     return std::any_of(now.begin(), now.end(),
-                       [&](const auto& child) { return !child->IsSpacer() && child->HitTest(local); });
+                       [&](const auto& child) { return child->HitTest(local) && !child->IsSpacer(); });
 }
 
 MouseEventArgs Control::ToLocal(MouseEventArgs event, const std::shared_ptr<Control>&) const

@@ -2,12 +2,12 @@
 
 #include "foundation/Settings.h"
 #include "gl/TextMetrics.h"
+#include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/DrawingPlace.h"
 #include "gui/Layouts.h"
 #include "gui/Slider.h"
 #include "gui/Spacer.h"
-#include "gui/WindowGeometry.h"
 
 #include <GL/glew.h>
 #include <algorithm>
@@ -237,11 +237,7 @@ void ScrollingControl::Render()
 
         GLAttribScope clip;
         if (clipChildren) {
-            const auto self = shared_from_this();
-            const float scaleX = GetGuiScaleX(), scaleY = GetGuiScaleY();
-            clip.BeginScissorRect(static_cast<int>(scaleX * GetControlWindowX(self)),
-                                  static_cast<int>(scaleY * (GetControlWindowTop(self) - roomY)),
-                                  static_cast<int>(scaleX * roomX), static_cast<int>(scaleY * roomY));
+            BeginScissor(clip, shared_from_this(), roomX, roomY);
             place.SeeOnly(roomX, roomY);
         }
         const DrawingPlace scrolled(*this, -scrollX, -scrollY);

@@ -1,0 +1,89 @@
+// How the toolkit grows with its lists: 5,000 rows of five controls each against 500.
+#include "bench/Bench.h"
+#include "foundation/Settings.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/Button.h"
+#include "gui/CheckBox.h"
+#include "gui/ControlGroup.h"
+#include "gui/HeadControl.h"
+#include "gui/Label.h"
+#include "gui/MouseInput.h"
+#include "gui/Projection.h"
+#include "gui/ScrollingControl.h"
+#include "gui/Slider.h"
+#include "gui/WindowGeometry.h"
+
+#include <GL/glew.h>
+
+using namespace osmara;
+
+struct Root : HeadControl {
+    void FillRect(const Color&) override {}
+};
+
+static void Fill(const std::shared_ptr<ControlGroup>& list, int rows)
+{
+    const ControlGroup::Batch batch(list);
+    for (int i = 0; i < rows; ++i) {
+        const auto row = MakeControl<HorizontalControlGroup>("row", 0, 0, 0, 0, true);
+        const ControlGroup::Batch rowBatch(row);
+        row->Add(MakeControl<CheckBox>("box", 0, 0, nullptr, false, true));
+        row->Add(MakeControl<Label>("name", 0, 0, 150, "Study " + String(i), 0));
+        row->Add(MakeControl<Label>("date", 0, 0, 80, "2025-01-31", 0));
+        row->Add(MakeControl<Button>("open", 0, 0, "Open"));
+        list->Add(row);
+    }
+}
+
+struct Times {
+    double fill, draw, find;
+};
+
+static Times Measure(int rows)
+{
+    const auto root = MakeControl<Root>();
+    RootControl.Set(root);
+    const auto scrolling = MakeControl<ScrollingControl>("list", 0, 0, 0, 0);
+    const auto list = MakeControl<VerticalControlGroup>("rows", 0, 0, 0, 0, false);
+    root->AddChild(scrolling);
+    scrolling->SetContent(list);
+
+    Times times;
+    times.fill = Seconds([&] {
+        list->ClearChildren();
+        Fill(list, rows);
+    }, 3);
+    scrolling->SetBounds(0, 0, 600, 600);
+    scrolling->verticalScrollbar->SetPosition(1, false);
+    const auto drawFrame = [&] {
+        root->BeginGuiFrame();
+        root->Render();
+        root->EndGuiFrame();
+        glFinish();
+    };
+    drawFrame();
+    times.draw = Seconds(drawFrame, 20);
+    times.find = Seconds([&] {
+        for (int i = 0; i < 100; ++i)
+            root->GetControlAt(MouseEventArgs(200, 590));   // the last row
+    }) / 100;
+    RootControl.Set(nullptr);
+    return times;
+}
+
+int main()
+{
+    StartOffscreenGL();
+    LoadOffscreenFonts();
+    const OffscreenScreen screen(800, 700);
+    Settings::GuiScalePercent = 100;
+    UpdateWindowGeometry(800, 700);
+    InitGLState();
+
+    const Times few = Measure(500), many = Measure(5000);
+    Report("drawing a list of 5,000 rows, against 500", many.draw / few.draw, 1.5);
+    Report("filling it", many.fill / few.fill, 15);
+    Report("finding the control under the pointer", many.find / few.find, 12);
+    Report("the same, in milliseconds", many.find * 1000, 0.5);
+    StopMouseInput(1000);
+}
