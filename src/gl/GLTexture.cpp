@@ -277,9 +277,16 @@ void GLTexture::Bind(unsigned unit)
     glBindTextureUnit(unit, Texture());
 }
 
+// Not glBindTextureUnit with 0: in Mesa that overtakes what glBegin and glEnd have collected, and the last shapes are
+// drawn without their texture.
 void UnbindTextureUnit(unsigned unit)
 {
-    glBindTextureUnit(unit, 0);
+    int active = 0;
+    glGetIntegerv(GL_ACTIVE_TEXTURE, &active);
+    glActiveTexture(GL_TEXTURE0 + unit);
+    for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D})
+        glBindTexture(target, 0);
+    glActiveTexture(GLenum(active));
 }
 
 void GLTexture::SetSwizzle(int red, int green, int blue, int alpha)

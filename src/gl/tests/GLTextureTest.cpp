@@ -1,6 +1,7 @@
 #include "foundation/File.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
+#include "gl/GLScopes.h"
 #include "gl/GLTexture.h"
 #include "gl/TiffImage.h"
 #include "gl/tests/host/GLTest.h"
@@ -103,6 +104,18 @@ TEST_F(GLTextureTest, DrawsPicturesUpright)
     EXPECT_EQ(screen->At(50, 50), Color::Orange);
     GLTexture().Draw(0, 0, 100, 100);
     EXPECT_EQ(screen->At(50, 50), Color::Orange) << "no picture draws nothing";
+}
+
+TEST_F(GLTextureTest, StaysOnWhatWasDrawnBeforeItIsUnbound)
+{
+    GLTexture solid;
+    solid.CreateSolidColor(Color::Orange);
+    const Texturing2D texturing;
+    glColor4ub(255, 255, 255, 255);
+    solid.Bind(0);
+    glRecti(0, 0, 100, 100);
+    UnbindTextureUnit(0);
+    EXPECT_EQ(screen->At(50, 50), Color::Orange);
 }
 
 TEST_F(GLTextureTest, LoadsFilesOnAnyThread)
