@@ -99,6 +99,7 @@ bool Font::Load(const String& names, int newPixelSize, int tabCharacters, int ga
 
 bool Font::Build(const String& names, int newPixelSize)
 {
+    Log("Attempting to Load From Resources");
     String displayName, fileName;
     for (const String& face : names.Split('^'))
         if (FindFontFile(face, displayName, fileName)) {
