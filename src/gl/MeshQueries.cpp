@@ -53,9 +53,8 @@ vtkBoundingBox Reach(const MeshGeometry& mesh)
 // Looks for all places where a tool touches a surface, the cheap ones first: ends of the tool's edges inside the
 // surface, points of the surface inside the tool, then edges that pierce the surface. The search says which of them
 // it still wants, takes what was found, and may be done early.
-template <class Search>
-void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, const std::vector<MeshEdge>& toolEdges,
-                  Search& search)
+template <class Search, class GetEdges>
+void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdges getToolEdges, Search& search)
 {
     const vtkBoundingBox reach = Reach(surface);
     if (!reach.Intersects(Reach(tool)))
@@ -67,20 +66,21 @@ void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, const s
     };
     if (surface.closed) {
         std::vector<bool> tried(static_cast<size_t>(tool.pointCount));
-        for (const MeshEdge& edge : toolEdges)
-            for (const int id : {edge.a, edge.b}) {
-                if (search.IsDone())
-                    return;
-                if (!tried[id])
-                    findInside(surface, tool.Point(id));
-                tried[id] = true;
-            }
+        for (size_t i = 0; i < 3 * tool.triangles.Count() && !search.IsDone(); ++i) {
+            const int id = tool.triangles.Data()[i];
+            if (!tried[id])
+                findInside(surface, tool.Point(id));
+            tried[id] = true;
+        }
     }
     if (tool.closed)
         for (vtkIdType id = 0; id < surface.pointCount && !search.IsDone(); ++id)
             findInside(tool, surface.Point(id));
 
-    for (const MeshEdge& edge : toolEdges) {
+    const auto toolEdges = search.IsDone() ? nullptr : getToolEdges();
+    if (!toolEdges)   // done, or the tool was cleared meanwhile
+        return;
+    for (const MeshEdge& edge : *toolEdges) {
         if (search.IsDone())
             return;
         const glm::dvec3 a = tool.Point(edge.a), b = tool.Point(edge.b);
@@ -198,9 +198,8 @@ bool ComplexObject::Intersects(const std::shared_ptr<ComplexObject>& other) cons
     const auto mesh = Geometry(), otherMesh = other ? other->Geometry() : nullptr;
     if (!mesh || !otherMesh)
         return false;
-    const auto otherEdges = other->GetEdges();
     AnyContact contact;
-    FindContacts(*mesh, *otherMesh, *otherEdges, contact);
+    FindContacts(*mesh, *otherMesh, [&] { return other->GetEdges(); }, contact);
     return contact.found;
 }
 
@@ -212,9 +211,9 @@ ComplexObject::Sides ComplexObject::IntersectionSides(const std::shared_ptr<Comp
         return {};
     // Only a closed surface has an inside to look for the other's ends in.
     const bool swap = !mesh->closed && otherMesh->closed;
-    const auto toolEdges = swap ? GetEdges() : other->GetEdges();
+    const ComplexObject& tool = swap ? *this : *other;
     ContactSides contacts{plane, {}};
-    FindContacts(swap ? *otherMesh : *mesh, swap ? *mesh : *otherMesh, *toolEdges, contacts);
+    FindContacts(swap ? *otherMesh : *mesh, swap ? *mesh : *otherMesh, [&] { return tool.GetEdges(); }, contacts);
     return contacts.found;
 }
 

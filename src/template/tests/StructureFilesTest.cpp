@@ -4,6 +4,7 @@
 #include "gl/MeshShapes.h"
 #include "gl/tests/host/MeshSamples.h"
 #include "gui/HeadControl.h"
+#include "gui/MouseInput.h"
 #include "gui/ProgressIndicator.h"
 #include "platform/Files.h"
 #include "template/ElementLibrary.h"
@@ -29,6 +30,7 @@ protected:
 
     void TearDown() override
     {
+        StopMouseInput(2000);
         RootControl.Set(nullptr);
         std::filesystem::remove_all(folder);
     }
