@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
+#include "template/StructureKnowledge.h"
 
 #include <algorithm>
 #include <atomic>
@@ -67,6 +68,21 @@ static std::pair<int32_t, DiagTab> ReadTab(KnowledgeReader& reader)
     return {key, std::move(tab)};
 }
 
+// From now on tools find structures, and the report knows what to say of them.
+static void TellStructures()
+{
+    static const DiagEntry empty;
+    const auto relatedIds = [](int32_t elementId) {
+        std::vector<int32_t> ids;
+        const auto [first, last] = Diagnostics().linkedElements.equal_range(elementId);
+        for (auto link = first; link != last; ++link)
+            ids.push_back(link->second);
+        return ids;
+    };
+    const auto namesSide = [](const DiagEntry& entry) { return entry.text.Find("%LeftRightUpDownSideways") != String::npos; };
+    SetStructureKnowledge({FindDiagEntry, relatedIds, namesSide, &empty});
+}
+
 void LoadDiagnosticInformation()
 {
     MutexLock guard(loading);
@@ -82,8 +98,10 @@ void LoadDiagnosticInformation()
             reader.ReadTable(information->entries, [&] { return ReadEntry(reader); });
             reader.ReadTable(information->headers, [&] { return ReadHeader(reader); });
             reader.ReadTable(information->tabs, [&] { return ReadTab(reader); });
-        }))
+        })) {
         loaded = information.release();
+        TellStructures();
+    }
 }
 
 const DiagEntry* FindDiagEntry(int32_t elementId)

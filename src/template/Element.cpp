@@ -189,14 +189,14 @@ bool Element::IsWithin(const glm::dvec3& point, double distance) const
 
 OverlapInfo Element::FindOverlap(const std::shared_ptr<ComplexObject>& tool, const DividingPlane& midline)
 {
-    const StructureKnowledge knowledge = GetStructureKnowledge();
-    const DiagEntry* entry = tool && knowledge.findEntry ? knowledge.findEntry(id) : nullptr;
+    const auto knowledge = GetStructureKnowledge();
+    const DiagEntry* entry = tool ? knowledge->findEntry(id) : nullptr;
     const auto mesh = entry ? GetReferenceObject() : nullptr;
     if (!mesh || !tool->GetBounds().Intersects(mesh->GetBounds()))
         return {};
 
     ComplexObject::Sides touched;
-    if (knowledge.namesSide && knowledge.namesSide(*entry))
+    if (knowledge->namesSide(*entry))
         touched = mesh->IntersectionSides(tool, midline);
     else
         touched.negative = touched.positive = mesh->Intersects(tool);

@@ -218,8 +218,6 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
 static void AddFindings(const OverlapInfo& found, const StructureKnowledge& knowledge, std::vector<OverlapInfo>& findings)
 {
     findings.push_back(found);
-    if (!knowledge.relatedIds)
-        return;
     for (const int32_t id : knowledge.relatedIds(found.element->id)) {
         const DiagEntry* entry = knowledge.findEntry(id);
         findings.push_back({found.sides, ElementManager::GetElement(id, true), entry ? entry : knowledge.emptyEntry});
@@ -233,7 +231,7 @@ void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::share
     if (!tool)
         return;
     const Elements elements = GetElements();
-    const StructureKnowledge knowledge = GetStructureKnowledge();
+    const auto knowledge = GetStructureKnowledge();
     progress.SetTotal(static_cast<int>(elements.size()));
     tool->BuildEdges();   // once, before every job would ask for them
 
@@ -242,7 +240,7 @@ void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::share
         const OverlapInfo found = elements[i]->FindOverlap(tool, midline);
         if (found.sides != OverlapInfo::None) {
             MutexLock guard(findingsLock);
-            AddFindings(found, knowledge, findings);
+            AddFindings(found, *knowledge, findings);
         }
         progress.Increment();
     });

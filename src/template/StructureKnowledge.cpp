@@ -1,24 +1,23 @@
 #include "template/StructureKnowledge.h"
 
-#include "foundation/Instance.h"
+#include "foundation/Mutex.h"
 
 namespace osmara {
 
-namespace {
-
-Instance<const StructureKnowledge> Knowledge;
-
-}
+static Mutex knowledgeLock;   // guards known
+static std::shared_ptr<const StructureKnowledge> known = std::make_shared<const StructureKnowledge>();
 
 void SetStructureKnowledge(StructureKnowledge knowledge)
 {
-    Knowledge.Set(std::make_shared<const StructureKnowledge>(std::move(knowledge)));
+    auto replaced = std::make_shared<const StructureKnowledge>(std::move(knowledge));
+    MutexLock guard(knowledgeLock);
+    known.swap(replaced);
 }
 
-StructureKnowledge GetStructureKnowledge()
+std::shared_ptr<const StructureKnowledge> GetStructureKnowledge()
 {
-    const auto knowledge = Knowledge.Get();
-    return knowledge ? *knowledge : StructureKnowledge();
+    MutexLock guard(knowledgeLock);
+    return known;
 }
 
 }
