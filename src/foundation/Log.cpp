@@ -3,6 +3,7 @@
 #include "foundation/DateTime.h"
 #include "foundation/Paths.h"
 #include "platform/Files.h"
+#include "platform/MiniDumper.h"
 #include "platform/Threads.h"
 
 #include <cstdio>
@@ -74,7 +75,9 @@ void StartLogIn(const String& folder, const String& name)
 
     Registry& registry = Logs();
     MutexLock guard(registry.lock);
-    registry.logs.try_emplace(ThreadNumber(), std::move(log));
+    const auto [entry, isNew] = registry.logs.try_emplace(ThreadNumber(), std::move(log));
+    if (isNew)
+        NameCrashReport(GetFileName(entry->second->path));
 }
 
 void Log(const String& message, bool echo)

@@ -8,6 +8,10 @@ namespace osmara {
 void IgnoreBrokenPipes();
 
 bool IsDebuggerPresent();
+
+// For a program that was started to be read: what it writes shows at once.
+void OpenConsole();
+
 std::string UserName();
 
 // True when no other process of this user on this display has become the one of that name. It stays so until the process
