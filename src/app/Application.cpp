@@ -3,6 +3,7 @@
 #include "foundation/BuildTime.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "platform/MiniDumper.h"
 #include "platform/Process.h"
 
 #include <bit>
@@ -19,6 +20,7 @@ int RunProgram(int, char**, const char* buildTime)
     Log("Version: " + BuildTime());
     Log("Current Working Directory: " + BaseDirectory);
     Log(String("Endianness: ") + (std::endian::native == std::endian::big ? "Big" : "Little"));
+    const MiniDumper crashReports;
     return 0;
 }
 

@@ -7,7 +7,7 @@ namespace osmara {
 // When the program dies of a signal or of an exception that nobody caught, a text beside the logs tells what happened
 // and where: Viewer\Logs\LOG.DATE TIME.dmp. The program then ends as it would have without it.
 //
-// Create one, right after the first log was started, and keep it. It does nothing under a debugger and in sanitizer
+// Create one, right after the first log was started. It does nothing under a debugger and in sanitizer
 // builds, which report better themselves.
 class MiniDumper {
 public:
