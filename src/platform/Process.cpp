@@ -40,7 +40,7 @@ void OpenConsole()
 std::string UserName()
 {
     const passwd* user = getpwuid(getuid());
-    return user ? user->pw_name : std::to_string(getuid());
+    return user ? user->pw_name : "";
 }
 
 static std::string DisplayName()

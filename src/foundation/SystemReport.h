@@ -1,0 +1,17 @@
+#pragma once
+
+#include "foundation/String.h"
+
+namespace osmara {
+
+// Build, processor, system, user, network and input devices, one line each, for whoever helps from afar.
+String GetSystemReport();
+
+String GetHostName();
+String GetIPAddresses();   // of all interfaces but the loopback, in order, with commas
+
+// For files that record who made them, and where.
+String HostNameOrPlaceholder();
+String UserNameOrPlaceholder();
+
+}

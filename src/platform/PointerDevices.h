@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+namespace osmara {
+
+struct PointerDevices {
+    bool mouse = false;
+    bool wheel = false;
+    bool horizontalWheel = false;
+    int touches = 0;   // that a touch screen tells apart at the same time
+};
+
+PointerDevices FindPointerDevices();
+// From the kernel's own description, as in /proc/bus/input/devices.
+PointerDevices ReadPointerDevices(const std::string& description);
+
+}
