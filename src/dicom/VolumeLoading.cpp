@@ -92,10 +92,10 @@ FloatImage::Pointer MakeVolume(const SliceGrid& grid, const char* unknownError)
 
 // The toolkit chooses one of six representations for the values after slope and intercept, which may differ from image
 // to image. Colour pictures have another layout and must not come here.
-void CopyValues(const DiPixel& values, size_t first, size_t count, float scale, float* to)
+void CopyValues(const DiPixel& values, size_t count, float scale, float* to)
 {
     const auto copy = [&](auto* from) {
-        std::transform(from + first, from + first + count, to, [scale](auto value) { return float(value) * scale; });
+        std::transform(from, from + count, to, [scale](auto value) { return float(value) * scale; });
     };
     const void* const data = values.getData();
     switch (values.getRepresentation()) {
@@ -106,6 +106,13 @@ void CopyValues(const DiPixel& values, size_t first, size_t count, float scale, 
     case EPR_Uint32: return copy(static_cast<const Uint32*>(data));
     case EPR_Sint32: return copy(static_cast<const Sint32*>(data));
     }
+}
+
+// Doses are stored as whole numbers of a unit that each file chooses.
+float DoseScale(ImportDicomImage& image)
+{
+    const String scaling = image.GetTag(DCM_DoseGridScaling);
+    return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
 }
 
 // Empty when all went well, else why the slice cannot be filled.
@@ -128,7 +135,7 @@ String FillSlice(ImportDicomImage& image, const SliceGrid& grid, float* slice)
         return "it is not greyscale";
     if (values->getCount() != pixelCount)
         return "its pixel data has another size";
-    CopyValues(*values, 0, pixelCount, 1, slice);
+    CopyValues(*values, pixelCount, DoseScale(image), slice);
     return "";
 }
 
@@ -184,9 +191,7 @@ FloatImage::Pointer LoadFrames(ImportDicomImage& image)
     const auto volume = MakeVolume(grid, "Unknown exception 2");
     if (!volume)
         return nullptr;
-    const String doseScaling = image.GetTag(DCM_DoseGridScaling);
-    const float scale = doseScaling.IsDouble() && doseScaling.ToDouble() > 0 ? doseScaling.ToFloat() : 1;
-    CopyValues(*picture->getInterData(), 0, voxelCount, scale, volume->GetBufferPointer());
+    CopyValues(*picture->getInterData(), voxelCount, DoseScale(image), volume->GetBufferPointer());
     return volume;
 }
 

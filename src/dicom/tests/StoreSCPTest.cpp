@@ -122,8 +122,16 @@ protected:
     Outcome Echo() const { return RunTool("echoscu -to 5 " + Target()); }
     std::string Target() const { return "localhost " + std::to_string(service->GetSettings().port); }
 
+    std::vector<String> Received()
+    {
+        std::lock_guard guard(lock);
+        return received;
+    }
+
     std::shared_ptr<StoreSCP> service;
     int port = 0;
+
+private:
     std::mutex lock;   // guards received
     std::vector<String> received;
 };
@@ -148,6 +156,7 @@ TEST_F(StorageService, KeepsAndAnnouncesWhatArrives)
     EXPECT_TRUE(sent.isGood) << sent.text;
     EXPECT_EQ(Count(sent.text, "Received Store Response (Success)"), 8u) << sent.text;
 
+    const std::vector<String> received = Received();
     ASSERT_EQ(received.size(), 8u);
     const auto directory = std::make_shared<DicomDirectory>();
     for (const String& path : received)
@@ -175,6 +184,7 @@ TEST_F(StorageService, AFileThatWasAnnouncedNeverChanges)
     for (const char* folder : {"first", "first", "second", "first", "second"})
         EXPECT_TRUE(Send(folder).isGood);
 
+    const std::vector<String> received = Received();
     ASSERT_EQ(received.size(), 5u);
     EXPECT_EQ(received[1], received[0]);
     EXPECT_EQ(received[2], received[0].ReplaceAll(".dcm", "-2.dcm"));
@@ -191,6 +201,7 @@ TEST_F(StorageService, KeepsTheSendersEncoding)
     WriteSeries(series, "encoded");
     Start();
     EXPECT_TRUE(RunTool("storescu -xr " + Target() + " encoded/*").isGood);
+    const std::vector<String> received = Received();
     ASSERT_EQ(received.size(), 1u);
     EXPECT_EQ(LoadDatasetHeader(received[0])->getOriginalXfer(), EXS_RLELossless);
 }
@@ -205,6 +216,7 @@ TEST_F(StorageService, RefusesWhatItCannotWrite)
     std::ofstream("Scratch") << "in the way";
     const Outcome sent = Send("refused");
     EXPECT_NE(sent.text.find("Refused: OutOfResources"), std::string::npos) << sent.text;
+    const std::vector<String> received = Received();
     ASSERT_EQ(received.size(), 1u);   // told all the same
     EXPECT_FALSE(fs::exists(NativePath(received[0])));
     service->Stop();
@@ -291,11 +303,14 @@ TEST_F(StorageService, MayBeStoppedAndDroppedByItsListener)
     series.slices = 1;
     WriteSeries(series, "last");
     Start();
-    service->FileReceived.connect([this](std::shared_ptr<StoreSCP> sender, auto) {
-        service.reset();
+    const std::string send = "storescu " + Target() + " last/*";
+    const auto owner = std::make_shared<std::shared_ptr<StoreSCP>>(service);
+    service->FileReceived.connect([owner](std::shared_ptr<StoreSCP> sender, auto) {
+        owner->reset();
         sender->Stop();
     });
-    Send("last");
+    service.reset();
+    RunTool(send);
     for (int i = 0; i < 500 && fs::exists("Scratch"); ++i)
         usleep(10000);
 }

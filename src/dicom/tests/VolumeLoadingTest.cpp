@@ -213,6 +213,17 @@ TEST(LoadVolume, ImpossibleSeriesGiveNothing)
     EXPECT_EQ(std::make_shared<ImportDicomSeries>()->LoadVolume(), nullptr);
 }
 
+TEST(LoadVolume, DosesOfOneSliceAFileHaveTheirUnitToo)
+{
+    SampleSeries dose;
+    dose.modality = "RTDOSE";
+    dose.intercept = 0;
+    dose.elements = {{DCM_DoseGridScaling, "0.5"}};
+    const auto volume = SeriesOf(WriteSeries(dose, "dose slices"))->LoadVolume();
+    ASSERT_NE(volume, nullptr);
+    EXPECT_EQ(ValueAt(dose, *volume, 1, 2, 2), ExpectedAt(dose, 1, 2, 2) / 2);
+}
+
 TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
 {
     const struct { const char* name; unsigned bits; const char* offsets; double firstZ, secondZ; } cases[] = {
