@@ -12,6 +12,8 @@
 [ "$1" = -- ] && shift
 
 install_packages run
-build default osmara
+build default osmara make_content
+say "Making the sample anatomy, where it is missing"
+build/content/make_content build/program || exit 1
 say "Starting"
 exec build/program/osmara "$@"

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Structures.h"
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <vector>
+#include <vtkSmartPointer.h>
+
+class vtkPolyData;
+
+namespace osmara::content {
+
+// Voxels in the template's axes: x to the patient's left, y to the back, z to the head. The first corner lies at 0, so
+// the centre of voxel i lies at (i + 0.5) x spacing.
+struct Grid {
+    glm::ivec3 size{0};
+    glm::dvec3 spacingMm{1};
+
+    size_t Count() const { return size_t(size.x) * size_t(size.y) * size_t(size.z); }
+    size_t Index(int x, int y, int z) const { return (size_t(z) * size_t(size.y) + size_t(y)) * size_t(size.x) + size_t(x); }
+    glm::dvec3 Centre(const glm::ivec3& voxel) const { return (glm::dvec3(voxel) + 0.5) * spacingMm; }
+    glm::dvec3 ExtentMm() const { return glm::dvec3(size) * spacingMm; }
+};
+
+struct Mesh {
+    const Structure* structure;
+    vtkSmartPointer<vtkPolyData> surface;   // in the grid's millimetres
+};
+
+// Picture and meshes of one body area, made from one description so that they agree.
+struct AreaModel {
+    Grid grid;
+    std::vector<uint8_t> picture;   // as it is to be seen; 0 is air
+    std::vector<Mesh> meshes;
+};
+
+// The picture's grid is known before the picture is made.
+Grid GridOf(Area area);
+AreaModel MakeArea(Area area);
+
+}

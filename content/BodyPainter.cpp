@@ -1,0 +1,204 @@
+#include "BodyPainter.h"
+
+#include "Surface.h"
+#include "foundation/Parallel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <vtkPolyData.h>
+
+namespace osmara::content {
+
+namespace {
+
+constexpr float farOutside = 1000;
+
+// -1 to 1, the same for the same place in every run.
+double Noise(int x, int y, int z)
+{
+    uint32_t h = uint32_t(x) * 0x8DA6B343u ^ uint32_t(y) * 0xD8163841u ^ uint32_t(z) * 0xCB1AB31Fu;
+    h = (h ^ h >> 16) * 0x85EBCA6Bu;
+    h = (h ^ h >> 13) * 0xC2B2AE35u;
+    return double(h ^ h >> 16) / 2147483647.5 - 1;
+}
+
+// Noise that changes smoothly over one unit of the given place.
+double SmoothNoise(const glm::dvec3& place)
+{
+    const glm::dvec3 low = glm::floor(place);
+    const glm::dvec3 part = glm::smoothstep(glm::dvec3(0), glm::dvec3(1), place - low);
+    const glm::ivec3 i(low);
+    double corners[8];
+    for (int c = 0; c < 8; ++c)
+        corners[c] = Noise(i.x + (c & 1), i.y + (c >> 1 & 1), i.z + (c >> 2));
+    const auto mix4 = [&](const double* c) {
+        return glm::mix(glm::mix(c[0], c[1], part.x), glm::mix(c[2], c[3], part.x), part.y);
+    };
+    return glm::mix(mix4(corners), mix4(corners + 4), part.z);
+}
+
+// Nobody is symmetric, and nothing in the body is an ellipsoid.
+glm::dvec3 Bend(const glm::dvec3& p, double displacementMm)
+{
+    const auto wave = [](double a, double b, double phase) {
+        return 0.5 * std::sin(a / 23 + phase) + 0.3 * std::sin(b / 31 + 2 * phase) + 0.2 * std::sin((a + b) / 17 + 3 * phase);
+    };
+    return p + displacementMm * glm::dvec3(wave(p.y, p.z, 0.4), wave(p.z, p.x, 1.3), wave(p.x, p.y, 2.2));
+}
+
+double Density(const Tissue& tissue, double depthMm, const glm::dvec3& place)
+{
+    if (depthMm < tissue.rimMm)
+        return tissue.rimDensity;
+    if (place.y < tissue.gasFrontY)
+        return -950;
+    double density = tissue.density;
+    if (tissue.mottle > 0)
+        density += tissue.mottle * SmoothNoise(place / 5.0);
+    if (tissue.fatStreaks > 0) {
+        // Thin sheets along the body, where a slow wave passes through 0.
+        const double sheet = std::sin(place.x / 8.5 + 1.7 * std::sin(place.y / 15) + place.z / 90) +
+                             std::sin(place.y / 7.5 + 1.5 * std::sin(place.x / 19) - place.z / 110);
+        density = glm::mix(density, -60.0, tissue.fatStreaks * std::max(0.0, 1 - std::abs(sheet) / 0.12) * 0.8);
+    }
+    return density;
+}
+
+// The part's distances on its piece of the grid. Most of it is far from the surface and needs no closer look.
+Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings)
+{
+    constexpr int blockSize = 8;
+    const double margin = settings.displacementMm * 1.5 + 2 * glm::length(grid.spacingMm);
+    const Box box = part.solid.box.Grown(margin);
+    Field field;
+    field.begin = glm::clamp(glm::ivec3(glm::floor((box.low - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
+    const glm::ivec3 end = glm::clamp(glm::ivec3(glm::ceil((box.high - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
+    field.size = end - field.begin;
+    if (field.size.x <= 0 || field.size.y <= 0 || field.size.z <= 0)
+        return {};
+    field.values.resize(size_t(field.size.x) * size_t(field.size.y) * size_t(field.size.z), farOutside);
+
+    const auto distance = [&](const glm::dvec3& voxel) {
+        return part.solid(Bend(settings.corner + (voxel + 0.5) * grid.spacingMm, settings.displacementMm));
+    };
+    const double reach = glm::length(grid.spacingMm * double(blockSize)) * 0.5;
+    RunParallel(size_t((field.size.z + blockSize - 1) / blockSize), [&](size_t layer) {
+        glm::ivec3 low;
+        low.z = field.begin.z + int(layer) * blockSize;
+        for (low.y = field.begin.y; low.y < end.y; low.y += blockSize)
+            for (low.x = field.begin.x; low.x < end.x; low.x += blockSize) {
+                const glm::ivec3 high = glm::min(low + blockSize, end);
+                const double middle = distance(glm::dvec3(low) + (blockSize - 1) / 2.0);
+                const bool isFar = std::abs(middle) > 2.5 * reach + 6;
+                for (int z = low.z; z < high.z; ++z)
+                    for (int y = low.y; y < high.y; ++y)
+                        for (int x = low.x; x < high.x; ++x)
+                            field.At(x, y, z) = float(isFar ? middle : distance({x, y, z}));
+            }
+    });
+    return field;
+}
+
+class Painter {
+public:
+    Painter(const Grid& grid, const PaintSettings& settings)
+        : grid(grid), settings(settings), nearest(grid.Count(), farOutside), density(grid.Count(), 0), open(grid.Count(), 1)
+    {
+    }
+
+    // Lays the part behind what is there already.
+    void Paint(const Part& part, const Field& field)
+    {
+        const double softness = 0.75 * (grid.spacingMm.x + grid.spacingMm.y);
+        ForEach(field, [&](const glm::ivec3& v, size_t i) {
+            const double d = field.At(v.x, v.y, v.z);
+            const double cover = glm::clamp(0.5 - d / softness, 0.0, 1.0) * open[i];
+            if (cover <= 0)
+                return;
+            density[i] += float(cover * Density(part.tissue, -d, settings.corner + grid.Centre(v)));
+            open[i] -= float(cover);
+        });
+    }
+
+    // Leaves the part what no earlier one holds.
+    void Carve(Field& field)
+    {
+        ForEach(field, [&](const glm::ivec3& v, size_t i) {
+            float& value = field.At(v.x, v.y, v.z);
+            const float own = value;
+            value = std::max(own, -nearest[i]);
+            nearest[i] = std::min(nearest[i], own);
+        });
+    }
+
+    std::vector<uint8_t> Picture() const
+    {
+        constexpr double lowest = -150, highest = 350;   // shows soft tissue, and the spongy inside of bones
+        std::vector<uint8_t> picture(grid.Count(), 0);
+        RunParallel(size_t(grid.size.z), [&](size_t z) {
+            for (int y = 0; y < grid.size.y; ++y)
+                for (int x = 0; x < grid.size.x; ++x) {
+                    const size_t i = grid.Index(x, y, int(z));
+                    if (open[i] > 0.5f)
+                        continue;   // outside the body
+                    const double grain = 26 * SmoothNoise(glm::dvec3(x, y, z) / 1.6);
+                    const double value = density[i] - 1000 * open[i] + grain;
+                    picture[i] = uint8_t(glm::clamp((value - lowest) / (highest - lowest), 0.0, 1.0) * 255 + 0.5);
+                }
+        });
+        return picture;
+    }
+
+private:
+    template <class Function>
+    void ForEach(const Field& field, Function function)
+    {
+        RunParallel(size_t(field.size.z), [&](size_t layer) {
+            const int z = field.begin.z + int(layer);
+            for (int y = field.begin.y; y < field.begin.y + field.size.y; ++y)
+                for (int x = field.begin.x; x < field.begin.x + field.size.x; ++x)
+                    function(glm::ivec3(x, y, z), grid.Index(x, y, z));
+        });
+    }
+
+    const Grid& grid;
+    const PaintSettings& settings;
+    std::vector<float> nearest;   // distance to the parts so far
+    std::vector<float> density, open;   // what is painted, and how much of the voxel is still to paint
+};
+
+}
+
+AreaModel PaintBody(Area area, const Grid& grid, const std::vector<Part>& parts, const PaintSettings& settings)
+{
+    struct Shape {
+        const Structure* structure;
+        Field field;
+    };
+    std::vector<Shape> shapes;
+    Painter painter(grid, settings);
+    for (const Part& part : parts) {
+        Field field = Sample(part, grid, settings);
+        if (field.values.empty())
+            continue;
+        painter.Paint(part, field);
+        if (!part.structure)
+            continue;
+        const Structure& structure = FindStructure(part.structure);
+        if (part.exclusive)
+            painter.Carve(field);
+        if (structure.IsIn(area))
+            shapes.push_back({&structure, std::move(field)});
+    }
+
+    AreaModel model{grid, painter.Picture(), std::vector<Mesh>(shapes.size())};
+    RunParallel(shapes.size(), [&](size_t i) {
+        model.meshes[i] = {shapes[i].structure, MakeSurface(shapes[i].field, grid)};
+        shapes[i].field = {};
+    });
+    std::erase_if(model.meshes, [](const Mesh& mesh) { return !mesh.surface; });
+    return model;
+}
+
+}

@@ -1,0 +1,289 @@
+#include "KnowledgeFiles.h"
+
+#include "AreaModel.h"
+#include "Structures.h"
+#include "foundation/EncryptedFile.h"
+#include "foundation/FileReplacement.h"
+
+#include <algorithm>
+#include <bit>
+#include <set>
+#include <tinyxml2.h>
+
+namespace osmara::content {
+
+namespace {
+
+// Numbers of 32 bits, single bytes (as uint8_t or bool) and texts, in the order of a record.
+class RecordWriter {
+public:
+    RecordWriter(const String& path, const String& heldText) : file(path, MakeDataFileKey(heldText)) {}
+
+    template <class... Values>
+    void Put(const Values&... values) { (PutOne(values), ...); }
+    bool Close() { return file.Close(); }
+
+private:
+    void PutOne(int value) { file.WriteUInt32(uint32_t(value)); }
+    void PutOne(size_t value) { file.WriteUInt32(uint32_t(value)); }
+    void PutOne(uint8_t value) { file.WriteByte(value); }
+    void PutOne(bool value) { file.WriteByte(value); }
+    void PutOne(double value) { file.WriteUInt64(std::bit_cast<uint64_t>(value)); }
+    void PutOne(const Color& value) { file.WriteColor(value); }
+    void PutOne(const String& value) { file.WriteString(value); }
+    void PutOne(const char* value) { file.WriteString(value); }
+
+    EncryptedFileWriter file;
+};
+
+// Names inside a sentence begin with a small letter, unless it is a name of its own such as "Heschl's gyrus" or "T4".
+String InSentence(const String& name)
+{
+    if (name.starts_with("Heschl"))
+        return name;
+    return name.Substring(0, 1).ToLower() + name.substr(1);
+}
+
+}
+
+bool WriteElements(const String& path)
+{
+    RecordWriter file(path, dataFileTexts.elements);
+    const auto putRecord = [&](int id, int category, const Color& color, bool searchable, const String& name, const std::vector<String>& aliases) {
+        file.Put(id, id, category, 0, color, searchable, name, "", aliases.size());
+        for (const String& alias : aliases)
+            file.Put(alias);
+    };
+    const std::vector<Structure>& structures = Structures();
+    file.Put(structures.size() + 1);
+    putRecord(frameId, 1, Color(128, 128, 128), false, "Anatomical Structures", {});
+    size_t names = 0;
+    for (const Structure& structure : structures) {
+        putRecord(structure.id, structure.category, structure.color, true, structure.name, structure.aliases);
+        names += 1 + structure.aliases.size();
+    }
+
+    file.Put(names);
+    for (const Structure& structure : structures) {
+        file.Put(structure.id, structure.name);
+        for (const String& alias : structure.aliases)
+            file.Put(structure.id, alias);
+    }
+    return file.Close();
+}
+
+bool WriteBodyAreas(const String& path)
+{
+    RecordWriter file(path, dataFileTexts.bodyAreas);
+    file.Put(std::size(areas));
+    for (const Area area : areas) {
+        const Grid grid = GridOf(area);
+        const glm::dvec3 extent = grid.ExtentMm();
+        file.Put(int(area), int(area), AreaName(area), "", 0, 0, 1, grid.size.z, grid.spacingMm.z, extent.x, extent.y, extent.z, 0, 0, 0, grid.size.z);
+        for (int slice = 1; slice <= grid.size.z; ++slice)
+            file.Put(slice);
+    }
+    return file.Close();
+}
+
+bool WriteSliceThicknesses(const String& path)
+{
+    tinyxml2::XMLPrinter text;
+    text.OpenElement("SliceThicknesses");
+    for (const Area area : areas) {
+        const Grid grid = GridOf(area);
+        const glm::dvec3 extent = grid.ExtentMm();
+        text.OpenElement("BodyArea");
+        text.PushAttribute("Area", int(area));
+        text.PushAttribute("SliceThickness", grid.spacingMm.z);
+        text.PushAttribute("SliceStart", 1);
+        text.PushAttribute("SliceEnd", grid.size.z);
+        text.PushAttribute("ScaleX", extent.x);
+        text.PushAttribute("ScaleY", extent.y);
+        text.PushAttribute("ScaleZ", extent.z);
+        text.CloseElement();
+    }
+    text.CloseElement();
+    return ReplaceFile(path, text.CStr());
+}
+
+bool WriteDiagnosticInformation(const String& path)
+{
+    // Structures that are reported with another one.
+    static constexpr struct { const char *touched, *linked; } neighbours[] = {
+        {"Hippocampus", "Parahippocampal gyrus"}, {"Putamen", "Pallidum"},         {"Caudate nucleus", "Thalamus"},
+        {"Prostate", "Urinary bladder"},          {"Uterus", "Urinary bladder"},   {"Pancreas", "Duodenum"},
+        {"Left ventricle", "Heart"},              {"Right ventricle", "Heart"},    {"Pulmonary vessels", "Lung"},
+        {"Larynx", "Thyroid gland"},              {"Optic nerve", "Eyeball"},
+    };
+    RecordWriter file(path, dataFileTexts.diagnosticInformation);
+    file.Put(std::size(neighbours));
+    for (const auto& pair : neighbours)
+        file.Put(FindStructure(pair.touched).id, FindStructure(pair.linked).id);
+
+    // Tab 1 shows all headings, each further one those of its area.
+    constexpr int all = 1, firstArea = 10;
+    std::set<std::pair<int, int>> tabHeadings;
+    for (const Structure& structure : Structures()) {
+        tabHeadings.insert({all, structure.region});
+        for (const Area area : structure.areas)
+            tabHeadings.insert({firstArea + area, structure.region});
+    }
+    file.Put(tabHeadings.size());
+    for (const auto& [tab, heading] : tabHeadings)
+        file.Put(tab, heading);
+
+    file.Put(Structures().size());
+    for (const Structure& structure : Structures())
+        file.Put(structure.id, structure.id, structure.region,
+                 (structure.sided ? "the %LeftRightUpDownSideways " : "the ") + InSentence(structure.name), uint8_t(0));
+
+    file.Put(Regions().size());
+    int priority = 0;
+    for (const Region& region : Regions())
+        file.Put(region.id, region.id, region.name, priority += 100, 0);
+
+    file.Put(1 + std::size(areas));
+    file.Put(all, all, "All", "Findings of all regions", 0, true);
+    for (const Area area : areas)
+        file.Put(firstArea + area, firstArea + area, AreaName(area), "Findings of this body area only", 0, false);
+    return file.Close();
+}
+
+bool WriteTumorStages(const String& path)
+{
+    static const char* const cellTypes[] = {"Adenocarcinoma", "Squamous cell carcinoma", "Glioma", "Meningioma", "Clear cell carcinoma", "Sarcoma"};
+    enum CellType { Adeno = 1, Squamous, Glioma, Meningioma, ClearCell, Sarcoma };
+    struct Site {
+        Area area;
+        const char* name;
+        bool lateral, midline;
+        std::vector<CellType> cells;
+        const char* target;
+        std::vector<const char*> neighbours;
+    };
+    static const std::vector<Site> sites = {
+        {Brain, "Frontal lobe", true, false, {Glioma, Meningioma}, "Middle frontal gyrus", {"Superior frontal gyrus", "Precentral gyrus", "Caudate nucleus"}},
+        {Brain, "Temporal lobe", true, false, {Glioma}, "Middle temporal gyrus", {"Superior temporal gyrus", "Hippocampus", "Amygdala"}},
+        {Brain, "Thalamus", true, false, {Glioma}, "Thalamus", {"Caudate nucleus", "Putamen", "Pallidum"}},
+        {Brain, "Cerebellar vermis", false, true, {Glioma}, "Vermis, lobule VI", {"Cerebellum, lobule VI", "Vermis, lobule VII"}},
+        {HeadAndNeck, "Larynx", true, true, {Squamous}, "Larynx", {"Thyroid gland", "Carotid artery", "Pharynx", "Oesophagus"}},
+        {HeadAndNeck, "Tongue", true, true, {Squamous}, "Tongue", {"Mandible", "Submandibular gland", "Hyoid bone"}},
+        {HeadAndNeck, "Parotid gland", true, false, {Adeno, Squamous}, "Parotid gland", {"Masseter", "Mandible", "Internal jugular vein"}},
+        {Chest, "Lung", true, false, {Adeno, Squamous}, "Lung", {"Heart", "Pulmonary vessels", "Trachea and bronchi", "Ribs"}},
+        {Chest, "Oesophagus", false, true, {Adeno, Squamous}, "Oesophagus", {"Aorta", "Trachea and bronchi", "Heart"}},
+        {MaleAbdomen, "Prostate", false, true, {Adeno}, "Prostate", {"Urinary bladder", "Rectum", "Seminal vesicle", "Femur"}},
+        {MaleAbdomen, "Kidney", true, false, {ClearCell}, "Kidney", {"Adrenal gland", "Ureter", "Inferior vena cava"}},
+        {MaleAbdomen, "Rectum", false, true, {Adeno}, "Rectum", {"Urinary bladder", "Prostate", "Sacrum"}},
+        {MaleAbdomen, "Pancreas", false, true, {Adeno}, "Pancreas", {"Duodenum", "Stomach", "Portal vein", "Aorta"}},
+        {FemaleAbdomen, "Uterus", false, true, {Adeno, Sarcoma}, "Uterus", {"Urinary bladder", "Rectum", "Ovary"}},
+        {FemaleAbdomen, "Ovary", true, false, {Adeno}, "Ovary", {"Uterus", "Ureter", "Iliac vein"}},
+        {FemaleAbdomen, "Kidney", true, false, {ClearCell}, "Kidney", {"Adrenal gland", "Ureter", "Inferior vena cava"}},
+        {FemaleAbdomen, "Rectum", false, true, {Adeno}, "Rectum", {"Urinary bladder", "Uterus", "Sacrum"}},
+    };
+    static const char* const tStages[] = {"T1", "T2", "T3"};
+    static const char* const nStages[] = {"N0", "N1"};
+
+    RecordWriter file(path, dataFileTexts.tumourStages);
+    file.Put(std::size(cellTypes));
+    for (size_t i = 0; i < std::size(cellTypes); ++i)
+        file.Put(i + 1, cellTypes[i]);
+
+    size_t records = 0;
+    for (const Site& site : sites)
+        records += site.cells.size() * std::size(tStages) * std::size(nStages);
+    file.Put(records);
+    int key = 0;
+    for (const Site& site : sites) {
+        const int firstKey = key + 1;
+        for (const CellType cell : site.cells)
+            for (const char* tStage : tStages)
+                for (const char* nStage : nStages) {
+                    file.Put(++key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name, int(cell), tStage, nStage, firstKey,
+                             FindStructure(site.target).id, site.midline, site.lateral, site.neighbours.size());
+                    for (const char* name : site.neighbours) {
+                        const Structure& neighbour = FindStructure(name);
+                        file.Put(neighbour.id, true, !neighbour.sided);
+                    }
+                }
+    }
+    return file.Close();
+}
+
+// Items have numbers of their own: 1 is the root, 100 x area its branch, and the regions follow in the same hundred.
+static constexpr int rootItem = 1;
+static int AreaItem(Area area) { return 100 * area; }
+
+bool WriteHierarchies(const String& path)
+{
+    struct Item {
+        int id, parent, element, order;
+        String name;
+    };
+    std::vector<Item> items = {{rootItem, 0, 0, 0, "Body"}};
+    int nextItem = 1000;
+    for (const Area area : areas) {
+        items.push_back({AreaItem(area), rootItem, 0, area, AreaName(area)});
+        const std::vector<const Structure*> structures = StructuresOf(area);
+        int order = 0;
+        for (const Region& region : Regions()) {
+            const int regionItem = AreaItem(area) + region.id;
+            const auto belongs = [&](const Structure* structure) { return structure->region == region.id; };
+            if (std::ranges::none_of(structures, belongs))
+                continue;
+            items.push_back({regionItem, AreaItem(area), 0, ++order, region.name});
+            for (const Structure* structure : structures)
+                if (belongs(structure)) {
+                    items.push_back({nextItem, regionItem, structure->id, nextItem, structure->name});
+                    ++nextItem;
+                }
+        }
+    }
+
+    RecordWriter file(path, dataFileTexts.hierarchies);
+    file.Put(items.size());
+    for (const Item& item : items)
+        file.Put(item.parent, item.id, item.parent, item.element, item.order, item.name);
+    return file.Close();
+}
+
+bool WriteHierarchyList(const String& path)
+{
+    // By number of the area. The third is never asked for; the brain also stands in for the seventh.
+    String list;
+    for (const int item : {AreaItem(HeadAndNeck), AreaItem(Chest), rootItem, AreaItem(MaleAbdomen), AreaItem(Brain), AreaItem(FemaleAbdomen), AreaItem(Brain)})
+        list += (list.empty() ? "" : ",") + String(item);
+    return ReplaceFile(path, list);
+}
+
+bool WriteIntelligence(const String& path)
+{
+    static constexpr struct { int key; const char *title, *report, *child; } rules[] = {
+        {1, "Motor pathway", "Sample rule: a lesion in the precentral gyrus or the internal capsule may weaken the opposite side.", "Precentral gyrus"},
+        {2, "Airway", "Sample rule: a lesion in the larynx or the trachea may narrow the airway.", "Larynx"},
+    };
+    RecordWriter file(path, dataFileTexts.simulations);
+    file.Put(std::size(rules));
+    for (const auto& rule : rules) {
+        file.Put(rule.key, true, rule.key, rule.title, rule.report, 1);
+        file.Put(true, FindStructure(rule.child).id, rule.child, "", 0, "Involved");
+        file.Put("Any");
+    }
+    return file.Close();
+}
+
+bool WriteNotices(const String& path)
+{
+    return ReplaceFile(path, R"(The brain's picture and regions are made from files of the Debian package mricron-data.
+
+The picture:
+Copyright (C) 1993-2009 Louis Collins, McConnell Brain Imaging Centre, Montreal Neurological Institute, McGill University. Permission to use, copy, modify, and distribute this software and its documentation for any purpose and without fee is hereby granted, provided that the above copyright notice appear in all copies. The authors and McGill University make no representations about the suitability of this software for any purpose. It is provided "as is" without express or implied warranty.
+
+The regions:
+Tzourio-Mazoyer et al., NeuroImage 15 (2002) 273-289, "available to the scientific community as a copyright freeware under the terms of the GNU General Public Licence".
+
+All other anatomy is made of shapes, and all texts are samples made from names. None of it is clinical knowledge.
+)");
+}
+
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+#include <glm/mat3x3.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+namespace osmara::content {
+
+// All lengths are millimetres.
+
+struct Box {
+    glm::dvec3 low{1e9}, high{-1e9};
+
+    void Include(const Box& other);
+    Box Grown(double margin) const { return {low - margin, high + margin}; }
+    double Distance(const glm::dvec3& point) const;   // 0 inside
+};
+
+// A shape told by a function: below 0 inside, above outside, and near the surface the distance to it.
+struct Solid {
+    Box box;   // the shape lies inside
+    std::function<double(const glm::dvec3&)> distance;
+
+    double operator()(const glm::dvec3& point) const { return distance(point); }
+};
+
+Solid Ellipsoid(const glm::dvec3& centre, const glm::dvec3& radii, const glm::dmat3& axes = glm::dmat3(1));
+
+// A tube along a smooth curve through the points, with a radius that changes from one to the next.
+struct TubePoint {
+    glm::dvec3 place;
+    double radius;
+};
+std::vector<TubePoint> SmoothCurve(const std::vector<TubePoint>& points, double stepMm);
+Solid Tube(const std::vector<TubePoint>& points);
+Solid Tube(const std::vector<glm::dvec3>& places, double radius);
+Solid Rods(const std::vector<TubePoint>& ends);   // straight pieces, each between two of the points
+
+// An upright body with rounded cross-sections that change with the height.
+struct Ring {
+    double z, halfWidth, halfDepth, centreY;
+    double roundness = 2;   // 2 is an ellipse, more comes nearer to a box
+};
+Solid Barrel(const std::vector<Ring>& rings);
+Ring RingAt(const std::vector<Ring>& rings, double z);
+
+// Joined surfaces flow into one another over the blend.
+Solid Join(std::vector<Solid> parts, double blend = 0);
+Solid Common(const Solid& a, const Solid& b, double blend = 0);
+Solid Without(const Solid& solid, const Solid& cut, double blend = 0);
+Solid Offset(const Solid& solid, double outwards);
+Solid Stretched(const Solid& solid, const glm::dvec3& centre, const glm::dvec3& factors);
+Solid HalfSpace(const glm::dvec3& point, const glm::dvec3& outwards);
+Solid Mirrored(const Solid& solid);   // to the other side of x = 0
+
+// A frame whose third axis is the given direction, and whose second comes as near as it can to the y axis.
+glm::dmat3 AxesAlong(const glm::dvec3& direction);
+
+}

@@ -1,0 +1,92 @@
+// Makes the sample anatomy: the files that a content team would deliver, below the program's folder. Files that are
+// there already stay as they are.
+//
+//   make_content FOLDER                          fills FOLDER/Viewer/Data and FOLDER/Viewer/Scans
+//   make_content --pictures FOLDER [X Y Z]       writes one PNG an area into FOLDER instead: a slice along each axis
+//                                                with the structures' cuts, where X, Y and Z (0 to 1) tell
+
+#include "AreaFiles.h"
+#include "KnowledgeFiles.h"
+#include "Preview.h"
+#include "foundation/DateTime.h"
+#include "foundation/Paths.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <stdexcept>
+
+using namespace osmara;
+using namespace osmara::content;
+
+namespace {
+
+void Run(const String& step, const std::function<bool()>& work)
+{
+    std::printf("  %s ... ", step.c_str());
+    std::fflush(stdout);
+    const int64_t start = Milliseconds();
+    if (!work())
+        throw std::runtime_error(step + " failed");
+    std::printf("%.1f s\n", double(Milliseconds() - start) / 1000);
+}
+
+void MakeFiles(const String& folder)
+{
+    const String data = folder + "\\Viewer\\Data\\", scans = folder + "\\Viewer\\Scans\\";
+    MakeDirectories(data);
+    MakeDirectories(scans);
+
+    const struct { String path; bool (*write)(const String&); } files[] = {
+        {data + "Elements.tss", WriteElements},
+        {data + "BodyAreas.tss", WriteBodyAreas},
+        {data + "DiagnosticInformation.tss", WriteDiagnosticInformation},
+        {data + "TumorStages.tss", WriteTumorStages},
+        {data + "Hierarchies.tss", WriteHierarchies},
+        {data + "Hierarchies.dat", WriteHierarchyList},
+        {data + "Intelligence.tss", WriteIntelligence},
+        {data + "Notices.txt", WriteNotices},
+        {scans + "SliceThicknesses.xml", WriteSliceThicknesses},
+    };
+    for (const auto& file : files)
+        if (!FileExists(file.path))
+            Run(GetFileName(file.path), [&] { return file.write(file.path); });
+
+    for (const Area area : areas) {
+        const String meshes = data + "Y" + int(area) + ".zip.tiny", picture = scans + "S" + int(area) + ".tiny";
+        if (FileExists(meshes) && FileExists(picture))
+            continue;
+        Run(AreaName(area), [&] {
+            const AreaModel model = MakeArea(area);
+            return (FileExists(meshes) || WriteMeshes(model, meshes)) && (FileExists(picture) || WritePicture(model, picture));
+        });
+    }
+}
+
+void MakePictures(const std::string& folder, const glm::dvec3& place)
+{
+    for (const Area area : areas)
+        Run(AreaName(area), [&] { return WritePreview(MakeArea(area), folder + "/" + std::to_string(area) + ".png", place); });
+}
+
+}
+
+int main(int count, char** arguments)
+{
+    try {
+        if (count == 2 && arguments[1][0] != '-') {
+            MakeFiles(FromNativePath(arguments[1]));
+        } else if ((count == 3 || count == 6) && String(arguments[1]) == "--pictures") {
+            glm::dvec3 place(0.5);
+            for (int i = 3; i < count; ++i)
+                place[i - 3] = std::atof(arguments[i]);
+            MakePictures(arguments[2], place);
+        } else {
+            std::fprintf(stderr, "make_content FOLDER | make_content --pictures FOLDER [X Y Z]\n");
+            return 2;
+        }
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "\nThe sample anatomy could not be made: %s\n", error.what());
+        return 1;
+    }
+}
