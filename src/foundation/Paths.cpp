@@ -56,6 +56,8 @@ std::vector<uint8_t> ReadFileBytes(const String& path)
 {
     const std::string native = NativePath(path);
     std::vector<uint8_t> bytes(ReadableFileSize(native).value_or(0));
+    if (bytes.empty())
+        return bytes;   // opening a pipe would wait for its writer
     std::ifstream file(native, std::ios::binary);
     if (!file.read(reinterpret_cast<char*>(bytes.data()), bytes.size()))
         bytes.clear();

@@ -45,9 +45,10 @@ public:
     size_t Find(const String& text) const { return find(text); }
     size_t Find(const char* text) const { return find(text ? text : ""); }
     size_t Find(char ch) const { return find(ch); }
+    String Substring(size_t position) const { return position > size() ? String() : String(substr(position)); }
     // The count is 32 bits wide and may be negative: then the rest of the text, or nothing where it reaches back
     // no further than the position.
-    String Substring(size_t position, long long count = -1) const;
+    String Substring(size_t position, long long count) const;
 
     String Insert(size_t position, const String& text) const;
     String RemoveAt(size_t index) const;

@@ -43,6 +43,18 @@ bool SameOrAbove(const fs::path& folder, const fs::path& inner)
     return end == folder.end() || (std::next(end) == folder.end() && end->empty());
 }
 
+// Whether a link in the folder leads to a folder on the way there, or above one.
+bool LeadsBack(const fs::path& link, const fs::path& folder)
+{
+    std::error_code error;
+    const fs::path target = fs::canonical(link, error);
+    fs::path step = fs::absolute(folder, error);
+    for (; step.has_relative_path(); step = step.parent_path())
+        if (SameOrAbove(target, fs::canonical(step, error)))
+            return true;
+    return false;
+}
+
 }
 
 std::string NativePath(const std::string& path)
@@ -96,10 +108,6 @@ std::string ProgramFolder()
 std::vector<FolderEntry> ListFolder(const std::string& folder)
 {
     std::error_code error;
-    const fs::path self = fs::canonical(folder, error);
-    if (error)
-        return {};
-
     std::vector<FolderEntry> entries;
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
         struct stat status;
@@ -111,7 +119,7 @@ std::vector<FolderEntry> ListFolder(const std::string& folder)
         entry.isHidden = entry.name.starts_with('.');
         entry.size = entry.isFolder ? 0 : status.st_size;
         std::error_code ignored;
-        if (entry.isFolder && it->is_symlink(ignored) && SameOrAbove(fs::canonical(it->path(), ignored), self))
+        if (entry.isFolder && it->is_symlink(ignored) && LeadsBack(it->path(), folder))
             continue;
         entries.push_back(std::move(entry));
     }

@@ -27,7 +27,7 @@ struct FolderEntry {
     bool isHidden = false;
 };
 // Sorted by name without regard to case, "." and ".." left out. Links are followed; one that leads back to a folder
-// above it is left out.
+// on the way here, or above one, is left out: else a walk would not end.
 std::vector<FolderEntry> ListFolder(const std::string& folder);
 
 bool MakeFolders(const std::string& folder);

@@ -1,20 +1,54 @@
-#include <filesystem>
+// Runs the tests in an empty folder of their own, since the program writes its logs and data below the current one.
+// The folder must be current before the first static object is made, hence the second process. It also outlives a
+// crash, so that nothing is left behind. In gdb: set follow-fork-mode child.
+
 #include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
-// Logs and data files go below the current folder, so each test process gets an empty one of its own.
-int main(int argc, char** argv)
-{
-    testing::InitGoogleTest(&argc, argv);
-    if (testing::GTEST_FLAG(list_tests))
-        return RUN_ALL_TESTS();
+static const char* const folderVariable = "OSMARA_TEST_FOLDER";
 
-    std::string folder = (std::filesystem::temp_directory_path() / "osmara-test-XXXXXX").string();
-    if (!mkdtemp(folder.data()))
+static int RunInFolder(const std::string& folder, char** arguments)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);   // a test that takes too long is ended by ending this process
+        if (chdir(folder.c_str()) == 0 && setenv(folderVariable, folder.c_str(), 1) == 0)
+            execv("/proc/self/exe", arguments);
+        perror("test folder");
+        _exit(1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (!WIFSIGNALED(status))
+        return WEXITSTATUS(status);
+    fprintf(stderr, "The tests ended by signal %d.\n", WTERMSIG(status));
+    return 128 + WTERMSIG(status);
+}
+
+int main(int count, char** arguments)
+{
+    if (getenv(folderVariable)) {
+        unsetenv(folderVariable);   // a program that a test starts is on its own
+        testing::InitGoogleTest(&count, arguments);
+        return RUN_ALL_TESTS();
+    }
+
+    std::string folder = std::filesystem::temp_directory_path() / "osmara-test-XXXXXX";
+    if (!mkdtemp(folder.data())) {
+        perror(folder.c_str());
         return 1;
-    std::filesystem::current_path(folder);
-    const int result = RUN_ALL_TESTS();
-    std::filesystem::current_path("/");
-    std::filesystem::remove_all(folder);
+    }
+    const int result = RunInFolder(folder, arguments);
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
     return result;
 }

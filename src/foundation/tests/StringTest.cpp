@@ -51,3 +51,30 @@ TEST(String, SurvivesTheStreamAndLiesInIt)
         EXPECT_EQ(text, "before") << lie.name;
     }
 }
+
+TEST(String, SplitsTrimsAndParses)
+{
+    EXPECT_EQ(String("a,,b").Split(','), (std::vector<String>{"a", "", "b"}));
+    EXPECT_EQ(String(",a,").Split(','), (std::vector<String>{"", "a"}));
+    EXPECT_TRUE(String().Split(',').empty());
+    EXPECT_EQ(String(" \t a b \n").Trim(), "a b");
+    EXPECT_EQ(String(" ").Trim(), " ");
+    EXPECT_EQ(String("   ").Trim(), "");
+    EXPECT_EQ(String("xax").Trim('x'), "a");
+    EXPECT_EQ(String("\xC4 Ab").ToLower(), "\xC4 ab") << "only ASCII letters have a case";
+    EXPECT_EQ(String("x\ny\n").NumberLines(), "1\tx\n2\ty\n");
+    EXPECT_EQ(String(" 12 mm").ToInt(), 12);
+    EXPECT_TRUE(String().ToBool());
+    EXPECT_FALSE(String("off").ToBool());
+    EXPECT_FALSE(String().IsInteger());
+    EXPECT_EQ(FromHex("0aFFc"), (std::vector<uint8_t>{10, 255}));
+    EXPECT_EQ(String::Format("%s-%03d", "a", 7), "a-007");
+}
+
+TEST(String, ReadsEmbeddedTexts)
+{
+    const String agreement = LoadTextResource(135);
+    ASSERT_GT(agreement.size(), 100u);
+    EXPECT_EQ(agreement.substr(agreement.size() - 3), std::string("\r\n\0", 3));
+    EXPECT_EQ(LoadTextResource(9), "");
+}
