@@ -137,6 +137,8 @@ ScopedChildControl::~ScopedChildControl()
         return;
     parent->RemoveChild(child);
     parent->SortChildren(CompareControlLayer);
+    if (const auto root = RootControl.Get())
+        root->RemoveChild(child);
 }
 
 // --- Each frame

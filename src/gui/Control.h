@@ -45,7 +45,7 @@ public:
     std::shared_ptr<Menu> contextMenu;
     MouseEventArgs dragOrigin;                     // the event with which the latest drag on this control began
 
-    String GetText() const;
+    virtual String GetText() const;
     String GetTooltip() const;
     void SetTooltip(String text);                  // shown beside the pointer when it rests here; none while empty
 
@@ -142,13 +142,11 @@ protected:
     }
 
     void StoreText(String newText);
+    void DrawTooltip() const;
 
     mutable Mutex textLock;   // guards text and tooltip, and what subclasses draw of their text
     String text;
     String tooltip;
-
-private:
-    void DrawTooltip() const;
 };
 
 // Makes a control, and then lets it connect its slots. Used wherever a control is made.
@@ -165,7 +163,7 @@ inline bool CompareControlLayer(const std::shared_ptr<Control>& a, const std::sh
     return a->layer > b->layer;
 }
 
-// A child for as long as this object lives, such as a progress window during a job.
+// A child for as long as this object lives, such as a progress window during a job, which shows itself on the root too.
 class ScopedChildControl {
 public:
     ScopedChildControl(std::shared_ptr<Control> parent, std::shared_ptr<Control> child);

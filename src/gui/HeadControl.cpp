@@ -9,6 +9,7 @@
 #include "platform/Window.h"
 
 #include <GL/glew.h>
+#include <algorithm>
 #include <thread>
 
 namespace osmara {
@@ -110,6 +111,15 @@ static std::shared_ptr<Control> DeepestAt(const std::shared_ptr<Control>& contro
     return deepest ? deepest : control;
 }
 
+// An open list reaches beyond its control, so that control gets every event until the list is closed.
+static bool HasOpenList(HeadControl& root, const std::shared_ptr<Control>& control)
+{
+    if (!control || !control->IsPopupOpen())
+        return false;
+    const auto path = root.GetPathTo(control);
+    return !path.empty() && std::none_of(path.begin(), path.end(), [](const auto& c) { return c->IsHidden(); });
+}
+
 static bool LooksForControl(const MouseEventArgs& event)
 {
     switch (event.type) {
@@ -141,7 +151,7 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         receiver = DeepestAt(captured, guiEvent);
     else if (popup)
         receiver = DeepestAt(popup, guiEvent);
-    else if (LooksForControl(event))
+    else if (LooksForControl(event) && !HasOpenList(*this, hovered))
         receiver = GetControlAt(guiEvent);
 
     if (receiver != hovered) {

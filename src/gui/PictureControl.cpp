@@ -1,5 +1,6 @@
 #include "gui/PictureControl.h"
 
+#include "foundation/FitSize.h"
 #include "foundation/Settings.h"
 #include "gl/GLTexture.h"
 #include "gui/Cursor.h"
@@ -7,16 +8,6 @@
 #include <cstdlib>
 
 namespace osmara {
-
-FittedSize FitSize(int pictureWidth, int pictureHeight, int boxWidth, int boxHeight)
-{
-    const double pictureRatio = double(pictureWidth) / pictureHeight, boxRatio = double(boxWidth) / boxHeight;
-    if (pictureRatio > boxRatio)
-        return {boxWidth, static_cast<int>(double(boxWidth) * pictureHeight / pictureWidth)};
-    if (pictureRatio < boxRatio)
-        return {static_cast<int>(double(boxHeight) * pictureWidth / pictureHeight), boxHeight};
-    return {boxWidth, boxHeight};
-}
 
 PictureControl::PictureControl(String name, int top, int left, int width, int height)
     : Control(std::move(name), top, left, width, height)
@@ -28,16 +19,24 @@ void PictureControl::SetPicture(const String& newPath)
     const String cleanPath = newPath.ReplaceAll("\\.\\", "\\");
     auto picture = std::make_shared<GLTexture>();
     const bool loaded = picture->LoadFile(cleanPath, true);
-    pictureWidth = loaded ? picture->Width() : 0;
-    pictureHeight = loaded ? picture->Height() : 0;
-    if (loaded) {
+    Store(cleanPath, loaded ? picture : nullptr);
+}
+
+void PictureControl::SetResourcePicture(int id)
+{
+    Store("", std::shared_ptr<GLTexture>(std::shared_ptr<void>(), GetResourceTexture(id)));   // it has an owner
+}
+
+void PictureControl::Store(const String& newPath, std::shared_ptr<GLTexture> picture)
+{
+    pictureWidth = picture ? picture->Width() : 0;
+    pictureHeight = picture ? picture->Height() : 0;
+    if (picture) {
         width = pictureWidth;
         height = pictureHeight;
-    } else {
-        picture.reset();
     }
     MutexLock guard(pictureLock);
-    path = cleanPath;
+    path = newPath;
     texture.swap(picture);
 }
 
@@ -50,10 +49,9 @@ void PictureControl::Draw()
     }
     if (!picture)
         return;
-    const FittedSize size =
-        keepAspect ? FitSize(picture->Width(), picture->Height(), width, height) : FittedSize{width, height};
-    picture->Draw(std::abs(size.width - width) / 2, std::abs(size.height - height) / 2, size.width, size.height,
-                  Settings::GuiOpacity);
+    const glm::dvec2 box(width, height);
+    const glm::ivec2 size(keepAspect ? FitSize({picture->Width(), picture->Height()}, box) : box);
+    picture->Draw(std::abs(size.x - width) / 2, std::abs(size.y - height) / 2, size.x, size.y, Settings::GuiOpacity);
 }
 
 void PictureControl::OnMouseMove(MouseEventArgs& event)

@@ -6,7 +6,7 @@ namespace osmara {
 
 class GLTexture;
 
-// A picture from a file.
+// A picture from a file, or one of the program's own.
 class PictureControl : public Control {
 public:
     PictureControl(String name, int top, int left, int width, int height);
@@ -16,6 +16,7 @@ public:
 
     // From any thread: the control takes the picture's size at once, and shows nothing when the file can't be read.
     virtual void SetPicture(const String& newPath);
+    void SetResourcePicture(int id);
 
     void SetBounds(int top, int left, int width, int height) override;
     void Draw() override;
@@ -26,16 +27,12 @@ public:
     int GetHeight() const override;
 
 private:
+    void Store(const String& newPath, std::shared_ptr<GLTexture> picture);
+
     Mutex pictureLock;   // guards path and texture, the pointer; the picture itself is only drawn
     String path;
     std::shared_ptr<GLTexture> texture;
     Relaxed<int> pictureWidth{0}, pictureHeight{0};
 };
-
-// The largest size of the picture's shape that fits inside the box.
-struct FittedSize {
-    int width, height;
-};
-FittedSize FitSize(int pictureWidth, int pictureHeight, int boxWidth, int boxHeight);
 
 }

@@ -292,13 +292,6 @@ TEST_F(WidgetsTest, ClicksPassALabelThatNobodyListensTo)
 
 TEST_F(WidgetsTest, PicturesKeepTheirShape)
 {
-    const struct { int pictureWidth, pictureHeight, width, height; } cases[] = {
-        {100, 100, 100, 100}, {400, 100, 200, 50}, {100, 400, 25, 100}, {200, 100, 200, 100}};
-    for (const auto& c : cases) {
-        const FittedSize size = FitSize(c.pictureWidth, c.pictureHeight, 200, 100);
-        EXPECT_EQ(size.width, c.width);
-        EXPECT_EQ(size.height, c.height);
-    }
     const auto picture = MakeControl<PictureControl>("p", 0, 0, 30, 20);
     picture->SetPicture("\\no\\such.png");
     EXPECT_EQ(picture->ToString(), "(0x0, 30x20)");

@@ -1,0 +1,23 @@
+#include "foundation/Clipboard.h"
+
+#include "foundation/Log.h"
+#include "platform/Clipboard.h"
+
+namespace osmara {
+
+String GetClipboardText()
+{
+    const String text = FromUtf8(ReadClipboard());
+    if (text.size() > 1 << 20) {
+        Log("Too much data on the clipboard!!!");
+        return {};
+    }
+    return text.RemoveAll("\r");
+}
+
+void SetClipboardText(const String& text)
+{
+    WriteClipboard(ToUtf8(text.RemoveAll("\r").ReplaceAll("\n", "\r\n")));
+}
+
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "foundation/DateTime.h"
+#include "gui/Control.h"
+
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+class GLTexture;
+class PictureButton;
+
+// A window inside the program's window, with a title bar to move it by and a frame around its content. It is made hidden,
+// and closing only hides it.
+//
+// A subclass builds a layout of widgets and hands it over when it is complete:
+//     void DrillForm::Connect()
+//     {
+//         Form::Connect();
+//         SetContent(layout);
+//     }
+class Form : public Control {
+public:
+    Form(String name, int top, int left, int width, int height, bool hasCloseBox);
+    void Connect() override;
+
+    const std::shared_ptr<PictureButton> closeBox;   // null for a form without
+    std::shared_ptr<Control> content;                // normally a layout; the form is never smaller than it
+
+    // What the user may do with the mouse.
+    Relaxed<bool> resizableLeft{false}, resizableRight{false}, resizableTop{false}, resizableBottom{false};
+    Relaxed<bool> movableHorizontally{true}, movableVertically{true};
+
+    void SetContent(std::shared_ptr<Control> newContent);   // its widgets become children of the form
+    void CentreInWindow();
+    virtual void SetText(String title);
+    virtual void ToggleVisible(bool raise);
+    void Show(bool raise) override;   // raised, it is the first of all forms of its layer
+    DateTime LastToggled() const { return toggled; }
+
+    // Which part of the frame the pointer, which is over the form, would take hold of.
+    virtual bool OnTitleBar(const MouseEventArgs& event) const;
+    virtual bool OnTopEdge(const MouseEventArgs& event) const;
+    virtual bool OnLeftEdge(const MouseEventArgs& event) const;
+    virtual bool OnRightEdge(const MouseEventArgs& event) const;
+    virtual bool OnBottomEdge(const MouseEventArgs& event) const;
+
+    bool HitTest(const MouseEventArgs& event) const override;   // also where a child sticks out
+    void SetBounds(int top, int left, int width, int height) override;
+    void Draw() override;
+    void DrawTexture(const int&) override {}   // Draw paints all
+    void FillRect(const Color&) override {}
+    void OnMouseEnter() override;
+    void OnMouseLeave() override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+
+protected:
+    // Parts of the frame, as bits. A drag holds one or two of them.
+    enum Handle { TitleBar = 1, Top = 2, Left = 4, Right = 8, Bottom = 16, Tab = 32 };
+    Relaxed<int> hoveredHandle{0}, heldHandle{0};
+
+    glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels
+    void KeepInWindow();
+    // Between the content and the edges of the form.
+    struct Frame {
+        int top, margin;
+    };
+    void PlaceContent(const Frame& frame, int top, int left, int width, int height, int maxWidth, int maxHeight);
+
+    GLTexture* const bodyPicture;
+
+private:
+    int FindHandle(const MouseEventArgs& event, int& cursor) const;
+
+    GLTexture* const edgePicture;
+    GLTexture* const bottomCornerPicture;
+    GLTexture* const titlePicture;
+    GLTexture* const topCornerPicture;
+    Relaxed<DateTime> toggled;
+    glm::dvec2 dragRest{0};   // parts of pixels that the last drag event left over
+};
+
+}

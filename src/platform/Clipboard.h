@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace osmara {
+
+// The desktop's clipboard, in UTF-8.
+std::string ReadClipboard();               // main thread; empty when it holds no text
+void WriteClipboard(std::string text);     // any thread; the main thread carries it out
+
+}
