@@ -25,7 +25,7 @@ static constinit struct {
 Control::Control(String name) : name(std::move(name)) {}
 
 Control::Control(String name, int top, int left, int width, int height)
-    : name(std::move(name)), top(top), left(left), width(std::max(width, 0)), height(std::max(height, 0))
+    : top(top), left(left), width(std::max(width, 0)), height(std::max(height, 0)), name(std::move(name))
 {
 }
 

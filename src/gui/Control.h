@@ -32,7 +32,6 @@ public:
     // connected here, with Listen. An override calls its base class first.
     virtual void Connect() {}
 
-    const String name;
     Relaxed<int> top, left, width, height;         // GUI pixels
     Relaxed<bool> hidden{false}, disabled{false};  // a disabled control takes nothing but the right button
     Relaxed<bool> clipChildren{false};
@@ -43,6 +42,7 @@ public:
     Relaxed<int> layer{0};                         // SortChildren(CompareControlLayer) puts higher layers in front
     Relaxed<bool> contextMenuDisabled{false};
     std::shared_ptr<Menu> contextMenu;
+    const String name;
     MouseEventArgs dragOrigin;                     // the event with which the latest drag on this control began
 
     virtual String GetText() const;

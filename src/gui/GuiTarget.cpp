@@ -88,6 +88,7 @@ void GuiTarget::Resume()
     glDrawBuffer(GL_COLOR_ATTACHMENT0);
     SetOrthoProjection(GuiWidth(), GuiHeight());
     SetTileViewport();
+    glDisable(GL_DEPTH_TEST);
     glEnable(GL_MULTISAMPLE);
     glEnable(GL_BLEND);
     // The picture gathers colours that are multiplied by their alpha already, and how much they cover together.

@@ -16,15 +16,20 @@ public:
     using Items = std::vector<std::shared_ptr<T>>;
 
     explicit ChildList(std::shared_ptr<const Items> items) : items(std::move(items)) {}
-    auto begin() const { return items->begin(); }
-    auto end() const { return items->end(); }
-    auto rbegin() const { return items->rbegin(); }
-    auto rend() const { return items->rend(); }
-    size_t size() const { return items->size(); }
-    bool empty() const { return items->empty(); }
-    const std::shared_ptr<T>& operator[](size_t index) const { return (*items)[index]; }
+    auto begin() const { return Get().begin(); }
+    auto end() const { return Get().end(); }
+    auto rbegin() const { return Get().rbegin(); }
+    auto rend() const { return Get().rend(); }
+    size_t size() const { return Get().size(); }
+    bool empty() const { return Get().empty(); }
+    const std::shared_ptr<T>& operator[](size_t index) const { return Get()[index]; }
 
 private:
+    const Items& Get() const
+    {
+        static const Items none;
+        return items ? *items : none;
+    }
     std::shared_ptr<const Items> items;
 };
 
@@ -58,11 +63,12 @@ public:
     bool MoveToListStart(const std::shared_ptr<T>& child)
     {
         bool moved = false;
-        EditChildren([&](Items& items) {
-            moved = std::erase(items, child) > 0;
-            if (moved)
-                items.insert(items.begin(), child);
-        });
+        if (HasChild(child))
+            EditChildren([&](Items& items) {
+                moved = std::erase(items, child) > 0;
+                if (moved)
+                    items.insert(items.begin(), child);
+            });
         return moved;
     }
 
@@ -81,9 +87,9 @@ public:
 
     void EmptyChildList()
     {
-        std::shared_ptr<Items> old = std::make_shared<Items>();   // dies outside the lock, and the children with it
+        std::shared_ptr<Items> old;   // dies after the lock, and the children with it
         MutexLock guard(childLock);
-        std::swap(old, children);
+        children.swap(old);
     }
 
 protected:
@@ -93,20 +99,20 @@ protected:
     template <class Edit>
     void EditChildren(Edit edit)
     {
-        std::shared_ptr<Items> old;   // outlives the lock: the last pointer to a child may be in it
+        std::shared_ptr<Items> old;   // dies after the lock: the last pointer to a child may be in it
         MutexLock guard(childLock);
         old = children;
-        const bool read = old.use_count() > 2;
-        const std::shared_ptr<Items> again = old;   // a count alone does not place us after the last reader, a copy does
-        if (read)
-            children = std::make_shared<Items>(*old);
+        const bool walked = old.use_count() > 2;
+        const std::shared_ptr<Items> again = old;   // a count alone does not place us after the last walk, a copy does
+        if (!old || walked)
+            children = old ? std::make_shared<Items>(*old) : std::make_shared<Items>();
         edit(*children);
     }
 
     mutable Mutex childLock;   // guards `children`, the pointer; the list behind it never changes while others read it
 
 private:
-    std::shared_ptr<Items> children = std::make_shared<Items>();
+    std::shared_ptr<Items> children;   // null for none, as most controls have
 };
 
 }

@@ -121,25 +121,27 @@ TEST_F(WidgetsTest, AGroupKeepsAtMostOneBoxSet)
     EXPECT_EQ(group->GetSelected(), nullptr);
 }
 
-// --- Sliders. Without pictures the caps are 0 long.
+// --- Sliders
 
 TEST_F(WidgetsTest, ASliderFollowsThePointerAndItsFloat)
 {
     float value = 50, heard = 0;
     int signals = 0;
-    const auto slider = MakeControl<Slider>("s", 10, 30, 200, 16, true);
+    const auto slider = MakeControl<Slider>("s", 10, 30, 218, 16, true);   // caps of 18 leave 200 for the thumb
     slider->valueChanged.connect([&](auto, float v) { heard = v, ++signals; });
     slider->Bind(&value, 25, -50, 150);
     EXPECT_EQ(slider->GetPosition(), 0.5f);
     root->AddChild(slider);
-    const int cap = GetResourceTexture(120)->Width();
-    Press(30 + cap / 2, 15);
-    Move(30 + cap / 2 + (200 - cap) / 4, 15);
-    EXPECT_NEAR(value, 0, 1);
-    EXPECT_EQ(heard, value);
+    Click(89, 15);
+    EXPECT_EQ(value, 0);
+    Press(89, 15);
+    Move(189, 15);
+    EXPECT_EQ(value, 100);
+    EXPECT_EQ(heard, 100);
     Move(500, 15);
     EXPECT_EQ(value, 150);
     Release(500, 15);
+    EXPECT_EQ(value, 150);
     value = 100;
     EXPECT_EQ(slider->GetPosition(), 0.75f);
     signals = 0;
