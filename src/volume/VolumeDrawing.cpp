@@ -68,10 +68,8 @@ bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, flo
 
 void BasicVolumeTexture::EndDraw()
 {
-    if (shaderKind < 0)
-        glDisable(GL_TEXTURE_3D);
-    else
-        Shader::Disable();
+    glDisable(GL_TEXTURE_3D);
+    Shader::Disable();
     SetTextureMatrix(glm::dmat4(1));
 }
 
