@@ -25,13 +25,13 @@ thread_local const StorageServer* serverOfThisThread = nullptr;   // on associat
 
 void RunLogged(const char* name, const std::function<void()>& task)
 {
-    Log(String("Start: ") + name);
+    Log(String("Start: ") + name, false);
     try {
         task();
     } catch (const std::exception& error) {
         Log(String("Crashed: ") + name + ": " + error.what());
     }
-    Log(String("Stop: ") + name);
+    Log(String("Stop: ") + name, false);
 }
 
 // The running associations. Each thread keeps its peer's handle until the very end.
