@@ -16,10 +16,14 @@ constexpr size_t longestPiece = size_t(1) << 30;
 static const EVP_CIPHER* FindCipher(size_t keySize, bool chained)
 {
     switch (keySize) {
-    case 16: return chained ? EVP_aes_128_cbc() : EVP_aes_128_ecb();
-    case 24: return chained ? EVP_aes_192_cbc() : EVP_aes_192_ecb();
-    case 32: return chained ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
-    default: return nullptr;
+    case 16:
+        return chained ? EVP_aes_128_cbc() : EVP_aes_128_ecb();
+    case 24:
+        return chained ? EVP_aes_192_cbc() : EVP_aes_192_ecb();
+    case 32:
+        return chained ? EVP_aes_256_cbc() : EVP_aes_256_ecb();
+    default:
+        return nullptr;
     }
 }
 

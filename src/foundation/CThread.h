@@ -26,12 +26,12 @@ public:
     // Lets go of the thread, so that the object may be started again. With terminate it is asked to stop first, and has
     // 2 seconds. Returns the exit code; after stillActive the thread goes on, and the object must live on with it.
     uint32_t Stop(bool terminate);
-    uint32_t Wait(int milliseconds);     // 0 when the thread has ended, timedOut or noThread; -1 waits for ever
-    uint32_t GetExitCode();              // what Run returned, or stillActive
+    uint32_t Wait(int milliseconds);   // 0 when the thread has ended, timedOut or noThread; -1 waits for ever
+    uint32_t GetExitCode();            // what Run returned, or stillActive
 
 protected:
     virtual uint32_t Run(int64_t parameter) = 0;
-    static bool StopRequested();         // asked on the thread itself
+    static bool StopRequested();   // asked on the thread itself
 
 private:
     // What object and thread share. Each start makes a new one: the thread before may still run.

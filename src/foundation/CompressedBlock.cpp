@@ -215,15 +215,18 @@ bool InflateBuffer(const char* input, int inputLength, char* output, int& output
 
 void ReportZlibError(int status)
 {
-    switch (status) {
-    case Z_VERSION_ERROR: return Log("zlib version mismatch!\n");
-    case Z_BUF_ERROR:     return Log("zlib buffer error!\n");
-    case Z_MEM_ERROR:     return Log("out of memory\n");
-    case Z_DATA_ERROR:    return Log("invalid or incomplete deflate data\n");
-    case Z_STREAM_ERROR:  return Log("invalid compression level\n");
-    case Z_ERRNO:         return Log("error reading stdin\n");
-    default:              return Log("Zlib error!");
-    }
+    constexpr const char* texts[] = {
+        // by zlib's negative numbers
+        "Zlib error!",
+        "error reading stdin\n",
+        "invalid compression level\n",
+        "invalid or incomplete deflate data\n",
+        "out of memory\n",
+        "zlib buffer error!\n",
+        "zlib version mismatch!\n",
+    };
+    const bool known = status <= Z_ERRNO && status >= Z_VERSION_ERROR;
+    Log(texts[known ? -status : 0]);
 }
 
 }

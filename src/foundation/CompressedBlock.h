@@ -9,8 +9,8 @@
 namespace osmara {
 
 // A zlib stream behind its two sizes, as cached volumes and navigation scenes keep their bulk data: the compressed size
-// (signed, 4 bytes), the uncompressed one (unsigned, 4 bytes), then the stream. What cannot be compressed or read leaves
-// an empty block and a line in the log.
+// (signed, 4 bytes), the uncompressed one (unsigned, 4 bytes), then the stream. What cannot be compressed or read
+// leaves an empty block and a line in the log.
 class CompressedBlock {
 public:
     // Compresses; large data in parallel. A null pointer or no length gives the block of no data.

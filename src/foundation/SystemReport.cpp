@@ -48,7 +48,8 @@ static String GetMacAddresses()
     for (const NetworkInterface& interface : NetworkInterfaces())
         if (interface.isEthernet) {
             const auto& part = interface.hardwareAddress;
-            texts.push_back(String::Format("%.2X-%.2X-%.2X-%.2X-%.2X-%.2X", part[0], part[1], part[2], part[3], part[4], part[5]));
+            texts.push_back(
+                String::Format("%.2X-%.2X-%.2X-%.2X-%.2X-%.2X", part[0], part[1], part[2], part[3], part[4], part[5]));
         }
     return Join(texts);
 }
@@ -90,7 +91,8 @@ static String GetCpuLeavesText()
 static String GetMouseInfo(const PointerDevices& devices)
 {
     return String(devices.mouse ? "Has Mouse" : "No Mouse") + " / Regular Buttons / " +
-           (devices.wheel ? "Has Wheel" : "No Wheel") + " / " + (devices.horizontalWheel ? "Has Horiz Wheel" : "No Horiz Wheel");
+           (devices.wheel ? "Has Wheel" : "No Wheel") + " / " +
+           (devices.horizontalWheel ? "Has Horiz Wheel" : "No Horiz Wheel");
 }
 
 static String FirstText(const String& text, const String& otherwise)

@@ -168,8 +168,8 @@ void RunDetachedTask(String name, std::function<void()> function)
     if (programIsEnding)
         return;
     std::erase_if(workers.detached, [](const auto& other) { return HasEnded(*other, {}); });
-    workers.detached.push_back(thread);
     thread->end = StartThread([thread, task = NamedTask{std::move(name), std::move(function)}] { thread->Run(task); });
+    workers.detached.push_back(thread);
 }
 
 void StartBackgroundOpenGLTask(std::function<bool()> makeContextCurrent)

@@ -15,7 +15,7 @@ struct NamedTask {
 };
 
 // Each of the two workers runs its tasks one at a time, in the order in which they were posted.
-void PostBackgroundOpenGLTask(String name, std::function<void()> function);    // with an OpenGL context; file dialogs too
+void PostBackgroundOpenGLTask(String name, std::function<void()> function);    // with an OpenGL context; dialogs too
 void PostBackgroundRegularTask(String name, std::function<void()> function);   // without one
 void RunDetachedTask(String name, std::function<void()> function);             // at once, on a thread of its own
 

@@ -13,7 +13,7 @@ std::string HostName();
 std::string SystemName();    // "Linux 6.1.0"
 std::string MachineUuid();   // of the mainboard, or else of the installation
 uint64_t FileSystemId(const std::string& path);
-bool IsRemoteSession();      // somebody sits at another machine
+bool IsRemoteSession();   // somebody sits at another machine
 std::string EnvironmentVariable(const char* name);
 
 using Ipv4 = std::array<uint8_t, 4>;

@@ -76,7 +76,8 @@ PointerDevices ReadPointerDevices(const std::string& description)
 
     PointerDevices result;
     for (const InputDevice& device : devices) {
-        const bool isTouchScreen = Has(device.properties, INPUT_PROP_DIRECT) && Has(device.absoluteAxes, ABS_MT_POSITION_X);
+        const bool isTouchScreen =
+            Has(device.properties, INPUT_PROP_DIRECT) && Has(device.absoluteAxes, ABS_MT_POSITION_X);
         if (isTouchScreen)
             result.touches = std::max(result.touches, TouchSlots(device.handlers));
         else if (device.handlers.find("mouse") != std::string::npos) {

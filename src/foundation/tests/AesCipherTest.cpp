@@ -22,7 +22,10 @@ static const String longKey = "000102030405060708090A0B0C0D0E0F10111213141516171
 
 TEST(AesCipher, GivesTheStandardCiphertexts)
 {
-    const struct { int digits; const char* expected; } cases[] = {
+    const struct {
+        int digits;
+        const char* expected;
+    } cases[] = {
         {32, "69C4E0D86A7B0430D8CDB78070B4C55A"},
         {48, "DDA97CA4864CDFE06EAF70A0EC0D7191"},
         {64, "8EA2B7CA516745BFEAFC49904B496089"},
@@ -60,7 +63,9 @@ TEST(AesCipher, RefusesWhatDoesNotFit)
         const std::vector<uint8_t> log = ReadFileBytes(CurrentLogPath());
         return std::count(log.begin(), log.end(), '\n');
     };
-    const struct { size_t keyDigits, vectorDigits, length; } cases[] = {
+    const struct {
+        size_t keyDigits, vectorDigits, length;
+    } cases[] = {
         {31, 32, 16}, {40, 32, 16}, {66, 32, 16}, {32, 30, 16}, {32, 32, 20},
     };
     for (const auto& c : cases) {

@@ -27,7 +27,10 @@ static std::vector<char> Ramp(size_t length)
 
 TEST(CompressedBlock, GivesBackTheDataAndLeavesTheStreamBehindIt)
 {
-    const struct { const char* name; std::vector<char> data; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<char> data;
+    } cases[] = {
         {"small", Ramp(3)},
         {"does not shrink", Noise(70000)},
         {"in pieces", Ramp((5 << 20) + 17)},
@@ -37,7 +40,8 @@ TEST(CompressedBlock, GivesBackTheDataAndLeavesTheStreamBehindIt)
         const CompressedBlock block(c.data.data(), uint32_t(c.data.size()));
         std::vector<char> plain(c.data.size());   // as any other program reads it
         uLongf length = plain.size();
-        EXPECT_EQ(uncompress((Bytef*)plain.data(), &length, (const Bytef*)block.bytes.data(), block.bytes.size()), Z_OK);
+        EXPECT_EQ(uncompress((Bytef*)plain.data(), &length, (const Bytef*)block.bytes.data(), block.bytes.size()),
+                  Z_OK);
         EXPECT_EQ(plain, c.data) << c.name;
 
         std::stringstream stream;
@@ -63,8 +67,15 @@ TEST(CompressedBlock, OfNoDataKeepsItsPlaceInTheStream)
 
 TEST(CompressedBlock, RefusesSizesThatCannotBeTrue)
 {
-    const struct { const char* name; int32_t compressed; uint32_t uncompressed; } cases[] = {
-        {"negative", -7, 100}, {"nothing compressed", 0, 100}, {"more than the file", 21, 100}, {"4 GB out of 20 bytes", 20, 4'000'000'000},
+    const struct {
+        const char* name;
+        int32_t compressed;
+        uint32_t uncompressed;
+    } cases[] = {
+        {"negative", -7, 100},
+        {"nothing compressed", 0, 100},
+        {"more than the file", 21, 100},
+        {"4 GB out of 20 bytes", 20, 4'000'000'000},
     };
     for (const auto& c : cases) {
         std::stringstream stream;

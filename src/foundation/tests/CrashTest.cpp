@@ -26,10 +26,10 @@ static String CrashReport()
     static_cast<void>(*nothing);
 }
 
-static int Overflow(volatile int* depth)
+static int FillStack(volatile int* depth)
 {
     volatile int here[1000] = {*depth + 1};
-    return here[0] < 0 ? 0 : Overflow(here) + here[0];
+    return here[0] < 0 ? 0 : FillStack(here) + here[0];
 }
 
 static void OnThreadWithLog(void (*function)())
@@ -53,7 +53,11 @@ TEST(CrashDeathTest, LeavesAReportAndDiesOfTheSignal)
     EXPECT_NE(fault.Find("SIGSEGV"), String::npos) << fault;
     EXPECT_NE(fault.Find("ReadNothing"), String::npos) << fault;
 
-    EXPECT_EXIT(OnThreadWithLog([] { volatile int depth = 0; Overflow(&depth); }), testing::KilledBySignal(SIGSEGV), "");
+    const auto fillStack = [] {
+        volatile int depth = 0;
+        FillStack(&depth);
+    };
+    EXPECT_EXIT(OnThreadWithLog(fillStack), testing::KilledBySignal(SIGSEGV), "");
     EXPECT_NE(CrashReport().Find("SIGSEGV"), String::npos);
 }
 

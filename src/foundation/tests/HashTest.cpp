@@ -9,7 +9,10 @@ TEST(Hash, GivesTheStandardDigests)
 {
     EXPECT_EQ(Sha1Hex("abc"), "A9993E364706816ABA3E25717850C26C9CD0D89D");
     EXPECT_EQ(Sha1Hex(""), "DA39A3EE5E6B4B0D3255BFEF95601890AFD80709");
-    const struct { int bits; const char* digest; } cases[] = {
+    const struct {
+        int bits;
+        const char* digest;
+    } cases[] = {
         {224, "23097D223405D8228642A477BDA255B32AADBCE4BDA0B3F7E36C9DA7"},
         {256, "BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD"},
         {300, "BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD"},
@@ -41,8 +44,13 @@ TEST(Hash, ReadsWholeFilesAndReportsThoseItCannot)
     const std::string contents((2 << 20) + 5, 'y');   // longer than the pieces that are read
     std::ofstream("long.bin", std::ios::binary) << contents;
     std::ofstream("empty.bin", std::ios::binary);
-    const struct { const char* path; bool read; std::string contents; } cases[] = {
-        {"long.bin", true, contents}, {"empty.bin", true, ""}, {"missing.bin", false, ""}, {".", false, ""}, {nullptr, false, ""},
+    const struct {
+        const char* path;
+        bool read;
+        std::string contents;
+    } cases[] = {
+        {"long.bin", true, contents}, {"empty.bin", true, ""}, {"missing.bin", false, ""}, {".", false, ""},
+        {nullptr, false, ""},
     };
     for (const auto& c : cases) {
         SHA1 hash;

@@ -20,7 +20,8 @@ static String LogLines(const String& name)
     String lines;
     for (const FolderEntry& entry : ListFolder(NativePath("Viewer\\Logs")))
         if (entry.name.starts_with(name + " "))
-            for (const String& line : BytesToString(ReadFileBytes("Viewer\\Logs\\" + FromNativePath(entry.name))).Split('\n'))
+            for (const String& line :
+                 BytesToString(ReadFileBytes("Viewer\\Logs\\" + FromNativePath(entry.name))).Split('\n'))
                 lines.append(String(line.substr(std::min<size_t>(21, line.size()))).Trim()).append("\n");
     return lines;
 }
@@ -48,7 +49,9 @@ TEST(Workers, RunTasksInOrderAndOutliveThoseThatThrow)
     const String log = LogLines("Bkgd");
     EXPECT_TRUE(log.starts_with("Version: Aug 21 2018 19:22:43\nCurrent Working Directory: ")) << log;
     EXPECT_NE(log.Find("\nStarting Background Regular Task\nStart: Test::First\nStop: Test::First\n"
-                       "Start: Test::Throws\nCrashed: Test::Throws\n"), String::npos) << log;
+                       "Start: Test::Throws\nCrashed: Test::Throws\n"),
+              String::npos)
+        << log;
     EXPECT_NE(log.Find("Start: Test::Empty\nCrashed: Test::Empty\n"), String::npos) << log;
     EXPECT_NE(LogLines("OpenGL").Find("No OpenGL context\nStart: Test::Dialog\nStop: Test::Dialog\n"), String::npos);
 }

@@ -10,8 +10,13 @@ TEST(PointerDevices, AreReadFromTheKernelsDescription)
     const std::string mouse = "N: Name=\"Mouse\"\nH: Handlers=mouse0 event3 \nB: PROP=0\nB: EV=17\nB: REL=1943\n\n";
     const std::string oldMouse = "N: Name=\"Old mouse\"\nH: Handlers=mouse1 event4 \nB: PROP=0\nB: REL=3\n\n";
     // Of a device that is not there: how many fingers it tells apart cannot be asked.
-    const std::string screen = "N: Name=\"Screen\"\nH: Handlers=mouse2 event999 \nB: PROP=2\nB: ABS=260800000000003\n\n";
-    const struct { std::string description; bool mouse, wheel, horizontalWheel; int touches; } cases[] = {
+    const std::string screen =
+        "N: Name=\"Screen\"\nH: Handlers=mouse2 event999 \nB: PROP=2\nB: ABS=260800000000003\n\n";
+    const struct {
+        std::string description;
+        bool mouse, wheel, horizontalWheel;
+        int touches;
+    } cases[] = {
         {"", false, false, false, 0},
         {keyboard + mouse, true, true, true, 0},
         {keyboard + oldMouse, true, false, false, 0},
