@@ -46,15 +46,13 @@ int main()
     Report("its size, against that call's", double(blockSize) / whole.size(), 1.01);
 
     const std::vector<char> large(256 << 20, 'x');
-    const double ours = Seconds(
-        [&] {
-            osmara::SHA1 hash;
-            hash.Update(large.data(), large.size());
-            hash.Finalize();
-        },
-        3);
+    const double ours = Seconds([&] {
+        osmara::SHA1 hash;
+        hash.Update(large.data(), large.size());
+        hash.Finalize();
+    });
     unsigned char digest[SHA_DIGEST_LENGTH];
     const double library =
-        Seconds([&] { ::SHA1(reinterpret_cast<const unsigned char*>(large.data()), large.size(), digest); }, 3);
+        Seconds([&] { ::SHA1(reinterpret_cast<const unsigned char*>(large.data()), large.size(), digest); });
     Report("SHA-1 of 256 MiB, against the library's one call", ours / library, 1.1);
 }
