@@ -106,11 +106,7 @@ void ComplexObject::Clear()
 {
     MutexLock guard(lock);
     geometry = nullptr;
-    vertexArray.Reset();
-    vertexBuffer.Reset();
-    normalBuffer.Reset();
-    indexBuffer.Reset();
-    indexCount = 0;
+    surface = SimpleObject();
     sections.clear();
 }
 

@@ -6,6 +6,7 @@
 #include "gl/CuttingPlane.h"
 #include "gl/SimpleObject.h"
 
+#include <boost/noncopyable.hpp>
 #include <glm/glm.hpp>
 #include <vtkBoundingBox.h>
 #include <vtkSmartPointer.h>
@@ -28,7 +29,7 @@ struct MeshEdge;
 // Points are in the mesh's own space (millimetres for anatomy), and distances here are squared.
 //
 // Any thread may build, ask and drop meshes. Drawing belongs to the main thread.
-class ComplexObject : public SimpleObject {
+class ComplexObject : private boost::noncopyable {
 public:
     // closed says that the surface encloses a volume: true is believed, false is looked into.
     ComplexObject(vtkPolyData* polyData, bool closed);
@@ -54,8 +55,8 @@ public:
     double GetVolume() const;
     vtkBoundingBox GetBounds() const;
 
-    // The points and polygons in a poly data of the caller's own, fit to be fed to filters, or null after Clear.
-    // It shares the mesh's arrays: make a deep copy before changing them.
+    // The points and polygons in a poly data of the caller's own, fit to be fed to filters, or null for an empty
+    // mesh. It shares the mesh's arrays: make a deep copy before changing them.
     vtkSmartPointer<vtkPolyData> GetPolyData() const;
 
     // x, y, z of all points as they lie in memory, valid as long as the mesh is not cleared.
@@ -110,21 +111,18 @@ private:
     struct Section {
         glm::dmat4 matrix{1};
         CuttingPlane plane;
-        VertexArrayName vertexArray;
-        BufferName vertexBuffer, indexBuffer;
-        GLsizei count = 0;   // 0 when the plane misses the mesh
+        SimpleObject outline{GL_LINE_STRIP};
+        bool isEmpty = true;   // the plane misses the mesh
     };
     using Edges = std::vector<MeshEdge>;
 
     std::shared_ptr<const MeshGeometry> Geometry() const;
     std::shared_ptr<const Edges> GetEdges() const;
 
-    mutable Mutex lock; // guards everything below, each time for a moment only
+    mutable Mutex lock;   // guards everything below, each time for a moment only
     std::shared_ptr<const MeshGeometry> geometry;
     mutable std::shared_ptr<const Edges> edges;
-    VertexArrayName vertexArray;
-    BufferName vertexBuffer, normalBuffer, indexBuffer;
-    GLsizei indexCount = 0;
+    SimpleObject surface;
     std::map<String, Section> sections;
 };
 

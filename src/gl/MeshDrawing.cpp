@@ -11,11 +11,11 @@
 #include <vtkPointData.h>
 #include <vtkPolyData.h>
 
+#include <span>
+
 namespace osmara {
 
 namespace {
-
-constexpr GLuint RestartIndex = 0xFFFFFFFF;
 
 // The point ids of all cells, parted by the restart index.
 std::vector<GLuint> ListIndices(vtkCellArray* cells)
@@ -27,23 +27,16 @@ std::vector<GLuint> ListIndices(vtkCellArray* cells)
         const vtkIdType* ids = nullptr;
         cell->GetCurrentCell(size, ids);
         if (!indices.empty())
-            indices.push_back(RestartIndex);
+            indices.push_back(SimpleObject::RestartIndex);
         indices.insert(indices.end(), ids, ids + size);
     }
     return indices;
 }
 
-void Fill(BufferName& buffer, GLenum target, const void* data, size_t size)
+std::span<const float> ValuesOf(vtkDataArray* array)
 {
-    if (!buffer)
-        buffer.Create();
-    glBindBuffer(target, buffer);
-    glBufferData(target, static_cast<GLsizeiptr>(size), data, GL_STATIC_DRAW);
-}
-
-void FillPoints(BufferName& buffer, const float* points, vtkIdType count)
-{
-    Fill(buffer, GL_ARRAY_BUFFER, points, size_t(count) * 3 * sizeof(float));
+    auto* floats = vtkFloatArray::SafeDownCast(array);
+    return floats ? std::span<const float>(floats->GetPointer(0), size_t(floats->GetNumberOfValues())) : std::span<const float>();
 }
 
 void SetSolidColour(const Color& colour)
@@ -57,13 +50,6 @@ void SetSolidColour(const Color& colour)
     glColor4ub(colour.r, colour.g, colour.b, colour.a);   // some programs read the vertex colour instead
 }
 
-void DrawIndexed(GLenum mode, GLuint vertexArray, GLsizei count)
-{
-    glBindVertexArray(vertexArray);
-    glDrawElements(mode, count, GL_UNSIGNED_INT, nullptr);
-    glBindVertexArray(0);
-}
-
 }
 
 void BeginPrimitiveRestart()
@@ -72,7 +58,7 @@ void BeginPrimitiveRestart()
     glEnableClientState(GL_VERTEX_ARRAY);
     glEnableClientState(GL_NORMAL_ARRAY);
     glEnable(GL_PRIMITIVE_RESTART);
-    glPrimitiveRestartIndex(RestartIndex);
+    glPrimitiveRestartIndex(SimpleObject::RestartIndex);
 }
 
 void EndPrimitiveRestart()
@@ -90,15 +76,8 @@ void ComplexObject::Draw(const Color& colour)
 
 void ComplexObject::DrawTriangles() const
 {
-    GLuint drawn = 0;
-    GLsizei drawnCount = 0;
-    {
-        MutexLock guard(lock);
-        drawn = vertexArray;
-        drawnCount = indexCount;
-    }
-    if (drawn)
-        DrawIndexed(GL_TRIANGLES, drawn, drawnCount);
+    MutexLock guard(lock);
+    surface.Draw();
 }
 
 // A vertex array exists only in the context that made it, and meshes are drawn in the main one.
@@ -107,39 +86,24 @@ void ComplexObject::CreateBuffers()
     if (!IsMainContextCurrent())
         return;
     MutexLock guard(lock);
-    if (vertexArray || !geometry)
+    if (surface.IsFilled() || !geometry)
         return;
 
-    // Where there are only triangles, VTK's own list can be drawn as it is.
-    std::vector<GLuint> indices;
-    const void* indexData = geometry->triangles.Data();
-    size_t count = 3 * geometry->triangles.Count();
-    if (geometry->polyData->GetPolys()->IsHomogeneous() != 3) {
-        indices = ListIndices(geometry->polyData->GetPolys());
-        indexData = indices.data();
-        count = indices.size();
+    const std::span<const float> points = ValuesOf(geometry->polyData->GetPoints()->GetData());
+    std::span<const float> normals = ValuesOf(geometry->polyData->GetPointData()->GetNormals());
+    if (normals.size() != points.size())
+        normals = {};
+    vtkCellArray* polygons = geometry->polyData->GetPolys();
+    if (polygons->IsHomogeneous() == 3) {   // VTK's own list can be drawn as it is
+        const auto* ids = reinterpret_cast<const GLuint*>(geometry->triangles.Data());
+        surface.Fill(points, normals, {ids, 3 * geometry->triangles.Count()});
+    } else {
+        surface.Fill(points, normals, ListIndices(polygons));
     }
-    vertexArray.Create();
-    glBindVertexArray(vertexArray);
-    glEnableClientState(GL_VERTEX_ARRAY);
-    FillPoints(vertexBuffer, geometry->points, geometry->pointCount);
-    glVertexPointer(3, GL_FLOAT, 0, nullptr);
-
-    auto* normals = vtkFloatArray::SafeDownCast(geometry->polyData->GetPointData()->GetNormals());
-    if (normals && normals->GetNumberOfTuples() == geometry->pointCount) {
-        glEnableClientState(GL_NORMAL_ARRAY);
-        FillPoints(normalBuffer, normals->GetPointer(0), geometry->pointCount);
-        glNormalPointer(GL_FLOAT, 0, nullptr);
-    }
-    Fill(indexBuffer, GL_ELEMENT_ARRAY_BUFFER, indexData, count * sizeof(GLuint));
-    indexCount = static_cast<GLsizei>(count);
-    glBindVertexArray(0);
-    glBindBuffer(GL_ARRAY_BUFFER, 0);   // else drawing from client memory reads from it
 }
 
 void ComplexObject::UpdateSection(const String& name, const glm::dmat4& matrix, const CuttingPlane& plane)
 {
-    const auto mesh = Geometry();
     MutexLock guard(lock);
     const auto [entry, isNew] = sections.try_emplace(name);
     Section& section = entry->second;
@@ -147,43 +111,21 @@ void ComplexObject::UpdateSection(const String& name, const glm::dmat4& matrix, 
         return;
     section.matrix = matrix;
     section.plane = plane;
-    section.count = 0;
-    const vtkSmartPointer<vtkPolyData> cut = mesh ? CutPolyData(mesh->polyData, matrix, plane) : nullptr;
-    if (!cut)
-        return;
-
-    const std::vector<GLuint> indices = ListIndices(cut->GetLines());
-    if (!section.vertexArray)
-        section.vertexArray.Create();
-    glBindVertexArray(section.vertexArray);
-    glEnableClientState(GL_VERTEX_ARRAY);
-    FillPoints(section.vertexBuffer, vtkFloatArray::SafeDownCast(cut->GetPoints()->GetData())->GetPointer(0),
-               cut->GetNumberOfPoints());
-    glVertexPointer(3, GL_FLOAT, 0, nullptr);
-    Fill(section.indexBuffer, GL_ELEMENT_ARRAY_BUFFER, indices.data(), indices.size() * sizeof(GLuint));
-    section.count = static_cast<GLsizei>(indices.size());
-    glBindVertexArray(0);
-    glBindBuffer(GL_ARRAY_BUFFER, 0);
+    const vtkSmartPointer<vtkPolyData> cut = geometry ? CutPolyData(geometry->polyData, matrix, plane) : nullptr;
+    section.isEmpty = !cut;
+    if (cut)
+        section.outline.Fill(ValuesOf(cut->GetPoints()->GetData()), {}, ListIndices(cut->GetLines()));
 }
 
 void ComplexObject::DrawSection(const String& name, const Color& colour, const glm::dmat4& matrix,
                                 const CuttingPlane& plane)
 {
     UpdateSection(name, matrix, plane);
-    GLuint drawn = 0;
-    GLsizei drawnCount = 0;
-    {
-        MutexLock guard(lock);
-        if (const auto entry = sections.find(name); entry != sections.end()) {
-            drawn = entry->second.vertexArray;
-            drawnCount = entry->second.count;
-        }
-    }
-    if (drawnCount == 0)
-        return;
     if (CurrentShader)
         CurrentShader->SetUniformColor("SolidColor", colour);
-    DrawIndexed(GL_LINE_STRIP, drawn, drawnCount);
+    MutexLock guard(lock);
+    if (const auto section = sections.find(name); section != sections.end() && !section->second.isEmpty)
+        section->second.outline.Draw();
 }
 
 }

@@ -141,6 +141,7 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
         DrawOutline(section, isSelected ? SelectedOutline : isShown ? Color(outlineColour) : WireframeOutline);
         if (withQuery)
             glEndQuery(GL_SAMPLES_PASSED);
+        Shader::Disable();   // its geometry stage refuses whatever else is drawn next
     }
     FrameBufferObject::Unbind();
 }

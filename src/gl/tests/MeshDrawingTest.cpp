@@ -14,10 +14,7 @@ protected:
     void SetUp() override
     {
         GLTest::SetUp();
-        shader = MakeShader({.vertex = "#version 330 compatibility\nvoid main() { gl_Position = ftransform(); }\n",
-                             .geometry = "",
-                             .fragment = "#version 330 compatibility\nuniform vec4 SolidColor;\n"
-                                         "void main() { gl_FragColor = SolidColor; }\n"});
+        shader = MakeOneColourShader();
         ASSERT_TRUE(shader->IsLinked()) << shader->InfoLog();
         shader->Enable();
         glMatrixMode(GL_PROJECTION);   // a millimetre is a pixel, and the whole depth of the scene counts
@@ -67,8 +64,6 @@ TEST_F(MeshDrawing, ShowsShapesWholeAndInTheirColours)
                 found |= screen->At(place.x + x, place.y + y) == Color::White;
         EXPECT_TRUE(found) << place.x << ", " << place.y;
     }
-    if (const char* file = std::getenv("MESH_PICTURE"))
-        screen->Save(file);
 }
 
 TEST_F(MeshDrawing, SectionFollowsItsPlane)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gl/ComplexObject.h"
+#include "gl/Shader.h"
 
 #include <vtkCleanPolyData.h>
 #include <vtkCubeSource.h>
@@ -34,6 +35,13 @@ inline std::shared_ptr<ComplexObject> MakeBall(const glm::dvec3& centre, double 
     ball->SetPhiResolution(steps);
     ball->Update();
     return std::make_shared<ComplexObject>(ball->GetOutput(), false);
+}
+
+// Draws everything in "SolidColor".
+inline std::shared_ptr<Shader> MakeOneColourShader()
+{
+    return MakeShader({"#version 330 compatibility\nvoid main() { gl_Position = ftransform(); }\n", "",
+                       "#version 330 compatibility\nuniform vec4 SolidColor;\nvoid main() { gl_FragColor = SolidColor; }\n"});
 }
 
 }
