@@ -83,10 +83,8 @@ void ComplexObject::DrawTriangles() const
 // A vertex array exists only in the context that made it, and meshes are drawn in the main one.
 void ComplexObject::CreateBuffers()
 {
-    if (!IsMainContextCurrent())
-        return;
     MutexLock guard(lock);
-    if (surface.IsFilled() || !geometry)
+    if (surface.IsFilled() || !geometry || !IsMainContextCurrent())
         return;
 
     const std::span<const float> points = ValuesOf(geometry->polyData->GetPoints()->GetData());

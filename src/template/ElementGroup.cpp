@@ -100,7 +100,11 @@ std::shared_ptr<Element> ElementGroup::GetRepresentative() const
 
 int ElementGroup::Count() const
 {
-    return static_cast<int>(GetElements().size());
+    size_t count = 0;
+    MutexLock guard(elementsLock);
+    for (const auto& [category, list] : categories)
+        count += list.size();
+    return static_cast<int>(count);
 }
 
 std::shared_ptr<Element> ElementGroup::GetElementById(int32_t id) const
