@@ -132,9 +132,35 @@ static void MeasureChanges()
     Report("hiding 3,000 structures / ten times the time for 300", hide(3000) / hide(300) / 10, 1.2);
 }
 
+static void MeasureContact()
+{
+    const std::shared_ptr<const int> anything = std::make_shared<const int>();
+    StructureKnowledge knowledge;   // an entry for every structure; nobody reads it here
+    knowledge.findEntry = [&](int32_t) { return reinterpret_cast<const DiagEntry*>(anything.get()); };
+    SetStructureKnowledge(knowledge);
+    const auto group = MakeElementGroup("Structures");
+    const auto tool = MakeBall({0, 0, 0}, 10, 10000);
+    for (int i = 0; i < 20; ++i)   // their boxes reach the tool, their surfaces do not
+        group->FindByName("near " + String(i), true)->AppendObject(MakeBall({38, 38, 0}, 40, 20000));
+    ProgressIndicator progress;
+    std::vector<OverlapInfo> findings;
+    const auto test = [&] { group->ParallelProcess(progress, tool, {1, 0, 0, 0}, findings); };
+    test();
+    const double few = Seconds(test);
+    const auto far = MakeBall({500, 0, 0}, 10);
+    for (int i = 0; i < 3000; ++i)
+        group->AddElement(ElementManager::CreateToolElement("far"));
+    for (const auto& element : group->GetElements())
+        if (!element->GetObject())
+            element->AppendObject(far);
+    Report("contact with 3,000 structures out of reach / without them", Seconds(test) / few, 1.2);
+    SetStructureKnowledge({});
+}
+
 int main()
 {
     MeasureLoading();
     MeasureSections();
     MeasureChanges();
+    MeasureContact();
 }
