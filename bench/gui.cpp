@@ -49,10 +49,11 @@ static Times Measure(int rows)
     scrolling->SetContent(list);
 
     Times times;
-    times.fill = Seconds([&] {
+    const auto fillAnew = [&] {
         list->ClearChildren();
         Fill(list, rows);
-    }, 3);
+    };
+    times.fill = Seconds(fillAnew, 3);
     scrolling->SetBounds(0, 0, 600, 600);
     scrolling->verticalScrollbar->SetPosition(1, false);
     const auto drawFrame = [&] {
@@ -63,10 +64,11 @@ static Times Measure(int rows)
     };
     drawFrame();
     times.draw = Seconds(drawFrame, 20);
-    times.find = Seconds([&] {
+    const auto findLastRow = [&] {
         for (int i = 0; i < 100; ++i)
-            root->GetControlAt(MouseEventArgs(200, 590));   // the last row
-    }) / 100;
+            root->GetControlAt(MouseEventArgs(200, 590));
+    };
+    times.find = Seconds(findLastRow) / 100;
     RootControl.Set(nullptr);
     return times;
 }

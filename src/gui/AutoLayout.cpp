@@ -47,8 +47,15 @@ void AutoLayout::Enable()
         child->Enable();
 }
 
-int AutoLayout::GetWidth() const { return MaxChildWidth(); }
-int AutoLayout::GetHeight() const { return MaxChildHeight(); }
+int AutoLayout::GetWidth() const
+{
+    return MaxChildWidth();
+}
+
+int AutoLayout::GetHeight() const
+{
+    return MaxChildHeight();
+}
 
 int AutoLayout::MaxChildWidth() const
 {

@@ -46,8 +46,15 @@ void Button::Draw()
     DrawButtonText(*this, *this, IsMouseOver() ? hoverBorderColor : disabled ? Color::Grey : Color(textColor));
 }
 
-void Button::DrawRaised() { DrawButtonFace(*this, false); }
-void Button::DrawSunken() { DrawButtonFace(*this, true); }
+void Button::DrawRaised()
+{
+    DrawButtonFace(*this, false);
+}
+
+void Button::DrawSunken()
+{
+    DrawButtonFace(*this, true);
+}
 
 void Button::OnLeftClick(MouseEventArgs& event)
 {
@@ -134,8 +141,19 @@ void DragButton::Report(DragSignal& signal, MouseEventArgs& event)
     event.handled = true;
 }
 
-void DragButton::OnLeftClick(MouseEventArgs& event) { Report(leftClicked, event); }
-void DragButton::OnRightClick(MouseEventArgs& event) { Report(rightClicked, event); }
-void DragButton::OnLeftDrag(MouseEventArgs& event) { Report(dragged, event); }
+void DragButton::OnLeftClick(MouseEventArgs& event)
+{
+    Report(leftClicked, event);
+}
+
+void DragButton::OnRightClick(MouseEventArgs& event)
+{
+    Report(rightClicked, event);
+}
+
+void DragButton::OnLeftDrag(MouseEventArgs& event)
+{
+    Report(dragged, event);
+}
 
 }

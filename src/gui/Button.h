@@ -7,7 +7,8 @@ namespace osmara {
 
 class GLTexture;
 
-// A face with a text. Wide enough for its text when it is made or its text changes; layouts move it but don't resize it.
+// A face with a text. Wide enough for its text when it is made or its text changes; layouts move it but don't resize
+// it.
 class Button : public Control, public TextPlacement {
 public:
     Button(String name, int top, int left, String text);
@@ -52,7 +53,8 @@ public:
 class PictureButton : public Button {
 public:
     // Pictures by resource id. A width or height of 0 makes room for picture and text.
-    PictureButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId, String text);
+    PictureButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId,
+                  String text);
 
     Relaxed<bool> framed;   // draws the face; set when the button was made with a text
 

@@ -53,11 +53,25 @@ void CheckBox::Change(bool value, bool notify)
     (value ? switchedOn : switchedOff)(self, shown);
 }
 
-void CheckBox::Check(bool notify) { Change(true, notify); }
-void CheckBox::Uncheck(bool notify) { Change(false, notify); }
+void CheckBox::Check(bool notify)
+{
+    Change(true, notify);
+}
 
-void CheckBox::SetText(String newText) { StoreText(std::move(newText)); }
-void CheckBox::SetTextColor(Color color) { textColor = color; }
+void CheckBox::Uncheck(bool notify)
+{
+    Change(false, notify);
+}
+
+void CheckBox::SetText(String newText)
+{
+    StoreText(std::move(newText));
+}
+
+void CheckBox::SetTextColor(Color color)
+{
+    textColor = color;
+}
 
 void CheckBox::SetBounds(int newTop, int newLeft, int, int)
 {
@@ -132,11 +146,21 @@ void ToggleButton::Draw()
     else
         DrawRaised();
     DrawButtonText(*this, *this,
-                   IsMouseOver() ? hoverBorderColor : disabled ? Color::Grey : GetState() ? Color::Green : Color(textColor));
+                   IsMouseOver() ? hoverBorderColor
+                   : disabled    ? Color::Grey
+                   : GetState()  ? Color::Green
+                                 : Color(textColor));
 }
 
-void ToggleButton::DrawRaised() { DrawButtonFace(*this, false); }
-void ToggleButton::DrawSunken() { DrawButtonFace(*this, true); }
+void ToggleButton::DrawRaised()
+{
+    DrawButtonFace(*this, false);
+}
+
+void ToggleButton::DrawSunken()
+{
+    DrawButtonFace(*this, true);
+}
 
 PictureToggleButton::PictureToggleButton(String name, int top, int left, int newWidth, int newHeight, int pictureId,
                                          int pressedPictureId, String newText)

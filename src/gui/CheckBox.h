@@ -39,7 +39,7 @@ private:
     void Change(bool value, bool notify);
 
     bool ownValue = false;
-    Relaxed<bool*> bound;      // never null
+    Relaxed<bool*> bound;   // never null
     Relaxed<bool> inverted;
     const bool pictureStyle;
     GLTexture* const onPicture;

@@ -7,8 +7,9 @@ void CheckBoxGroup::Add(const std::shared_ptr<CheckBox>& box)
     if (!box)
         return;
     using Slot = CheckBox::StateSignal::slot_type;
-    box->switchedOn.connect(Slot([this](const std::shared_ptr<CheckBox>& sender, bool state) { OnBoxChanged(sender, state); })
-                                .track_foreign(weak_from_this()));
+    box->switchedOn.connect(Slot([this](const std::shared_ptr<CheckBox>& sender, bool state) {
+                                OnBoxChanged(sender, state);
+                            }).track_foreign(weak_from_this()));
     MutexLock guard(lock);
     boxes.push_back(box);
 }

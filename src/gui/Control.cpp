@@ -90,12 +90,12 @@ bool Control::Contains(const std::shared_ptr<Control>& control) const
     return std::any_of(now.begin(), now.end(), [&](const auto& child) { return child->Contains(control); });
 }
 
-std::vector<std::shared_ptr<Control>> Control::GetPathTo(const std::shared_ptr<Control>& target)
+Control::ControlPath Control::GetPathTo(const std::shared_ptr<Control>& target)
 {
     if (target.get() == this)
         return {target};
     for (const auto& child : GetChildren()) {
-        std::vector<std::shared_ptr<Control>> path = child->GetPathTo(target);
+        ControlPath path = child->GetPathTo(target);
         if (!path.empty()) {
             path.push_back(shared_from_this());
             return path;
@@ -268,7 +268,7 @@ MouseEventArgs Control::ToLocal(MouseEventArgs event, const std::shared_ptr<Cont
     return event;
 }
 
-MouseEventArgs Control::ToChildCoordinates(MouseEventArgs event, const std::vector<std::shared_ptr<Control>>& path,
+MouseEventArgs Control::ToChildCoordinates(MouseEventArgs event, const ControlPath& path,
                                            const std::shared_ptr<Control>& target)
 {
     for (auto control = path.rbegin(); control != path.rend() && *control != target; ++control)
@@ -336,14 +336,29 @@ void Control::OnMouseEvent(MouseEventArgs& event)
         return;
     const bool ended = event.wasDragging;
     switch (event.type) {
-    case MouseEventArgs::LeftReleased: ended ? OnLeftDrag(event) : OnLeftClick(event); break;
-    case MouseEventArgs::RightReleased: ended ? OnRightDrag(event) : OnRightClick(event); break;
-    case MouseEventArgs::MiddleReleased: ended ? OnMiddleDrag(event) : OnMiddleClick(event); break;
-    case MouseEventArgs::LeftDrag: OnLeftDrag(event); break;
-    case MouseEventArgs::RightDrag: OnRightDrag(event); break;
-    case MouseEventArgs::MiddleDrag: OnMiddleDrag(event); break;
-    case MouseEventArgs::Wheel: OnMouseWheel(event); break;
-    default: break;
+    case MouseEventArgs::LeftReleased:
+        ended ? OnLeftDrag(event) : OnLeftClick(event);
+        break;
+    case MouseEventArgs::RightReleased:
+        ended ? OnRightDrag(event) : OnRightClick(event);
+        break;
+    case MouseEventArgs::MiddleReleased:
+        ended ? OnMiddleDrag(event) : OnMiddleClick(event);
+        break;
+    case MouseEventArgs::LeftDrag:
+        OnLeftDrag(event);
+        break;
+    case MouseEventArgs::RightDrag:
+        OnRightDrag(event);
+        break;
+    case MouseEventArgs::MiddleDrag:
+        OnMiddleDrag(event);
+        break;
+    case MouseEventArgs::Wheel:
+        OnMouseWheel(event);
+        break;
+    default:
+        break;
     }
 }
 
@@ -424,10 +439,25 @@ void Control::Relayout()
     SetBounds(top, left, width, height);
 }
 
-void Control::SetTop(int value) { top = value; }
-void Control::SetLeft(int value) { left = value; }
-void Control::SetWidth(int value) { width = std::max(value, 0); }
-void Control::SetHeight(int value) { height = std::max(value, 0); }
+void Control::SetTop(int value)
+{
+    top = value;
+}
+
+void Control::SetLeft(int value)
+{
+    left = value;
+}
+
+void Control::SetWidth(int value)
+{
+    width = std::max(value, 0);
+}
+
+void Control::SetHeight(int value)
+{
+    height = std::max(value, 0);
+}
 
 void Control::SetHidden(bool hide)
 {
@@ -437,7 +467,10 @@ void Control::SetHidden(bool hide)
         Show(false);
 }
 
-void Control::Hide() { hidden = true; }
+void Control::Hide()
+{
+    hidden = true;
+}
 
 void Control::Show(bool raise)
 {
@@ -446,8 +479,15 @@ void Control::Show(bool raise)
         BringToFront();
 }
 
-void Control::Disable() { disabled = true; }
-void Control::Enable() { disabled = false; }
+void Control::Disable()
+{
+    disabled = true;
+}
+
+void Control::Enable()
+{
+    disabled = false;
+}
 
 String Control::ToString() const
 {

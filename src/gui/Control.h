@@ -32,53 +32,56 @@ public:
     // connected here, with Listen. An override calls its base class first.
     virtual void Connect() {}
 
-    Relaxed<int> top, left, width, height;         // GUI pixels
-    Relaxed<bool> hidden{false}, disabled{false};  // a disabled control takes nothing but the right button
+    Relaxed<int> top, left, width, height;          // GUI pixels
+    Relaxed<bool> hidden{false}, disabled{false};   // a disabled control takes nothing but the right button
     Relaxed<bool> clipChildren{false};
     Relaxed<bool> drawBeforeChildren{true};
     Relaxed<bool> fillBackground{false}, drawBorder{false};
-    Relaxed<Color> backgroundColor{Color::White};  // the alpha of all three is the GUI's opacity
+    Relaxed<Color> backgroundColor{Color::White};   // the alpha of all three is the GUI's opacity
     Relaxed<Color> borderColor{DefaultBorderColor}, hoverBorderColor{DefaultHoverBorderColor};
-    Relaxed<int> layer{0};                         // SortChildren(CompareControlLayer) puts higher layers in front
+    Relaxed<int> layer{0};   // SortChildren(CompareControlLayer) puts higher layers in front
     Relaxed<bool> contextMenuDisabled{false};
     std::shared_ptr<Menu> contextMenu;
     const String name;
-    MouseEventArgs dragOrigin;                     // the event with which the latest drag on this control began
+    MouseEventArgs dragOrigin;   // the event with which the latest drag on this control began
 
     virtual String GetText() const;
     String GetTooltip() const;
-    void SetTooltip(String text);                  // shown beside the pointer when it rests here; none while empty
+    void SetTooltip(String text);   // shown beside the pointer when it rests here; none while empty
 
     // The tree
-    virtual void ClearChildren();                  // empties the whole tree below
+    virtual void ClearChildren();   // empties the whole tree below
     virtual void AttachTo(const std::shared_ptr<Control>& parent);
-    virtual void BringToFront();                   // of its siblings
+    virtual void BringToFront();                                            // of its siblings
     virtual bool Contains(const std::shared_ptr<Control>& control) const;   // itself or anything below
-    virtual String GetPath(const std::shared_ptr<Control>& target) const;   // "Doc.FormName.ButtonName"; empty if not below
-    std::vector<std::shared_ptr<Control>> GetPathTo(const std::shared_ptr<Control>& target);   // target first, this last
+    // The way down to a control as "Doc.FormName.ButtonName", and as the controls on it: target first, this one last.
+    // Both are empty when it isn't below.
+    virtual String GetPath(const std::shared_ptr<Control>& target) const;
+    using ControlPath = std::vector<std::shared_ptr<Control>>;
+    ControlPath GetPathTo(const std::shared_ptr<Control>& target);
     static void HideAllChildren(Control& parent);
 
     // Each frame, on the main thread
     virtual void Update();
     virtual void Render();
     virtual void OnUpdate() {}
-    virtual void Draw() {}                         // in the control's own coordinates
-    virtual void DrawOverlay() {}                  // after the children
+    virtual void Draw() {}          // in the control's own coordinates
+    virtual void DrawOverlay() {}   // after the children
     virtual void DrawBorder(const Color& color);
     virtual void DrawTexture(const int& textureId);
     virtual void FillRect(const Color& color);
-    virtual int TooltipDelay() const { return 1; } // seconds
+    virtual int TooltipDelay() const { return 1; }   // seconds
     virtual bool TooltipAlways() const { return false; }
 
     // Finding the control under the pointer; events are in the parent's coordinates.
     virtual std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event);
     virtual bool HitTest(const MouseEventArgs& event) const;
     virtual bool AnyChildHit(const MouseEventArgs& event) const;
-    virtual bool IsMouseOver() const;              // the pointer is here, or a drag began here
+    virtual bool IsMouseOver() const;   // the pointer is here, or a drag began here
     virtual bool IsPopupOpen() const { return false; }
     virtual bool IsSpacer() const { return false; }
     virtual MouseEventArgs ToLocal(MouseEventArgs event, const std::shared_ptr<Control>& target) const;
-    static MouseEventArgs ToChildCoordinates(MouseEventArgs event, const std::vector<std::shared_ptr<Control>>& path,
+    static MouseEventArgs ToChildCoordinates(MouseEventArgs event, const ControlPath& path,
                                              const std::shared_ptr<Control>& target);
 
     // Input. Mouse handlers run on the mouse input thread, OnKey on the main thread.
@@ -94,7 +97,7 @@ public:
     virtual void OnRightDrag(MouseEventArgs&) {}
     virtual void OnMiddleDrag(MouseEventArgs&) {}
     virtual void OnMouseWheel(MouseEventArgs&) {}
-    virtual bool OnKey(unsigned code);             // below 256 a character, else 256 + virtual key
+    virtual bool OnKey(unsigned code);   // below 256 a character, else 256 + virtual key
     virtual void PerformClick();
     virtual void TakeKeyboardFocus();
     virtual void DropKeyboardFocus();
@@ -118,7 +121,7 @@ public:
     virtual bool IsHidden() const { return hidden; }
     virtual void Disable();
     virtual void Enable();
-    virtual String ToString() const;               // "(LEFTxTOP, WIDTHxHEIGHT)"
+    virtual String ToString() const;   // "(LEFTxTOP, WIDTHxHEIGHT)"
 
     // The control under the pointer and the one that gets the keys; null when there is none.
     static std::shared_ptr<Control> GetHoveredControl();

@@ -78,8 +78,15 @@ void ControlGroup::SetBounds(int newTop, int newLeft, int newWidth, int newHeigh
     height = layout->height;
 }
 
-int ControlGroup::GetWidth() const { return layout->GetWidth(); }
-int ControlGroup::GetHeight() const { return layout->GetHeight(); }
+int ControlGroup::GetWidth() const
+{
+    return layout->GetWidth();
+}
+
+int ControlGroup::GetHeight() const
+{
+    return layout->GetHeight();
+}
 
 ControlGroup::Batch::Batch(std::shared_ptr<ControlGroup> newGroup) : group(std::move(newGroup))
 {

@@ -14,8 +14,8 @@ class ControlGroup : public Control {
 public:
     using Order = std::function<bool(const std::shared_ptr<Control>&, const std::shared_ptr<Control>&)>;
 
-    // Adds a control and lays the group out. Not direct, the group stretches its members across its breadth. Of a layout
-    // given to Add, the widgets become children; AddAsChild takes whatever it gets as the child itself.
+    // Adds a control and lays the group out. Not direct, the group stretches its members across its breadth. Of a
+    // layout given to Add, the widgets become children; AddAsChild takes whatever it gets as the child itself.
     virtual void Add(const std::shared_ptr<Control>& member);
     virtual void AddAsChild(const std::shared_ptr<Control>& member);
     void SetSortFunction(Order order);   // from the next layout on
@@ -39,7 +39,8 @@ public:
     };
 
 protected:
-    ControlGroup(String name, int top, int left, int width, int height, bool direct, std::shared_ptr<AutoLayout> layout);
+    ControlGroup(String name, int top, int left, int width, int height, bool direct,
+                 std::shared_ptr<AutoLayout> layout);
 
     virtual std::shared_ptr<Control> Stretched(const std::shared_ptr<Control>& member) const = 0;
     virtual void PlaceLayout(int width, int height) = 0;
@@ -51,7 +52,7 @@ private:
     void AddToLayout(const std::shared_ptr<Control>& member);
     void Sort();
 
-    Mutex lock;            // guards sortFunction and the sorting
+    Mutex lock;   // guards sortFunction and the sorting
     Order sortFunction;
     std::atomic<int> batches{0};
 };

@@ -3,8 +3,18 @@
 namespace osmara {
 
 enum CursorShape {
-    ArrowCursor, IBeamCursor, WaitCursor, CrossCursor, UpArrowCursor, SizeNWSECursor, SizeNESWCursor, SizeWECursor,
-    SizeNSCursor, SizeAllCursor, HandCursor, HelpCursor
+    ArrowCursor,
+    IBeamCursor,
+    WaitCursor,
+    CrossCursor,
+    UpArrowCursor,
+    SizeNWSECursor,
+    SizeNESWCursor,
+    SizeWECursor,
+    SizeNSCursor,
+    SizeAllCursor,
+    HandCursor,
+    HelpCursor
 };
 
 void SetCursorShape(int shape);   // from any thread; it never waits

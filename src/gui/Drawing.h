@@ -9,7 +9,7 @@ class TextMetrics;
 
 // Small pieces that widgets are drawn from, in GUI pixels.
 
-const TextMetrics& GuiMetrics();         // of the GUI's font; all lengths are 0 before there is one
+const TextMetrics& GuiMetrics();   // of the GUI's font; all lengths are 0 before there is one
 
 void SetGuiColor(const Color& color);   // the current colour, with the GUI's opacity as its alpha
 

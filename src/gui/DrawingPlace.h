@@ -6,8 +6,8 @@ namespace osmara {
 
 class Control;
 
-// Moves the drawing to a control's corner, for as long as this object lives, and knows meanwhile where in the window that
-// is and what can be seen of it. Whoever overrides Control::Render begins with one.
+// Moves the drawing to a control's corner, for as long as this object lives, and knows meanwhile where in the window
+// that is and what can be seen of it. Whoever overrides Control::Render begins with one.
 class DrawingPlace {
 public:
     explicit DrawingPlace(const Control& control);

@@ -17,7 +17,8 @@ static bool CheckFramebufferStatus()
     if (status == GL_FRAMEBUFFER_COMPLETE) {
         GLint samples = 0;
         glGetIntegerv(GL_SAMPLES, &samples);
-        Log("Framebuffer Complete: Samples (" + String(bool(glIsEnabled(GL_MULTISAMPLE))) + ", " + String(samples) + ")");
+        Log("Framebuffer Complete: Samples (" + String(bool(glIsEnabled(GL_MULTISAMPLE))) + ", " + String(samples) +
+            ")");
         return true;
     }
     Log("There was an error generating the proper framebuffer.");

@@ -27,9 +27,9 @@ private:
 // What the GUI is drawn into, to be laid over the scene when it is complete.
 class GuiTarget {
 public:
-    void Begin();            // an empty picture of the window's size
-    void Resume();           // the same one again, after others drew elsewhere
-    void LayOverWindow();    // ends what Begin began
+    void Begin();           // an empty picture of the window's size
+    void Resume();          // the same one again, after others drew elsewhere
+    void LayOverWindow();   // ends what Begin began
     bool IsDrawing() const { return drawing; }
 
 private:

@@ -48,7 +48,8 @@ void PostToGuiThreadUnique(String name, std::function<void()> task)
 {
     MutexLock guard(Queue().lock);
     for (auto* tasks : {&Queue().tasks, &Queue().nextFrame}) {
-        const auto waiting = std::find_if(tasks->begin(), tasks->end(), [&](const GuiTask& t) { return t.name == name; });
+        const auto waiting =
+            std::find_if(tasks->begin(), tasks->end(), [&](const GuiTask& t) { return t.name == name; });
         if (waiting != tasks->end()) {
             waiting->function.swap(task);   // the former one dies after the lock, as the argument
             return;

@@ -6,8 +6,8 @@
 
 namespace osmara {
 
-// Work for the main thread: everything that needs OpenGL or changes what a frame shows. The root runs it at the start of
-// each frame. A task's name is "Class::Method" of what it does; a task that throws is logged and dropped.
+// Work for the main thread: everything that needs OpenGL or changes what a frame shows. The root runs it at the start
+// of each frame. A task's name is "Class::Method" of what it does; a task that throws is logged and dropped.
 void PostToGuiThread(String name, std::function<void()> task);
 
 // The same, but a waiting task of this name gets the new function instead: for work that may come faster than frames.

@@ -126,8 +126,10 @@ static bool LooksForControl(const MouseEventArgs& event)
     case MouseEventArgs::Move:
     case MouseEventArgs::LeftReleased:
     case MouseEventArgs::RightReleased:
-    case MouseEventArgs::Wheel: return !event.wasDragging;
-    default: return false;
+    case MouseEventArgs::Wheel:
+        return !event.wasDragging;
+    default:
+        return false;
     }
 }
 

@@ -9,8 +9,8 @@ namespace osmara {
 
 class GuiTarget;
 
-// The root of all controls, named "Doc", which covers the window. The program's document derives from it. Until it is the
-// RootControl, no mouse event arrives and no path can be searched.
+// The root of all controls, named "Doc", which covers the window. The program's document derives from it. Until it is
+// the RootControl, no mouse event arrives and no path can be searched.
 class HeadControl : public Control {
 public:
     HeadControl();
@@ -21,8 +21,8 @@ public:
     // Update, then Render once for each drawn view. A subclass draws the scene first and then calls the base's Render
     // between BeginGuiFrame and EndGuiFrame.
     void Render() override;
-    virtual void BeginGuiFrame();   // drawing goes to the GUI's own multisampled target
-    virtual void EndGuiFrame();     // which is laid over the window here
+    virtual void BeginGuiFrame();               // drawing goes to the GUI's own multisampled target
+    virtual void EndGuiFrame();                 // which is laid over the window here
     void DrawFrame(bool update, bool render);   // a whole frame at once, outside the main loop
 
     bool HitTest(const MouseEventArgs&) const override { return true; }
@@ -44,9 +44,9 @@ public:
 
 private:
     const std::unique_ptr<GuiTarget> target;
-    mutable Mutex routingLock;      // guards the next two
+    mutable Mutex routingLock;   // guards the next two
     std::shared_ptr<Control> capturedControl, backgroundControl;
-    Mutex visibilityLock;           // guards visibilityStack
+    Mutex visibilityLock;   // guards visibilityStack
     std::vector<VisibilitySnapshot> visibilityStack;
 };
 

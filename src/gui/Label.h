@@ -22,7 +22,7 @@ public:
 
     // From any thread. Returns the width that the text needs, margins included; 0 for a label without width.
     virtual int SetText(String newText);
-    String GetFullText() const;        // GetText is what fitToWidth left of it
+    String GetFullText() const;   // GetText is what fitToWidth left of it
     void SetFont(std::shared_ptr<Font> newFont);
     std::shared_ptr<Font> GetFont() const;
 

@@ -8,12 +8,26 @@ namespace osmara {
 static constexpr int little = 16;
 
 // A missing child takes no room.
-static int PreferredWidth(const ControlPtr& child) { return child ? child->GetWidth() : 0; }
-static int PreferredHeight(const ControlPtr& child) { return child ? child->GetHeight() : 0; }
+static int PreferredWidth(const ControlPtr& child)
+{
+    return child ? child->GetWidth() : 0;
+}
+
+static int PreferredHeight(const ControlPtr& child)
+{
+    return child ? child->GetHeight() : 0;
+}
 
 // The size that a child ended up with. (GetWidth and GetHeight of a container tell what it would like to have.)
-static int ResultingWidth(const ControlPtr& child) { return child ? int(child->width) : 0; }
-static int ResultingHeight(const ControlPtr& child) { return child ? int(child->height) : 0; }
+static int ResultingWidth(const ControlPtr& child)
+{
+    return child ? int(child->width) : 0;
+}
+
+static int ResultingHeight(const ControlPtr& child)
+{
+    return child ? int(child->height) : 0;
+}
 
 static void Place(const ControlPtr& child, int top, int left, int width, int height)
 {
@@ -38,7 +52,10 @@ void HorizontalLayout::SetBounds(int newTop, int newLeft, int newWidth, int newH
     height = highest;
 }
 
-int HorizontalLayout::GetWidth() const { return SumChildWidths(); }
+int HorizontalLayout::GetWidth() const
+{
+    return SumChildWidths();
+}
 
 VerticalLayout::VerticalLayout() : AutoLayout("VerticalLayout") {}
 
@@ -55,7 +72,10 @@ void VerticalLayout::SetBounds(int newTop, int newLeft, int newWidth, int newHei
     height = sum;
 }
 
-int VerticalLayout::GetHeight() const { return SumChildHeights(); }
+int VerticalLayout::GetHeight() const
+{
+    return SumChildHeights();
+}
 
 EqualHorizontalLayout::EqualHorizontalLayout(int spacing) : AutoLayout("EqualHorizontalLayout"), spacing(spacing) {}
 
@@ -110,8 +130,15 @@ void StretchFullLayout::SetBounds(int newTop, int newLeft, int newWidth, int new
     Place(newTop, newLeft, newWidth, newHeight);
 }
 
-int StretchFullLayout::GetWidth() const { return little; }
-int StretchFullLayout::GetHeight() const { return little; }
+int StretchFullLayout::GetWidth() const
+{
+    return little;
+}
+
+int StretchFullLayout::GetHeight() const
+{
+    return little;
+}
 
 StretchHorizontalLayout::StretchHorizontalLayout(ControlPtr child) : OneChildLayout("StretchHorizontalLayout", child) {}
 
@@ -122,7 +149,10 @@ void StretchHorizontalLayout::SetBounds(int newTop, int newLeft, int newWidth, i
     Place(newTop, newLeft, newWidth, newHeight);
 }
 
-int StretchHorizontalLayout::GetWidth() const { return little; }
+int StretchHorizontalLayout::GetWidth() const
+{
+    return little;
+}
 
 StretchVerticalLayout::StretchVerticalLayout(ControlPtr child) : OneChildLayout("StretchVerticalLayout", child) {}
 
@@ -133,7 +163,10 @@ void StretchVerticalLayout::SetBounds(int newTop, int newLeft, int newWidth, int
     Place(newTop, newLeft, newWidth, newHeight);
 }
 
-int StretchVerticalLayout::GetHeight() const { return little; }
+int StretchVerticalLayout::GetHeight() const
+{
+    return little;
+}
 
 FixedWidthLayout::FixedWidthLayout(ControlPtr child) : OneChildLayout("FixedWidthLayout", child) {}
 
@@ -176,7 +209,10 @@ void RightPriorityLayout::SetBounds(int newTop, int newLeft, int newWidth, int n
     height = std::max(ResultingHeight(leftChild), ResultingHeight(rightChild));
 }
 
-int RightPriorityLayout::GetWidth() const { return SumChildWidths() + spacing; }
+int RightPriorityLayout::GetWidth() const
+{
+    return SumChildWidths() + spacing;
+}
 
 BottomPriorityLayout::BottomPriorityLayout(ControlPtr top, ControlPtr bottom, int spacing)
     : AutoLayout("BottomPriorityLayout"), topChild(top), bottomChild(bottom), spacing(spacing)
@@ -196,7 +232,10 @@ void BottomPriorityLayout::SetBounds(int newTop, int newLeft, int newWidth, int 
     height = ResultingHeight(topChild) + ResultingHeight(bottomChild) + spacing;
 }
 
-int BottomPriorityLayout::GetHeight() const { return SumChildHeights() + spacing; }
+int BottomPriorityLayout::GetHeight() const
+{
+    return SumChildHeights() + spacing;
+}
 
 CenterPriorityLayout::CenterPriorityLayout(ControlPtr first, ControlPtr centre, ControlPtr last, int spacing)
     : AutoLayout("CenterPriorityLayout"), first(first), centre(centre), last(last), spacing(spacing)
@@ -218,15 +257,19 @@ void CenterPriorityLayout::SetBounds(int newTop, int newLeft, int newWidth, int 
     height = std::max({ResultingHeight(first), ResultingHeight(centre), ResultingHeight(last)});
 }
 
-int CenterPriorityLayout::GetWidth() const { return SumChildWidths() + 2 * spacing; }
+int CenterPriorityLayout::GetWidth() const
+{
+    return SumChildWidths() + 2 * spacing;
+}
 
-QuadLayout::QuadLayout(ControlPtr topLeft, ControlPtr topRight, ControlPtr bottomLeft, ControlPtr bottomRight, int spacing)
+QuadLayout::QuadLayout(ControlPtr topLeft, ControlPtr topRight, ControlPtr bottomLeft, ControlPtr bottomRight,
+                       int spacing)
     : QuadLayout("QuadLayout", topLeft, topRight, bottomLeft, bottomRight, spacing)
 {
 }
 
-QuadLayout::QuadLayout(String name, ControlPtr topLeft, ControlPtr topRight, ControlPtr bottomLeft, ControlPtr bottomRight,
-                       int spacing)
+QuadLayout::QuadLayout(String name, ControlPtr topLeft, ControlPtr topRight, ControlPtr bottomLeft,
+                       ControlPtr bottomRight, int spacing)
     : AutoLayout(std::move(name)), topLeft(topLeft), topRight(topRight), bottomLeft(bottomLeft),
       bottomRight(bottomRight), spacing(spacing)
 {
@@ -305,7 +348,14 @@ void AlignLayout::SetBounds(int newTop, int newLeft, int newWidth, int newHeight
         width = child->width;
 }
 
-int AlignLayout::GetWidth() const { return SumChildWidths(); }
-int AlignLayout::GetHeight() const { return SumChildHeights(); }
+int AlignLayout::GetWidth() const
+{
+    return SumChildWidths();
+}
+
+int AlignLayout::GetHeight() const
+{
+    return SumChildHeights();
+}
 
 }

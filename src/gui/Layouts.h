@@ -146,7 +146,8 @@ public:
     void SetBounds(int top, int left, int width, int height) override;
 };
 
-// One child at an edge or in the middle. It is offered the full size at that place, so it should have a size of its own.
+// One child at an edge or in the middle. It is offered the full size at that place, so it should have a size of its
+// own.
 class AlignLayout : public AutoLayout {
 public:
     enum Mode { Top = 1, Bottom = 2, Left = 4, Right = 8, CentreHorizontally = 16, CentreVertically = 32 };

@@ -51,8 +51,15 @@ void Menu::OnMouseEvent(MouseEventArgs& event)
     Panel::OnMouseEvent(event);
 }
 
-void Menu::OnLeftClick(MouseEventArgs& event) { CloseMenu(event); }
-void Menu::OnRightClick(MouseEventArgs& event) { CloseMenu(event); }
+void Menu::OnLeftClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
+
+void Menu::OnRightClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
 
 void Menu::OnLeftDrag(MouseEventArgs& event)
 {
@@ -78,7 +85,10 @@ void MenuItem::OnLeftClick(MouseEventArgs& event)
     CloseMenu(event);
 }
 
-void MenuItem::OnRightClick(MouseEventArgs& event) { CloseMenu(event); }
+void MenuItem::OnRightClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
 
 void MenuItem::OnLeftDrag(MouseEventArgs& event)
 {

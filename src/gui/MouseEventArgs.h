@@ -19,11 +19,11 @@ struct MouseEventArgs {
     double dx = 0, dy = 0, dz = 0;   // since the previous event
     bool leftDown = false, rightDown = false, middleDown = false;
     bool leftChanged = false, rightChanged = false, middleChanged = false;
-    double wheel = 0;                // +1 or -1
-    bool dragStart = false;          // the first event of a drag
-    bool wasDragging = false;        // the previous event belonged to a drag
-    bool handled = false;            // set by the handler that consumed the event: nobody else gets it
-    Type type = None;                // a press arrives as a move with a change flag
+    double wheel = 0;           // +1 or -1
+    bool dragStart = false;     // the first event of a drag
+    bool wasDragging = false;   // the previous event belonged to a drag
+    bool handled = false;       // set by the handler that consumed the event: nobody else gets it
+    Type type = None;           // a press arrives as a move with a change flag
     Type previousType = None;
 };
 

@@ -92,10 +92,25 @@ static MouseInput& Input()
     return input;
 }
 
-void StartMouseInput() { Input().Start(); }
-void RequestMouseInputStop() { Input().RequestStop(); }
-bool StopMouseInput(int milliseconds) { return Input().Stop(milliseconds); }
-void PostMouseMessage(const WindowMessage& message) { Input().Post(message); }
+void StartMouseInput()
+{
+    Input().Start();
+}
+
+void RequestMouseInputStop()
+{
+    Input().RequestStop();
+}
+
+bool StopMouseInput(int milliseconds)
+{
+    return Input().Stop(milliseconds);
+}
+
+void PostMouseMessage(const WindowMessage& message)
+{
+    Input().Post(message);
+}
 
 void MouseInput::Start()
 {

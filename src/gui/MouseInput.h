@@ -5,8 +5,8 @@
 
 namespace osmara {
 
-// The mouse input thread turns the window's mouse messages into events for the controls and runs their handlers, so that
-// a handler that takes its time does not hold up the picture.
+// The mouse input thread turns the window's mouse messages into events for the controls and runs their handlers, so
+// that a handler that takes its time does not hold up the picture.
 void StartMouseInput();                  // the root does this
 bool StopMouseInput(int milliseconds);   // waits for a running handler; false when the time is over
 void RequestMouseInputStop();            // does not wait: for the root's destructor, which may run on that thread

@@ -43,8 +43,15 @@ void Panel::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     height = std::max<int>(height, content->height + margins);
 }
 
-int Panel::GetWidth() const { return content ? content->GetWidth() + 2 * margin : int(width); }
-int Panel::GetHeight() const { return content ? content->GetHeight() + 2 * margin : int(height); }
+int Panel::GetWidth() const
+{
+    return content ? content->GetWidth() + 2 * margin : int(width);
+}
+
+int Panel::GetHeight() const
+{
+    return content ? content->GetHeight() + 2 * margin : int(height);
+}
 
 void Panel::OnRightClick(MouseEventArgs& event)
 {

@@ -100,7 +100,14 @@ void PictureControl::SetHeight(int value)
         width = static_cast<int>(height / (double(pictureHeight) / pictureWidth));
 }
 
-int PictureControl::GetWidth() const { return keepAspect ? width : pictureWidth; }
-int PictureControl::GetHeight() const { return keepAspect ? height : pictureHeight; }
+int PictureControl::GetWidth() const
+{
+    return keepAspect ? width : pictureWidth;
+}
+
+int PictureControl::GetHeight() const
+{
+    return keepAspect ? height : pictureHeight;
+}
 
 }

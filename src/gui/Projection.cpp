@@ -65,7 +65,8 @@ void DrawTexturedQuad(double s0, double s1, double t0, double t1, double x0, dou
 
 void DrawTileQuad(double s0, double s1, double t0, double t1)
 {
-    DrawTexturedQuad(s0, s1, t0, t1, TileOffsetX(), TileOffsetX() + TileWidth(), TileOffsetY(), TileOffsetY() + TileHeight());
+    DrawTexturedQuad(s0, s1, t0, t1, TileOffsetX(), TileOffsetX() + TileWidth(), TileOffsetY(),
+                     TileOffsetY() + TileHeight());
 }
 
 static void RegisterStereoKeys()

@@ -9,7 +9,7 @@ void SetOrthoProjection(int width, int height);   // origin at the top left, dep
 void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far);
 inline glm::dmat4 OrthoMatrix{1}, PerspectiveMatrix{1};   // the latest of each
 
-void SetWindowViewport();    // projection too
+void SetWindowViewport();   // projection too
 void SetTileProjection();
 void SetTileViewport();
 

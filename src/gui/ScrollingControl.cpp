@@ -107,7 +107,8 @@ void ScrollingControl::SetBounds(int newTop, int newLeft, int newWidth, int newH
         if (!content)
             return;
         content->Show(false);
-        content->SetBounds(0, 0, newWidth - verticalScrollbar->GetWidth(), newHeight - horizontalScrollbar->GetHeight());
+        content->SetBounds(0, 0, newWidth - verticalScrollbar->GetWidth(),
+                           newHeight - horizontalScrollbar->GetHeight());
 
         const int least = 4 * GuiMetrics().GetLineHeight();
         newWidth = fitWidth ? content->GetWidth() : std::max(newWidth, least);
@@ -153,7 +154,8 @@ float ScrollingControl::ScrollX() const
     MutexLock guard(lock);
     if (!content || horizontalScrollbar->hidden)
         return 0;
-    return Scrolled(*horizontalScrollbar, content->width, width - (verticalScrollbar->hidden ? 0 : int(verticalScrollbar->width)));
+    return Scrolled(*horizontalScrollbar, content->width,
+                    width - (verticalScrollbar->hidden ? 0 : int(verticalScrollbar->width)));
 }
 
 float ScrollingControl::ScrollY() const
@@ -161,7 +163,8 @@ float ScrollingControl::ScrollY() const
     MutexLock guard(lock);
     if (!content || verticalScrollbar->hidden)
         return 0;
-    return Scrolled(*verticalScrollbar, content->height, height - (horizontalScrollbar->hidden ? 0 : int(horizontalScrollbar->height)));
+    return Scrolled(*verticalScrollbar, content->height,
+                    height - (horizontalScrollbar->hidden ? 0 : int(horizontalScrollbar->height)));
 }
 
 void ScrollingControl::OnMouseWheel(MouseEventArgs& event)

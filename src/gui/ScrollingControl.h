@@ -17,7 +17,7 @@ public:
     std::shared_ptr<Control> GetContent() const;
     virtual void AddToContent(const std::shared_ptr<Control>& child);
     void ResetScroll();
-    float ScrollX() const;           // whole GUI pixels
+    float ScrollX() const;   // whole GUI pixels
     float ScrollY() const;
 
     const std::shared_ptr<Slider> verticalScrollbar, horizontalScrollbar;

@@ -17,7 +17,7 @@ public:
     void Bind(float* value, float defaultValue, float minValue, float maxValue);
     void SetPosition(float newPosition, bool notify);   // held between 0 and 1
     float GetPosition() const;
-    float GetValue() const;                             // the bound float; the position when there is none
+    float GetValue() const;   // the bound float; the position when there is none
 
     void SetBounds(int top, int left, int width, int height) override;   // always one text line thick
     void Draw() override;

@@ -11,12 +11,35 @@ static constinit struct {
     Relaxed<int> column, row;   // of the tile that is being drawn
 } geometry;
 
-int WindowWidth() { return geometry.windowWidth; }
-int WindowHeight() { return geometry.windowHeight; }
-int TileWidth() { return geometry.tileWidth; }
-int TileHeight() { return geometry.tileHeight; }
-int GuiWidth() { return geometry.guiWidth; }
-int GuiHeight() { return geometry.guiHeight; }
+int WindowWidth()
+{
+    return geometry.windowWidth;
+}
+
+int WindowHeight()
+{
+    return geometry.windowHeight;
+}
+
+int TileWidth()
+{
+    return geometry.tileWidth;
+}
+
+int TileHeight()
+{
+    return geometry.tileHeight;
+}
+
+int GuiWidth()
+{
+    return geometry.guiWidth;
+}
+
+int GuiHeight()
+{
+    return geometry.guiHeight;
+}
 
 void UpdateWindowGeometry(int clientWidth, int clientHeight)
 {
@@ -38,9 +61,20 @@ static float Ratio(int numerator, int denominator)
     return static_cast<float>(std::max(numerator, 1)) / static_cast<float>(std::max(denominator, 1));
 }
 
-float TileAspectRatio() { return Ratio(geometry.tileWidth, geometry.tileHeight); }
-float GetGuiScaleX() { return Ratio(geometry.tileWidth, geometry.guiWidth); }
-float GetGuiScaleY() { return Ratio(geometry.tileHeight, geometry.guiHeight); }
+float TileAspectRatio()
+{
+    return Ratio(geometry.tileWidth, geometry.tileHeight);
+}
+
+float GetGuiScaleX()
+{
+    return Ratio(geometry.tileWidth, geometry.guiWidth);
+}
+
+float GetGuiScaleY()
+{
+    return Ratio(geometry.tileHeight, geometry.guiHeight);
+}
 
 MouseEventArgs WindowToGui(MouseEventArgs event)
 {
@@ -75,9 +109,24 @@ void SetCurrentTile(int column, int row)
     geometry.row = row;
 }
 
-int CurrentTileColumn() { return geometry.column; }
-int CurrentTileRow() { return geometry.row; }
-int TileOffsetX() { return geometry.column * geometry.tileWidth; }
-int TileOffsetY() { return geometry.row * geometry.tileHeight; }
+int CurrentTileColumn()
+{
+    return geometry.column;
+}
+
+int CurrentTileRow()
+{
+    return geometry.row;
+}
+
+int TileOffsetX()
+{
+    return geometry.column * geometry.tileWidth;
+}
+
+int TileOffsetY()
+{
+    return geometry.row * geometry.tileHeight;
+}
 
 }

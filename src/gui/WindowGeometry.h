@@ -6,13 +6,14 @@ namespace osmara {
 
 // The window is split into tiles (the two views of passive stereo; else one), and the GUI is drawn into each tile at
 // the scale that the settings name. All sizes are at least 0 and change only when the window does.
-int WindowWidth();    // pixels, a multiple of 4
+int WindowWidth();   // pixels, a multiple of 4
 int WindowHeight();
-int TileWidth();      // pixels
+int TileWidth();   // pixels
 int TileHeight();
-int GuiWidth();       // GUI pixels, in which all controls are placed
+int GuiWidth();   // GUI pixels, in which all controls are placed
 int GuiHeight();
-void UpdateWindowGeometry(int clientWidth, int clientHeight);   // after each change of the window's size or the settings
+void UpdateWindowGeometry(int clientWidth,
+                          int clientHeight);   // after each change of the window's size or the settings
 
 float TileAspectRatio();
 
@@ -28,7 +29,7 @@ MouseEventArgs WindowToTile(int x, int y);
 void SetCurrentTile(int column, int row);
 int CurrentTileColumn();
 int CurrentTileRow();
-int TileOffsetX();      // pixels
+int TileOffsetX();   // pixels
 int TileOffsetY();
 
 }

@@ -43,7 +43,8 @@ static bool LoadFonts()
 {
     for (auto* font : {&GuiFont, &SmallFont, &FixedFont})
         *font = std::make_shared<Font>();
-    return GuiFont->Load("Arial Bold", 14, 8, 2) && SmallFont->Load("Arial", 12, 8, 2) && FixedFont->Load("Consolas", 14, 4, 1);
+    return GuiFont->Load("Arial Bold", 14, 8, 2) && SmallFont->Load("Arial", 12, 8, 2) &&
+           FixedFont->Load("Consolas", 14, 4, 1);
 }
 
 static std::shared_ptr<HeadControl> MakeRoot()

@@ -36,7 +36,8 @@ static std::shared_ptr<Control> MakeButtons(const Tell& tell)
 
     const auto handle = MakeControl<DragButton>("Handle", 0, 0, 32, 32, 119, 119);
     handle->leftClicked.connect([tell](auto, MouseEventArgs&) { tell("Handle clicked"); });
-    handle->dragged.connect([tell](auto, MouseEventArgs& event) { tell(String::Format("Handle dragged by %g", event.dx)); });
+    handle->dragged.connect(
+        [tell](auto, MouseEventArgs& event) { tell(String::Format("Handle dragged by %g", event.dx)); });
     column->AddContent(handle);
     return column;
 }
@@ -78,8 +79,9 @@ static std::shared_ptr<Control> MakeSliders(const Tell& tell)
     add(MakeControl<IncrementalSlider>("Bar", 0, 0, 218, 16, true));
     add(MakeControl<Slider>("Upright", 0, 0, 16, 120, false));
 
-    column->AddContent(MakeControl<Label>("Label", 0, 0, 218,
-                                          "A text that is wrapped into the width of its label. A right click offers to read it aloud.", 0));
+    column->AddContent(MakeControl<Label>(
+        "Label", 0, 0, 218,
+        "A text that is wrapped into the width of its label. A right click offers to read it aloud.", 0));
     const auto link = MakeControl<Label>("Link", 0, 0, 218, "A text that can be clicked", Label::Centred);
     link->clicked.connect([tell](auto) { tell("Link clicked"); });
     column->AddContent(link);
@@ -97,7 +99,8 @@ static std::shared_ptr<Control> MakeList(const Tell& tell)
         const ControlGroup::Batch batch(rows);
         for (int i = 1; i <= 5000; ++i) {
             const auto row = MakeControl<Label>("Row", 0, 0, 200, "Row " + String(i), 0);
-            row->clicked.connect([tell](const std::shared_ptr<Label>& sender) { tell(sender->GetText() + " clicked"); });
+            row->clicked.connect(
+                [tell](const std::shared_ptr<Label>& sender) { tell(sender->GetText() + " clicked"); });
             rows->Add(row);
         }
     }

@@ -141,7 +141,12 @@ TEST(MouseEvents, AreClassifiedByTheOneBefore)
 {
     using E = MouseEventArgs;
     constexpr int L = 1, R = 2, M = 4;
-    const struct { const char* name; int before, now; E::Type type, typeBefore; bool dragStart, wasDragging; } cases[] = {
+    const struct {
+        const char* name;
+        int before, now;
+        E::Type type, typeBefore;
+        bool dragStart, wasDragging;
+    } cases[] = {
         {"plain move", 0, 0, E::Move, E::Move, false, false},
         {"press", 0, L, E::Move, E::Move, false, false},
         {"drag begins", L, L, E::LeftDrag, E::Move, true, false},
@@ -254,7 +259,9 @@ TEST_F(RoutingTest, ACapturedControlGetsEverything)
 
 TEST_F(RoutingTest, EveryTileShowsTheSameGui)
 {
-    const struct { int x, tileX; } cases[] = {{205, 5}, {200, 200}, {201, 1}, {-7, -7}, {0, 0}, {399, 199}, {450, 250}};
+    const struct {
+        int x, tileX;
+    } cases[] = {{205, 5}, {200, 200}, {201, 1}, {-7, -7}, {0, 0}, {399, 199}, {450, 250}};
     Settings::TileCountX = 2;
     UpdateWindowGeometry(400, 300);
     for (const auto& c : cases)
@@ -265,7 +272,9 @@ TEST_F(RoutingTest, EveryTileShowsTheSameGui)
 
 TEST(WindowGeometry, FollowsWindowAndScale)
 {
-    const struct { int width, height, percent, windowWidth, windowHeight, guiWidth, guiHeight; } cases[] = {
+    const struct {
+        int width, height, percent, windowWidth, windowHeight, guiWidth, guiHeight;
+    } cases[] = {
         {1023, 0, 100, 1020, 1, 1020, 1},
         {1000, 700, 150, 1000, 700, 1500, 1050},
         {1000, 700, 0, 1000, 700, 1000, 700},
@@ -279,7 +288,8 @@ TEST(WindowGeometry, FollowsWindowAndScale)
         EXPECT_EQ(WindowHeight(), c.windowHeight);
         EXPECT_EQ(GuiWidth(), c.guiWidth);
         EXPECT_EQ(GuiHeight(), c.guiHeight);
-        EXPECT_NEAR(WindowToGui(MouseEventArgs(100, 0)).x, 100 * std::max(c.guiWidth, 1) / std::max(c.windowWidth, 1), 1e-4);
+        EXPECT_NEAR(WindowToGui(MouseEventArgs(100, 0)).x, 100 * std::max(c.guiWidth, 1) / std::max(c.windowWidth, 1),
+                    1e-4);
         EXPECT_NEAR(GuiToWindow(WindowToGui(MouseEventArgs(100, 50))).y, 50, 1e-9);
         WindowToTile(500, 500);
     }

@@ -1,3 +1,4 @@
+#include "gui/tests/DrawingTest.h"
 #include "gui/Button.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
@@ -5,7 +6,6 @@
 #include "gui/Menu.h"
 #include "gui/ScrollingControl.h"
 #include "gui/Slider.h"
-#include "gui/tests/DrawingTest.h"
 
 namespace osmara {
 

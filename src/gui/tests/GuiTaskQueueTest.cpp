@@ -1,5 +1,5 @@
-#include "foundation/Mutex.h"
 #include "gui/GuiTaskQueue.h"
+#include "foundation/Mutex.h"
 
 #include <gtest/gtest.h>
 #include <stdexcept>
@@ -29,7 +29,10 @@ TEST_F(GuiTasks, RunOnceInTheirOrder)
     PostToGuiThread("throws", [] { throw std::runtime_error("on purpose"); });
     PostToGuiThread("empty", {});
     PostToGuiThread("more", [this] { PostToGuiThread("", Note("e")); });
-    PostToGuiThread("frame", [this] { RunGuiTasks(); ran += "|"; });
+    PostToGuiThread("frame", [this] {
+        RunGuiTasks();
+        ran += "|";
+    });
     PostToGuiThread("last", Note("d"));
     EXPECT_EQ(Drain(), "abde|");
     EXPECT_EQ(Drain(), "");

@@ -1,6 +1,6 @@
+#include "gui/Layouts.h"
 #include "gui/ControlGroup.h"
 #include "gui/Label.h"
-#include "gui/Layouts.h"
 #include "gui/Panel.h"
 #include "gui/Spacer.h"
 #include "gui/tests/GuiTest.h"
@@ -84,7 +84,8 @@ TEST_F(LayoutsTest, PlaceTheirChildrenInTheirParentsCoordinates)
         {"content", MakeControl<ContentLayout>(Soft(), Soft(20, 9), Soft(9, 30), nullptr, 0), 300, 200,
          "(7x5, 280x170) (287x5, 20x170) (7x175, 280x30) (7x5, 300x200)"},
         {"centred", MakeControl<AlignLayout>(16, Fixed(100, 20)), 300, 50, "(107x5, 100x20) (7x5, 300x20)"},
-        {"right wins over centre", MakeControl<AlignLayout>(8 | 16, Fixed(100, 20)), 300, 50, "(207x5, 100x20) (7x5, 300x20)"},
+        {"right wins over centre", MakeControl<AlignLayout>(8 | 16, Fixed(100, 20)), 300, 50,
+         "(207x5, 100x20) (7x5, 300x20)"},
         {"bottom right", MakeControl<AlignLayout>(2 | 8, Fixed(100, 20)), 300, 50, "(207x35, 100x20) (7x5, 300x50)"},
         {"a missing child", MakeControl<RightPriorityLayout>(nullptr, nullptr, 4), 300, 20, "(7x5, 4x0)"},
     };
@@ -134,11 +135,16 @@ static String Names(const Control& parent)
 
 TEST_F(LayoutsTest, GroupsTakeTheSizeOfTheirMembers)
 {
-    const struct { bool direct; int width; const char* size; int first; } cases[] = {
-        {false, 300, "(0x0, 300x32)", 300}, {true, 300, "(0x0, 120x32)", 80}, {true, 50, "(0x0, 120x32)", 80}};
+    const struct {
+        bool direct;
+        int width;
+        const char* size;
+        int first;
+    } cases[] = {{false, 300, "(0x0, 300x32)", 300}, {true, 300, "(0x0, 120x32)", 80}, {true, 50, "(0x0, 120x32)", 80}};
     for (const auto& c : cases) {
         const auto group = MakeControl<VerticalControlGroup>("group", 0, 0, 0, 0, c.direct);
-        const auto first = MakeControl<Label>("a", 0, 0, 80, "a", 0), second = MakeControl<Label>("b", 0, 0, 120, "b", 0);
+        const auto first = MakeControl<Label>("a", 0, 0, 80, "a", 0),
+                   second = MakeControl<Label>("b", 0, 0, 120, "b", 0);
         group->Add(first);
         group->Add(second);
         first->width = 80;   // adding to a group of width 0 squeezed them

@@ -47,7 +47,8 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersGoTogether)
         root->PushVisibility();
         root->PopVisibility();
     });
-    for (const std::shared_ptr<Control>& control : std::initializer_list<std::shared_ptr<Control>>{slider, box, label, button})
+    for (const std::shared_ptr<Control>& control :
+         std::initializer_list<std::shared_ptr<Control>>{slider, box, label, button})
         root->AddChild(control);
 
     std::atomic<bool> stop{false};

@@ -201,13 +201,15 @@ TEST_F(MenuTest, RunsTheItemAndCloses)
     const auto button = MakeControl<Button>("b", 0, 0, "beneath");
     button->clicked.connect([&](auto) { ++beneath; });
     root->AddChild(button);
-    const struct { const char* name; int x, y; const char* chosen; bool right; } cases[] = {
-        {"first item", 20, 20, "first ", false},
-        {"second item", 20, 36, "second ", false},
-        {"an item without action", 20, 52, "", false},
-        {"right button on an item", 20, 20, "", true},
-        {"beside the menu", 5, 5, "", false},
-        {"far away", 390, 290, "", true},
+    const struct {
+        const char* name;
+        int x, y;
+        const char* chosen;
+        bool right;
+    } cases[] = {
+        {"first item", 20, 20, "first ", false},       {"second item", 20, 36, "second ", false},
+        {"an item without action", 20, 52, "", false}, {"right button on an item", 20, 20, "", true},
+        {"beside the menu", 5, 5, "", false},          {"far away", 390, 290, "", true},
     };
     for (const auto& c : cases) {
         std::weak_ptr<Control> menu = OpenAt(10, 10);
@@ -254,8 +256,12 @@ TEST_F(MenuTest, OfASliderSetsItsValue)
 
 TEST_F(WidgetsTest, ALabelMakesRoomForItsText)
 {
-    const struct { int width; const char* text; int newWidth, newHeight; } cases[] = {
-        {0, "abc", 40, 16},            // 30 of text, 8 of margins, up to the next multiple of 4
+    const struct {
+        int width;
+        const char* text;
+        int newWidth, newHeight;
+    } cases[] = {
+        {0, "abc", 40, 16},   // 30 of text, 8 of margins, up to the next multiple of 4
         {100, "abc", 100, 16},
         {58, "aaaa bbbb cccc", 58, 52},
         {100, "", 100, 16},
@@ -320,7 +326,11 @@ protected:
 
 TEST_F(ScrollingTest, ShowsTheBarsThatItNeeds)
 {
-    const struct { int contentWidth, contentHeight, width, height; bool vertical, horizontal; const char* size; } cases[] = {
+    const struct {
+        int contentWidth, contentHeight, width, height;
+        bool vertical, horizontal;
+        const char* size;
+    } cases[] = {
         {150, 80, 200, 100, false, false, "(0x0, 200x100)"}, {150, 300, 200, 100, true, false, "(0x0, 200x100)"},
         {190, 300, 200, 100, true, true, "(0x0, 200x100)"},  {300, 80, 200, 100, false, true, "(0x0, 200x100)"},
         {300, 90, 200, 100, true, true, "(0x0, 200x100)"},   {10, 10, 30, 20, false, false, "(0x0, 64x64)"},
