@@ -205,7 +205,9 @@ std::shared_ptr<Control> ScrollingControl::GetControlAt(const MouseEventArgs& ev
 MouseEventArgs ScrollingControl::ToLocal(MouseEventArgs event, const std::shared_ptr<Control>& target) const
 {
     event = Control::ToLocal(event, target);
-    if (target != verticalScrollbar && target != horizontalScrollbar && Contains(target)) {
+    // The receiver of an event is below this control: in a scroll bar or in the content. (Searching for it in a list of
+    // thousands of rows would take longer than the event itself.)
+    if (target && target != verticalScrollbar && target != horizontalScrollbar) {
         MutexLock guard(lock);
         event.x += ScrollX();
         event.y += ScrollY();
