@@ -72,8 +72,12 @@ int main()
     for (int i = 1; i <= 8; ++i)
         nested.push_back(MakeSphereObject({0, 0, 0}, static_cast<float>(i)));
 
-    const struct { const char* name; std::vector<std::shared_ptr<ComplexObject>>& spheres; double atMost; } scenes[] = {
-        {"100 spheres side by side, against all passes", sideBySide, 0.6}, {"8 nested spheres, against all passes", nested, 1.1}};
+    const struct {
+        const char* name;
+        std::vector<std::shared_ptr<ComplexObject>>& spheres;
+        double atMost;
+    } scenes[] = {{"100 spheres side by side, against all passes", sideBySide, 0.6},
+                  {"8 nested spheres, against all passes", nested, 1.1}};
     for (const auto& scene : scenes) {
         const auto draw = [&] {
             for (const auto& sphere : scene.spheres)

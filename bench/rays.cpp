@@ -33,8 +33,14 @@ namespace {
 constexpr int Size = 256, Width = 1024, Height = 768, Frames = 3;
 constexpr double Distance = 2.2 * Size, SampleDistance = 0.4;   // millimetres, and voxels
 
-constexpr struct { float value, opacity; int r, g, b; } Table[] = {
-    {0, 0, 0, 0, 0}, {0.25f, 0, 150, 50, 25}, {0.45f, 0.015f, 230, 130, 75}, {0.7f, 0.03f, 255, 200, 150}, {1, 0.8f, 255, 255, 255}};
+constexpr struct {
+    float value, opacity;
+    int r, g, b;
+} Table[] = {{0, 0, 0, 0, 0},
+             {0.25f, 0, 150, 50, 25},
+             {0.45f, 0.015f, 230, 130, 75},
+             {0.7f, 0.03f, 255, 200, 150},
+             {1, 0.8f, 255, 255, 255}};
 
 // A ball with folds, and a bright rod that winds through it.
 void FillVoxels(float* voxel)
@@ -44,7 +50,8 @@ void FillVoxels(float* voxel)
         for (int y = 0; y < Size; ++y)
             for (int x = 0; x < Size; ++x) {
                 const glm::vec3 at = (glm::vec3(x, y, z) - centre) / centre;
-                const float r = glm::length(at), folds = 0.5f + 0.12f * std::sin(9 * at.x) * std::cos(7 * at.y) * std::sin(8 * at.z);
+                const float r = glm::length(at),
+                            folds = 0.5f + 0.12f * std::sin(9 * at.x) * std::cos(7 * at.y) * std::sin(8 * at.z);
                 const bool rod = std::hypot(at.x - 0.3f * std::sin(4 * at.z), at.y) < 0.12f && r < 0.8f;
                 *voxel++ = std::max(std::clamp((0.95f - r) * 4, 0.0f, 1.0f) * folds, rod ? 0.95f : 0.0f);
             }
@@ -63,7 +70,8 @@ double OurTime()
     volume->AllocateVoxels();
     FillVoxels(volume->voxels.data());
     for (const auto& point : Table)
-        volume->AddPreset(std::make_shared<TransferFunctionPreset>(point.value, point.opacity, Color(point.r, point.g, point.b)));
+        volume->AddPreset(
+            std::make_shared<TransferFunctionPreset>(point.value, point.opacity, Color(point.r, point.g, point.b)));
     const auto set = std::make_shared<VolumeTexture>();
     set->AddTexture(volume, false);
     set->Update();

@@ -27,12 +27,14 @@ int main()
             highest = std::max(highest, voxel);
         }
     });
-    Report("octree, against one plain pass for minimum and maximum", Seconds([&] { VolumeOctree(voxels.data(), size); }) / plainPass, 2);
+    Report("octree, against one plain pass for minimum and maximum",
+           Seconds([&] { VolumeOctree(voxels.data(), size); }) / plainPass, 2);
 
     GLTexture texture;
     texture.Upload3D(voxels.data(), size.x, size.y, size.z, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_BORDER);
     Histogram::Bins bins;
     const double onCard = Seconds([&] { Histogram::Compute(texture.Texture(), bins, 4096, 0); });
-    Report("histogram of voxels, against that of their texture", Seconds([&] { Histogram::Count(voxels.data(), size, 1, bins, 4096, 0); }) / onCard, 1);
+    Report("histogram of voxels, against that of their texture",
+           Seconds([&] { Histogram::Count(voxels.data(), size, 1, bins, 4096, 0); }) / onCard, 1);
     return lowest > highest;
 }

@@ -38,7 +38,10 @@ private:
 
 FrameTimes frameTimes;
 
-bool IsUpright(double pitch) { return pitch >= -90 && pitch <= 90; }
+bool IsUpright(double pitch)
+{
+    return pitch >= -90 && pitch <= 90;
+}
 
 glm::dmat4 OrbitMatrix(const CameraPose& pose, const glm::dvec3& target)
 {
@@ -257,7 +260,10 @@ void Camera::UpdateBasisVectors()
     matrix[3] = glm::dvec4(-glm::dot(view.Right, eye), -glm::dot(view.Up, eye), -glm::dot(view.Back, eye), matrix[3].w);
 }
 
-double Camera::GetRollSlider() const { return (Pose().Roll + 180) / 360; }
+double Camera::GetRollSlider() const
+{
+    return (Pose().Roll + 180) / 360;
+}
 void Camera::SetRollSlider(double position)
 {
     Change([&](CameraPose& changed) { changed.Roll = position * 360 - 180; });
@@ -281,7 +287,8 @@ std::shared_ptr<Camera> CameraRegistry::Find(const String& name) const
     return found == cameras.end() ? nullptr : found->second;
 }
 
-std::shared_ptr<Camera> CameraRegistry::FindOrMake(const String& name, const glm::dvec3& angles, const glm::dvec3& offset)
+std::shared_ptr<Camera> CameraRegistry::FindOrMake(const String& name, const glm::dvec3& angles,
+                                                   const glm::dvec3& offset)
 {
     MutexLock guard(lock);
     std::shared_ptr<Camera>& camera = cameras[name];

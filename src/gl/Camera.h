@@ -23,11 +23,11 @@ struct CameraPose {
     bool UseProjectionMatrix = false;   // instead of the projection in force
     bool UseBaseMatrix = false;         // loaded before the camera's own transform
     glm::dmat4 ViewMatrix{1}, ProjectionMatrix{1}, BaseMatrix{1};
-    glm::dmat4 ScaleMatrix{1};          // kept for the headset
+    glm::dmat4 ScaleMatrix{1};   // kept for the headset
 
     bool LimitPitch = true;   // drags keep the pitch within -89.9 to 89.9
     bool AutoSpin = false;
-    bool FlyMode = false;     // drags turn the eye, keys move it; otherwise the camera orbits its target
+    bool FlyMode = false;   // drags turn the eye, keys move it; otherwise the camera orbits its target
 
     double FlyTurnRate = 0.1;   // degrees a pixel
     double FlyYawSum = 0, FlyPitchSum = 0;
@@ -63,7 +63,8 @@ public:
     void SetPose(const CameraPose& newPose);
     // Changes single values without losing what another thread changes meanwhile:
     //     camera->Change([&](CameraPose& pose) { pose.Yaw += 5; });
-    template <class Function> void Change(Function change)
+    template <class Function>
+    void Change(Function change)
     {
         MutexLock guard(lock);
         change(pose);
@@ -73,7 +74,7 @@ public:
     enum class DragMode { Orbit, Pan };
     void Drag(double dx, double dy, DragMode mode = DragMode::Orbit);   // flying, both turn the eye
     void Wheel(double step, bool slow);
-    void UpdateFlyKeys(const FlyKeys& held, double nowSeconds);         // once a frame
+    void UpdateFlyKeys(const FlyKeys& held, double nowSeconds);   // once a frame
     void UpdateVelocity(const glm::dvec3& input, double frameSeconds);
 
     // Multiplies the view onto the model-view matrix, so that the target stands in the middle.

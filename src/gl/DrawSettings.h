@@ -6,8 +6,9 @@
 
 namespace osmara {
 
-// How the views are drawn: what shows, where the slice lies on the screen, opacities, light and colours. Forms bind their
-// switches and sliders to the fields. "Left" in an opacity means x at or below the midline, not the patient's left.
+// How the views are drawn: what shows, where the slice lies on the screen, opacities, light and colours. Forms bind
+// their switches and sliders to the fields. "Left" in an opacity means x at or below the midline, not the patient's
+// left.
 struct CurrentDrawSettings {
     // The size is that of the tile that is being drawn, in pixels.
     explicit CurrentDrawSettings(int tileWidth = 0, int tileHeight = 0);
@@ -25,16 +26,16 @@ struct CurrentDrawSettings {
     double StereoEyeShift = 0;                 // pixels
     double StereoEyeOffset = 0;                // scene units
     bool ReverseEyes = false;
-    double ViewRoll = 0;                       // degrees
-    float ViewZoom = 0;                        // pixels a millimetre
+    double ViewRoll = 0;   // degrees
+    float ViewZoom = 0;    // pixels a millimetre
 
     bool LinkStretches = false;
     float Magnify2DX = 1, Magnify2DY = 1;
 
-    float LeftOpacity2D = 0.5f, RightOpacity2D = 0.5f;       // of the template
+    float LeftOpacity2D = 0.5f, RightOpacity2D = 0.5f;   // of the template
     float LeftScanOpacity2D = 1, RightScanOpacity2D = 1;
     float StructureOpacity3D = 0.75f;
-    float SliceAlpha3D = 0.04f;                              // of the scans in the 3D view
+    float SliceAlpha3D = 0.04f;   // of the scans in the 3D view
 
     // The first four are the uniform "Lights".
     float LightAmbient = 0.6f, LightDiffuse = 0.15f, MaterialSpecular = 1, MaterialShininess = 32;
@@ -66,7 +67,8 @@ struct CurrentDrawSettings {
 
     // A view glides to its target when each frame does
     //     current.Add(ClampStep(Difference(target, current), step));
-    // Only offsets, zoom, stretches and opacities glide; the other fields of a difference are those of its first operand.
+    // Only offsets, zoom, stretches and opacities glide; the other fields of a difference are those of its first
+    // operand.
     static CurrentDrawSettings Difference(const CurrentDrawSettings& a, const CurrentDrawSettings& b);
     static CurrentDrawSettings ClampStep(const CurrentDrawSettings& difference, float step);
     void Add(const CurrentDrawSettings& difference);

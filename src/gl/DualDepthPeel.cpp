@@ -20,10 +20,10 @@ constexpr int Passes = 5;
 // The attachments of the framebuffer. The first three exist twice, for they take turns as source and target of a pass:
 // those of the other set follow after three.
 enum Attachment {
-    Depths,          // the nearest depth that is left, negated, and the farthest; (-1, -1) where nothing is left
-    Front,           // the layers peeled from the front so far
-    Back,            // the layer that this pass peels from the back
-    AllBack = 6,     // all layers peeled from the back so far
+    Depths,        // the nearest depth that is left, negated, and the farthest; (-1, -1) where nothing is left
+    Front,         // the layers peeled from the front so far
+    Back,          // the layer that this pass peels from the back
+    AllBack = 6,   // all layers peeled from the back so far
     AttachmentCount
 };
 
@@ -95,7 +95,8 @@ DualDepthPeel::Buffers::Buffers(int newWidth, int newHeight) : width(newWidth), 
 {
     framebuffer.Create();
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-    constexpr unsigned formats[AttachmentCount] = {GL_RG32F, GL_RGBA16, GL_RGBA16, GL_RG32F, GL_RGBA16, GL_RGBA16, GL_RGB};
+    constexpr unsigned formats[AttachmentCount] = {GL_RG32F,  GL_RGBA16, GL_RGBA16, GL_RG32F,
+                                                   GL_RGBA16, GL_RGBA16, GL_RGB};
     for (int i = 0; i < AttachmentCount; ++i) {
         textures[i] = MakeRectangle(width, height, formats[i]);
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + i, GL_TEXTURE_RECTANGLE, textures[i], 0);
@@ -117,7 +118,8 @@ void DualDepthPeel::Buffers::Bind(const Shader& program, const char* sampler, in
 static void DrawToEmpty(int set)
 {
     constexpr float nothing[] = {0, 0, 0, 0}, nothingLeft[] = {-1, -1, 0, 0};
-    const unsigned buffers[] = {GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Depths), GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Front),
+    const unsigned buffers[] = {GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Depths),
+                                GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Front),
                                 GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Back)};
     glDrawBuffers(3, buffers);
     glClearBufferfv(GL_COLOR, Depths, nothingLeft);
@@ -183,7 +185,8 @@ bool DualDepthPeel::Buffers::IsAnythingLeft(int set, Shader& blend)
     return any != 0;
 }
 
-void DualDepthPeel::Render(const std::shared_ptr<FrameBufferObject>& target, int layer, const std::function<void()>& scene)
+void DualDepthPeel::Render(const std::shared_ptr<FrameBufferObject>& target, int layer,
+                           const std::function<void()>& scene)
 {
     if (!target)
         return;

@@ -12,8 +12,8 @@ class FrameBufferObject;
 class DualDepthPeel {
 public:
     // Draws the scene into one layer of the target, colour and depth, and leaves the screen bound. The scene is drawn
-    // several times, with the program that is current at each call; it sets that program's uniforms, but not the program.
-    // Up to ten layers of a pixel count. The layer's alpha is that of the layers peeled from the front.
+    // several times, with the program that is current at each call; it sets that program's uniforms, but not the
+    // program. Up to ten layers of a pixel count. The layer's alpha is that of the layers peeled from the front.
     void Render(const std::shared_ptr<FrameBufferObject>& target, int layer, const std::function<void()>& scene);
 
 private:

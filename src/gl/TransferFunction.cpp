@@ -17,9 +17,15 @@ struct PresetCopy {
     std::shared_ptr<TransferFunctionPreset> original;
 };
 
-bool IsBefore(const PresetCopy& a, const PresetCopy& b) { return a.location < b.location; }
+bool IsBefore(const PresetCopy& a, const PresetCopy& b)
+{
+    return a.location < b.location;
+}
 
-float Within01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }   // NaN becomes 0
+float Within01(float value)
+{
+    return value > 0 ? std::min(value, 1.0f) : 0;   // also what is not a number
+}
 
 std::vector<PresetCopy> CopyPresets(const UseTransferFunction::Presets& presets)
 {
@@ -117,8 +123,14 @@ UseTransferFunction::Presets UseTransferFunction::GetSortedPresets()
     return presets;
 }
 
-Color UseTransferFunction::GetBaseColor() const { return baseColor; }
-void UseTransferFunction::SetBaseColor(const Color& color) { baseColor = color; }
+Color UseTransferFunction::GetBaseColor() const
+{
+    return baseColor;
+}
+void UseTransferFunction::SetBaseColor(const Color& color)
+{
+    baseColor = color;
+}
 
 std::vector<glm::vec4> UseTransferFunction::MakeTable(size_t entries) const
 {
@@ -165,8 +177,14 @@ std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
     return table;
 }
 
-void UseTransferFunction::UpdateTexture() { wanted = Table::FromPresets; }
-void UseTransferFunction::BuildRampTexture() { wanted = Table::Ramp; }
+void UseTransferFunction::UpdateTexture()
+{
+    wanted = Table::FromPresets;
+}
+void UseTransferFunction::BuildRampTexture()
+{
+    wanted = Table::Ramp;
+}
 
 GLTexture& UseTransferFunction::TransferTexture()
 {

@@ -28,9 +28,9 @@ struct TransferFunctionPreset {
     Relaxed<Color> Colour;        // its own alpha means nothing here
 };
 
-// Base of every volume: a window on its normalised values and the colours that they take. Both end in a table of colours
-// by value, which is a texture of one row. With fewer than two presets the table is a ramp: nothing below the window,
-// from black to the base colour inside it, the base colour above.
+// Base of every volume: a window on its normalised values and the colours that they take. Both end in a table of
+// colours by value, which is a texture of one row. With fewer than two presets the table is a ramp: nothing below the
+// window, from black to the base colour inside it, the base colour above.
 //
 // Everything but TransferTexture works on any thread.
 class UseTransferFunction {
@@ -60,8 +60,8 @@ public:
     void SetTableSize(uint64_t entries) { tableSize = entries; }
 
     // Call one of these after changes; the table is made when the texture is next asked for.
-    void UpdateTexture();       // from the presets
-    void BuildRampTexture();    // the ramp, whatever presets there are
+    void UpdateTexture();      // from the presets
+    void BuildRampTexture();   // the ramp, whatever presets there are
     GLTexture& TransferTexture();
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);

@@ -27,9 +27,9 @@ void OnCameraWheel(Camera& camera, MouseEventArgs& event)
 void UpdateCameraFlyKeys(Camera& camera)
 {
     using KeyboardState::IsHeld;
-    camera.UpdateFlyKeys({.W = IsHeld('W'), .S = IsHeld('S'), .A = IsHeld('A'), .D = IsHeld('D'), .E = IsHeld('E'),
-                          .Q = IsHeld('Q')},
-                         Milliseconds() / 1000.0);
+    camera.UpdateFlyKeys(
+        {.W = IsHeld('W'), .S = IsHeld('S'), .A = IsHeld('A'), .D = IsHeld('D'), .E = IsHeld('E'), .Q = IsHeld('Q')},
+        Milliseconds() / 1000.0);
 }
 
 }

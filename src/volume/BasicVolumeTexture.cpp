@@ -24,8 +24,7 @@
 
 namespace osmara {
 
-BasicVolumeTexture::BasicVolumeTexture(const String& newName)
-    : toolGroup(MakeElementGroup(newName, !newName.empty()))
+BasicVolumeTexture::BasicVolumeTexture(const String& newName) : toolGroup(MakeElementGroup(newName, !newName.empty()))
 {
     name = newName;
     spacingMm = glm::dvec3(0);
@@ -36,7 +35,10 @@ BasicVolumeTexture::~BasicVolumeTexture() = default;
 
 // Voxels and values
 
-int BasicVolumeTexture::GetChannelCount() const { return std::max(InternalFormatChannelCount(pixelFormat), 1); }
+int BasicVolumeTexture::GetChannelCount() const
+{
+    return std::max(InternalFormatChannelCount(pixelFormat), 1);
+}
 
 void BasicVolumeTexture::AllocateVoxels()
 {
@@ -143,7 +145,10 @@ glm::dvec3 BasicVolumeTexture::GetExtentMm() const
     return glm::dvec3(dimensions) * spacingMm;
 }
 
-glm::dvec4 BasicVolumeTexture::GetHalfExtent() const { return {GetExtentMm() / 2.0, 1}; }
+glm::dvec4 BasicVolumeTexture::GetHalfExtent() const
+{
+    return {GetExtentMm() / 2.0, 1};
+}
 
 glm::dmat4 BasicVolumeTexture::GetLocalMatrix() const
 {
@@ -154,8 +159,14 @@ glm::dmat4 BasicVolumeTexture::GetLocalMatrix() const
     return glm::inverse(glm::translate(matrix, -centre));
 }
 
-glm::dmat4 BasicVolumeTexture::GetModelMatrix() const { return GetImageMatrix() * GetLocalMatrix(); }
-glm::dmat4 BasicVolumeTexture::GetInverseModelMatrix() const { return glm::inverse(GetModelMatrix()); }
+glm::dmat4 BasicVolumeTexture::GetModelMatrix() const
+{
+    return GetImageMatrix() * GetLocalMatrix();
+}
+glm::dmat4 BasicVolumeTexture::GetInverseModelMatrix() const
+{
+    return glm::inverse(GetModelMatrix());
+}
 
 vtkBoundingBox BasicVolumeTexture::GetWorldBounds() const
 {
@@ -198,14 +209,16 @@ void BasicVolumeTexture::Prepare()
         return;
     }
     const int channels = GetChannelCount();
-    if (voxels.size() / channels / std::max(dimensions.x, 1) / std::max(dimensions.y, 1) < size_t(std::max(dimensions.z, 1)))
+    if (voxels.size() / channels / std::max(dimensions.x, 1) / std::max(dimensions.y, 1) <
+        size_t(std::max(dimensions.z, 1)))
         return;
     octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
 
     // The texture holds the same numbers, and counting them here costs no frame.
     const bool keepsFloats = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
     Histogram::Bins counts;
-    if (keepsFloats && Histogram::Count(voxels.data(), dimensions, channels, counts, HistogramBinCount(), Histogram::ShareOfLargest))
+    if (keepsFloats &&
+        Histogram::Count(voxels.data(), dimensions, channels, counts, HistogramBinCount(), Histogram::ShareOfLargest))
         SetHistogram(std::move(counts));
 }
 
@@ -222,8 +235,9 @@ bool BasicVolumeTexture::Upload()
             Log("Volume " + name + ": too few voxels for its dimensions");
             return false;
         }
-        uploaded = volumeTexture.Upload3D(voxels.empty() ? nullptr : voxels.data(), dimensions.x, dimensions.y, dimensions.z,
-                                          pixelType, pixelFormat, internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
+        uploaded =
+            volumeTexture.Upload3D(voxels.empty() ? nullptr : voxels.data(), dimensions.x, dimensions.y, dimensions.z,
+                                   pixelType, pixelFormat, internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
         if (uploaded && histogram.empty() && !voxels.empty())
             ComputeHistogram();
     }

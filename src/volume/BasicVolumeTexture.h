@@ -33,7 +33,8 @@ enum VolumeKind { ScanVolume = 0, ObjectVolume = 1, ColourVolume = 2, DoseVolume
 // their values, and how they are coloured. Always held by a shared pointer.
 //
 // The fields that come from SetFileHeader (name, dimensions, spacing, value range, OpenGL formats …) and the voxels are
-// filled by a loader before anybody else sees the volume. What follows them works on any thread, unless it says otherwise.
+// filled by a loader before anybody else sees the volume. What follows them works on any thread, unless it says
+// otherwise.
 class BasicVolumeTexture : public std::enable_shared_from_this<BasicVolumeTexture>,
                            public SetFileHeader,
                            public UseTransferFunction {
@@ -44,24 +45,24 @@ public:
     // x fastest, then y, then z, with all channels of a voxel together. Normalised: 0 stands for the minimum, 1 for the
     // maximum.
     std::vector<float> voxels;
-    void AllocateVoxels();                    // one float a voxel; new ones are 0
+    void AllocateVoxels();   // one float a voxel; new ones are 0
     // For voxels that a caller wrote: stretches them to 0..1 and uploads, now or with the next frame.
     void UpdateFromVoxels();
     float ToRawValue(float normalized) const;
     float ToNormalizedValue(float raw) const;
-    String GetDataHash();                     // of the voxels as they were at the first call, or when the file was written
+    String GetDataHash();   // of the voxels as they were at the first call, or when the file was written
 
     static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);
     static bool LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);   // does not upload
 
     // How it is drawn. Sliders and check boxes write these in place.
     Relaxed<bool> hidden{false};
-    Relaxed<float> threshold{0.01f};          // values up to it are transparent
-    Relaxed<float> band{0};                   // how far below the surface rays begin, 0 to 1
-    Relaxed<int> shaderKind{ScanVolume};      // below 0: without a program
+    Relaxed<float> threshold{0.01f};       // values up to it are transparent
+    Relaxed<float> band{0};                // how far below the surface rays begin, 0 to 1
+    Relaxed<int> shaderKind{ScanVolume};   // below 0: without a program
     void Show() { hidden = false; }
     void Hide() { hidden = true; }
-    void SelectShader(int kind);              // one that does not exist changes nothing
+    void SelectShader(int kind);   // one that does not exist changes nothing
 
     void UpdateTransferFunction() { UpdateTexture(); }   // after changes of window or presets
     // Presets in the volume's own units, as a file that fits other scans too. Loading changes nothing when it fails.
@@ -72,10 +73,10 @@ public:
     Guarded<VolumePlacement> placement;
     void SetImageMatrix(const glm::dmat4& matrix);   // turns scene directions into the scanner's axes
     glm::dmat4 GetImageMatrix() const;
-    glm::dmat4 GetLocalMatrix() const;               // undoes the placement
+    glm::dmat4 GetLocalMatrix() const;   // undoes the placement
     glm::dmat4 GetModelMatrix() const;
     glm::dmat4 GetInverseModelMatrix() const;
-    glm::dvec3 GetExtentMm() const;                  // (1, 1, 1) without dimensions
+    glm::dvec3 GetExtentMm() const;   // (1, 1, 1) without dimensions
     glm::dvec4 GetHalfExtent() const;
     vtkBoundingBox GetWorldBounds() const;
     void ResetTransform();
@@ -92,24 +93,25 @@ public:
     int GetChannelCount() const;
 
     // Everything from here on needs a current OpenGL context.
-    bool Upload();                            // once; later calls return true at once
+    bool Upload();   // once; later calls return true at once
     bool IsUploaded() const { return uploaded; }
     GLTexture volumeTexture;
-    void ComputeHistogram();                  // of the texture, for instance after a filter wrote it
-    void Reload();                            // the scene's step for every frame
+    void ComputeHistogram();   // of the texture, for instance after a filter wrote it
+    void Reload();             // the scene's step for every frame
 
     // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
     std::shared_ptr<BasicVolumeTexture> CreateScratch(const String& suffix, unsigned newInternalFormat = 0);
     // Refers to the voxels: keep the volume alive while it is used. Null without voxels.
     vtkSmartPointer<vtkImageData> ExportVtkImage();
 
-    // Tools that are attached to the volume, such as its box. As sections into a view, or whole with the program in use.
+    // Tools that are attached to the volume, such as its box. As sections into a view, or whole with the program in
+    // use.
     const std::shared_ptr<ElementGroup> toolGroup;
     void DrawTools(const std::shared_ptr<FrameBufferObject>& view);
     virtual void DrawToolsPlain();
 
-    // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene. Where
-    // it is false there is nothing to draw with, and nothing to end.
+    // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene.
+    // Where it is false there is nothing to draw with, and nothing to end.
     bool BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity);
     void EndDraw();
     void DrawSlices(const std::shared_ptr<Camera>& camera, double opacity);   // through the set that it belongs to
@@ -127,7 +129,7 @@ private:
     void SetHistogram(std::vector<glm::vec4> counts);
     void MakeBoundingBox();
 
-    mutable Mutex textureLock;                // guards voxels, image matrix and parent, and the upload
+    mutable Mutex textureLock;   // guards voxels, image matrix and parent, and the upload
     glm::dmat4 imageMatrix{1};
     std::weak_ptr<VolumeTexture> parent;
     Relaxed<bool> uploaded{false};
@@ -135,7 +137,7 @@ private:
 
     std::shared_ptr<Element> boundingBox;
     std::unique_ptr<VolumeOctree> octree;
-    BufferName boxBuffer;                     // the boxes between the two values, as quads
+    BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;
     float boxLowest = 0, boxHighest = -1;
 };

@@ -23,17 +23,24 @@ std::shared_ptr<glComputeShader> CountingProgram(int dimensions, int channels)
     static std::map<std::pair<int, int>, std::shared_ptr<glComputeShader>> programs;
     auto& program = programs[{dimensions, channels}];
     if (!program) {
-        const String head = String("#version 430\n#define DIMENSIONS ") + dimensions + "\n#define CHANNELS " + channels + "\n";
+        const String head =
+            String("#version 430\n#define DIMENSIONS ") + dimensions + "\n#define CHANNELS " + channels + "\n";
         program = MakeComputeProgram(head + LoadTextResource(920).c_str(),
                                      String("Histogram::Histogram") + dimensions + "D" + channels);
     }
     return program;
 }
 
-glm::ivec3 GroupSize(unsigned target) { return {8, 8, target == GL_TEXTURE_3D ? 4 : 1}; }
+glm::ivec3 GroupSize(unsigned target)
+{
+    return {8, 8, target == GL_TEXTURE_3D ? 4 : 1};
+}
 
 // Only whole groups, but at least one.
-glm::ivec3 WholeGroups(const glm::ivec3& size, const glm::ivec3& groupSize) { return glm::max(size / groupSize, 1); }
+glm::ivec3 WholeGroups(const glm::ivec3& size, const glm::ivec3& groupSize)
+{
+    return glm::max(size / groupSize, 1);
+}
 
 void Finish(Bins& bins, int channels, int flags, double voxelCount)
 {
@@ -102,7 +109,8 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
     bins.resize(binCount);
     std::vector<unsigned> counted(binCount);
     for (int channel = 0; channel < channels; ++channel) {
-        glGetTextureImage(counts[channel], 0, GL_RED_INTEGER, GL_UNSIGNED_INT, binCount * sizeof(unsigned), counted.data());
+        glGetTextureImage(counts[channel], 0, GL_RED_INTEGER, GL_UNSIGNED_INT, binCount * sizeof(unsigned),
+                          counted.data());
         for (int i = 0; i < binCount; ++i)
             bins[i][channel] = static_cast<float>(counted[i]);
     }

@@ -31,8 +31,8 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
 // In bits; the bins of each channel must add up to 1.
 glm::vec4 Entropy(const Bins& bins);
 
-Bins Cumulative(const Bins& bins);                   // rises to 1
-Bins RescaleCumulative(const Bins& cumulative);      // so that the first value that occurs becomes 0
+Bins Cumulative(const Bins& bins);                // rises to 1
+Bins RescaleCumulative(const Bins& cumulative);   // so that the first value that occurs becomes 0
 
 }
 

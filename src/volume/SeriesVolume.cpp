@@ -22,13 +22,15 @@ struct ValueRange {
 constexpr size_t ChunkSize = 1 << 20;
 
 // Calls job(begin, end) for all parts of a long row, on all processors.
-template <class Job> void ForChunks(size_t count, const Job& job)
+template <class Job>
+void ForChunks(size_t count, const Job& job)
 {
     RunParallel((count + ChunkSize - 1) / ChunkSize,
                 [&](size_t chunk) { job(chunk * ChunkSize, std::min(count, (chunk + 1) * ChunkSize)); });
 }
 
-template <class Pixel> ValueRange FindRange(const Pixel* pixels, size_t count)
+template <class Pixel>
+ValueRange FindRange(const Pixel* pixels, size_t count)
 {
     Mutex lock;   // guards all
     ValueRange all;
@@ -45,10 +47,13 @@ template <class Pixel> ValueRange FindRange(const Pixel* pixels, size_t count)
     return all;
 }
 
-template <class Pixel, class Convert> std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Convert& convert)
+template <class Pixel, class Convert>
+std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Convert& convert)
 {
     std::vector<float> voxels(count);
-    ForChunks(count, [&](size_t begin, size_t end) { std::transform(pixels + begin, pixels + end, voxels.begin() + begin, convert); });
+    ForChunks(count, [&](size_t begin, size_t end) {
+        std::transform(pixels + begin, pixels + end, voxels.begin() + begin, convert);
+    });
     return voxels;
 }
 
@@ -59,7 +64,10 @@ int CountBins(double range)
     return static_cast<int>(std::min<double>(bins, std::numeric_limits<int>::max()));
 }
 
-size_t CountPixels(const itk::ImageBase<3>& image) { return image.GetBufferedRegion().GetNumberOfPixels(); }
+size_t CountPixels(const itk::ImageBase<3>& image)
+{
+    return image.GetBufferedRegion().GetNumberOfPixels();
+}
 
 }
 
@@ -119,7 +127,8 @@ bool SeriesVolume::LoadFloatImage(const String& newName, ImagePointer<float> ima
     return true;
 }
 
-template <class Pixel> bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image)
+template <class Pixel>
+bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image)
 {
     if (!image)
         return false;

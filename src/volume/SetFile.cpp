@@ -37,9 +37,9 @@ static_assert(sizeof(SetFileHeader::carriedVectors) == 72);
 // Older versions wrote single-channel volumes under these names.
 bool IsLegacyFormat(int32_t format)
 {
-    static constexpr int32_t formats[] = {GL_ALPHA,       GL_ALPHA8,       GL_ALPHA12,       GL_ALPHA16,
-                                          GL_LUMINANCE,   GL_LUMINANCE8,   GL_LUMINANCE12,   GL_LUMINANCE16,
-                                          GL_INTENSITY,   GL_INTENSITY8,   GL_INTENSITY12,   GL_INTENSITY16};
+    static constexpr int32_t formats[] = {GL_ALPHA,     GL_ALPHA8,     GL_ALPHA12,     GL_ALPHA16,
+                                          GL_LUMINANCE, GL_LUMINANCE8, GL_LUMINANCE12, GL_LUMINANCE16,
+                                          GL_INTENSITY, GL_INTENSITY8, GL_INTENSITY12, GL_INTENSITY16};
     return std::ranges::find(formats, format) != std::end(formats);
 }
 

@@ -19,7 +19,7 @@ int LevelParameter(unsigned texture, unsigned parameter)
 
 // How the components of a format are read: as whole numbers of a size, or as floats.
 struct ComponentForm {
-    unsigned type = 0;      // 0 for a format without a form
+    unsigned type = 0;   // 0 for a format without a form
     bool isInteger = false;
 };
 
@@ -47,7 +47,8 @@ ComponentForm FormOf(unsigned internalFormat)
     return {};
 }
 
-template <class Component> double SumAs(unsigned texture, unsigned format, unsigned type, size_t count)
+template <class Component>
+double SumAs(unsigned texture, unsigned format, unsigned type, size_t count)
 {
     std::vector<Component> components(count);
     int alignment;
@@ -76,9 +77,11 @@ glm::ivec3 GetTextureDimensions(unsigned texture)
 
 unsigned GetTextureTarget(unsigned texture)
 {
-    // Some drivers tell the target itself only without the fixed pipeline. All bind a texture to its own target, and tell
-    // what is bound there.
-    static constexpr struct { unsigned target, binding; } targets[] = {
+    // Some drivers tell the target itself only without the fixed pipeline. All bind a texture to its own target, and
+    // tell what is bound there.
+    static constexpr struct {
+        unsigned target, binding;
+    } targets[] = {
         {GL_TEXTURE_3D, GL_TEXTURE_BINDING_3D},
         {GL_TEXTURE_2D, GL_TEXTURE_BINDING_2D},
         {GL_TEXTURE_1D, GL_TEXTURE_BINDING_1D},
@@ -136,9 +139,9 @@ TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const gl
         glTextureStorage2D(texture, 1, internalFormat, newSize.x, newSize.y);
     ClearTexture(texture);
 
-    for (const unsigned parameter : {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A,
-                                     GL_TEXTURE_MAG_FILTER, GL_TEXTURE_MIN_FILTER, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_S,
-                                     GL_TEXTURE_WRAP_T}) {
+    for (const unsigned parameter :
+         {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A, GL_TEXTURE_MAG_FILTER,
+          GL_TEXTURE_MIN_FILTER, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) {
         int value = 0;
         glGetTextureParameteriv(source, parameter, &value);
         glTextureParameteri(texture, parameter, value);
@@ -158,13 +161,20 @@ double SumTexture(unsigned texture)
 
     glMemoryBarrier(GL_ALL_BARRIER_BITS);
     switch (form.type) {
-    case GL_UNSIGNED_BYTE: return SumAs<uint8_t>(texture, format, form.type, count);
-    case GL_BYTE: return SumAs<int8_t>(texture, format, form.type, count);
-    case GL_UNSIGNED_SHORT: return SumAs<uint16_t>(texture, format, form.type, count);
-    case GL_SHORT: return SumAs<int16_t>(texture, format, form.type, count);
-    case GL_UNSIGNED_INT: return SumAs<uint32_t>(texture, format, form.type, count);
-    case GL_INT: return SumAs<int32_t>(texture, format, form.type, count);
-    default: return SumAs<float>(texture, format, form.type, count);
+    case GL_UNSIGNED_BYTE:
+        return SumAs<uint8_t>(texture, format, form.type, count);
+    case GL_BYTE:
+        return SumAs<int8_t>(texture, format, form.type, count);
+    case GL_UNSIGNED_SHORT:
+        return SumAs<uint16_t>(texture, format, form.type, count);
+    case GL_SHORT:
+        return SumAs<int16_t>(texture, format, form.type, count);
+    case GL_UNSIGNED_INT:
+        return SumAs<uint32_t>(texture, format, form.type, count);
+    case GL_INT:
+        return SumAs<int32_t>(texture, format, form.type, count);
+    default:
+        return SumAs<float>(texture, format, form.type, count);
     }
 }
 

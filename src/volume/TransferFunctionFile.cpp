@@ -11,7 +11,10 @@
 namespace osmara {
 namespace {
 
-String Attribute(const tinyxml2::XMLElement& element, const char* name) { return element.Attribute(name); }
+String Attribute(const tinyxml2::XMLElement& element, const char* name)
+{
+    return element.Attribute(name);
+}
 
 bool ReadNumber(const tinyxml2::XMLElement& element, const char* name, float& number)
 {
@@ -58,7 +61,8 @@ bool BasicVolumeTexture::LoadTransferFunction(const String& path)
         if (!ReadNumber(*point, "location", location) || !ReadNumber(*point, "alpha", alpha) || color.empty())
             return false;
         isBeyond = location > maximum;
-        presets.push_back(std::make_shared<TransferFunctionPreset>(isBeyond ? 1 : ToNormalizedValue(location), alpha, Color(color)));
+        presets.push_back(
+            std::make_shared<TransferFunctionPreset>(isBeyond ? 1 : ToNormalizedValue(location), alpha, Color(color)));
     }
     SetPresets(std::move(presets));
     UpdateTransferFunction();

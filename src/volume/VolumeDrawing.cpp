@@ -119,7 +119,8 @@ bool BasicVolumeTexture::DrawVisibleBoxes()
     const float lowest = std::min(GetLower(), float(threshold)), highest = GetUpper();
     if (!boxBuffer || lowest != boxLowest || highest != boxHighest) {
         // Faces by corners, a corner's bits being its x, y and z.
-        static constexpr int faces[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {2, 6, 7, 3}, {0, 1, 5, 4}, {0, 4, 6, 2}, {1, 3, 7, 5}};
+        static constexpr int faces[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {2, 6, 7, 3},
+                                            {0, 1, 5, 4}, {0, 4, 6, 2}, {1, 3, 7, 5}};
         std::vector<glm::vec3> vertices;
         for (const VolumeOctree::Box& box : octree->VisibleBoxes(lowest, highest))
             for (const auto& face : faces)

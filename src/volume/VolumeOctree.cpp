@@ -33,7 +33,8 @@ struct Span {
 
 // Widens the range of each column by one row of voxels. Plain loops over whole rows, which the compiler turns into
 // vector instructions.
-[[gnu::optimize("O3")]] void WidenRanges(const float* __restrict row, float* __restrict minimum, float* __restrict maximum, int count)
+[[gnu::optimize("O3")]] void WidenRanges(const float* __restrict row, float* __restrict minimum,
+                                         float* __restrict maximum, int count)
 {
     for (int x = 0; x < count; ++x) {
         minimum[x] = row[x] < minimum[x] ? row[x] : minimum[x];

@@ -6,8 +6,8 @@
 
 namespace osmara {
 
-// Knows the smallest and largest value in every part of a volume, down to a sixteenth of each axis, so that rays can skip
-// what shows nothing.
+// Knows the smallest and largest value in every part of a volume, down to a sixteenth of each axis, so that rays can
+// skip what shows nothing.
 class VolumeOctree {
 public:
     VolumeOctree();   // of a volume whose voxels nobody knows: everything may hold something
@@ -17,8 +17,8 @@ public:
     struct Box {
         glm::vec3 low, high;   // in shares of the volume, 0 to 1
     };
-    // Boxes that hold a value between the two. Neighbours are joined where all of them do. Values up to 0 are air, unless
-    // the range begins below it.
+    // Boxes that hold a value between the two. Neighbours are joined where all of them do. Values up to 0 are air,
+    // unless the range begins below it.
     std::vector<Box> VisibleBoxes(float lowest, float highest) const;
 
 private:

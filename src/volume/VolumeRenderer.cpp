@@ -20,7 +20,8 @@
 namespace osmara {
 namespace {
 
-const char* const Programs[] = {"Volume Octree Depth", "Volume MIP", "Volume 0D Transfer Function", "Volume 1D Transfer Function"};
+const char* const Programs[] = {"Volume Octree Depth", "Volume MIP", "Volume 0D Transfer Function",
+                                "Volume 1D Transfer Function"};
 
 enum Layer { RayStarts, RayEnds, Slices, Picture };
 
@@ -67,7 +68,9 @@ void SetLight(const Shader& program, const glm::dvec4& eye)
 
     const auto inForce = DrawSettings();
     const CurrentDrawSettings settings = inForce ? *inForce : CurrentDrawSettings();
-    SetVector(program, "Lights", glm::vec4(settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess));
+    SetVector(
+        program, "Lights",
+        glm::vec4(settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess));
     glUniform1f(program.GetUniformLocation("GradientMinimum"), settings.GradientMinimum);
 }
 
@@ -87,7 +90,8 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
         return;
     if (!volume) {
         const auto volumes = set->GetTextures();
-        const auto shown = std::find_if(volumes.begin(), volumes.end(), [](const auto& child) { return !child->hidden; });
+        const auto shown =
+            std::find_if(volumes.begin(), volumes.end(), [](const auto& child) { return !child->hidden; });
         if (shown == volumes.end())
             return;
         volume = *shown;
@@ -97,8 +101,8 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
         CastRays(*framebuffer, sceneFromVolume, *volume, camera->View().Eye);
 }
 
-bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume, BasicVolumeTexture& volume,
-                                 Camera& camera, const glm::dvec3& target)
+bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
+                                 BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target)
 {
     const auto program = FindVolumeProgram(Programs[OctreeDepth]);
     if (!program || !volume.IsUploaded())
@@ -135,8 +139,8 @@ bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat
     return true;
 }
 
-void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume, BasicVolumeTexture& volume,
-                              const glm::dvec4& eye)
+void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
+                              BasicVolumeTexture& volume, const glm::dvec4& eye)
 {
     const auto program = FindVolumeProgram(Programs[mode]);
     if (!program)
@@ -162,7 +166,8 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
 
     const glm::dvec3 extent = volume.GetExtentMm();
     const glm::dvec3 eyeInVolume = glm::dvec3(eye) / extent + 0.5;
-    const float distance = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5))), halfDiagonal = std::sqrt(2.0f) / 2;
+    const float distance = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5))),
+                halfDiagonal = std::sqrt(2.0f) / 2;
     const int longest = std::max({volume.dimensions.x, volume.dimensions.y, volume.dimensions.z});
     glUniform1f(program->GetUniformLocation("Threshold"), volume.threshold);
     glUniform1f(program->GetUniformLocation("SBand"), volume.band);

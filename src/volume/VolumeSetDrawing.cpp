@@ -12,8 +12,9 @@
 
 namespace osmara {
 
-void VolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
-                              float leftOpacity, float rightOpacity, const std::shared_ptr<BasicVolumeTexture>& volume)
+void VolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
+                              const glm::dvec3& normal, float leftOpacity, float rightOpacity,
+                              const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     const glm::dmat4 intoSet = GetModelMatrix() * matrix;
     if (volume) {

@@ -10,7 +10,8 @@
 namespace osmara {
 namespace {
 
-constexpr int Edges[12][2] = {{0, 1}, {0, 2}, {0, 3}, {4, 7}, {5, 7}, {6, 7}, {1, 4}, {1, 5}, {2, 4}, {2, 6}, {3, 5}, {3, 6}};
+constexpr int Edges[12][2] = {{0, 1}, {0, 2}, {0, 3}, {4, 7}, {5, 7}, {6, 7},
+                              {1, 4}, {1, 5}, {2, 4}, {2, 6}, {3, 5}, {3, 6}};
 
 // Where the plane of that depth crosses the box, in order around their middle.
 std::vector<glm::dvec4> CrossSection(const BoxCorners& corners, double depth)
@@ -41,9 +42,8 @@ ViewSlices MakeViewSlices(const vtkBoundingBox& box, const glm::dmat4& view)
     for (glm::dvec4& corner : corners)
         corner = view * corner;
     // By distance in front of or behind the eye, which may stand inside the box.
-    const auto [nearest, farthest] = std::minmax_element(corners.begin(), corners.end(), [](const auto& a, const auto& b) {
-        return std::abs(a.z) < std::abs(b.z);
-    });
+    const auto [nearest, farthest] = std::minmax_element(
+        corners.begin(), corners.end(), [](const auto& a, const auto& b) { return std::abs(a.z) < std::abs(b.z); });
     const double count = 0.5 * box.GetDiagonalLength() + 1, spacing = (farthest->z - nearest->z) / count;
 
     const glm::dmat4 inverseView = glm::inverse(view);

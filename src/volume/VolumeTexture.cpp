@@ -72,7 +72,8 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
                 attached = false;
             VolumeSelectionIndex = moveToFront ? 0 : index;
             if (index == 0 || moveToFront)
-                placement.Change([origin = volume->placement.Get().translation](VolumePlacement& place) { place.origin = origin; });
+                placement.Change(
+                    [origin = volume->placement.Get().translation](VolumePlacement& place) { place.origin = origin; });
             ++notices;
         }
         if (moveToFront) {
@@ -108,8 +109,14 @@ void VolumeTexture::RemoveTexturesFrom(size_t first)
     NotifyTexturesModified();
 }
 
-void VolumeTexture::MoveTextureUp(const std::shared_ptr<BasicVolumeTexture>& volume) { Swap(volume, -1); }
-void VolumeTexture::MoveTextureDown(const std::shared_ptr<BasicVolumeTexture>& volume) { Swap(volume, 1); }
+void VolumeTexture::MoveTextureUp(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    Swap(volume, -1);
+}
+void VolumeTexture::MoveTextureDown(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    Swap(volume, 1);
+}
 
 void VolumeTexture::Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int direction)
 {
@@ -158,19 +165,27 @@ std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetTexture(size_t index) cons
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindTexture(const String& name) const
 {
     const Volumes volumes = GetTextures();
-    const auto found = std::find_if(volumes.begin(), volumes.end(), [&](const auto& volume) { return volume->name == name; });
+    const auto found =
+        std::find_if(volumes.begin(), volumes.end(), [&](const auto& volume) { return volume->name == name; });
     return found == volumes.end() ? nullptr : *found;
 }
 
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetTextureByKind(int kind) const
 {
     const Volumes volumes = GetTextures();
-    const auto found = std::find_if(volumes.begin(), volumes.end(), [&](const auto& volume) { return volume->shaderKind == kind; });
+    const auto found =
+        std::find_if(volumes.begin(), volumes.end(), [&](const auto& volume) { return volume->shaderKind == kind; });
     return found == volumes.end() ? nullptr : *found;
 }
 
-void VolumeTexture::SetSelectedIndex(int64_t index) { VolumeSelectionIndex = index; }
-void VolumeTexture::SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume) { VolumeSelectionIndex = IndexOf(volume); }
+void VolumeTexture::SetSelectedIndex(int64_t index)
+{
+    VolumeSelectionIndex = index;
+}
+void VolumeTexture::SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    VolumeSelectionIndex = IndexOf(volume);
+}
 
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetSelectedTexture() const
 {
@@ -207,7 +222,10 @@ glm::dmat4 VolumeTexture::GetModelMatrix() const
     return inverseFixedMatrix * localMatrix;
 }
 
-glm::dmat4 VolumeTexture::GetInverseModelMatrix() const { return glm::inverse(GetModelMatrix()); }
+glm::dmat4 VolumeTexture::GetInverseModelMatrix() const
+{
+    return glm::inverse(GetModelMatrix());
+}
 
 void VolumeTexture::ResetTransform(bool resetChildren)
 {

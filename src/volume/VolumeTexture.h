@@ -30,8 +30,8 @@ struct VolumeSetState {
 // The volumes of the scene in their order, placed together. The first one gives the set its centre, extent and name for
 // the alignment file. Made with std::make_shared.
 //
-// Lists, selection and placement may be used on any thread. Whatever changes the list posts a notice to the main thread,
-// which sends TexturesModifiedSignal.
+// Lists, selection and placement may be used on any thread. Whatever changes the list posts a notice to the main
+// thread, which sends TexturesModifiedSignal.
 class VolumeTexture : public std::enable_shared_from_this<VolumeTexture> {
 public:
     using Volumes = std::vector<std::shared_ptr<BasicVolumeTexture>>;
@@ -58,7 +58,7 @@ public:
 
     Volumes GetTextures() const;
     size_t Count() const;
-    std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;       // these are empty when there is none
+    std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;   // these are empty when there is none
     std::shared_ptr<BasicVolumeTexture> FindTexture(const String& name) const;
     std::shared_ptr<BasicVolumeTexture> GetTextureByKind(int kind) const;
 
@@ -69,18 +69,18 @@ public:
 
     // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
     Guarded<VolumePlacement> placement;
-    void SetFixedMatrix(const glm::dmat4& matrix);    // of the alignment file; call UpdateBoundingBox after it
+    void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
     glm::dmat4 GetFixedMatrix() const;
     glm::dmat4 GetModelMatrix() const;
     glm::dmat4 GetInverseModelMatrix() const;
     glm::dvec4 ToLocal(const glm::dvec4& point) const { return GetInverseModelMatrix() * point; }
-    void ResetTransform(bool resetChildren);          // always posts the notice
+    void ResetTransform(bool resetChildren);   // always posts the notice
 
-    glm::dvec4 GetCenter() const;                     // zero without volumes
-    vtkBoundingBox GetBounds() const;                 // of all volumes; a point at the origin without any
-    glm::dvec3 GetExtent() const;                     // of the first volume; (1, 1, 1) without any
+    glm::dvec4 GetCenter() const;       // zero without volumes
+    vtkBoundingBox GetBounds() const;   // of all volumes; a point at the origin without any
+    glm::dvec3 GetExtent() const;       // of the first volume; (1, 1, 1) without any
     glm::dvec3 GetMaxExtent() const;
-    String GetDataHash() const;                       // of the first volume
+    String GetDataHash() const;   // of the first volume
 
     // The tools of all volumes near a scene point, by distance in millimetres.
     void FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const;
@@ -101,8 +101,8 @@ public:
     Relaxed<const glm::dvec3*> bodyAreaExtentMm{nullptr};
 
     // The rest needs a current OpenGL context.
-    virtual void Update();                            // once a frame
-    void RefreshTextures();                           // histograms and visible boxes anew
+    virtual void Update();    // once a frame
+    void RefreshTextures();   // histograms and visible boxes anew
     void UpdateBoundingBox();
 
     const std::shared_ptr<ElementGroup> toolGroup;
@@ -133,9 +133,9 @@ private:
 
     mutable Mutex childLock;   // guards the next two
     Volumes children;
-    bool attached = true;      // false: volumes wait for their upload by the next Update
+    bool attached = true;   // false: volumes wait for their upload by the next Update
 
-    mutable Mutex matrixLock;  // guards the next four
+    mutable Mutex matrixLock;   // guards the next four
     glm::dmat4 fixedMatrix{1}, inverseFixedMatrix{1}, localMatrix{1};
     vtkBoundingBox boxBounds{0, 0, 0, 0, 0, 0};
     const std::shared_ptr<Element> boundingBox;

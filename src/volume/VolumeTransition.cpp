@@ -9,7 +9,8 @@
 namespace osmara {
 namespace {
 
-template <class Number> Number Towards(Number current, Number target, Number step)
+template <class Number>
+Number Towards(Number current, Number target, Number step)
 {
     return current + std::clamp(target - current, -step, step);
 }
@@ -59,7 +60,8 @@ void VolumeTexture::StepTransition()
         bool isClipReached = false;
         RendererClip.Change([&](RendererClipState& clip) {
             const RendererClipState& wanted = target->clip;
-            clip = {wanted.enabled, Towards(clip.normal, wanted.normal, step), Towards(clip.amount, wanted.amount, step)};
+            clip = {wanted.enabled, Towards(clip.normal, wanted.normal, step),
+                    Towards(clip.amount, wanted.amount, step)};
             isClipReached = clip.normal == wanted.normal && clip.amount == wanted.amount;
         });
 
@@ -67,7 +69,8 @@ void VolumeTexture::StepTransition()
         for (const auto& wanted : target->entries) {
             BasicVolumeTexture& volume = *wanted.texture;
             const float lower = volume.GetLower(), upper = volume.GetUpper();
-            if (volume.band == wanted.band && volume.threshold == wanted.threshold && lower == wanted.lower && upper == wanted.upper)
+            if (volume.band == wanted.band && volume.threshold == wanted.threshold && lower == wanted.lower &&
+                upper == wanted.upper)
                 continue;
             areVolumesReached = false;
             volume.band = Towards<float>(volume.band, wanted.band, step);

@@ -9,7 +9,8 @@ namespace {
 
 void ExpectNear(const glm::dvec3& actual, const glm::dvec3& expected, double tolerance, const char* what)
 {
-    EXPECT_LT(glm::length(actual - expected), tolerance) << what << ": " << actual.x << ' ' << actual.y << ' ' << actual.z;
+    EXPECT_LT(glm::length(actual - expected), tolerance)
+        << what << ": " << actual.x << ' ' << actual.y << ' ' << actual.z;
 }
 
 TEST(Camera, DragsTurnWithinTheirLimits)

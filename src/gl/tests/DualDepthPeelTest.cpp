@@ -88,13 +88,17 @@ TEST_F(Peeling, BlendsInOrderOfDepth)
     std::sort(layers.begin(), layers.end(), [](const Layer& a, const Layer& b) { return a.z < b.z; });
     do {
         ExpectColor(Draw(64, layers), {96, 64, 72, 159}, "first drawn at " + std::to_string(layers[0].z));
-    } while (std::next_permutation(layers.begin(), layers.end(), [](const Layer& a, const Layer& b) { return a.z < b.z; }));
+    } while (
+        std::next_permutation(layers.begin(), layers.end(), [](const Layer& a, const Layer& b) { return a.z < b.z; }));
 }
 
 TEST_F(Peeling, GoesOnAfterLayersThatHideNothing)
 {
     // The outer layers are quite transparent: what they enclose must be found all the same.
-    ExpectColor(Draw(64, {{Color::Green, 0, -0.9f}, {Color::Red, 0, -0.6f}, {Color::White, 1, 0}, {Color::Green, 0, 0.6f},
+    ExpectColor(Draw(64, {{Color::Green, 0, -0.9f},
+                          {Color::Red, 0, -0.6f},
+                          {Color::White, 1, 0},
+                          {Color::Green, 0, 0.6f},
                           {Color::Red, 0, 0.9f}}),
                 {255, 255, 255, 255}, "white within");
 }

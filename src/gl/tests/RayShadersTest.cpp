@@ -32,10 +32,12 @@ protected:
         transfer.Upload2D(table.data(), 8, 1, GL_FLOAT, GL_RGBA, GL_RGBA16, GL_CLAMP_TO_EDGE);
         Fill(slices, {0, 0, 0, 0});
         Fill(slicesDepth, glm::vec4(1));
-        SetRays([](float x, float y) { return glm::vec4(x, y, 0, 0.3f); }, [](float x, float y) { return glm::vec4(x, y, 1, 0.5f); });
+        SetRays([](float x, float y) { return glm::vec4(x, y, 0, 0.3f); },
+                [](float x, float y) { return glm::vec4(x, y, 1, 0.5f); });
     }
 
-    template <class Function> static void FillBy(GLTexture& texture, Function colorAt)
+    template <class Function>
+    static void FillBy(GLTexture& texture, Function colorAt)
     {
         std::vector<glm::vec4> texels;
         for (int y = 0; y < Size; ++y)
@@ -47,7 +49,8 @@ protected:
     {
         FillBy(texture, [&](float, float) { return color; });
     }
-    template <class Start, class Stop> void SetRays(Start start, Stop stop)
+    template <class Start, class Stop>
+    void SetRays(Start start, Stop stop)
     {
         FillBy(front, start);
         FillBy(back, stop);
@@ -59,7 +62,8 @@ protected:
         program->Enable();
         const auto location = [&](const char* uniform) { return program->GetUniformLocation(uniform); };
         GLTexture* const textures[] = {&slices, &slicesDepth, &front, &back, &transfer, &volume};
-        const char* const samplers[] = {"Slices", "SlicesDepth", "TextureFront", "TextureBack", "Transfer", "VolumeData"};
+        const char* const samplers[] = {"Slices",      "SlicesDepth", "TextureFront",
+                                        "TextureBack", "Transfer",    "VolumeData"};
         for (int unit = 0; unit < 6; ++unit) {
             textures[unit]->Bind(unit);
             glUniform1i(location(samplers[unit]), unit);
@@ -139,7 +143,11 @@ TEST_F(RayShaders, MixWithSlicesAtTheirDepth)
 {
     const glm::vec4 red(0.5f, 0, 0, 0.5f);
     Fill(slices, red);
-    const struct { const char* name; float depth; glm::vec4 expected; } cases[] = {
+    const struct {
+        const char* name;
+        float depth;
+        glm::vec4 expected;
+    } cases[] = {
         {"before the volume", 0.1f, {0.5f + 0.5f * 0.8f * 0.91f, 0.5f * 0.8f * 0.91f, 0.5f * 0.8f * 0.91f, 0.95f}},
         {"behind what can be seen", 0.48f, {0.765f + 0.044f * 0.5f, 0.765f, 0.765f, 0.956f + 0.044f * 0.5f}},
     };
@@ -188,7 +196,8 @@ TEST_F(RayShaders, ShowTheSlicesWhereRaysMissTheVolume)
 
 TEST_F(RayShaders, EndWhereARayGainsNoDepth)
 {
-    SetRays([](float x, float y) { return glm::vec4(x, y, 0, 0.3f); }, [](float x, float y) { return glm::vec4(x, y, 1, 0.3f); });
+    SetRays([](float x, float y) { return glm::vec4(x, y, 0, 0.3f); },
+            [](float x, float y) { return glm::vec4(x, y, 1, 0.3f); });
     for (const char* caster : Casters)
         Cast(caster);
 }

@@ -31,7 +31,8 @@ TEST_F(ShippedShaders, AllCompileAndLinkWithoutAWarning)
         ++programs;
         EXPECT_TRUE(info->shader && info->shader->IsLinked()) << info->name;
         const ShaderSource source = GlobalShaderManager->ExpandIncludes(info->source);
-        for (const auto& [stage, text] : {std::pair(GL_VERTEX_SHADER, source.vertex), {GL_GEOMETRY_SHADER, source.geometry},
+        for (const auto& [stage, text] : {std::pair(GL_VERTEX_SHADER, source.vertex),
+                                          {GL_GEOMETRY_SHADER, source.geometry},
                                           {GL_FRAGMENT_SHADER, source.fragment}}) {
             if (!text.empty()) {
                 EXPECT_EQ(Complaints(stage, text), "") << info->name << ' ' << stage;
@@ -57,7 +58,8 @@ TEST_F(ShippedShaders, UniformsHaveOneTypeEach)
             int size;
             unsigned type;
             glGetActiveUniform(info->shader->Program(), i, sizeof name, nullptr, &size, &type, name);
-            if (std::none_of(types[name].begin(), types[name].end(), [&](const auto& known) { return known.first == type; }))
+            if (std::none_of(types[name].begin(), types[name].end(),
+                             [&](const auto& known) { return known.first == type; }))
                 types[name].insert({type, info->name});
         }
     }

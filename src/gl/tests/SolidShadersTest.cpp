@@ -13,8 +13,8 @@
 namespace osmara {
 namespace {
 
-constexpr int Size = 256;          // pixels
-constexpr float HalfView = 12.8f;  // millimetres: ten pixels each
+constexpr int Size = 256;           // pixels
+constexpr float HalfView = 12.8f;   // millimetres: ten pixels each
 
 // Programs that draw and cut solid structures. The eye looks straight onto the cutting plane.
 class SolidShaders : public GLTest {
@@ -152,7 +152,8 @@ TEST_F(SolidShaders, CutABallIntoACircle)
 
 TEST_F(SolidShaders, OutlinesStayClosedWhereThePlaneMeetsCorners)
 {
-    const float corners[8][3] = {{-6, -6, -6}, {6, -6, -6}, {6, 6, -6}, {-6, 6, -6}, {-6, -6, 6}, {6, -6, 6}, {6, 6, 6}, {-6, 6, 6}};
+    const float corners[8][3] = {{-6, -6, -6}, {6, -6, -6}, {6, 6, -6}, {-6, 6, -6},
+                                 {-6, -6, 6},  {6, -6, 6},  {6, 6, 6},  {-6, 6, 6}};
     const int triangles[12][3] = {{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}, {0, 1, 5}, {0, 5, 4},
                                   {1, 2, 6}, {1, 6, 5}, {2, 3, 7}, {2, 7, 6}, {3, 0, 4}, {3, 4, 7}};
     const auto drawCube = [&] {
@@ -163,7 +164,8 @@ TEST_F(SolidShaders, OutlinesStayClosedWhereThePlaneMeetsCorners)
         glEnd();
     };
     // Through four corners and along two edges; through one corner and the middle; through two faces' diagonals.
-    for (const glm::vec3 direction : {glm::vec3(1, 1, 0), glm::vec3(1, -1, 0), glm::vec3(1, 0, -1), glm::vec3(2, -1, -1)}) {
+    for (const glm::vec3 direction :
+         {glm::vec3(1, 1, 0), glm::vec3(1, -1, 0), glm::vec3(1, 0, -1), glm::vec3(2, -1, -1)}) {
         LookAlong(direction);
         Draw(1, [&] {
             Use("Solid Cross Section");
@@ -187,8 +189,11 @@ TEST_F(SolidShaders, OutlinesStayClosedWhereThePlaneMeetsCorners)
 TEST_F(SolidShaders, HideAndFadeTheHalvesOfTheView)
 {
     const auto ball = MakeSphereObject({0, 0, 0}, 10);
-    const struct { bool highlight, left, right; float atLeft, atRight; } cases[] = {
-        {false, true, true, 0.25f, 0.75f}, {false, true, false, 0.25f, 0}, {false, false, true, 0, 0.75f},
+    const struct {
+        bool highlight, left, right;
+        float atLeft, atRight;
+    } cases[] = {
+        {false, true, true, 0.25f, 0.75f}, {false, true, false, 0.25f, 0},     {false, false, true, 0, 0.75f},
         {false, false, false, 0, 0},       {true, false, false, 0.25f, 0.75f},
     };
     for (const auto& c : cases) {

@@ -21,7 +21,11 @@ std::vector<float> Channel(const std::vector<glm::vec4>& table, int channel)
 
 TEST(TransferFunction, WindowStaysOrderedWithinZeroToOne)
 {
-    const struct { const char* name; bool setsLower; float value, lower, upper; } cases[] = {
+    const struct {
+        const char* name;
+        bool setsLower;
+        float value, lower, upper;
+    } cases[] = {
         {"upper above 1", false, 1.5f, 0.3f, 1},
         {"upper below lower", false, 0.2f, 0.2f, 0.2f},
         {"upper below 0", false, -3, 0, 0},
@@ -82,7 +86,8 @@ TEST(TransferFunction, SortsTheSharedPresetsThemselves)
     auto presets = function.GetSortedPresets();
     presets[0]->Location = 0.6f;   // dragged past two others
     function.RemovePreset(presets[4]);
-    EXPECT_EQ(function.GetSortedPresets(), (UseTransferFunction::Presets{presets[1], presets[2], presets[0], presets[3]}));
+    EXPECT_EQ(function.GetSortedPresets(),
+              (UseTransferFunction::Presets{presets[1], presets[2], presets[0], presets[3]}));
 }
 
 }

@@ -13,7 +13,8 @@
 namespace osmara {
 namespace {
 
-template <class Pixel> auto MakeImage(const std::vector<Pixel>& pixels, const glm::ivec3& size)
+template <class Pixel>
+auto MakeImage(const std::vector<Pixel>& pixels, const glm::ivec3& size)
 {
     using Image = itk::Image<Pixel, 3>;
     const typename Image::Pointer image = Image::New();
@@ -48,7 +49,13 @@ TEST(SeriesVolume, LiesWhereTheScannerSaw)
 
 TEST(SeriesVolume, KeepsTheMeaningOfItsValues)
 {
-    const struct { const char* name; std::vector<float> pixels; float middleVoxel; double minimum, maximum; int bins; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<float> pixels;
+        float middleVoxel;
+        double minimum, maximum;
+        int bins;
+    } cases[] = {
         {"CT", {-1024, 1023.5f, 3071, 0}, 0.5f, -1024, 3071, 4095},
         {"already from 0 to 1", {0, 0.25f, 0.75f, 0.5f}, 0.25f, 0, 1, 750},
         {"a narrow range is stretched", {0, 0.15f, 0.3f, 0}, 0.5f, 0, 0.3f, 300},
@@ -136,8 +143,13 @@ TEST(PresetFile, IsTakenWholeOrNotAtAll)
     const auto point = [](const char* location, const char* alpha) {
         return String("<PresetPoint location=\"") + location + "\" alpha=\"" + alpha + "\" color=\"00FF00\"/>";
     };
-    const struct { const char* name; String points; size_t count; } cases[] = {
-        {"ends behind the first one beyond the maximum", point("0", "0") + point("2000", "0") + point("5000", "0") + point("6000", "0"), 3},
+    const struct {
+        const char* name;
+        String points;
+        size_t count;
+    } cases[] = {
+        {"ends behind the first one beyond the maximum",
+         point("0", "0") + point("2000", "0") + point("5000", "0") + point("6000", "0"), 3},
         {"alpha is no number", point("0", "0") + point("2000", "much"), 0},
         {"alpha is not finite", point("0", "0") + point("2000", "nan"), 0},
         {"location is infinite", point("inf", "0"), 0},
@@ -146,7 +158,8 @@ TEST(PresetFile, IsTakenWholeOrNotAtAll)
         {"none", "", 0},
     };
     for (const auto& c : cases) {
-        std::ofstream("p.presets") << "<TransferFunctionDescription><Presets>" << c.points << "</Presets></TransferFunctionDescription>";
+        std::ofstream("p.presets") << "<TransferFunctionDescription><Presets>" << c.points
+                                   << "</Presets></TransferFunctionDescription>";
         const auto volume = MakeVolume("Scan", {1, 1, 1});
         volume->maximum = 4095;
         EXPECT_EQ(volume->LoadTransferFunction("p.presets"), c.count > 0) << c.name;

@@ -14,7 +14,13 @@ TEST_F(HistogramInGL, CountsWholeGroupsOnBothSides)
 {
     const auto half = [](glm::ivec3 at) { return at.x < 16 ? 0.0f : 1.0f; };
     const auto steps = [](glm::ivec3 at) { return (at.x + 20 * at.y) % 7 / 6.0f; };
-    const struct { const char* name; glm::ivec3 size; std::function<float(glm::ivec3)> value; int bins; float first, last; } cases[] = {
+    const struct {
+        const char* name;
+        glm::ivec3 size;
+        std::function<float(glm::ivec3)> value;
+        int bins;
+        float first, last;
+    } cases[] = {
         {"two halves", {32, 16, 8}, half, 256, 2048, 2048},
         {"bins beyond a group of 32", {32, 16, 8}, half, 1000, 2048, 2048},
         {"a rest that is left out", {20, 20, 6}, [](glm::ivec3) { return 1.0f; }, 16, 0, 1024},
@@ -24,7 +30,8 @@ TEST_F(HistogramInGL, CountsWholeGroupsOnBothSides)
     for (const auto& c : cases) {
         const auto voxels = MakeVoxels(c.size, c.value);
         GLTexture texture;
-        ASSERT_TRUE(texture.Upload3D(voxels.data(), c.size.x, c.size.y, c.size.z, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_EDGE));
+        ASSERT_TRUE(texture.Upload3D(voxels.data(), c.size.x, c.size.y, c.size.z, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR,
+                                     GL_CLAMP_TO_EDGE));
         Histogram::Bins onCard, onProcessor;
         ASSERT_TRUE(Histogram::Compute(texture.Texture(), onCard, c.bins, 0)) << c.name;
         ASSERT_TRUE(Histogram::Count(voxels.data(), c.size, 1, onProcessor, c.bins, 0)) << c.name;
@@ -62,8 +69,10 @@ TEST(Histogram, CumulatesAndStretches)
     // The first value that occurs becomes 0; channels that begin at once, or with everything, stay.
     EXPECT_EQ(Histogram::RescaleCumulative(cumulative),
               (Histogram::Bins{{-1, 0.25f, 0, 1}, {-1, 0.25f, 0, 1}, {0, 0.5f, 0, 1}, {1, 1, 0, 1}}));
-    EXPECT_EQ(Histogram::RescaleCumulative({{0, 0, 0, 0}, {1, 1, 1, 1}}), (Histogram::Bins{{0, 0, 0, 0}, {1, 1, 1, 1}}));
-    EXPECT_EQ(Histogram::Entropy({{1, 0.5f, 0.25f, 0}, {0, 0.5f, 0.25f, 0}, {0, 0, 0.5f, 0}}), glm::vec4(0, 1, 1.5f, 0));
+    EXPECT_EQ(Histogram::RescaleCumulative({{0, 0, 0, 0}, {1, 1, 1, 1}}),
+              (Histogram::Bins{{0, 0, 0, 0}, {1, 1, 1, 1}}));
+    EXPECT_EQ(Histogram::Entropy({{1, 0.5f, 0.25f, 0}, {0, 0.5f, 0.25f, 0}, {0, 0, 0.5f, 0}}),
+              glm::vec4(0, 1, 1.5f, 0));
 }
 
 TEST_F(HistogramInGL, SumsTexturesOfAllForms)
@@ -71,13 +80,14 @@ TEST_F(HistogramInGL, SumsTexturesOfAllForms)
     // Three texels a row: rows that OpenGL would fill up to four bytes.
     const uint8_t bytes[] = {1, 2, 3, 4, 5, 250};
     const float floats[] = {1, 2, 3, 4, 5, -0.5f};
-    const struct { unsigned internalFormat, format, type; const void* data; double sum; } cases[] = {
-        {GL_R8, GL_RED, GL_UNSIGNED_BYTE, bytes, 265},
-        {GL_R8UI, GL_RED_INTEGER, GL_UNSIGNED_BYTE, bytes, 265},
-        {GL_R8I, GL_RED_INTEGER, GL_BYTE, bytes, 9},
-        {GL_R32F, GL_RED, GL_FLOAT, floats, 14.5},
-        {GL_R16F, GL_RED, GL_FLOAT, floats, 14.5},
-        {GL_RGBA8, GL_RED, GL_UNSIGNED_BYTE, bytes, 0},
+    const struct {
+        unsigned internalFormat, format, type;
+        const void* data;
+        double sum;
+    } cases[] = {
+        {GL_R8, GL_RED, GL_UNSIGNED_BYTE, bytes, 265}, {GL_R8UI, GL_RED_INTEGER, GL_UNSIGNED_BYTE, bytes, 265},
+        {GL_R8I, GL_RED_INTEGER, GL_BYTE, bytes, 9},   {GL_R32F, GL_RED, GL_FLOAT, floats, 14.5},
+        {GL_R16F, GL_RED, GL_FLOAT, floats, 14.5},     {GL_RGBA8, GL_RED, GL_UNSIGNED_BYTE, bytes, 0},
     };
     for (const auto& c : cases) {
         GLTexture texture;

@@ -82,12 +82,24 @@ TEST(SetFile, RefusesFilesThatLie)
     const size_t blockAt = dimensionsAt + 12 + 24 + 72;
     const size_t tail = 4 * 4 + 2 * 8;
 
-    const struct { const char* name; void (*damage)(String&); } cases[] = {
+    const struct {
+        const char* name;
+        void (*damage)(String&);
+    } cases[] = {
         {"another version", [](String& file) { Patch(file, 0, 2u); }},
-        {"a name of 2 GB", [](String& file) { Patch(file, 4, 0x7FFFFFFF); Patch(file, 8, 0x7FFFFFFE); }},
+        {"a name of 2 GB",
+         [](String& file) {
+             Patch(file, 4, 0x7FFFFFFF);
+             Patch(file, 8, 0x7FFFFFFE);
+         }},
         {"more voxels than it holds", [](String& file) { Patch(file, dimensionsAt, 3); }},
-        {"a negative size", [](String& file) { Patch(file, dimensionsAt, -2); Patch(file, dimensionsAt + 4, -2); }},
-        {"sizes whose product overflows", [](String& file) {
+        {"a negative size",
+         [](String& file) {
+             Patch(file, dimensionsAt, -2);
+             Patch(file, dimensionsAt + 4, -2);
+         }},
+        {"sizes whose product overflows",
+         [](String& file) {
              for (int i = 0; i < 3; ++i)
                  Patch(file, dimensionsAt + 4 * i, 0x40000000);
          }},

@@ -18,8 +18,9 @@ inline std::vector<float> MakeVoxels(const glm::ivec3& size, const std::function
 }
 
 // Voxels as they are, a millimetre wide.
-inline std::shared_ptr<BasicVolumeTexture> MakeVolume(const String& name, const glm::ivec3& size,
-                                                      const std::function<float(glm::ivec3)>& value = [](glm::ivec3) { return 0.5f; })
+inline std::shared_ptr<BasicVolumeTexture> MakeVolume(
+    const String& name, const glm::ivec3& size,
+    const std::function<float(glm::ivec3)>& value = [](glm::ivec3) { return 0.5f; })
 {
     const auto volume = std::make_shared<BasicVolumeTexture>(name);
     volume->dimensions = size;

@@ -21,9 +21,8 @@ TEST(VolumeOctree, KeepsSolidsThatTouchTheBorder)
     // A homogeneous solid beside faint noise: none of it may be lost, and most of the rest must be.
     for (const glm::ivec3 size : {glm::ivec3(64), glm::ivec3(256, 64, 32)}) {
         const int end = size.x * 5 / 16;
-        const auto voxels = MakeVoxels(size, [&](glm::ivec3 at) {
-            return at.x < end ? 0.5f : (at.x * 7 + at.y * 13 + at.z * 29) % 10 * 0.0005f;
-        });
+        const auto voxels = MakeVoxels(
+            size, [&](glm::ivec3 at) { return at.x < end ? 0.5f : (at.x * 7 + at.y * 13 + at.z * 29) % 10 * 0.0005f; });
         const auto boxes = VolumeOctree(voxels.data(), size).VisibleBoxes(0.1f, 1);
         for (int x = 0; x < size.x; ++x) {
             const glm::vec3 point((x + 0.5f) / size.x, 0.49f, 0.51f);
@@ -42,8 +41,10 @@ TEST(VolumeOctree, WindowBringsBoxesAndTakesThem)
     });
     const VolumeOctree octree(voxels.data(), size);
     const glm::vec3 faint(5.5f / 64, 6.5f / 64, 7.5f / 64), bright(60.5f / 64);
-    const struct { float lowest, highest; bool faint, bright; } cases[] = {
-        {0.01f, 1, true, true}, {0.5f, 1, false, true}, {0.9f, 1, false, false}, {0.01f, 1, true, true}};
+    const struct {
+        float lowest, highest;
+        bool faint, bright;
+    } cases[] = {{0.01f, 1, true, true}, {0.5f, 1, false, true}, {0.9f, 1, false, false}, {0.01f, 1, true, true}};
     for (const auto& c : cases) {
         const auto boxes = octree.VisibleBoxes(c.lowest, c.highest);
         EXPECT_EQ(Covers(boxes, faint), c.faint) << c.lowest;

@@ -34,8 +34,11 @@ void MakeHead(BasicVolumeTexture& volume)
     volume.dimensions = {128, 160, 140};
     volume.spacingMm = {1.4, 1.3, 1.5};
     volume.AllocateVoxels();
-    const struct { glm::dvec3 centre, radii; float value; } shapes[] = {
-        {{64, 85, 72}, {50, 66, 60}, 0.35f}, {{64, 85, 72}, {46, 62, 56}, 0.9f},  {{64, 85, 72}, {41, 57, 51}, 0.12f},
+    const struct {
+        glm::dvec3 centre, radii;
+        float value;
+    } shapes[] = {
+        {{64, 85, 72}, {50, 66, 60}, 0.35f}, {{64, 85, 72}, {46, 62, 56}, 0.9f}, {{64, 85, 72}, {41, 57, 51}, 0.12f},
         {{64, 85, 72}, {38, 54, 48}, 0.55f}, {{46, 26, 78}, {10, 10, 9}, 0.75f}, {{82, 26, 78}, {10, 10, 9}, 0.75f},
         {{64, 17, 60}, {7, 12, 14}, 0.35f},
     };
@@ -139,10 +142,13 @@ int main(int argc, char** argv)
 
     const glm::dvec3 extent = volume->GetExtentMm();
     const double distance = 0.85 * glm::length(extent);
-    const auto ball = MakeSphereObject({extent.x * 1.05, extent.y * 0.5, extent.z * 0.5}, static_cast<float>(extent.x * 0.25));
-    const struct { double yaw, pitch; bool clip, structure, plane; } views[] = {
-        {0, 0, false, false, false}, {90, 0, false, false, false}, {0, 89, false, false, false},
-        {30, 30, true, false, false}, {30, 20, false, true, false}, {30, 40, true, true, true}};
+    const auto ball =
+        MakeSphereObject({extent.x * 1.05, extent.y * 0.5, extent.z * 0.5}, static_cast<float>(extent.x * 0.25));
+    const struct {
+        double yaw, pitch;
+        bool clip, structure, plane;
+    } views[] = {{0, 0, false, false, false},  {90, 0, false, false, false}, {0, 89, false, false, false},
+                 {30, 30, true, false, false}, {30, 20, false, true, false}, {30, 40, true, true, true}};
     for (int i = 0; i < 6; ++i) {
         const auto& view = views[i];
         RendererClip.Set({view.clip, {0, 0, 1, 1}, {0.5, 0.5, 0.5, 1}});
