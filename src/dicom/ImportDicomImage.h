@@ -63,6 +63,8 @@ public:
     // In DCMTK's numbering, without decoding pixels that nobody has decoded yet; 0 when they cannot be decoded here.
     int GetPhotometricInterpretation();
 
+    std::atomic<bool> hasRefusedWindow{false};   // the log tells it once
+
     // Emitted whenever LoadDicomImage succeeds, on the calling thread.
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageLoaded;
 

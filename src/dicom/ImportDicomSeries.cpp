@@ -89,6 +89,7 @@ void ImportDicomSeries::Append(const std::vector<std::shared_ptr<ImportDicomImag
     MutexLock guard(childLock);
     children.insert(children.end(), images.begin(), images.end());
     childCount = children.size();
+    isSorted = false;
 }
 
 void ImportDicomSeries::SortImages()
@@ -96,6 +97,9 @@ void ImportDicomSeries::SortImages()
     // The keys are copied once: they must not change while the order is worked out.
     std::vector<std::pair<SliceKey, std::shared_ptr<ImportDicomImage>>> images;
     MutexLock guard(childLock);
+    if (isSorted)
+        return;
+    isSorted = true;
     images.reserve(children.size());
     for (const auto& image : children)
         images.emplace_back(KeyOf(image), image);
@@ -139,6 +143,23 @@ bool ImportDicomSeries::IsMultiFrame() const
         image->ReadGeometry();
         return image->GetGeometry().frames >= 2;
     });
+}
+
+void ImportDicomSeries::KeepDecoded(const std::shared_ptr<ImportDicomImage>& image)
+{
+    constexpr size_t keptCount = 32;
+    std::shared_ptr<ImportDicomImage> oldest;
+    {
+        MutexLock guard(decodedLock);
+        std::erase_if(decoded, [&](const auto& other) { return other.expired() || other.lock() == image; });
+        decoded.push_front(image);
+        if (decoded.size() > keptCount) {
+            oldest = decoded.back().lock();
+            decoded.pop_back();
+        }
+    }
+    if (oldest)
+        oldest->ReleaseDicomImage();
 }
 
 DicomWindow ImportDicomSeries::GetWindow() const

@@ -5,6 +5,7 @@
 
 #include <boost/signals2/signal.hpp>
 
+#include <deque>
 #include <limits>
 
 namespace itk {
@@ -44,7 +45,7 @@ public:
     std::vector<std::shared_ptr<ImportDicomImage>> GetImages() const { return GetChildren(); }
 
     // Slice order: by location, then acquisition number (instance number where that is unknown), instance number and
-    // arrival.
+    // arrival. Costs nothing when no image was added since.
     void SortImages();
     static bool CompareImages(const std::shared_ptr<ImportDicomImage>& a, const std::shared_ptr<ImportDicomImage>& b);
 
@@ -68,6 +69,9 @@ public:
     // The frames of one image as a volume, doses in their unit.
     itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(size_t imageIndex);
 
+    // Of the decoded pictures that views have asked for, only the latest 32 are kept.
+    void KeepDecoded(const std::shared_ptr<ImportDicomImage>& image);
+
     // View state, shared by all views of the series.
     DicomWindow GetWindow() const;
     void SetWindow(const DicomWindow& window);
@@ -82,6 +86,8 @@ public:
 private:
     void Append(const std::vector<std::shared_ptr<ImportDicomImage>>& images);
 
+    bool isSorted = true;   // guarded by childLock
+
     std::atomic<bool> isDti{false};
     std::atomic<bool> isMonochrome{true};
     std::atomic<bool> isRtStructureSet{false};
@@ -89,6 +95,9 @@ private:
 
     mutable Mutex windowLock;   // guards window
     DicomWindow window;
+
+    Mutex decodedLock;          // guards decoded
+    std::deque<std::weak_ptr<ImportDicomImage>> decoded;   // the latest first
 };
 
 }

@@ -202,6 +202,10 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume()
     // Images that nobody has asked for anything yet load their files here.
     Images images = GetImages();
     InParallel(images.size(), [&](size_t i) { images[i]->ReadGeometry(); });
+    {
+        MutexLock guard(childLock);
+        isSorted = false;
+    }
     SortImages();
     images = WithoutOlderCopies(GetImages());
     if (images.empty())

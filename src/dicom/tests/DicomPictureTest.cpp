@@ -1,0 +1,96 @@
+#include "dicom/DicomPicture.h"
+
+#include "dicom/ImportDicomImage.h"
+#include "dicom/tests/samples/SampleSeries.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+using namespace osmara;
+
+namespace {
+
+std::shared_ptr<ImportDicomImage> ImageOf(const std::string& path)
+{
+    const auto image = std::make_shared<ImportDicomImage>();
+    image->SetFile(nullptr, path);
+    return image;
+}
+
+// What the toolkit's own program makes of the file, without the header.
+std::string ToolkitPicture(const std::string& path, const std::string& window, size_t size)
+{
+    EXPECT_EQ(std::system(("dcm2pnm +Ww " + window + " " + path + " toolkit.pgm 2>/dev/null").c_str()), 0);
+    std::ostringstream bytes;
+    bytes << std::ifstream("toolkit.pgm", std::ios::binary).rdbuf();
+    const std::string all = bytes.str();
+    return all.size() < size ? "" : all.substr(all.size() - size);
+}
+
+}
+
+TEST(DicomPicture, EqualsTheToolkitsOwn)
+{
+    for (const char* photometric : {"MONOCHROME1", "MONOCHROME2"}) {
+        SampleSeries sample;
+        sample.columns = 40;
+        sample.rows = 30;
+        sample.slices = 1;
+        sample.elements = {{DCM_PhotometricInterpretation, photometric}};
+        const std::string path = WriteSeries(sample, "pictures")[0];
+        const DicomPicture picture = RenderPicture(*ImageOf(path), {-500, 700});
+        ASSERT_EQ(picture.channels, 1);
+        EXPECT_EQ(picture.width, 40);
+        EXPECT_EQ(picture.height, 30);
+        EXPECT_EQ(picture.lowest, -1000);
+        EXPECT_EQ(picture.highest, 199);
+        EXPECT_EQ(std::string(picture.bytes.begin(), picture.bytes.end()), ToolkitPicture(path, "-500 700", 1200)) << photometric;
+    }
+}
+
+TEST(DicomPicture, ViewsOfOneImageDoNotDisturbEachOther)
+{
+    SampleSeries sample;
+    sample.columns = sample.rows = 64;
+    const auto image = ImageOf(WriteSeries(sample, "shared")[0]);
+    const DicomWindow dark{9000, 100}, bright{-9000, 100};
+    std::vector<std::jthread> views;
+    for (const auto& [window, expected] : {std::pair{dark, 0}, {bright, 255}, {dark, 0}, {bright, 255}})
+        views.emplace_back([&image, window = window, expected = expected] {
+            for (int i = 0; i < 100; ++i)
+                for (const uint8_t byte : RenderPicture(*image, window).bytes)
+                    ASSERT_EQ(byte, expected);
+        });
+}
+
+TEST(DicomPicture, WhatCannotBeShownIsEmpty)
+{
+    SampleSeries palette, colour;
+    palette.elements = {{DCM_PhotometricInterpretation, "PALETTE COLOR"}};
+    colour.isColour = true;
+    EXPECT_EQ(RenderPicture(*ImageOf(WriteSeries(palette, "palette")[0]), {}).channels, 0);
+    EXPECT_EQ(RenderPicture(*ImageOf("missing"), {}).channels, 0);
+
+    const DicomPicture picture = RenderPicture(*ImageOf(WriteSeries(colour, "colour")[0]), {});
+    EXPECT_EQ(picture.channels, 3);
+    EXPECT_EQ(picture.bytes.size(), 72u);
+}
+
+TEST(DicomPicture, OnlyTheLatestDecodedImagesAreKept)
+{
+    SampleSeries sample;
+    sample.slices = 40;
+    const auto series = std::make_shared<ImportDicomSeries>();
+    for (const std::string& path : WriteSeries(sample, "many")) {
+        series->AddImages({ImageOf(path)});
+        const auto image = series->GetChild(series->GetChildCount() - 1);
+        RenderPicture(*image, {});
+        series->KeepDecoded(image);
+    }
+    for (size_t i = 0; i < 40; ++i)
+        EXPECT_EQ(series->GetChild(i)->GetKeptDicomImage() != nullptr, i >= 8) << i;
+}
