@@ -44,7 +44,7 @@ std::vector<Part> DescribeAbdomen()
 {
     using namespace tissues;
     const Solid below = Offset(Domes(), -3);
-    const Tissue gut = {35, 105, 2.5, -1e9, 0, 45};
+    const Tissue gut = {35, 105, 2.5, -1e9, 45};
     std::vector<Part> parts;
 
     const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})), Ellipsoid({38, 26, 296}, {15, 14, 16}), 10);
@@ -52,7 +52,7 @@ std::vector<Part> DescribeAbdomen()
     const Solid otherKidney = Mirrored(Stretched(kidney, {62, 36, 286}, {1, 1, 0.96}));
     for (const auto& [side, whole, hollow] : {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, otherKidney, Mirrored(pelvis))}) {
         parts.push_back({nullptr, side, hollow, fat});
-        parts.push_back({"Kidney", side, whole, {165, 215, 7, -1e9, 0, 25}});
+        parts.push_back({"Kidney", side, whole, {165, 215, 7, -1e9, 25}});
     }
     AddPair(parts, "Adrenal gland", Join({Ellipsoid({39, 20, 356}, {3.2, 13, 13}, AxesAlong({0.3, 0, 1})), Ellipsoid({45, 24, 352}, {3, 11, 11}, AxesAlong({-0.5, 0, 1}))}, 4), {100});
     AddPair(parts, "Ureter", Tube({{41, 24, 284}, {38, 10, 225}, {36, 0, 170}, {46, 28, 112}, {30, 12, 70}}, 2.8), {140});
@@ -61,14 +61,14 @@ std::vector<Part> DescribeAbdomen()
     parts.push_back({"Gallbladder", Side::Middle, Ellipsoid({-46, -56, 322}, {13, 13, 28}, AxesAlong({0.25, 0.5, 1})), {12, 60, 1.5}});
     parts.push_back({"Pancreas", Side::Middle,
                      Tube({{{-26, -18, 278}, 13}, {{-22, -20, 296}, 15}, {{-4, -26, 312}, 11}, {{22, -26, 324}, 11}, {{52, -4, 334}, 11}, {{80, 24, 344}, 8}}),
-                     {105, 20, 1, -1e9, 0.5, 25}});
+                     {105, 20, 1, -1e9, 20, {-40, {4, 4, 5}, 0.4}}});
     parts.push_back({"Duodenum", Side::Middle,
                      Tube({{{-30, -40, 318}, 11}, {{-46, -24, 318}, 12}, {{-51, -10, 292}, 12}, {{-46, -8, 262}, 12}, {{-24, -18, 248}, 11}, {{8, -20, 250}, 11}, {{30, -20, 272}, 11}}),
                      gut});
     parts.push_back({"Spleen", Side::Middle, Common(Without(Ellipsoid({100, 38, 370}, {25, 46, 48}, AxesAlong({-0.3, 0.2, 1})), Ellipsoid({58, 14, 366}, {28, 36, 50}), 8), below, 5), {128}});
     parts.push_back({"Stomach", Side::Middle,
                      Common(Tube({{{22, 3, 406}, 12}, {{46, 14, 400}, 28}, {{58, -4, 382}, 31}, {{58, -34, 350}, 28}, {{38, -54, 318}, 23}, {{4, -58, 306}, 19}, {{-24, -44, 316}, 12}}), below, 8),
-                     {18, 85, 4, -52, 0, 40}});
+                     {18, 85, 4, -52, 40}});
 
     // The large vessels of the liver show in the picture only.
     parts.push_back({nullptr, Side::Middle,
@@ -80,9 +80,9 @@ std::vector<Part> DescribeAbdomen()
     parts.push_back({"Liver", Side::Middle,
                      Common(Without(Join({Ellipsoid({-72, 6, 366}, {62, 74, 74}), Ellipsoid({-34, -22, 384}, {58, 52, 46}), Ellipsoid({22, -40, 394}, {50, 30, 28})}, 24),
                                     Ellipsoid({-6, -10, 286}, {64, 70, 62}), 14), below, 6),
-                     {112, 0, 0, -1e9, 0, 14}});
+                     {112, 0, 0, -1e9, 14}});
 
-    parts.push_back({"Colon", Side::Middle, Colon(), {-30, 70, 2.5, -70, 0, 160}});
+    parts.push_back({"Colon", Side::Middle, Colon(), {-30, 70, 2.5, -70, 160}});
     parts.push_back({"Small intestine", Side::Middle, SmallIntestine(), gut});
     return parts;
 }

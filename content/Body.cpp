@@ -25,9 +25,10 @@ Solid BodySurface(Sex sex)
     if (sex == Sex::Female)
         for (Ring& ring : rings)   // wider hips, narrower waist
             ring.halfWidth += ring.z < 170 ? 6 : ring.z < 400 ? -5 : 0;
-    const Solid cleft = Ellipsoid({0, 128, 48}, {5, 34, 66});
-    const Solid head = Join({Ellipsoid({0, 12, 776}, {77, 97, 74}), Ellipsoid({0, -20, 714}, {62, 64, 60}), Ellipsoid({0, -52, 664}, {38, 32, 22}),
-                             Tube({{{0, -82, 738}, 7}, {{0, -95, 720}, 9}, {{0, -94, 711}, 10}})}, 14);
+    const Solid cleft = Ellipsoid({0, 128, 48}, {7, 34, 66});
+    const Solid head = Join({Ellipsoid({0, 12, 776}, {77, 97, 74}), Ellipsoid({0, -20, 714}, {62, 64, 60}), Ellipsoid({0, -30, 733}, {65, 57, 36}), Ellipsoid({0, 14, 726}, {71, 78, 42}),
+                             Ellipsoid({0, -52, 664}, {38, 32, 22}),
+                             Tube({{{0, -82, 742}, 7}, {{0, -97, 720}, 8.5}, {{0, -95, 711}, 10}})}, 14);
     const Solid ears = BothSides(Ellipsoid({74, 14, 728}, {5, 15, 28}, AxesAlong({0.25, 0.15, 1})));
     return Join({Without(Barrel(rings), cleft, 14), head, ears}, 16);
 }
@@ -36,7 +37,7 @@ std::vector<Part> DescribeWall(Sex sex)
 {
     const Solid surface = BodySurface(sex);
     const double fatMm = sex == Sex::Male ? 11 : 15;
-    const Solid belly = Barrel({{20, 30, 40, 0, 2},     {50, 55, 58, 2, 2},      {90, 66, 62, 6, 2.1},     {125, 88, 70, -2, 2.2}, {155, 108, 72, -12, 2.3}, {220, 120, 71, -11, 2.3},
+    const Solid belly = Barrel({{6, 10, 20, 6, 2},      {28, 34, 44, 4, 2},      {55, 47, 54, 4, 2},      {90, 61, 60, 6, 2.1},     {125, 88, 70, -2, 2.2}, {155, 108, 72, -12, 2.3}, {220, 120, 71, -11, 2.3},
                                 {300, 124, 76, -6, 2.3}, {360, 127, 80, -2, 2.3}, {420, 128, 82, 0, 2.3}});
     const Solid inside = Join({belly, Common(Offset(RibCage(), -5), HalfSpace({0, 0, 330}, {0, 0, -1}))}, 10);
     const auto layer = [&](double from, double to, const Solid& where) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <glm/geometric.hpp>
+#include <glm/trigonometric.hpp>
 #include <vtkPolyData.h>
 
 namespace osmara::content {
@@ -56,19 +57,33 @@ double Density(const Tissue& tissue, double depthMm, const glm::dvec3& place)
     double density = tissue.density;
     if (tissue.mottle > 0)
         density += tissue.mottle * SmoothNoise(place / 5.0);
-    if (tissue.fatStreaks > 0) {
-        // Thin sheets along the body, where a slow wave passes through 0.
-        const double sheet = std::sin(place.x / 8.5 + 1.7 * std::sin(place.y / 15) + place.z / 90) +
-                             std::sin(place.y / 7.5 + 1.5 * std::sin(place.x / 19) - place.z / 110);
-        density = glm::mix(density, -60.0, tissue.fatStreaks * std::max(0.0, 1 - std::abs(sheet) / 0.12) * 0.8);
+    if (tissue.sheets.strength > 0 && depthMm < tissue.sheets.depthMm) {
+        // A gyroid: a smooth surface without end that divides space into two equal halves.
+        const double unrest = SmoothNoise(place / (3.0 * tissue.sheets.windingMm));
+        const glm::dvec3 p = place / tissue.sheets.windingMm + unrest * glm::dvec3(2.2, -1.7, 1);
+        const glm::dvec3 sine = glm::sin(p), cosine = glm::cos(p);
+        const double distance = std::abs(sine.x * cosine.y + sine.y * cosine.z + sine.z * cosine.x);
+        density = glm::mix(density, tissue.sheets.density, tissue.sheets.strength * glm::smoothstep(0.28, 0.08, distance));
     }
     return density;
 }
 
-// The part's distances on its piece of the grid. Most of it is far from the surface and needs no closer look.
-Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings)
+// Where the voxels lie in the body, which is bent into the grid.
+std::vector<glm::vec3> PlacesOf(const Grid& grid, const PaintSettings& settings)
 {
-    constexpr int blockSize = 8;
+    std::vector<glm::vec3> places(grid.Count());
+    RunParallel(size_t(grid.size.z), [&](size_t z) {
+        for (int y = 0; y < grid.size.y; ++y)
+            for (int x = 0; x < grid.size.x; ++x)
+                places[grid.Index(x, y, int(z))] = Bend(settings.corner + grid.Centre({x, y, int(z)}), settings.displacementMm);
+    });
+    return places;
+}
+
+// The part's distances on its piece of the grid. Most of it is far from the surface and needs no closer look.
+Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings, const std::vector<glm::vec3>& places)
+{
+    constexpr int blockSize = 4;
     const double margin = settings.displacementMm * 1.5 + 2 * glm::length(grid.spacingMm);
     const Box box = part.solid.box.Grown(margin);
     Field field;
@@ -79,22 +94,21 @@ Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings)
         return {};
     field.values.resize(size_t(field.size.x) * size_t(field.size.y) * size_t(field.size.z), farOutside);
 
-    const auto distance = [&](const glm::dvec3& voxel) {
-        return part.solid(Bend(settings.corner + (voxel + 0.5) * grid.spacingMm, settings.displacementMm));
-    };
-    const double reach = glm::length(grid.spacingMm * double(blockSize)) * 0.5;
+    const auto distance = [&](int x, int y, int z) { return part.solid(places[grid.Index(x, y, z)]); };
+    const double reach = glm::length(grid.spacingMm * double(blockSize)) * 0.6;   // from a block's middle to its corners
     RunParallel(size_t((field.size.z + blockSize - 1) / blockSize), [&](size_t layer) {
         glm::ivec3 low;
         low.z = field.begin.z + int(layer) * blockSize;
         for (low.y = field.begin.y; low.y < end.y; low.y += blockSize)
             for (low.x = field.begin.x; low.x < end.x; low.x += blockSize) {
                 const glm::ivec3 high = glm::min(low + blockSize, end);
-                const double middle = distance(glm::dvec3(low) + (blockSize - 1) / 2.0);
-                const bool isFar = std::abs(middle) > 2.5 * reach + 6;
+                const glm::ivec3 centre = (low + high) / 2;
+                const double middle = distance(centre.x, centre.y, centre.z);
+                const bool isFar = std::abs(middle) > 1.5 * reach + 2;   // the distances are not exact
                 for (int z = low.z; z < high.z; ++z)
                     for (int y = low.y; y < high.y; ++y)
                         for (int x = low.x; x < high.x; ++x)
-                            field.At(x, y, z) = float(isFar ? middle : distance({x, y, z}));
+                            field.At(x, y, z) = float(isFar ? middle : distance(x, y, z));
             }
     });
     return field;
@@ -102,8 +116,8 @@ Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings)
 
 class Painter {
 public:
-    Painter(const Grid& grid, const PaintSettings& settings)
-        : grid(grid), settings(settings), nearest(grid.Count(), farOutside), density(grid.Count(), 0), open(grid.Count(), 1)
+    Painter(const Grid& grid, const std::vector<glm::vec3>& places)
+        : grid(grid), places(places), nearest(grid.Count(), farOutside), density(grid.Count(), 0), open(grid.Count(), 1)
     {
     }
 
@@ -116,7 +130,7 @@ public:
             const double cover = glm::clamp(0.5 - d / softness, 0.0, 1.0) * open[i];
             if (cover <= 0)
                 return;
-            density[i] += float(cover * Density(part.tissue, -d, settings.corner + grid.Centre(v)));
+            density[i] += float(cover * Density(part.tissue, -d, places[i]));
             open[i] -= float(cover);
         });
     }
@@ -163,7 +177,7 @@ private:
     }
 
     const Grid& grid;
-    const PaintSettings& settings;
+    const std::vector<glm::vec3>& places;
     std::vector<float> nearest;   // distance to the parts so far
     std::vector<float> density, open;   // what is painted, and how much of the voxel is still to paint
 };
@@ -177,9 +191,10 @@ AreaModel PaintBody(Area area, const Grid& grid, const std::vector<Part>& parts,
         Field field;
     };
     std::vector<Shape> shapes;
-    Painter painter(grid, settings);
+    const std::vector<glm::vec3> places = PlacesOf(grid, settings);
+    Painter painter(grid, places);
     for (const Part& part : parts) {
-        Field field = Sample(part, grid, settings);
+        Field field = Sample(part, grid, settings, places);
         if (field.values.empty())
             continue;
         painter.Paint(part, field);

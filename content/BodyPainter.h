@@ -5,13 +5,21 @@
 
 namespace osmara::content {
 
+// Thin sheets that wind through a tissue: fat between a muscle's bundles, water between the brain's folds.
+struct Sheets {
+    double density = 0;
+    glm::dvec3 windingMm{1};   // how far apart they are along each axis, about a third of it
+    double strength = 0;       // 0: none, 1: nothing of the tissue is left in them
+    double depthMm = 1e9;      // how deep they reach
+};
+
 // What a tissue looks like on a CT with contrast medium, in Hounsfield units.
 struct Tissue {
     double density;
     double rimDensity = 0, rimMm = 0;   // bone has a hard rim, gut a wall
     double gasFrontY = -1e9;            // gas collects in front of this level
-    double fatStreaks = 0;              // 1: muscle with layers of fat between its bundles
-    double mottle = 0;                  // uneven contents, in Hounsfield units
+    double mottle = 0;                  // uneven contents
+    Sheets sheets = {};
 };
 
 enum class Side { Middle, Left, Right };

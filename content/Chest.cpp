@@ -149,22 +149,22 @@ static void DescribeAirways(std::vector<Part>& parts)
 static void GrowVessels(std::vector<TubePoint>& rods, std::mt19937& random, const TubePoint& from, glm::dvec3 direction, int forks)
 {
     std::uniform_real_distribution<double> any(-1, 1);
-    const double length = 9 + 5.5 * forks;
+    const double length = 7 + 2.6 * forks;
     const glm::dvec3 bend = 0.25 * glm::dvec3(any(random), any(random), any(random));
     direction = glm::normalize(direction + bend);
-    const TubePoint to = {from.place + direction * length, from.radius * 0.86};
+    const TubePoint to = {from.place + direction * length, from.radius * 0.94};
     rods.insert(rods.end(), {from, to});
     if (forks == 0)
         return;
     const glm::dvec3 side = glm::normalize(glm::cross(direction, glm::dvec3(any(random), any(random), any(random)) + 0.01));
-    GrowVessels(rods, random, {to.place, to.radius * 0.88}, direction + side * 0.45, forks - 1);
-    GrowVessels(rods, random, {to.place, to.radius * 0.74}, direction - side * 0.75, forks - 1);
+    GrowVessels(rods, random, {to.place, to.radius * 0.9}, direction + side * 0.45, forks - 1);
+    GrowVessels(rods, random, {to.place, to.radius * 0.8}, direction - side * 0.75, forks - 1);
 }
 
 static void DescribeLungs(std::vector<Part>& parts)
 {
     // What lies between the lungs: wide at the spine and the great vessels, a sheet behind the breastbone.
-    const Solid between = Barrel({{250, 30, 96, 6, 1.7}, {420, 32, 96, 6, 1.7}, {480, 33, 92, 8, 1.7}, {540, 34, 84, 12, 1.8}, {620, 34, 70, 18, 2}});
+    const Solid between = Barrel({{250, 26, 96, 6, 1.7}, {420, 24, 96, 6, 1.7}, {480, 25, 92, 8, 1.7}, {540, 29, 84, 12, 1.8}, {620, 32, 70, 18, 2}});
     const Solid both = Without(Without(Offset(RibCage(), -6.5), Offset(Domes(), 2.5)), between, 6);
     for (const int side : {1, -1}) {
         const Solid lung = Common(both, HalfSpace({4.0 * side, 0, 0}, {-side, 0, 0}), 4);
@@ -175,7 +175,7 @@ static void DescribeLungs(std::vector<Part>& parts)
         const Solid vessels = Common(Rods(rods), Offset(lung, -2));
         const Side where = side > 0 ? Side::Left : Side::Right;
         parts.push_back({"Pulmonary vessels", where, vessels, {150}, false});
-        parts.push_back({"Lung", where, lung, {-850, -700, 1, -1e9, 0, 60}});
+        parts.push_back({"Lung", where, lung, {-850, -700, 1, -1e9, 60}});
     }
 }
 

@@ -8,17 +8,18 @@ std::vector<Part> DescribeHead()
     std::vector<Part> parts;
 
     // Eyes and what surrounds them
-    AddPair(parts, nullptr, Ellipsoid({32, -79, 742}, {4.5, 2.2, 4.5}), {110}, false);   // lens
-    AddPair(parts, "Eyeball", Ellipsoid({32, -70, 742}, {12, 12, 12}), {12, 60, 1.5});
-    AddPair(parts, "Optic nerve", Tube({{31, -58, 742}, {20, -34, 744}, {5, -16, 748}}, 2.8), {45});
-    AddPair(parts, nullptr, Join({Ellipsoid({32, -66, 742}, {19, 18, 18}), Tube({{{31, -60, 742}, 15}, {{18, -32, 744}, 5}})}, 6), fat);
+    AddPair(parts, nullptr, Ellipsoid({32, -73.5, 742}, {4.5, 2.2, 4.5}), {110}, false);   // lens
+    AddPair(parts, "Eyeball", Ellipsoid({32, -65, 742}, {12, 12, 12}), {12, 60, 1.5});
+    AddPair(parts, "Optic nerve", Tube({{31, -53, 742}, {20, -32, 744}, {5, -16, 748}}, 2.8), {45});
+    AddPair(parts, nullptr, Join({Ellipsoid({32, -62, 741}, {17, 17, 15}), Tube({{{31, -56, 742}, 14}, {{18, -30, 744}, 5}})}, 6), fat);
 
     // Air
     AddPair(parts, "Maxillary sinus", Ellipsoid({27, -50, 714}, {12, 16, 15}), {-1000, 50, 1.2});
-    AddPair(parts, nullptr, Ellipsoid({9, -82, 768}, {8, 4, 9}), air);   // frontal sinus
-    parts.push_back({nullptr, Side::Middle, Ellipsoid({0, -14, 730}, {12, 12, 9}), air});   // sphenoid sinus
-    parts.push_back({nullptr, Side::Middle, Ellipsoid({0, -52, 722}, {1.3, 32, 18}), {150}});   // septum
-    parts.push_back({"Nasal cavity", Side::Middle, Join({Ellipsoid({0, -54, 718}, {11, 34, 19}), Tube({{0, -84, 708}, {0, -92, 702}}, 6)}, 5), {-1000, 70, 1.8}});
+    AddPair(parts, nullptr, Ellipsoid({9, -75, 766}, {8, 3.5, 9}), air);   // frontal sinus
+    parts.push_back({nullptr, Side::Middle, Ellipsoid({0, -16, 720}, {12, 11, 6}), air});   // sphenoid sinus
+    const Solid nose = Join({Ellipsoid({0, -54, 717}, {11, 34, 17}), Tube({{0, -84, 708}, {0, -92, 702}}, 6)}, 5);
+    parts.push_back({nullptr, Side::Middle, Common(Ellipsoid({0, -52, 717}, {1.3, 40, 24}), nose), {150}, false});   // septum
+    parts.push_back({"Nasal cavity", Side::Middle, nose, {-1000, 70, 1.8}});
     parts.push_back({"Pharynx", Side::Middle, Tube({{{0, -18, 716}, 9}, {{0, -8, 692}, 9}, {{0, -6, 664}, 9}, {{0, -2, 640}, 8}}), {-1000, 60, 2.5}});
     parts.push_back({"Larynx", Side::Middle, Stretched(Tube({{{0, -24, 650}, 14}, {{0, -22, 634}, 15}, {{0, -17, 617}, 11}}), {0, -22, 634}, {1, 1.1, 1}), {-1000, 140, 6}});
 
@@ -27,38 +28,38 @@ std::vector<Part> DescribeHead()
         return BothSides(Tube({{24, -40, z}, {21, -58, z}, {12, -71, z}, {0, -75, z}}, 3.8));
     };
     parts.push_back({nullptr, Side::Middle, Join({row(694), row(684)}), {1500}});
-    const Solid jaw = Join({Stretched(Tube({{{50, 4, 716}, 4.5}, {{49, -2, 694}, 5}, {{46, -14, 674}, 5.5}, {{34, -44, 668}, 5.5}, {{16, -66, 664}, 6}, {{0, -72, 663}, 6.5}}), {0, 0, 690}, {1, 1, 1.1})}, 0);
+    const Solid jaw = Join({Stretched(Tube({{{45, 2, 718}, 4}, {{44, -3, 694}, 4.5}, {{42, -14, 674}, 5}, {{34, -44, 668}, 5.5}, {{16, -66, 664}, 6}, {{0, -72, 663}, 6.5}}), {0, 0, 690}, {1, 1, 1.1})}, 0);
     parts.push_back({"Mandible", Side::Middle, BothSides(jaw), thinBone});
     parts.push_back({"Hyoid bone", Side::Middle, BothSides(Tube({{19, -12, 655}, {13, -28, 653}, {0, -36, 652}}, 2.8)), thinBone});
 
     // Inside the skull
-    const Solid cerebellum = BothSides(Ellipsoid({22, 60, 730}, {27, 28, 20}));
+    const Solid cerebellum = BothSides(Ellipsoid({20, 52, 737}, {25, 26, 18}));
     const Solid cerebrum = Without(Join({Ellipsoid({0, 12, 776}, {66, 83, 60}), BothSides(Ellipsoid({42, -4, 742}, {20, 40, 18}))}, 18),
-                                   Join({Ellipsoid({0, 62, 722}, {54, 42, 31}), Tube({{{0, 26, 752}, 17}, {{0, 26, 700}, 18}})}, 8), 6);
+                                   Join({Ellipsoid({0, 54, 728}, {52, 42, 31}), Tube({{{0, 26, 752}, 17}, {{0, 26, 700}, 18}})}, 8), 6);
     const Solid stem = Join({Tube({{{0, 22, 756}, 12}, {{0, 22, 738}, 15}, {{0, 27, 718}, 11}, {{0, 31, 704}, 7}}), Ellipsoid({0, 15, 738}, {16, 12, 13})}, 6);
     const Solid ventricles = BothSides(Join({Tube({{{10, -30, 782}, 7}, {{11, 0, 790}, 5.5}, {{15, 34, 784}, 7}, {{26, 48, 768}, 5.5}}), Ellipsoid({0, 8, 766}, {2.5, 14, 9})}, 3));
     const Solid gap = Without(Ellipsoid({0, 12, 800}, {1.6, 90, 50}), Ellipsoid({0, 8, 772}, {20, 42, 20}));   // between the hemispheres
     const Solid room = Join({Offset(cerebrum, 2), Offset(cerebellum, 3), Offset(stem, 4)}, 14);
     parts.push_back({"Brain stem", Side::Middle, stem, {40}});
-    parts.push_back({"Cerebellum", Side::Middle, Join({cerebellum, Ellipsoid({0, 60, 730}, {9, 24, 18})}, 5), {46, 30, 1, -1e9, 0, 16}});
-    parts.push_back({nullptr, Side::Middle, Join({ventricles, gap}), {5}, false});
-    parts.push_back({"Brain", Side::Middle, cerebrum, {36, 50, 4, -1e9, 0, 20}});
+    parts.push_back({"Cerebellum", Side::Middle, Join({cerebellum, Ellipsoid({0, 52, 737}, {9, 23, 17})}, 5), {46, 20, 1, -1e9, 12, {12, {3, 6, 1.6}, 0.5}}});
+    parts.push_back({nullptr, Side::Middle, Join({ventricles, Common(gap, cerebrum)}), {5}, false});
+    parts.push_back({"Brain", Side::Middle, cerebrum, {38, 0, 0, -1e9, 12, {4, {4.2, 4.2, 4.2}, 1, 19}}});
     parts.push_back({nullptr, Side::Middle, room, {8}});
 
-    const Solid face = Join({Ellipsoid({0, -46, 712}, {36, 30, 24}), BothSides(Tube({{{62, 8, 726}, 5}, {{66, -18, 728}, 4}, {{56, -48, 726}, 6}, {{40, -64, 722}, 8}})),
-                             BothSides(Tube({{{56, -54, 728}, 5}, {{53, -62, 748}, 4.5}, {{36, -80, 764}, 5}, {{0, -84, 760}, 6}})), BothSides(Tube({{{0, -80, 754}, 5}, {{0, -88, 738}, 4}})),
-                             Ellipsoid({0, -6, 722}, {30, 24, 9}), BothSides(Ellipsoid({54, 26, 712}, {11, 14, 17}))}, 6);
-    parts.push_back({"Skull", Side::Middle, Join({Offset(room, 6.5), face}, 5), {450, 900, 1.8}});
+    const Solid face = Join({Ellipsoid({0, -46, 712}, {36, 30, 24}), BothSides(Tube({{{56, 8, 726}, 5}, {{60, -16, 727}, 3.6}, {{53, -44, 725}, 5.5}, {{37, -58, 721}, 8}})),
+                             BothSides(Tube({{{53, -46, 728}, 4.5}, {{52, -52, 746}, 4}, {{36, -70, 763}, 4.5}, {{0, -75, 760}, 5.5}})), BothSides(Tube({{{0, -76, 754}, 4.5}, {{0, -85, 738}, 3.2}})),
+                             Ellipsoid({0, -6, 722}, {30, 24, 9}), BothSides(Ellipsoid({52, 26, 714}, {10, 13, 16}))}, 6);
+    parts.push_back({"Skull", Side::Middle, Join({Offset(room, 6.5), face}, 5), {280, 900, 2}});
 
     // Neck and throat
-    parts.push_back({"Tongue", Side::Middle, Join({Ellipsoid({0, -38, 684}, {21, 31, 15}), Ellipsoid({0, -22, 668}, {16, 16, 16})}, 10), {60, 60, 0, -1e9, 0.7}});
+    parts.push_back({"Tongue", Side::Middle, Join({Ellipsoid({0, -38, 684}, {21, 31, 15}), Ellipsoid({0, -22, 668}, {16, 16, 16})}, 10), {60, 0, 0, -1e9, 0, {-30, {5, 5, 5}, 0.4}}});
     parts.push_back({"Thyroid gland", Side::Middle, BothSides(Join({Ellipsoid({18, -12, 614}, {8.5, 10, 22}), Tube({{14, -22, 606}, {0, -26, 604}}, 4)}, 4)), {190}});
     AddPair(parts, "Carotid artery", Tube({{{10, -10, 548}, 5.5}, {{20, -8, 580}, 5}, {{25, -6, 620}, 4.5}, {{27, -2, 655}, 5}, {{28, 6, 690}, 4}, {{26, 8, 714}, 4}}), artery);
     AddPair(parts, "Internal jugular vein", Tube({{{31, -14, 572}, 7}, {{36, -4, 620}, 7}, {{36, 6, 660}, 6.5}, {{34, 16, 706}, 5.5}}), vein);
     AddPair(parts, "Submandibular gland", Ellipsoid({33, -28, 658}, {9, 15, 11}), gland);
-    AddPair(parts, "Masseter", Ellipsoid({56, -18, 696}, {7, 17, 25}, AxesAlong({0.1, -0.2, 1})), {66, 20, 0.8, -1e9, 0.7});
-    AddPair(parts, "Parotid gland", Ellipsoid({57, 8, 702}, {10, 16, 22}), {20, 0, 0, -1e9, 0, 40});
-    AddPair(parts, "Sternocleidomastoid", Tube({{{14, -42, 568}, 6}, {{32, -24, 604}, 9}, {{46, 2, 650}, 9.5}, {{55, 24, 704}, 7}}), {66, 20, 0.8, -1e9, 0.7});
+    AddPair(parts, "Masseter", Ellipsoid({52, -18, 696}, {6.5, 16, 25}, AxesAlong({0.1, -0.2, 1})), muscle);
+    AddPair(parts, "Parotid gland", Ellipsoid({52, 8, 702}, {9, 15, 21}), {15, 0, 0, -1e9, 30});
+    AddPair(parts, "Sternocleidomastoid", Tube({{{14, -42, 568}, 6}, {{32, -24, 604}, 9}, {{46, 2, 650}, 9.5}, {{51, 24, 704}, 6.5}}), muscle);
     return parts;
 }
 

@@ -34,7 +34,7 @@ std::vector<Part> DescribePelvis(Sex sex)
     AddPair(parts, "Iliac artery", Tube({{{2, -5, 208}, 6.5}, {{24, 0, 178}, 6}, {{48, 6, 146}, 6}, {{66, -24, 108}, 5.5}, {{76, -50, 72}, 5.5}, {{84, -54, 20}, 5}, {{88, -48, -40}, 5}}), artery);
     AddPair(parts, "Iliac vein", Tube({{{15, 3, 206}, 7.5}, {{32, 12, 172}, 7}, {{49, 18, 140}, 7}, {{58, -14, 106}, 6.5}, {{65, -46, 70}, 6.5}, {{73, -48, 20}, 6}, {{78, -42, -40}, 6}}), vein);
 
-    const Tissue organ = {88, 60, 1, -1e9, 0, 12};
+    const Tissue organ = {88, 60, 1, -1e9, 12};
     if (sex == Sex::Male) {
         parts.push_back({"Prostate", Side::Middle, Ellipsoid({0, -14, 38}, {22, 15, 17}), organ});
         AddPair(parts, "Seminal vesicle", Ellipsoid({18, 8, 58}, {16, 5, 7}, AxesAlong({-0.35, 0, 1})), {55});
@@ -47,7 +47,7 @@ std::vector<Part> DescribePelvis(Sex sex)
         AddPair(parts, "Ovary", Ellipsoid({43, 8, 106}, {9, 10, 15}), {50, 90, 2});
         parts.push_back({"Vagina", Side::Middle, Stretched(Tube({{{0, 14, 60}, 6}, {{0, 8, 36}, 6}, {{0, -2, 8}, 6}}), {0, 8, 36}, {1.9, 0.9, 1}), {70}});
     }
-    parts.push_back({"Rectum", Side::Middle, Tube({{{0, 40, 118}, 15}, {{3, 42, 100}, 17}, {{0, 44, 78}, 19}, {{0, 40, 54}, 17}, {{0, 30, 34}, 12}, {{0, 34, 8}, 9}}), {-20, 70, 3.5, 28, 0, 140}});
+    parts.push_back({"Rectum", Side::Middle, Tube({{{0, 40, 118}, 15}, {{3, 42, 100}, 17}, {{0, 44, 78}, 19}, {{0, 40, 54}, 17}, {{0, 30, 34}, 12}, {{0, 34, 8}, 9}}), {-20, 70, 3.5, 28, 140}});
     return parts;
 }
 

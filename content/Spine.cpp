@@ -84,7 +84,7 @@ Solid Arch(int i)
         half.push_back(Tube({at(foot, 6, 2), at(foot + 26, 10, 1)}, 4));
     std::vector<Solid> parts = {BothSides(Join(half, 3))};
     if (i > 0) {
-        const double length = isNeck ? 10 + i * 2 : isChest ? 26 : 24, drop = isNeck ? 5 : isChest ? 20 : 6;
+        const double length = isNeck ? 10 + i * 2 : isChest ? 17 : 19, drop = isNeck ? 5 : isChest ? 22 : 6;
         parts.push_back(Stretched(Tube({at(0, 18, -4), at(0, 18 + length, -4 - drop)}, isChest ? 4 : 5), at(0, 18, -4), {0.8, 1, 1.3}));
     }
     return Join(parts, 3);
