@@ -167,6 +167,7 @@ TEST_P(AreaFiles, HoldAPictureAndEveryStructure)
     }
     // x grows to the patient's left.
     for (const auto& [name, isLeft] : {std::pair("Liver", false), {"Spleen", true}, {"Left ventricle", true}, {"Right atrium", false}})
-        if (const Structure& structure = FindStructure(name); structure.IsIn(area))
+        if (const Structure& structure = FindStructure(name); structure.IsIn(area)) {
             EXPECT_EQ(middles[structure.id][0] > extent.x / 2, isLeft) << name;
+        }
 }
