@@ -1,7 +1,8 @@
-# A folder below src/ is one library: all its .cpp files, without those of its tests, demonstrations and main program.
+# A folder below src/ is one library: all its .cpp files, without those of its tests, demonstrations and main program,
+# and of a browser/ folder, which is a library of its own.
 function(osmara_library name)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo|main)/")
+  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo|main|browser)/")
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
 endfunction()

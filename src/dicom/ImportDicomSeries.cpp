@@ -174,4 +174,11 @@ void ImportDicomSeries::SetWindow(const DicomWindow& newWindow)
     window = newWindow;
 }
 
+void ImportDicomSeries::ReplaceWindow(const DicomWindow& expected, const DicomWindow& newWindow)
+{
+    MutexLock guard(windowLock);
+    if (window == expected)
+        window = newWindow;
+}
+
 }

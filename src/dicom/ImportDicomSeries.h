@@ -24,6 +24,8 @@ struct DicomWindow {
 
     double centre = Unread;
     double width = Unread;   // below 0: not read from an image yet
+
+    bool operator==(const DicomWindow&) const = default;
 };
 
 class ImportDicomSeries : public ImportDicomNode<ImportDicomStudy, ImportDicomImage>,
@@ -75,6 +77,7 @@ public:
     // View state, shared by all views of the series.
     DicomWindow GetWindow() const;
     void SetWindow(const DicomWindow& window);
+    void ReplaceWindow(const DicomWindow& expected, const DicomWindow& window);   // unless somebody else changed it
 
     // The image shown first and stepped through. Any index at or past the count means "not chosen yet": views then
     // take the middle image.

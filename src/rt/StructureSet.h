@@ -1,0 +1,37 @@
+#pragma once
+
+#include "foundation/Color.h"
+#include "foundation/String.h"
+
+#include <glm/vec3.hpp>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class ImportDicomImage;
+class ImportDicomSeries;
+
+// One region of interest of a radiotherapy structure set.
+struct RTStructure {
+    explicit RTStructure(String name = "") : name(std::move(name)) {}
+
+    bool isWanted = false;   // chosen by the user for loading
+    String name;
+    Color color;
+    std::multimap<double, std::vector<glm::dvec3>> contours;   // in the patient's millimetres, by z of the first point
+    double spacingMm = 0;         // mean distance between contour planes
+    double slabThicknessMm = 0;   // of the last contour; 0 when the file does not tell
+};
+
+// By ROI number.
+using RTStructureMap = std::map<int32_t, RTStructure>;
+
+// Numbers, names and colours, without contours. A region that is there already is replaced.
+void ReadStructureSetROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
+void ReadImageROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
+
+}
