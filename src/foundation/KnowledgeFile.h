@@ -3,19 +3,21 @@
 #include "foundation/EncryptedFile.h"
 
 #include <functional>
+#include <iosfwd>
+#include <vector>
 
 namespace osmara {
 
-// Takes the records of a knowledge file from its content. Where the content ends early, values keep their start and
+// Takes the records of a knowledge file from its content. Where the content ends early, values are 0 or empty and
 // no further record counts: an absent count is an empty table, and a record without its end is dropped.
 class KnowledgeReader {
 public:
-    KnowledgeReader(Poco::BinaryReader& reader, uint64_t& record) : reader(reader), record(record) {}
+    KnowledgeReader(std::istream& content, uint64_t& record) : content(content), record(record) {}
 
     uint32_t Number();
     uint8_t Byte();
     double Real();
-    String Text();   // without the NUL that texts end with when they are read
+    String Text();
 
     // A count, and as many calls of the function. Memory follows what arrives, whatever the count says.
     template <class Function>
@@ -34,14 +36,17 @@ public:
             ++record;
             auto entry = readRecord();
             if (!ended)
-                table.insert(std::move(entry));
+                table.insert(table.end(), std::move(entry));   // quick for keys in order, and behind equal ones
         });
     }
 
 private:
-    void NoteEnd();
+    template <class Value> Value Take();
+    size_t Refill();
 
-    Poco::BinaryReader& reader;
+    std::istream& content;
+    std::vector<char> piece;   // of the content: asking the stream for every value would take longer than deciphering it
+    size_t position = 0;       // in the piece
     uint64_t& record;   // the one that is being read, counted from 1 over all tables of the file
     bool ended = false;
 };

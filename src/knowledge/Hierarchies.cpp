@@ -10,12 +10,16 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <unordered_set>
 
 namespace osmara {
 
+struct Record : HierarchyItem {
+    using HierarchyItem::HierarchyItem;
+    bool linked = false;   // its own children are attached
+};
+
 // Items by the id of the item that they hang below.
-using HierarchyTable = std::multimap<int32_t, HierarchyItem>;
+using HierarchyTable = std::multimap<int32_t, Record>;
 
 static Mutex loading;   // one load at a time
 static std::atomic<HierarchyItem*> root = nullptr;   // never deleted: others keep pointers into the tree
@@ -37,20 +41,20 @@ static HierarchyTable::value_type ReadItem(KnowledgeReader& reader)
     const int32_t parentId = reader.Number();
     const int32_t elementId = reader.Number();
     const uint32_t order = reader.Number();
-    return {key, HierarchyItem(id, parentId, elementId, order, reader.Text())};
+    return {key, Record(id, parentId, elementId, order, reader.Text())};
 }
 
 // An item can hang below several others of one id; its own children are linked once.
-static void LinkHierarchy(HierarchyTable& table, HierarchyItem& item, std::unordered_set<const HierarchyItem*>& linked)
+static void LinkHierarchy(HierarchyTable& table, Record& item)
 {
-    if (!linked.insert(&item).second)
+    if (item.linked)
         return;
-    const auto [first, last] = table.equal_range(item.id);
-    for (auto entry = first; entry != last; ++entry)
+    item.linked = true;
+    for (auto entry = table.lower_bound(item.id); entry != table.end() && entry->first == item.id; ++entry)
         if (!item.Adopt(&entry->second))
             Log("Hierarchy item " + String(entry->second.id) + " can't hang below item " + String(item.id));
     for (size_t i = 0; i < item.children.size(); ++i)
-        LinkHierarchy(table, *item.children[i], linked);
+        LinkHierarchy(table, static_cast<Record&>(*item.children[i]));
 }
 
 void LoadHierarchies()
@@ -68,9 +72,8 @@ void LoadHierarchies()
     for (auto& [key, item] : *table)
         item.element = ElementManager::GetElement(item.elementId ? item.elementId : item.id, true);
 
-    HierarchyItem& top = table->begin()->second;
-    std::unordered_set<const HierarchyItem*> linked;
-    LinkHierarchy(*table, top, linked);
+    Record& top = table->begin()->second;
+    LinkHierarchy(*table, top);
     top.SortChildren();
     table.release();
     root = &top;

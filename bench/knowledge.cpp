@@ -1,0 +1,96 @@
+// What reading the knowledge files costs, beside deciphering and inflating them.
+
+#include "bench/Bench.h"
+#include "foundation/EncryptedFile.h"
+#include "foundation/Paths.h"
+#include "knowledge/DiagnosticInformation.h"
+#include "knowledge/Hierarchies.h"
+#include "template/ElementManager.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+using namespace osmara;
+
+// Ten children below each item, as deep as it takes.
+static void WriteHierarchy(int count)
+{
+    EncryptedFileWriter file(GetHierarchiesPath(), MakeDataFileKey(dataFileTexts.hierarchies));
+    file.WriteUInt32(uint32_t(count));
+    for (uint32_t id = 1; id <= uint32_t(count); ++id) {
+        const uint32_t parent = id == 1 ? 0 : (id - 2) / 10 + 1;
+        for (uint32_t value : {parent, id, parent, id, id})
+            file.WriteUInt32(value);
+        file.WriteString("Structure " + String(id));
+    }
+    file.Close();
+}
+
+static void WriteDiagnostics(int count)
+{
+    EncryptedFileWriter file(GetDiagnosticInformationPath(), MakeDataFileKey(dataFileTexts.diagnosticInformation));
+    for (uint32_t none : {0, 0, count})
+        file.WriteUInt32(none);
+    for (uint32_t id = 1; id <= uint32_t(count); ++id) {
+        for (uint32_t value : {id, id, id % 20})
+            file.WriteUInt32(value);
+        file.WriteString("the %LeftRightUpDownSideways structure " + String(id));
+        file.WriteByte(0);
+    }
+    for (int i = 0; i < 2; ++i)
+        file.WriteUInt32(0);
+    file.Close();
+}
+
+// A process loads each file only once, so every run gets one of its own.
+static double LoadSeconds(void (*load)())
+{
+    double best = 1e9;
+    for (int run = 0; run < 5; ++run) {
+        int ends[2];
+        if (pipe(ends) != 0)
+            return best;
+        if (fork() == 0) {
+            const double seconds = Seconds(load, 1);
+            const bool written = write(ends[1], &seconds, sizeof seconds) == sizeof seconds;
+            _exit(written ? 0 : 1);
+        }
+        double seconds = 1e9;
+        if (read(ends[0], &seconds, sizeof seconds) == sizeof seconds)
+            best = std::min(best, seconds);
+        close(ends[0]);
+        close(ends[1]);
+        wait(nullptr);
+    }
+    return best;
+}
+
+int main()
+{
+    const auto folder = std::filesystem::temp_directory_path() / ("knowledge" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    std::filesystem::current_path(folder);
+    MakeDirectories(GetHierarchiesPath());
+    for (int id = 1; id <= 200000; ++id)   // the element library is read before the hierarchy
+        ElementManager::GetElement(id, true);
+
+    const struct { const char *cost, *growth; void (*write)(int); void (*load)(); String (*path)(); const String& heldText; } files[] = {
+        {"hierarchy, against deciphering", "hierarchy, ten times the records", WriteHierarchy, LoadHierarchies, GetHierarchiesPath, dataFileTexts.hierarchies},
+        {"diagnostics, against deciphering", "diagnostics, ten times the records", WriteDiagnostics, LoadDiagnosticInformation, GetDiagnosticInformationPath,
+         dataFileTexts.diagnosticInformation},
+    };
+    for (const auto& file : files) {
+        double seconds[2];
+        for (int i = 0; i < 2; ++i) {
+            file.write(i == 0 ? 20000 : 200000);
+            seconds[i] = LoadSeconds(file.load);
+            const double deciphering = Seconds([&] { EncryptedFileReader(file.path(), MakeDataFileKey(file.heldText)).Verify(); });
+            Report(file.cost, seconds[i] / deciphering, 3);
+        }
+        Report(file.growth, seconds[1] / seconds[0], 13);
+    }
+    std::filesystem::current_path("/");
+    std::filesystem::remove_all(folder);
+}
