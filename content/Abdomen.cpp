@@ -43,7 +43,7 @@ static Solid SmallIntestine()
 std::vector<Part> DescribeAbdomen()
 {
     using namespace tissues;
-    const Solid below = Offset(Domes(), -3);
+    const Solid below = Common(Offset(Domes(), -3), Offset(RibCage(), -8), 6);   // the room under the diaphragm
     const Tissue gut = {35, 105, 2.5, -1e9, 45};
     std::vector<Part> parts;
 
