@@ -1,0 +1,39 @@
+#include "search/StructureIndex.h"
+
+#include "foundation/Mutex.h"
+
+namespace osmara {
+
+StructureIndex::Structure::Structure(std::shared_ptr<Element> newElement)
+    : element(std::move(newElement)), name(element->GetName()), lowerName(element->name.ToLower())
+{
+    for (const String& alias : element->aliases)
+        lowerAliases.push_back(alias.ToLower());
+}
+
+StructureIndex::StructureIndex(std::shared_ptr<const ElementManager::NameMap> names) : source(std::move(names))
+{
+    std::unordered_map<const Element*, size_t> places;
+    searchNames.reserve(source->size());
+    for (const auto& [name, element] : *source) {
+        if (!element || !element->searchable)
+            continue;
+        const auto [place, isNew] = places.try_emplace(element.get(), structures.size());
+        if (isNew)
+            structures.emplace_back(element);
+        searchNames.push_back({name.ToLower(), place->second});
+    }
+}
+
+std::shared_ptr<const StructureIndex> StructureIndex::Current()
+{
+    static constinit Mutex lock;   // guards current
+    static std::shared_ptr<const StructureIndex> current;
+    const auto names = ElementManager::GetElementsByName();
+    MutexLock guard(lock);
+    if (!current || current->source != names)
+        current = std::make_shared<StructureIndex>(names);
+    return current;
+}
+
+}

@@ -1,0 +1,159 @@
+#include "search/StructureSearch.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace osmara {
+
+using Structure = StructureIndex::Structure;
+
+String FormatNameWithAliases(const SearchMatch& match)
+{
+    const Element& element = *match.element;
+    return match.aliasIndex < 0 ? element.name : element.name + " aka " + element.aliases[match.aliasIndex];
+}
+
+// --- While typing
+
+static std::optional<Structure> FindById(const String& typed)
+{
+    if (typed.size() != 7 || typed[0] != '5' || !typed.IsInteger())
+        return {};
+    const auto element = ElementManager::GetElement(typed.ToInt(), false);
+    return element && element->searchable ? std::optional<Structure>(element) : std::nullopt;
+}
+
+static int FindAlias(const Structure& structure, const String& typed)
+{
+    if (structure.lowerName.Find(typed) != String::npos)
+        return -1;
+    const auto& aliases = structure.lowerAliases;
+    const auto found = std::ranges::find_if(aliases, [&](const String& a) { return a.Find(typed) != String::npos; });
+    return found == aliases.end() ? -1 : static_cast<int>(found - aliases.begin());
+}
+
+static void SortByName(std::vector<const Structure*>& structures)
+{
+    // The id keeps the entries of one structure together where another has the same name.
+    std::ranges::sort(structures, [](const Structure* a, const Structure* b) {
+        const int order = a->lowerName.compare(b->lowerName);
+        return order != 0 ? order < 0 : a->element->id < b->element->id;
+    });
+}
+
+std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const String& text, int maxRows,
+                                         const SuggestionRules& rules)
+{
+    const String typed = text.ToLower();
+    std::vector<const Structure*> starting, holding;
+    const std::optional<Structure> withId = rules.findsIds ? FindById(typed) : std::nullopt;
+    if (withId)
+        starting.push_back(&*withId);
+    for (const auto& [name, structure] : index.Names()) {
+        const size_t position = name.Find(typed);
+        if (position == String::npos)
+            continue;
+        (position == 0 ? starting : holding).push_back(&index.Structures()[structure]);
+        if (static_cast<int>(starting.size()) > 2 * maxRows)
+            break;
+    }
+
+    SortByName(starting);
+    if (static_cast<int>(starting.size()) < maxRows) {
+        SortByName(holding);
+        starting.insert(starting.end(), holding.begin(), holding.end());
+    }
+
+    std::vector<SearchMatch> rows;
+    rows.reserve(starting.size());
+    for (const Structure* const structure : starting)
+        rows.push_back({structure->element, rules.showsAliases ? FindAlias(*structure, typed) : -1});
+    return rows;
+}
+
+void RemoveRepeated(std::vector<SearchMatch>& rows)
+{
+    const auto repeated = std::ranges::unique(rows, {}, [](const SearchMatch& row) { return row.element->id; });
+    rows.erase(repeated.begin(), repeated.end());
+}
+
+// --- The full search
+
+namespace {
+
+enum Section { Absolute, Close, Partial, Missed };
+
+Section Judge(const String& name, const std::vector<String>& words)
+{
+    bool hasAll = true, hasAny = false, hasStart = false;
+    for (const String& word : words) {
+        const size_t position = name.Find(word);
+        hasAll &= position != String::npos;
+        hasAny |= position != String::npos;
+        hasStart |= position == 0;
+    }
+    if (hasAll)
+        return hasStart ? Absolute : Close;
+    return hasAny ? Partial : Missed;
+}
+
+bool ComesBefore(const Structure* a, const Structure* b)
+{
+    if (const int order = a->name.compare(b->name))
+        return order < 0;
+    const double volumeA = a->element->GetVolume(), volumeB = b->element->GetVolume();
+    return volumeA != volumeB ? volumeA < volumeB : a->element->id < b->element->id;
+}
+
+}
+
+SearchResults FindStructures(const StructureIndex& index, const String& text)
+{
+    const std::vector<String> words = text.ToLower().Split(' ');
+    std::vector<Section> best(index.Structures().size(), Missed);
+    for (const auto& [name, structure] : index.Names())
+        best[structure] = std::min(best[structure], Judge(name, words));
+
+    std::vector<const Structure*> found[Missed + 1];
+    for (size_t i = 0; i < best.size(); ++i)
+        found[best[i]].push_back(&index.Structures()[i]);
+    SearchResults results;
+    std::vector<SearchMatch>* const lists[] = {&results.absolute, &results.close, &results.partial};
+    for (const Section section : {Absolute, Close, Partial}) {
+        std::ranges::sort(found[section], ComesBefore);
+        for (const Structure* const structure : found[section])
+            lists[section]->push_back({structure->element});
+    }
+    return results;
+}
+
+// --- The page
+
+String SearchPageTitle(const String& text)
+{
+    return "Your search for " + text + " returned the follow results: \n\n";
+}
+
+String MakeSearchPage(const String& text, const SearchResults& results)
+{
+    const struct {
+        const char* heading;
+        const std::vector<SearchMatch>& matches;
+    } sections[] = {
+        {"Absolute matches: \n", results.absolute},
+        {"Close matches: \n", results.close},
+        {"Partial matches: \n", results.partial},
+    };
+    String page = SearchPageTitle(text);
+    for (const auto& [heading, matches] : sections) {
+        if (matches.empty())
+            continue;
+        page += "\n\n<HR>\n\n";
+        page += heading;
+        for (const SearchMatch& match : matches)
+            page += "\t<{" + String(match.element->id) + ", " + FormatNameWithAliases(match) + "}>\n";
+    }
+    return page;
+}
+
+}
