@@ -23,6 +23,9 @@ enum class ToolForm {
 enum class OpeningStep { HideStructures, OpenBodyArea, ShowInformation, ShowKeys, ShowOpacity, ResetWindowing, FindSlice };
 enum class HomeStep { ResetInformation, ShowSelection, ShowSearch, HideAreaOfInterest, CloseBodyArea, HideWindowing, HideDrill };
 
+// Who hears of clicks, drags and hovering in the scene. The first may take an event, and the others see that it did.
+enum class SceneListener { Proximity, Displacement, DrillOrigin, DrillDestination, Smudge };
+
 // How the features join the program. Each has one function that fills in its rows:
 //     void AddDrill(FeatureTable& table)
 //     {
@@ -42,6 +45,11 @@ struct FeatureTable {
 
     std::map<OpeningStep, std::function<void(int bodyArea)>> opening;
     std::map<HomeStep, std::function<void()>> goingHome;
+
+    // Makes the scene before all forms. It gets the mouse events that no control takes.
+    std::function<std::shared_ptr<Control>()> makeScene;
+    std::map<SceneListener, std::function<void()>> sceneListeners;   // each connects a form, when there is one
+    std::function<int()> sceneVolumeCount;                           // scans in the scene
 
     // From corner to corner of the open body area; 0 while there is none.
     std::function<double()> bodyAreaDiagonalMm;
