@@ -45,13 +45,14 @@ int main()
     const auto polyData = ball->GetPolyData();
 
     vtkSmartPointer<vtkModifiedBSPTree> tree;
-    const double treeTime = Seconds([&] {
+    const auto buildTree = [&] {
         tree = vtkSmartPointer<vtkModifiedBSPTree>::New();
         tree->SetDataSet(polyData);
         tree->LazyEvaluationOff();
         tree->AutomaticOff();
         tree->BuildLocator();
-    }, 3);
+    };
+    const double treeTime = Seconds(buildTree, 3);
     Report("building a mesh / a search tree", Seconds([&] { ComplexObject(polyData, false); }, 3) / treeTime, 0.5);
 
     std::mt19937 random(1);
@@ -60,16 +61,16 @@ int main()
     for (glm::dvec3& point : points)
         point = {somewhere(random), somewhere(random), somewhere(random)};
     int inside = 0;
-    const double asked = Seconds([&] {
-        const ComplexObject fresh(polyData, true);
+    const ComplexObject fresh(polyData, true);
+    const auto ask = [&] {   // with what the first question makes ready
         for (const glm::dvec3& point : points)
             inside += fresh.IsInside(point);
-    }, 1) - Seconds([&] { ComplexObject(polyData, true); }, 3);
-    const double byTree = Seconds([&] {
+    };
+    const auto askTree = [&] {
         for (size_t i = 0; i < points.size() / 10; ++i)   // a tenth is slow enough
             inside -= 10 * IsInside(tree, points[i]);
-    }, 1) * 10;
-    Report("10,000 points in or out / by two rays", asked / byTree, 0.02);
+    };
+    Report("10,000 points in or out / by two rays", Seconds(ask, 1) / (10 * Seconds(askTree, 1)), 0.02);
 
     const glm::dmat4 turned = glm::rotate(glm::dmat4(1), 0.5, {1, 2, 3});
     const double cut = Seconds([&] { CutPolyData(polyData, turned, {{0, 0, 10, 1}, {0, 0, 1, 0}}); });
@@ -99,13 +100,15 @@ int main()
         }
         return best;
     };
-    Report("contact of two balls, time for ten times the triangles / ten times the time", touch(100000) / touch(10000) / 10, 1);
+    Report("contact of two balls, time for ten times the triangles / ten times the time",
+           touch(100000) / touch(10000) / 10, 1);
 
     const double before = ResidentBytes();
     std::vector<std::shared_ptr<ComplexObject>> many;
     for (int i = 0; i < 20; ++i)
         many.push_back(std::make_shared<ComplexObject>(polyData, false));
-    const double bare = 20.0 * (24.0 * double(polyData->GetNumberOfPoints()) + 12.0 * double(polyData->GetNumberOfPolys()));
+    const double bare =
+        20.0 * (24.0 * double(polyData->GetNumberOfPoints()) + 12.0 * double(polyData->GetNumberOfPolys()));
     Report("memory of a mesh / its points, normals and ids", (ResidentBytes() - before) / bare, 4);
     return inside == 12345678;   // the answers count for nothing here, but must be computed
 }

@@ -57,18 +57,20 @@ static void MeasureLoading()
     const auto group = MakeElementGroup("Anatomical Structures");
     ProgressIndicator progress;
     const double before = ResidentBytes();
-    const double loading = Seconds([&] { ElementManager::LoadObjects(*group, progress, FromNativePath(path.string())); }, 1);
+    const auto load = [&] { ElementManager::LoadObjects(*group, progress, FromNativePath(path.string())); };
+    const double loading = Seconds(load, 1);
     const double peak = PeakBytes() - before, finished = ResidentBytes() - before;
     std::filesystem::remove(path);
     StopMouseInput(2000);
     RootControl.Set(nullptr);
 
-    const double reading = Seconds([&] {
+    const auto read = [&] {
         vtkNew<vtkPolyDataReader> reader;
         reader->ReadFromInputStringOn();
         reader->SetBinaryInputString(text.data(), int(text.size()));
         reader->Update();
-    }, 3) * MeshCount;
+    };
+    const double reading = Seconds(read, 3) * MeshCount;
     Report("opening a body area / reading its texts with VTK, one by one", loading / reading, 1);
     Report("most memory meanwhile / memory of the meshes", peak / finished, 1.3);
     ElementManager::ClearMeshes(progress);

@@ -92,7 +92,8 @@ int InsideGrid::CellOf(double value, double minimum, double cellsPerUnit) const
     return static_cast<int>(std::clamp((value - minimum) * cellsPerUnit, 0.0, side - 1.0));
 }
 
-template <class Action> void InsideGrid::ForEachCell(const int* triangle, Action action) const
+template <class Action>
+void InsideGrid::ForEachCell(const int* triangle, Action action) const
 {
     const Projected a = Corner(triangle[0]), b = Corner(triangle[1]), c = Corner(triangle[2]);
     const int firstColumn = Column(std::min({a.u, b.u, c.u})), lastColumn = Column(std::max({a.u, b.u, c.u}));

@@ -32,13 +32,14 @@ private:
     int Column(double u) const { return CellOf(u, minimumU, cellsPerU); }
     int Row(double v) const { return CellOf(v, minimumV, cellsPerV); }
     int CellOf(double value, double minimum, double cellsPerUnit) const;
-    template <class Action> void ForEachCell(const int* triangle, Action action) const;
+    template <class Action>
+    void ForEachCell(const int* triangle, Action action) const;
 
     const float* points;
     const TriangleList& triangles;
-    int side; // cells in a row, and rows
+    int side;   // cells in a row, and rows
     double minimumU, minimumV, cellsPerU, cellsPerV;
-    std::vector<unsigned> firstInCell; // one more than cells: where each cell's part of trianglesInCells begins
+    std::vector<unsigned> firstInCell;   // one more than cells: where each cell's part of trianglesInCells begins
     std::vector<unsigned> trianglesInCells;
 };
 

@@ -36,7 +36,8 @@ std::vector<GLuint> ListIndices(vtkCellArray* cells)
 std::span<const float> ValuesOf(vtkDataArray* array)
 {
     auto* floats = vtkFloatArray::SafeDownCast(array);
-    return floats ? std::span<const float>(floats->GetPointer(0), size_t(floats->GetNumberOfValues())) : std::span<const float>();
+    return floats ? std::span<const float>(floats->GetPointer(0), size_t(floats->GetNumberOfValues()))
+                  : std::span<const float>();
 }
 
 void SetSolidColour(const Color& colour)

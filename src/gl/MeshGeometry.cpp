@@ -166,7 +166,8 @@ void MeshGeometry::Measure()
 
 bool MeshGeometry::IsInside(const glm::dvec3& point) const
 {
-    return closed && IsFinite(point) && bounds.ContainsPoint(point.x, point.y, point.z) && GetInsideGrid().IsInside(point);
+    return closed && IsFinite(point) && bounds.ContainsPoint(point.x, point.y, point.z) &&
+           GetInsideGrid().IsInside(point);
 }
 
 bool MeshGeometry::FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const

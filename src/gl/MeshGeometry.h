@@ -32,11 +32,11 @@ public:
     // Takes over the poly data, whose arrays nobody else may change. Null when no polygons come out of it.
     static std::shared_ptr<const MeshGeometry> Build(vtkSmartPointer<vtkPolyData> input, bool closed);
 
-    const vtkSmartPointer<vtkPolyData> polyData; // single-precision points, and polygons in 32-bit ids
+    const vtkSmartPointer<vtkPolyData> polyData;   // single-precision points, and polygons in 32-bit ids
     const vtkIdType pointCount;
     const float* const points;
     const TriangleList triangles;
-    vtkBoundingBox bounds; // empty when a point is not finite; nothing is ever found then
+    vtkBoundingBox bounds;   // empty when a point is not finite; nothing is ever found then
     bool closed = true;
     double surfaceArea = 0, volume = 0;
 
@@ -52,7 +52,7 @@ private:
     void Measure();
     const InsideGrid& GetInsideGrid() const;
 
-    mutable Mutex locatorLock; // VTK's locator answers one question at a time
+    mutable Mutex locatorLock;   // VTK's locator answers one question at a time
     vtkSmartPointer<vtkCellLocator> cellLocator;
     mutable std::once_flag insideGridMade;
     mutable std::unique_ptr<const InsideGrid> insideGrid;

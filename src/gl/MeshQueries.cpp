@@ -199,7 +199,8 @@ bool ComplexObject::Intersects(const std::shared_ptr<ComplexObject>& other) cons
     if (!mesh || !otherMesh)
         return false;
     AnyContact contact;
-    FindContacts(*mesh, *otherMesh, [&] { return other->GetEdges(); }, contact);
+    FindContacts(
+        *mesh, *otherMesh, [&] { return other->GetEdges(); }, contact);
     return contact.found;
 }
 
@@ -213,7 +214,8 @@ ComplexObject::Sides ComplexObject::IntersectionSides(const std::shared_ptr<Comp
     const bool swap = !mesh->closed && otherMesh->closed;
     const ComplexObject& tool = swap ? *this : *other;
     ContactSides contacts{plane, {}};
-    FindContacts(swap ? *otherMesh : *mesh, swap ? *mesh : *otherMesh, [&] { return tool.GetEdges(); }, contacts);
+    FindContacts(
+        swap ? *otherMesh : *mesh, swap ? *mesh : *otherMesh, [&] { return tool.GetEdges(); }, contacts);
     return contacts.found;
 }
 

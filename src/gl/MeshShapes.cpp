@@ -17,10 +17,17 @@ namespace {
 glm::dvec2 Direction(int degrees)
 {
     switch (degrees % 360) {
-    case 0: return {1, 0};
-    case 90: case -270: return {0, 1};
-    case 180: case -180: return {-1, 0};
-    case 270: case -90: return {0, -1};
+    case 0:
+        return {1, 0};
+    case 90:
+    case -270:
+        return {0, 1};
+    case 180:
+    case -180:
+        return {-1, 0};
+    case 270:
+    case -90:
+        return {0, -1};
     }
     const double angle = glm::pi<double>() / 180 * degrees;
     return {std::cos(angle), std::sin(angle)};

@@ -63,7 +63,8 @@ public:
     }
 
     // Hands each value to `keep`. What the text cannot hold is refused before anybody makes room for it.
-    template <class Stored, class Keep> void Values(size_t count, Keep keep)
+    template <class Stored, class Keep>
+    void Values(size_t count, Keep keep)
     {
         if (!binary) {
             for (size_t i = 0; i < count; ++i)
@@ -102,7 +103,8 @@ private:
         return word;
     }
 
-    template <class Stored> static Stored Parse(std::string_view word)
+    template <class Stored>
+    static Stored Parse(std::string_view word)
     {
         Stored value{};
         const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
@@ -117,7 +119,8 @@ private:
 };
 
 // One row for each type that a file may name.
-template <class Keep> void ReadValues(Scanner& scanner, const std::string& type, size_t count, Keep keep)
+template <class Keep>
+void ReadValues(Scanner& scanner, const std::string& type, size_t count, Keep keep)
 {
     const auto read = [&]<class Stored>(Stored) {
         scanner.Need(count, sizeof(Stored));
@@ -241,8 +244,9 @@ void SkipFields(Scanner& scanner)
 // Of all that a file may tell about its points and cells, only the points' normals are wanted.
 void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, vtkPointData* normalsOwner)
 {
-    static const std::map<std::string, size_t> components{
-        {"vectors", 3}, {"normals", 3}, {"tensors", 9}, {"tensors6", 6}, {"global_ids", 1}, {"pedigree_ids", 1}, {"edge_flags", 1}};
+    static const std::map<std::string, size_t> components{{"vectors", 3},   {"normals", 3},    {"tensors", 9},
+                                                          {"tensors6", 6},  {"global_ids", 1}, {"pedigree_ids", 1},
+                                                          {"edge_flags", 1}};
 
     scanner.Word();   // its name
     if (keyword == "normals" && normalsOwner) {
@@ -318,7 +322,8 @@ vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
             SkipFields(scanner);
         } else if (keyword == "metadata") {
             scanner.Line();
-            while (scanner.Line().find_first_not_of(" \r") != std::string_view::npos) {}
+            while (scanner.Line().find_first_not_of(" \r") != std::string_view::npos) {
+            }
         } else {
             ReadAttribute(scanner, keyword, attributeCount, normalsOwner);
         }

@@ -153,7 +153,8 @@ vtkSmartPointer<vtkPolyData> PolygonToMesh(const TessPrimitive& primitive)
 
 }
 
-std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal, bool immediate)
+std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
+                                             bool immediate)
 {
     // The first of equal points stays, wherever the others are.
     std::vector<glm::dvec3> distinct;

@@ -2,7 +2,8 @@
 
 namespace osmara {
 
-template <class Value> static void FillBuffer(BufferName& buffer, GLenum target, std::span<const Value> values)
+template <class Value>
+static void FillBuffer(BufferName& buffer, GLenum target, std::span<const Value> values)
 {
     if (!buffer)
         buffer.Create();

@@ -38,9 +38,12 @@ std::shared_ptr<ComplexObject> Join(const std::shared_ptr<ComplexObject>& first,
 ShownSides SideFlags(int side, bool same, bool other)
 {
     switch (side) {
-    case 0: return {other, same};
-    case 1: return {same, other};
-    case 2: return {same || other, same || other};
+    case 0:
+        return {other, same};
+    case 1:
+        return {same, other};
+    case 2:
+        return {same || other, same || other};
     }
     return {};
 }

@@ -49,7 +49,7 @@ public:
 
     void Read(Poco::BinaryReader& reader);   // one record of the element library
 
-    int32_t id;             // below 0 for what is not in the library
+    int32_t id;   // below 0 for what is not in the library
     int32_t category = -1;
     String name, alternativeName;
     std::vector<String> aliases;
@@ -94,8 +94,8 @@ public:
 
     // The section in the current cut plane (see ElementShaders.h), into the view's second target.
     void Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery);
-    void DrawPlain();   // the whole mesh, with the program in use
-    unsigned GetQueryResult();   // how many samples the last Draw with a query produced; waits for it
+    void DrawPlain();             // the whole mesh, with the program in use
+    unsigned GetQueryResult();    // how many samples the last Draw with a query produced; waits for it
     void UpdateDisplayObject();   // makes the drawn mesh's buffers ahead of time
 
     void NotifyLeftClicked(MouseEventArgs& event);

@@ -176,12 +176,13 @@ void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, gl
 static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements)
 {
     struct Candidate {
-        std::tuple<bool, bool, int32_t, double> order;
+        std::tuple<bool, bool, int64_t, double> order;
         std::shared_ptr<Element> element;
     };
     std::vector<Candidate> candidates;
     for (const auto& element : elements)
-        candidates.push_back({{!element->showLeft, !element->showRight, -element->category, element->GetVolume()}, element});
+        candidates.push_back(
+            {{!element->showLeft, !element->showRight, -int64_t(element->category), element->GetVolume()}, element});
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.order < b.order; });
 
@@ -219,7 +220,8 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
 }
 
 // The structure itself, then those that the knowledge content reports along with it.
-static void AddFindings(const OverlapInfo& found, const StructureKnowledge& knowledge, std::vector<OverlapInfo>& findings)
+static void AddFindings(const OverlapInfo& found, const StructureKnowledge& knowledge,
+                        std::vector<OverlapInfo>& findings)
 {
     findings.push_back(found);
     for (const int32_t id : knowledge.relatedIds(found.element->id)) {

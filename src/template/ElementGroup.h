@@ -71,10 +71,10 @@ private:
 
     const bool registerByName;
     const int32_t representativeId;
-    mutable Mutex elementsLock;    // guards the next two
+    mutable Mutex elementsLock;   // guards the next two
     std::shared_ptr<Element> representative;
     std::map<int32_t, Elements> categories;
-    mutable Mutex drawListsLock;   // guards drawLists
+    mutable Mutex drawListsLock;              // guards drawLists
     std::map<unsigned, DrawList> drawLists;   // by framebuffer
 };
 

@@ -12,21 +12,21 @@ namespace osmara {
 namespace {
 
 // Held as briefly as possible, and never while a group's or an element's lock is taken.
-Mutex RegistryLock;        // guards the next three
+Mutex RegistryLock;   // guards the next three
 ElementManager::ElementMap ElementRegistry;
 ElementManager::ElementMap SelectedElements;
 ElementManager::ElementMap VisibleElements;   // shown since the last HideAll; what was hidden singly stays
 
-Mutex HighlightLock;       // guards HighlightedElements
+Mutex HighlightLock;   // guards HighlightedElements
 ElementManager::ElementMap HighlightedElements;
 
-Mutex SelectedTextLock;    // guards SelectedText
+Mutex SelectedTextLock;   // guards SelectedText
 String SelectedText;
 
 Mutex GroupRegistryLock;   // guards GroupRegistry
 std::map<String, std::weak_ptr<ElementGroup>> GroupRegistry;
 
-Mutex NamesLock;           // guards ElementsByName
+Mutex NamesLock;   // guards ElementsByName
 std::shared_ptr<const ElementManager::NameMap> ElementsByName = std::make_shared<ElementManager::NameMap>();
 
 std::atomic<int32_t> NextToolId = -1000000;

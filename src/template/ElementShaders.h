@@ -25,7 +25,7 @@ struct ElementShaderState {
     float opacity = 1;
     float leftOpacity = 1, rightOpacity = 1;   // of the screen's halves: x below and above the middle
     DisplacementGrid displacementGrid;
-    glm::dvec3 volumeSize{0};        // the template's extent
+    glm::dvec3 volumeSize{0};   // the template's extent
 };
 inline ElementShaderState CurrentElementState;
 

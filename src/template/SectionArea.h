@@ -10,9 +10,9 @@ struct PixelArea {
     bool IsEmpty() const { return width <= 0 || height <= 0; }
 };
 
-// The part of the viewport in which the current cut plane can meet a structure in that box, one pixel more on each side;
-// empty when it misses it. It is all of the viewport where that cannot be told: while a grid displaces the structures,
-// or when the eye is among them.
+// The part of the viewport in which the current cut plane can meet a structure in that box, one pixel more on each
+// side; empty when it misses it. It is all of the viewport where that cannot be told: while a grid displaces the
+// structures, or when the eye is among them.
 PixelArea FindSectionArea(const vtkBoundingBox& box);
 
 }

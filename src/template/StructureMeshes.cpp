@@ -111,7 +111,8 @@ bool ElementManager::LoadObjects(ElementGroup& group, ProgressIndicator& progres
     try {
         MeshBundle bundle(path);
         // One step for reading a mesh, two for what is made of it.
-        progress.SetTotal(3 * static_cast<int>(std::min<uint32_t>(bundle.Count(), std::numeric_limits<int>::max() / 3)));
+        progress.SetTotal(3 *
+                          static_cast<int>(std::min<uint32_t>(bundle.Count(), std::numeric_limits<int>::max() / 3)));
         progress.ResetCount();
         RunParallel(std::max(1u, std::thread::hardware_concurrency() / 2), [&](size_t) {
             while (const auto entry = bundle.Next()) {

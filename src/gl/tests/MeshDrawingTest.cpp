@@ -38,11 +38,32 @@ protected:
 
 TEST_F(MeshDrawing, ShowsShapesWholeAndInTheirColours)
 {
-    const struct { const char* name; std::shared_ptr<ComplexObject> mesh; Color colour; std::vector<glm::ivec2> on, off; } cases[] = {
-        {"sphere", MakeSphereObject({50, 50, 0}, 30), Color::Red, {{50, 50}, {50, 22}, {50, 78}, {22, 50}, {78, 50}}, {{25, 25}, {50, 82}}},
-        {"capsule", MakeArrowObject({150, 50, 0}, {210, 50, 0}, 20), Color::Green, {{180, 50}, {133, 50}, {227, 50}, {180, 33}, {180, 67}}, {{131, 33}, {180, 73}}},
-        {"cross", MakePolylineObject({50, 180, 0}, 40, 3), Color::Blue, {{12, 180}, {88, 180}, {50, 142}, {50, 218}}, {{40, 170}, {60, 190}}},
-        {"disc", MakeDiscObject({180, 180, 0}, {180, 180, 9}, 40), Color::Yellow, {{180, 180}, {142, 180}, {218, 180}, {180, 142}}, {{148, 148}}},
+    const struct {
+        const char* name;
+        std::shared_ptr<ComplexObject> mesh;
+        Color colour;
+        std::vector<glm::ivec2> on, off;
+    } cases[] = {
+        {"sphere",
+         MakeSphereObject({50, 50, 0}, 30),
+         Color::Red,
+         {{50, 50}, {50, 22}, {50, 78}, {22, 50}, {78, 50}},
+         {{25, 25}, {50, 82}}},
+        {"capsule",
+         MakeArrowObject({150, 50, 0}, {210, 50, 0}, 20),
+         Color::Green,
+         {{180, 50}, {133, 50}, {227, 50}, {180, 33}, {180, 67}},
+         {{131, 33}, {180, 73}}},
+        {"cross",
+         MakePolylineObject({50, 180, 0}, 40, 3),
+         Color::Blue,
+         {{12, 180}, {88, 180}, {50, 142}, {50, 218}},
+         {{40, 170}, {60, 190}}},
+        {"disc",
+         MakeDiscObject({180, 180, 0}, {180, 180, 9}, 40),
+         Color::Yellow,
+         {{180, 180}, {142, 180}, {218, 180}, {180, 142}},
+         {{148, 148}}},
     };
     for (const auto& c : cases)
         c.mesh->Draw(c.colour);

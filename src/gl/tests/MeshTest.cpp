@@ -70,7 +70,12 @@ TEST(Mesh, ShapesHaveTheirSize)
 {
     const auto tube = MakeCylinderObject({0, 0, 0}, {0, 0, 30}, 10);
     const auto disc = MakeDiscObject({0, 0, 0}, {0, 0, 1}, 10);
-    const struct { const char* name; std::shared_ptr<ComplexObject> mesh; int triangles; double area; } cases[] = {
+    const struct {
+        const char* name;
+        std::shared_ptr<ComplexObject> mesh;
+        int triangles;
+        double area;
+    } cases[] = {
         {"tube", tube, 24, 1863.5},
         {"disc", disc, 36, 312.6},
     };
@@ -85,7 +90,11 @@ TEST(Mesh, ShapesLieWhereTheyShould)
 {
     const glm::dvec3 diagonal(5, 5, 5);
     const double reach = 10 / std::sqrt(3.0);
-    const struct { const char* name; std::shared_ptr<ComplexObject> mesh; glm::dvec3 low, high; } cases[] = {
+    const struct {
+        const char* name;
+        std::shared_ptr<ComplexObject> mesh;
+        glm::dvec3 low, high;
+    } cases[] = {
         {"sphere", MakeSphereObject({1, 2, 3}, 10), {-9, -8, -7}, {11, 12, 13}},
         {"dome towards its target", MakeConeObject({0, 0, 0}, {0, 0, 3}, 10), {-10, -10, 0}, {10, 10, 10}},
         {"capsule", MakeArrowObject({0, 0, 0}, {0, 0, 30}, 10), {-10, -10, -10}, {10, 10, 40}},
@@ -174,13 +183,17 @@ TEST(Mesh, SurvivesItsTextForm)
 TEST(Mesh, DamagedTextGivesAnEmptyMesh)
 {
     const String head = "# vtk DataFile Version 4.2\nmesh\nASCII\nDATASET POLYDATA\n";
+    const String newHead = head.ReplaceAll("4.2", "5.1");
     const String points = "POINTS 3 float\n0 0 0 1 0 0 0 1 0\n";
     const String whole = MakeBall({0, 0, 0}, 1)->Serialize(false);
     std::mt19937 random(1);
     String noise(4000, ' ');
     for (char& ch : noise)
         ch = static_cast<char>(random());
-    const struct { const char* name; String text; } cases[] = {
+    const struct {
+        const char* name;
+        String text;
+    } cases[] = {
         {"nothing", ""},
         {"noise", noise},
         {"noise behind a good head", head + noise},
@@ -191,8 +204,10 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
         {"negative cell", head + points + "POLYGONS 1 4\n-3 0 1 2\n"},
         {"cells without end", head + points + "POLYGONS 4000000000000 16000000000000\n3 0 1 2\n"},
         {"foreign point in a strip", head + points + "TRIANGLE_STRIPS 1 4\n3 0 1 7\n"},
-        {"offsets that fall", head + points + "POLYGONS 3 3\nOFFSETS vtktypeint64\n0 3 1\nCONNECTIVITY vtktypeint64\n0 1 2\n"},
-        {"offsets beyond the ids", head + points + "POLYGONS 2 3\nOFFSETS vtktypeint64\n0 3000\nCONNECTIVITY vtktypeint64\n0 1 2\n"},
+        {"offsets that fall",
+         newHead + points + "POLYGONS 3 3\nOFFSETS vtktypeint64\n0 3 1\nCONNECTIVITY vtktypeint64\n0 1 2\n"},
+        {"offsets beyond the ids",
+         newHead + points + "POLYGONS 2 3\nOFFSETS vtktypeint64\n0 3000\nCONNECTIVITY vtktypeint64\n0 1 2\n"},
     };
     for (const auto& c : cases)
         ExpectNoAnswers(ComplexObject(c.text), c.name);
@@ -285,7 +300,11 @@ TEST(Mesh, FindsContacts)
 {
     const auto box = MakeBox({0, 0, 0}, {10, 10, 10});
     const auto tube = MakeCylinderObject({5, 5, -20}, {5, 5, 40}, 1);
-    const struct { const char* name; std::shared_ptr<ComplexObject> other; bool touches; } cases[] = {
+    const struct {
+        const char* name;
+        std::shared_ptr<ComplexObject> other;
+        bool touches;
+    } cases[] = {
         {"crossing", MakeBox({8, 8, 8}, {12, 12, 12}), true},
         {"inside", MakeBox({4, 4, 4}, {5, 5, 5}), true},
         {"around", MakeBox({-9, -9, -9}, {19, 19, 19}), true},
@@ -310,7 +329,11 @@ TEST(Mesh, TellsTheSidesOfAContact)
     plane->SetPoint2(150, 20, 10);
     plane->Update();
     const auto sheet = std::make_shared<ComplexObject>(plane->GetOutput(), false);
-    const struct { const char* name; std::shared_ptr<ComplexObject> tool; bool negative, positive; } cases[] = {
+    const struct {
+        const char* name;
+        std::shared_ptr<ComplexObject> tool;
+        bool negative, positive;
+    } cases[] = {
         {"high x", MakeBall({160, 25, 25}, 5), true, false},
         {"low x", MakeBall({100, 25, 25}, 5), false, true},
         {"in the middle", MakeBall({128, 25, 25}, 5), true, true},
@@ -350,7 +373,8 @@ TEST(Mesh, TurnedBarIsCutWhereItLies)
             extent.AddPoint(&placed[0]);
         }
     }
-    EXPECT_TRUE(std::all_of(uses.begin(), uses.end(), [](int count) { return count == 2; })) << "not one closed outline";
+    EXPECT_TRUE(std::all_of(uses.begin(), uses.end(), [](int count) { return count == 2; }))
+        << "not one closed outline";
     EXPECT_NEAR(extent.GetLength(1), 3.11, 0.01);
     EXPECT_NEAR(extent.GetLength(2), 4, 0.01);
     EXPECT_FALSE(CutPolyData(bar->GetPolyData(), turned, {{17, 0, 0, 1}, {1, 0, 0, 0}}));
@@ -359,8 +383,11 @@ TEST(Mesh, TurnedBarIsCutWhereItLies)
 TEST(Mesh, KnowsWhetherItsBoxReachesAPlane)
 {
     const auto box = MakeBox({0, 0, 0}, {10, 10, 10});
-    const struct { const char* name; double x; bool crosses; } cases[] = {
-        {"through", 5, true}, {"at a face", 10, true}, {"before", -0.1, false}, {"behind", 10.1, false}};
+    const struct {
+        const char* name;
+        double x;
+        bool crosses;
+    } cases[] = {{"through", 5, true}, {"at a face", 10, true}, {"before", -0.1, false}, {"behind", 10.1, false}};
     for (const auto& c : cases)
         EXPECT_EQ(box->CrossesPlane(glm::dmat4(1), {{c.x, 0, 0, 1}, {1, 0, 0, 1}}), c.crosses) << c.name;
 }

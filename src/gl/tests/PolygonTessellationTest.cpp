@@ -1,5 +1,5 @@
-#include "gl/ComplexObject.h"
 #include "gl/PolygonTessellation.h"
+#include "gl/ComplexObject.h"
 
 #include <gtest/gtest.h>
 #include <vtkDataArray.h>
@@ -24,7 +24,11 @@ TEST(PolygonTessellation, FillsOutlines)
         const double angle = 2 * M_PI * 2 * corner / 5;
         star.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), 0);
     }
-    const struct { const char* name; std::vector<glm::dvec3> outline; double area; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<glm::dvec3> outline;
+        double area;
+    } cases[] = {
         {"square that ends where it began", {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0, 0, 0}}, 16},
         {"star, the middle too", star, 112.26},
         {"figure eight", {{0, 0, 0}, {2, 2, 0}, {2, 0, 0}, {0, 2, 0}}, 2},

@@ -1,5 +1,5 @@
-#include "gl/CurrentProgram.h"
 #include "gl/glComputeShader.h"
+#include "gl/CurrentProgram.h"
 #include "gl/tests/host/GLTest.h"
 
 #include <algorithm>
@@ -9,7 +9,8 @@ namespace {
 
 using ComputeShader = GLTest;
 
-const char* const WritesOnes = "#version 430\n"
+const char* const WritesOnes =
+    "#version 430\n"
     "layout(local_size_x = 8, local_size_y = 8, local_size_z = 4) in; layout(r32f) uniform writeonly image3D Image; "
     "void main() { imageStore(Image, ivec3(gl_GlobalInvocationID), vec4(1)); }";
 
@@ -53,14 +54,16 @@ TEST_F(ComputeShader, GoesOnAfterAFailedEdit)
     EXPECT_EQ(CountOnes(*program, {20, 13, 5}), 20 * 13 * 5);
 
     const String syntaxError = program->LastError();
-    EXPECT_FALSE(program->Compile("#version 430\nlayout(local_size_x = 1) in; void absent(); void main() { absent(); }"));
+    EXPECT_FALSE(
+        program->Compile("#version 430\nlayout(local_size_x = 1) in; void absent(); void main() { absent(); }"));
     EXPECT_NE(program->LastError(), syntaxError) << "why it did not link";
     EXPECT_FALSE(program->LastError().empty());
 }
 
 TEST_F(ComputeShader, IsListedByName)
 {
-    auto first = std::make_shared<glComputeShader>(WritesOnes, "Shared"), second = std::make_shared<glComputeShader>(WritesOnes, "Shared");
+    auto first = std::make_shared<glComputeShader>(WritesOnes, "Shared"),
+         second = std::make_shared<glComputeShader>(WritesOnes, "Shared");
     const glComputeShader unnamed(WritesOnes, "");
     EXPECT_EQ(FindComputeShader("Shared"), second);
     first.reset();

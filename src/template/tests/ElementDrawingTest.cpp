@@ -68,8 +68,8 @@ protected:
     Color At(double x, double y) const
     {
         glm::vec4 value;
-        glGetTextureSubImage(view->ColorTexture(1), 0, int(x * 2 + Size / 2), int(y * 2 + Size / 2), 0, 1, 1, 1, GL_RGBA,
-                             GL_FLOAT, sizeof value, &value);
+        glGetTextureSubImage(view->ColorTexture(1), 0, int(x * 2 + Size / 2), int(y * 2 + Size / 2), 0, 1, 1, 1,
+                             GL_RGBA, GL_FLOAT, sizeof value, &value);
         const glm::vec4 bytes = glm::round(value * 255.0f);
         return {int(bytes.r), int(bytes.g), int(bytes.b), int(bytes.a)};
     }

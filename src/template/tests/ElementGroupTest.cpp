@@ -14,7 +14,8 @@ struct DiagEntry {
 
 namespace {
 
-std::shared_ptr<Element> MakeElement(int id, int category, const std::shared_ptr<ComplexObject>& mesh, bool shown = true)
+std::shared_ptr<Element> MakeElement(int id, int category, const std::shared_ptr<ComplexObject>& mesh,
+                                     bool shown = true)
 {
     const auto element = std::make_shared<Element>(id);
     element->category = category;
@@ -88,7 +89,8 @@ TEST(ElementGroup, PicksWhatTheUserMeans)
 {
     const auto group = MakeElementGroup("Structures");
     const auto large = MakeElement(1, 5, MakeBall({0, 0, 0}, 30)), small = MakeElement(2, 5, MakeBall({0, 0, 0}, 10));
-    const auto special = MakeElement(3, 9, MakeBall({0, 0, 0}, 50)), hidden = MakeElement(4, 0, MakeBall({0, 0, 0}, 5), false);
+    const auto special = MakeElement(3, 9, MakeBall({0, 0, 0}, 50)),
+               hidden = MakeElement(4, 0, MakeBall({0, 0, 0}, 5), false);
     for (const auto& element : {hidden, large, small, special})
         group->AddElement(element);
     EXPECT_EQ(group->PickAt(nullptr, {1, 1, 1}, 1), (ElementGroup::Elements{special, small, large, hidden}));
@@ -112,7 +114,9 @@ protected:
     void SetUp() override
     {
         SetStructureKnowledge({[this](int32_t id) { return entries.contains(id) ? &entries.at(id) : nullptr; },
-                               [](int32_t id) { return id == 3 ? std::vector<int32_t>{31, 2} : std::vector<int32_t>(); },
+                               [](int32_t id) {
+                                   return id == 3 ? std::vector<int32_t>{31, 2} : std::vector<int32_t>();
+                               },
                                [](const DiagEntry& entry) { return entry.namesSide; }, &empty});
     }
     void TearDown() override { SetStructureKnowledge({}); }
@@ -125,7 +129,12 @@ protected:
 TEST_F(ToolContact, TellsTheSide)
 {
     const auto structure = MakeBox({90, 0, 0}, {170, 50, 50});
-    const struct { const char* name; int id; double x; int sides; } cases[] = {
+    const struct {
+        const char* name;
+        int id;
+        double x;
+        int sides;
+    } cases[] = {
         {"left", 1, 160, OverlapInfo::Left},
         {"right", 1, 100, OverlapInfo::Right},
         {"middle", 1, 128, OverlapInfo::Both},

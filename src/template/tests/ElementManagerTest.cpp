@@ -106,7 +106,8 @@ TEST_F(ElementManagerTest, KeepsVisibilityLists)
     EXPECT_TRUE(shown->showLeft && shown->showRight) << "reading only ever shows";
     EXPECT_FALSE(other->IsShown());
 
-    document.Parse("<VisibilityList><Object UID='123456' ShowLeft='true'/><Other UID='123457' ShowRight='true'/></VisibilityList>");
+    document.Parse("<VisibilityList><Object UID='123456' ShowLeft='true'/><Other UID='123457' "
+                   "ShowRight='true'/></VisibilityList>");
     EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
     EXPECT_TRUE(ElementManager::GetElement(123456, false)->showLeft);
     EXPECT_TRUE(ElementManager::GetElement(123457, false)->showRight);
@@ -132,10 +133,12 @@ TEST_F(ElementManagerTest, GroupsAreListedWhileTheyLive)
 
 TEST(ShownSides, TurnsAPatientsSideIntoHalvesOfTheScreen)
 {
-    const struct { int side; bool same, other, left, right; } cases[] = {
-        {0, true, false, false, true}, {0, false, true, true, false}, {1, true, false, true, false},
-        {1, false, true, false, true}, {2, true, false, true, true},  {2, false, true, true, true},
-        {2, false, false, false, false}, {3, true, true, false, false}};
+    const struct {
+        int side;
+        bool same, other, left, right;
+    } cases[] = {{0, true, false, false, true},   {0, false, true, true, false}, {1, true, false, true, false},
+                 {1, false, true, false, true},   {2, true, false, true, true},  {2, false, true, true, true},
+                 {2, false, false, false, false}, {3, true, true, false, false}};
     for (const auto& c : cases) {
         const ShownSides shown = SideFlags(c.side, c.same, c.other);
         EXPECT_EQ(shown.showLeft, c.left) << c.side << c.same << c.other;

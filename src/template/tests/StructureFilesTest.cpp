@@ -94,8 +94,9 @@ protected:
 TEST_F(StructureFiles, LibraryNamesTheStructures)
 {
     const auto tool = ElementManager::CreateToolElement("Tool");
-    WriteLibrary({{1, "Liver", "", {}}, {2, "Left Kidney", "Kidney", {"Ren sinister", "Niere"}}, {1, "Second Liver", "", {}}},
-                 {{2, "kidney"}, {1, "liver"}, {2, "ren"}, {99, "unknown"}});
+    WriteLibrary(
+        {{1, "Liver", "", {}}, {2, "Left Kidney", "Kidney", {"Ren sinister", "Niere"}}, {1, "Second Liver", "", {}}},
+        {{2, "kidney"}, {1, "liver"}, {2, "ren"}, {99, "unknown"}});
     ASSERT_TRUE(ReadElementLibrary(library));
     const auto liver = ElementManager::GetElement(1, false), kidney = ElementManager::GetElement(2, false);
     ASSERT_TRUE(liver && kidney);
@@ -137,7 +138,8 @@ TEST_F(StructureFiles, MeshesFindTheirStructures)
                  {3, MakeBox({0, 0, 0}, {1, 1, 1})},
                  {4, std::make_shared<ComplexObject>(nullptr, true)},
                  {3, MakeBox({5, 0, 0}, {6, 1, 1})},
-                 {99, ball}}, 6);
+                 {99, ball}},
+                6);
     const auto group = MakeElementGroup("Anatomical Structures");
     EXPECT_TRUE(ElementManager::LoadObjects(*group, progress, bundle));
     EXPECT_EQ(group->Count(), 3);

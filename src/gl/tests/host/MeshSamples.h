@@ -40,8 +40,9 @@ inline std::shared_ptr<ComplexObject> MakeBall(const glm::dvec3& centre, double 
 // Draws everything in "SolidColor".
 inline std::shared_ptr<Shader> MakeOneColourShader()
 {
-    return MakeShader({"#version 330 compatibility\nvoid main() { gl_Position = ftransform(); }\n", "",
-                       "#version 330 compatibility\nuniform vec4 SolidColor;\nvoid main() { gl_FragColor = SolidColor; }\n"});
+    return MakeShader(
+        {"#version 330 compatibility\nvoid main() { gl_Position = ftransform(); }\n", "",
+         "#version 330 compatibility\nuniform vec4 SolidColor;\nvoid main() { gl_FragColor = SolidColor; }\n"});
 }
 
 }

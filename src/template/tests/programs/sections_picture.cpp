@@ -1,5 +1,5 @@
-// Cuts a few structures as the axial view does: a ball, an open tube, a selected ball, and one that is shown on one half
-// of the screen only:
+// Cuts a few structures as the axial view does: a ball, an open tube, a selected ball, and one that is shown on one
+// half of the screen only:
 //     sections_picture PICTURE.png
 
 #include "gl/FrameBufferObject.h"
