@@ -20,4 +20,4 @@ esac
 install_packages test
 build "$preset" all
 say "Testing"
-exec ctest --preset "$preset" "$@"
+exec ctest --preset "$preset" -j "$(nproc)" "$@"

@@ -116,16 +116,19 @@ String String::RemoveAll(const String& text) const
 
 String String::ReplaceAll(const String& from, const String& to) const
 {
-    if (from.empty())
+    size_t matches = 0;
+    for (size_t found = from.empty() ? npos : find(from); found != npos; found = find(from, found + from.size()))
+        ++matches;
+    if (matches == 0)
         return *this;
+
     String result;
+    result.reserve(size() - matches * from.size() + matches * to.size());
     size_t done = 0;
     for (size_t found = find(from); found != npos; found = find(from, done)) {
         result.append(*this, done, found - done).append(to);
         done = found + from.size();
     }
-    if (done == 0)
-        return *this;
     result.append(*this, done);
     return result;
 }
