@@ -1,16 +1,164 @@
 #include "app/Application.h"
 
+#include "app/ApplicationState.h"
+#include "app/CommandLine.h"
+#include "app/FeatureList.h"
+#include "app/Fonts.h"
+#include "app/Frame.h"
+#include "app/GLDocument.h"
+#include "app/GLWindow.h"
+#include "app/ShutDown.h"
+#include "app/VtkOutput.h"
+#include "app/WindowConfiguration.h"
+#include "app/WindowProcedure.h"
 #include "foundation/BuildTime.h"
+#include "foundation/DateTime.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "foundation/SystemReport.h"
+#include "gl/Camera.h"
+#include "gl/ShaderManager.h"
+#include "gui/HotkeyManager.h"
+#include "gui/MessageBoxForm.h"
+#include "net/ServerInterface.h"
+#include "platform/MessageBox.h"
 #include "platform/MiniDumper.h"
 #include "platform/Process.h"
+#include "platform/Window.h"
+#include "vr/Headset.h"
 
 #include <bit>
 
 namespace osmara {
 
-int RunProgram(int, char**, const char* buildTime)
+static void AskToQuit()
+{
+    ShowMessageBox("Quit?", "Are you sure you want to quit?", YesButton | NoButton, [](int answer) {
+        if (const auto document = Document.Get())
+            document->OnQuitAnswer(answer);
+    });
+}
+
+static void RegisterHotkeys()
+{
+    const auto hotkeys = HotkeyManager::Get();
+    hotkeys->Register(Key::Escape, false, true, false, [](HotkeyInfo&, unsigned) { AskToQuit(); });
+    for (int key = Key::F1; key <= Key::F12; ++key)
+        hotkeys->Register(key, false, false, false, [](HotkeyInfo& pressed, unsigned count) {
+            Log(String("Toggled Function Hotkey: ") + pressed.virtualKey + ", Toggled: " + (count & 1));
+        });
+}
+
+static void ConnectToHeadset()
+{
+    const std::shared_ptr<HeadsetConnection> headset = MakeHeadsetConnection();
+    if (!headset->SetupContext()) {
+        headset->Shutdown();
+        return;
+    }
+    Log("// Successfully loaded OpenVR HMD!!!");
+    VRConnection.Set(headset);
+    Settings::StereoMode = Settings::HeadsetStereo;
+    HotkeyManager::Get()->Register(Key::Home, false, false, false, [](HotkeyInfo&, unsigned) {
+        if (const auto connection = VRConnection.Get())
+            connection->ResetSeatedPose();
+    });
+}
+
+// False when the user would rather not start the program at all.
+bool OfferHeadset()
+{
+    if (!AppRunning || !IsHeadsetAvailable())
+        return true;
+    enum { Yes, No, Cancel };
+    std::optional<int> answer = No;
+    if (!Settings::IgnoreVR && Settings::StereoMode != Settings::PassiveStereo)
+        answer = ShowSystemMessageBox("VR/AR Support Found",
+                                      "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
+                                      "VR/AR support enabled?",
+                                      {"Yes", "No", "Cancel"});
+    if (answer == Cancel)
+        return false;
+    if (answer == Yes) {
+        Log("User Selected to run Osmara in VR mode");
+        ConnectToHeadset();
+    } else {
+        Log("User Selected to run Osmara without VR mode");
+    }
+    return true;
+}
+
+static void ConnectToServers()
+{
+    const auto servers = std::make_shared<ServerInterface>();
+    ServerInterfaceInstance.Set(servers);
+    Log("Tavrel Interface Initialized");
+    if (servers->ServerCount() > 0)
+        servers->Connect(false);
+}
+
+static bool AppInit()
+{
+    MainWindow::MakeMainContextCurrent();
+    ClearAndSwap();
+    if (!LoadFonts(true))
+        return false;
+    LoadShaders();
+    ConnectToServers();
+    Log("Local Information: " + GetHostName() + " (" + GetIPAddresses() + ") ");
+    for (const char* name : {"MainView", "Camera2D"})
+        CameraMap.FindOrMake(name);
+
+    Log("Make Document");
+    const auto document = MakeControl<GLDocument>();
+    Log("GLDocument Created");
+    Document.Set(document);
+    RootControl.Set(document);
+    document->CreateStandardForms();
+    MainWindow::SetMinimumSize(910, 512);
+    MainWindow::Raise();
+    return true;
+}
+
+static void RunMainLoop()
+{
+    constexpr int64_t framePeriod = 1000 / 60;
+    LogEnter("MAIN LOOP");
+    while (AppRunning) {
+        const int64_t start = Milliseconds();
+        HandleMessages();
+        if (const auto headset = VRConnection.Get(); headset && !headset->RenderFrame())
+            VRConnection.Set(nullptr);
+        RenderFrame();
+        // Where swapping waits for the screen, nothing is left to wait for.
+        MainWindow::Wait(static_cast<int>(start + framePeriod - Milliseconds()));
+    }
+    LogLeave("MAIN LOOP");
+}
+
+static void AppRun()
+{
+    Log("Current User: " + FromUtf8(UserName()));
+    MakeDirectories("Viewer\\Tess\\SaveFiles\\");
+    LoadWindowConfiguration();
+    if (Settings::StereoMode == Settings::PassiveStereo)
+        Settings::GuiScalePercent = 100;
+
+    LogEnter("CreateGLWindow");
+    if (!CreateGLWindow("Osmara Viewer")) {
+        LogError(__LINE__, "Application", "CreateGLWindow Failed");
+        return;
+    }
+    LogLeave("CreateGLWindow");
+    RegisterHotkeys();
+    HandleMessages();   // the first one tells the window's size
+    if (OfferHeadset() && AppRunning && AppInit())
+        RunMainLoop();
+    ShutDown();
+}
+
+int RunProgram(int argumentCount, char** arguments, const char* buildTime)
 {
     IgnoreBrokenPipes();
     SetCurrentDirectory(ProgramFolder());
@@ -21,6 +169,14 @@ int RunProgram(int, char**, const char* buildTime)
     Log("Current Working Directory: " + BaseDirectory);
     Log(String("Endianness: ") + (std::endian::native == std::endian::big ? "Big" : "Little"));
     const MiniDumper crashReports;
+    SendVtkMessagesToLog();
+    if (!BecomeOnlyInstance("Osmara Viewer")) {
+        Log("Viewer Already Running");
+        return 0;
+    }
+    FillFeatureTable();
+    if (!ParseCommandLine(argumentCount, arguments))
+        AppRun();
     return 0;
 }
 

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "foundation/Guarded.h"
 #include "gui/HeadControl.h"
 
 #include <boost/signals2/signal.hpp>
 
+#include <atomic>
+#include <future>
 #include <memory>
 #include <vector>
 
@@ -11,6 +14,7 @@ namespace osmara {
 
 class DicomDirectory;
 class GLTexture;
+class PageText;
 class StoreSCP;
 
 // The root of all controls, and the owner of what the whole program shares. This header is for everybody: it only names
@@ -19,6 +23,8 @@ class GLDocument : public HeadControl {
 public:
     GLDocument();
     ~GLDocument() override;
+    void Connect() override;
+    void CreateStandardForms() override;   // and the agreement page
 
     boost::signals2::signal<void(std::vector<String>)> filesDropped;   // full paths
     boost::signals2::signal<void(int)> currentUIDChanged;              // on the thread that navigates
@@ -50,11 +56,35 @@ public:
     struct Rectangle {
         int left = 0, top = 0, width = 0, height = 0;
     };
-    Relaxed<Rectangle> overlayRect;
+    Guarded<Rectangle> overlayRect;
 
     // Patients from folders, from the archive, and from the storage service. Panels put new collections in their place.
     SharedObject<DicomDirectory> importDirectory, archiveDirectory, receivedDirectory;
     SharedObject<StoreSCP> storeSCP;
+
+    String currentStructureName;   // under the pointer; main thread
+
+    void Render() override;                   // the scene, then the GUI over it
+    void FillRect(const Color&) override {}   // the frame is cleared already
+
+    // Ends the services and waits for their threads. False when one still runs after the given time.
+    bool StopServices(int milliseconds);
+
+protected:
+    virtual void CreateForms(int answer);   // to the agreement
+    virtual void OnFormsCreated() {}
+
+private:
+    void StartStorageService();
+    void StartCapture();
+    void ShowEula();
+    void DrawScene();
+    void DrawStructureName();
+    void DrawCaption();
+
+    const std::unique_ptr<PageText> pageText;
+    std::atomic<bool> captureEnding = false;
+    std::future<void> captureThread;
 };
 
 inline Instance<GLDocument> Document;

@@ -1,0 +1,11 @@
+#include "app/FeatureList.h"
+
+#include "app/Features.h"
+
+namespace osmara {
+
+void FillFeatureTable()
+{
+}
+
+}

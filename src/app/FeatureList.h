@@ -1,0 +1,8 @@
+#pragma once
+
+namespace osmara {
+
+// Lets every feature join the program.
+void FillFeatureTable();
+
+}

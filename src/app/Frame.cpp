@@ -1,0 +1,138 @@
+#include "app/Frame.h"
+
+#include "app/ApplicationState.h"
+#include "app/Features.h"
+#include "app/GLDocument.h"
+#include "app/GLWindow.h"
+#include "app/Screenshot.h"
+#include "foundation/DateTime.h"
+#include "foundation/Log.h"
+#include "foundation/Settings.h"
+#include "gl/Camera.h"
+#include "gl/DrawSettings.h"
+#include "gl/GLName.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "platform/Window.h"
+
+#include <GL/glew.h>
+
+namespace osmara {
+
+static void UpdateFrameTime()
+{
+    static int64_t last = Milliseconds();
+    const int64_t now = Milliseconds();
+    Settings::FrameSeconds = static_cast<float>(now - last) / 1000;
+    last = now;
+}
+
+static void KeepAwake()
+{
+    constexpr int64_t period = 15000;
+    static int64_t last = Milliseconds() - period - 1;
+    if (Milliseconds() - last > period) {
+        last = Milliseconds();
+        MainWindow::KeepAwake();
+    }
+}
+
+static void Clear()
+{
+    const glm::vec4 color = ColorToVec4(Settings::MainClearColor);
+    glClearColor(color.r, color.g, color.b, 0);
+    glClearDepth(1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+}
+
+// How far the eyes stand from the middle, for the left one.
+struct EyeOffset {
+    double sceneUnits = 0, pixels = 0;
+};
+
+static EyeOffset LeftEye(CurrentDrawSettings& settings)
+{
+    const float separation = Settings::StereoSeparation;
+    const double diagonalMm = Features.bodyAreaDiagonalMm ? Features.bodyAreaDiagonalMm() : 0;
+    EyeOffset offset{diagonalMm > 0 ? separation * diagonalMm / 10 : separation,
+                     static_cast<float>(WindowWidth()) * separation / 40};
+    if (settings.ReverseEyes)
+        offset = {-offset.sceneUnits, -offset.pixels};
+    settings.StereoEyeOffset = offset.sceneUnits;
+    settings.StereoEyeShift = offset.pixels;
+    return offset;
+}
+
+// Draws the document twice, with the scene's camera and offset moved for each eye. `begin` prepares where the eye's
+// picture goes: 0 is the left one.
+template <class Begin>
+static void RenderBothEyes(GLDocument& document, Begin begin)
+{
+    const auto settings = DrawSettings();
+    const auto camera = CameraMap.Find("MainView");
+    const bool hasScene = settings && camera;
+    const EyeOffset left = hasScene ? LeftEye(*settings) : EyeOffset();
+    const double pan = hasScene ? camera->Pose().PanX : 0, viewOffset = hasScene ? settings->ViewOffsetX : 0;
+    const auto place = [&](double sceneUnits, double pixels) {
+        if (!hasScene)
+            return;
+        camera->Change([&](CameraPose& pose) { pose.PanX = pan + sceneUnits; });
+        settings->ViewOffsetX = viewOffset + pixels;
+    };
+    for (const int eye : {0, 1}) {
+        const int side = eye == 0 ? 1 : -1;
+        begin(eye);
+        place(side * left.sceneUnits, side * left.pixels);
+        document.Update();
+        document.Render();
+    }
+    place(0, 0);
+}
+
+static void RenderDocument(GLDocument& document)
+{
+    SetCurrentTile(0, 0);
+    switch (Settings::StereoMode) {
+    case Settings::PassiveStereo:
+        RenderBothEyes(document, [](int eye) {
+            SetCurrentTile(eye, 0);
+            SetWindowViewport();
+        });
+        break;
+    case Settings::QuadBufferStereo:
+        RenderBothEyes(document, [](int eye) {
+            DrawToWindow(eye == 0 ? GL_BACK_LEFT : GL_BACK_RIGHT);
+            Clear();
+            SetTileViewport();
+        });
+        break;
+    default:
+        document.Update();
+        SetTileViewport();
+        document.Render();
+    }
+}
+
+void RenderFrame()
+{
+    UpdateFrameTime();
+    const std::shared_ptr<GLDocument> document = Document.Get();
+    if (!document)
+        return;
+    KeepAwake();
+    DrawToWindow(GL_BACK);
+    Clear();
+    RenderDocument(*document);
+
+    // Swapping leaves the back buffer undefined, so its picture is taken before.
+    const bool wanted = ScreenshotRequested.exchange(false) && !IsThinClient();
+    const Picture picture = wanted ? ReadWindow(WindowWidth(), WindowHeight(), GL_BACK) : Picture();
+    MainWindow::SwapBuffers();
+    if (wanted) {
+        Log(String("Screenshot signalled ") + ScreenshotCount);
+        SaveScreenshot(picture);
+    }
+    DeleteReleasedNames();
+}
+
+}

@@ -1,0 +1,157 @@
+#include "app/GLDocument.h"
+
+#include "app/ApplicationState.h"
+#include "app/Features.h"
+#include "app/PageText.h"
+#include "app/SaveFolder.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/StoreSCP.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/Workers.h"
+#include "net/ServerInterface.h"
+#include "vr/CaptureBase.h"
+
+namespace osmara {
+
+// --- Services
+
+GLDocument::GLDocument()
+    : importDirectory(std::make_shared<DicomDirectory>()), archiveDirectory(std::make_shared<DicomDirectory>()),
+      receivedDirectory(std::make_shared<DicomDirectory>()), storeSCP(std::make_shared<StoreSCP>()),
+      pageText(std::make_unique<PageText>([this](const String& text) { pageTextReady(text); }))
+{
+    for (const auto& [place, load] : Features.loaders)
+        PostBackgroundRegularTask("GLDocument::GLDocument", load);
+}
+
+GLDocument::~GLDocument()
+{
+    StopServices(0);
+}
+
+void GLDocument::Connect()
+{
+    HeadControl::Connect();
+    StartStorageService();
+    ChooseSaveFolder();
+}
+
+static void FileReceivedInstance(DicomDirectory& received, const String& path)
+{
+    const std::shared_ptr<DcmDataset> dataset = LoadDatasetHeader(path);
+    if (dataset)
+        received.AddFile(dataset, path);
+    else
+        Log("A received file can't be read: " + path);
+}
+
+void GLDocument::StartStorageService()
+{
+    const std::shared_ptr<StoreSCP> service = storeSCP.Get();
+    StoreSCP::LoadSettings(BaseDirectory + "\\SCPSettings.xml");
+    service->SetOutputFolder(BaseDirectory + "\\Scratch\\");
+    Listen(service->FileReceived, [this](auto, const String& path) {
+        // Asked anew for every file: the panels replace the collection.
+        FileReceivedInstance(*receivedDirectory.Get(), path);
+    });
+    service->StartServer();
+}
+
+bool GLDocument::StopServices(int milliseconds)
+{
+    if (const auto service = storeSCP.Get()) {
+        service->Stop();
+        storeSCP.Set(nullptr);
+    }
+    pageText->Stop();
+    captureEnding = true;
+    const bool ended = !captureThread.valid() ||
+                       captureThread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    CaptureDevice.Set(nullptr);
+    return ended;
+}
+
+// --- Going from place to place
+
+bool GLDocument::IsBodyAreaAvailable(int bodyArea)
+{
+    Log(String("Method ") + bodyArea + " Available: 1");
+    return FileExists(BaseDirectory + "\\Viewer\\Data\\Y" + bodyArea + ".zip.tiny");
+}
+
+void GLDocument::SetupBodyArea(int bodyArea)
+{
+    if (!GetBackgroundControl()) {
+        Log("Missing Synk!");
+        return;
+    }
+    Log(String("GlobalRiskUID=") + int(GlobalRiskUID));
+    Log(String("TumorModeTargetUID=") + int(TumorModeTargetUID));
+    Log(String("TumorModeDataOrientation=") + int(TumorModeDataOrientation));
+    Log(String("TumorModeTargetSex=") + int(TumorModeTargetSex));
+
+    const auto run = [bodyArea](OpeningStep first, OpeningStep last) {
+        for (const auto& [step, function] : Features.opening)
+            if (step >= first && step <= last)
+                function(bodyArea);
+    };
+    const char* const section = "Go Button (Tumor Selected): Form Resetup";
+    run(OpeningStep::HideStructures, OpeningStep::OpenBodyArea);
+    LogEnter(section);
+    run(OpeningStep::ShowInformation, OpeningStep::ResetWindowing);
+    LogLeave(section);
+    const std::shared_ptr<CaptureBase> grabber = CaptureDevice.Get();
+    captureOverlayOn = grabber && grabber->HasSignal();
+    run(OpeningStep::FindSlice, OpeningStep::FindSlice);
+    bodyAreaActive = true;
+}
+
+void GLDocument::OnHomeAnswer(int button)
+{
+    if (button == NoAnswer)
+        Log("User Canceled Going Home");
+    if (button != YesAnswer)
+        return;
+    Log("User Selected To Go Home");
+    const auto self = std::static_pointer_cast<GLDocument>(shared_from_this());
+    RunOnGuiThread("GLDocument::OnHomeAnswer", [self] {
+        self->bodyAreaActive = false;
+        HideAllChildren(*self);
+        for (const auto& [step, function] : Features.goingHome)
+            function();
+        self->GlobalRiskUID = 0;
+        self->TumorModeDataOrientation = -1;
+    });
+}
+
+void GLDocument::OnQuitAnswer(int button)
+{
+    if (button == NoAnswer)
+        Log("User Canceled Quitting");
+    if (button != YesAnswer)
+        return;
+    Log("User Selected To Quit");
+    AppRunning = false;
+}
+
+void GLDocument::NavigateToUID(int uid)
+{
+    if (!pageText->SetCurrent(uid))
+        return;
+    if (const auto servers = ServerInterfaceInstance.Get()) {
+        const std::weak_ptr<Control> self = weak_from_this();
+        servers->GetText(false, uid, [self](int id, const String& text) {
+            if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
+                document->pageText->Receive(id, text);
+        });
+    }
+    currentUIDChanged(uid);
+}
+
+void GLDocument::FocusSelectedStructure() {}
+
+}

@@ -1,0 +1,55 @@
+#include "app/ShutDown.h"
+
+#include "app/Features.h"
+#include "app/GLDocument.h"
+#include "app/GLWindow.h"
+#include "foundation/Instance.h"
+#include "foundation/Log.h"
+#include "gl/Font.h"
+#include "gl/GLContext.h"
+#include "gui/MouseInput.h"
+#include "gui/Workers.h"
+#include "net/ServerInterface.h"
+#include "platform/Process.h"
+#include "platform/Window.h"
+#include "vr/Headset.h"
+
+namespace osmara {
+
+constexpr int patienceMilliseconds = 5000;   // for each kind of thread
+
+static bool StopThreads()
+{
+    bool allEnded = true;
+    const auto check = [&allEnded](const char* name, bool ended) {
+        if (!ended)
+            Log(String("Did not end in time: ") + name);
+        allEnded = allEnded && ended;
+    };
+    check("mouse input", StopMouseInput(patienceMilliseconds));
+    if (const auto document = Document.Get())
+        check("capture", document->StopServices(patienceMilliseconds));
+    check("tasks", StopBackgroundTasks(patienceMilliseconds));
+    return allEnded;
+}
+
+void ShutDown()
+{
+    if (const auto headset = VRConnection.Get())
+        headset->Shutdown();
+    VRConnection.Set(nullptr);
+    const bool allEnded = StopThreads();
+
+    ClearAndSwap();
+    GuiFont = SmallFont = FixedFont = nullptr;
+    ReleaseGL();
+    MainWindow::DeleteMainContext();
+    ServerInterfaceInstance.Set(nullptr);
+    ClearInstances();
+    MainWindow::Close();
+    Log("Goodbye. LogOffQuit=0");
+    if (!allEnded)
+        LeaveAtOnce(0);
+}
+
+}

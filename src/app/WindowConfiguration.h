@@ -1,0 +1,16 @@
+#pragma once
+
+namespace osmara {
+
+// "config.cfg" beside the program: width, height, GUI scale in percent and monitor, one a line. Values that it does not
+// tell keep theirs, but width and height start at 0. An old file in "Viewer" moves to its new place.
+void ReadConfigFile(int& width, int& height, int& scalePercent, int& monitor);
+bool WriteConfigFile(int width, int height, int scalePercent, int monitor);
+
+// Without the panels of the desktop; of the first monitor when there is none of that index. The width is a multiple of 4.
+void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor);
+
+// Decides place, size, scale and monitor of the window, and may ask the user whether the file should be put right.
+void LoadWindowConfiguration();
+
+}

@@ -1,0 +1,98 @@
+#include "app/WindowProcedure.h"
+
+#include "app/ApplicationState.h"
+#include "app/GLDocument.h"
+#include "foundation/DateTime.h"
+#include "gl/ScreenTarget.h"
+#include "gui/WindowGeometry.h"
+#include "gui/WindowInput.h"
+#include "net/ServerInterface.h"
+#include "platform/Files.h"
+#include "platform/Window.h"
+
+namespace osmara {
+
+static void OnSize(int width, int height)
+{
+    UpdateWindowGeometry(width, height);
+    if (const auto document = Document.Get())
+        document->SetBounds(0, 0, WindowWidth(), WindowHeight());
+}
+
+static void OnFilesDropped(const std::vector<std::string>& files)
+{
+    const auto document = Document.Get();
+    if (!document)
+        return;
+    std::vector<String> paths;
+    for (const std::string& file : files)
+        paths.push_back(FromNativePath(file));
+    document->filesDropped(paths);
+}
+
+static void Handle(const WindowMessage& message)
+{
+    DispatchInput(message, MainWindow::Keys());
+    switch (message.number) {
+    case Message::Size:
+        OnSize(message.Low(), message.High());
+        break;
+    case Message::Close:
+        AppRunning = false;
+        break;
+    case Message::SystemKeyDown:
+        if (message.wParam == Key::F4)   // where no window manager does it
+            AppRunning = false;
+        break;
+    case Message::DropFiles:
+        OnFilesDropped(message.files);
+        break;
+    case Message::PrintScreen:
+        ScreenshotRequested = true;
+        break;
+    }
+}
+
+// Rings every so many milliseconds, if it is asked often enough.
+class Timer {
+public:
+    explicit Timer(int64_t period) : period(period) {}
+
+    bool IsDue()
+    {
+        if (Milliseconds() - last < period)
+            return false;
+        last = Milliseconds();
+        return true;
+    }
+
+private:
+    const int64_t period;
+    int64_t last = Milliseconds();
+};
+
+static void RunTimers()
+{
+    static Timer keepAlive(15000), caret(530), update(2 * 60 * 60 * 1000);
+    if (caret.IsDue())
+        CaretVisible = !CaretVisible;
+    const bool isKeepAliveDue = keepAlive.IsDue(), isUpdateDue = update.IsDue();
+    const auto servers = isKeepAliveDue || isUpdateDue ? ServerInterfaceInstance.Get() : nullptr;
+    if (servers && isKeepAliveDue)
+        servers->KeepAlive(false);
+    if (servers && isUpdateDue && !servers->IsUpdateRunning())
+        servers->PerformUpdate();
+}
+
+void HandleMessages()
+{
+    for (int count = 0; count < 25; ++count) {
+        const std::optional<WindowMessage> message = MainWindow::NextMessage();
+        if (!message)
+            break;
+        Handle(*message);
+    }
+    RunTimers();
+}
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "foundation/Instance.h"
+
+#include <functional>
+
+namespace osmara {
+
+// A running headset that shows the scene to both eyes.
+class HeadsetConnection {
+public:
+    virtual ~HeadsetConnection() = default;
+    virtual bool SetupContext() = 0;
+    virtual bool RenderFrame() = 0;   // both eyes; false when the headset is lost
+    virtual void Shutdown() = 0;
+    virtual void ResetSeatedPose() = 0;
+};
+
+inline Instance<HeadsetConnection> VRConnection;
+
+// How the program finds a headset. Nothing here drives one yet, so there is none; a test may say otherwise.
+inline std::function<bool()> IsHeadsetAvailable = [] { return false; };
+inline std::function<std::shared_ptr<HeadsetConnection>()> MakeHeadsetConnection;
+
+}
