@@ -1,5 +1,5 @@
 #!/bin/bash
-# Installs the packages that are missing, builds the viewer and starts it.
+# Installs the packages that are missing, builds the viewer, makes its sample anatomy and starts it.
 #
 #   ./run.sh [OPTION...]     options go to the program; --help after -- lists its own
 #   ./run.sh --help          this text

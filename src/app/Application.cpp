@@ -161,6 +161,7 @@ static void AppRun()
 int RunProgram(int argumentCount, char** arguments, const char* buildTime)
 {
     IgnoreBrokenPipes();
+    OnTermination([] { AppRunning = false; });
     SetCurrentDirectory(ProgramFolder());
     GetBaseDirectory();
     SetBuildTime(buildTime);

@@ -1,11 +1,25 @@
 #include "app/FeatureList.h"
 
 #include "app/Features.h"
+#include "knowledge/DiagnosticInformation.h"
+#include "knowledge/Hierarchies.h"
+#include "knowledge/Intelligence.h"
+#include "knowledge/TumorStages.h"
+#include "template/BodyAreaRecords.h"
+#include "template/ElementManager.h"
 
 namespace osmara {
 
 void FillFeatureTable()
 {
+    Features.loaders = {
+        {Loader::Elements, ElementManager::StartLoading},
+        {Loader::BodyAreas, LoadBodyAreaData},
+        {Loader::TumorStages, LoadTumorStages},
+        {Loader::Hierarchies, LoadHierarchies},
+        {Loader::DiagnosticInformation, LoadDiagnosticInformation},
+        {Loader::Simulations, Intelligence::Load},
+    };
 }
 
 }

@@ -22,6 +22,15 @@ void IgnoreBrokenPipes()
     signal(SIGPIPE, SIG_IGN);
 }
 
+static void (*terminationHandler)() = nullptr;
+
+void OnTermination(void (*handler)())
+{
+    terminationHandler = handler;
+    for (const int number : {SIGTERM, SIGINT, SIGHUP})
+        signal(number, [](int) { terminationHandler(); });
+}
+
 bool IsDebuggerPresent()
 {
     std::ifstream status("/proc/self/status");

@@ -7,6 +7,10 @@ namespace osmara {
 // Writing to a program that has gone then fails, instead of ending this one.
 void IgnoreBrokenPipes();
 
+// Called when the user or the system asks the process to end (SIGTERM, Ctrl+C), at any moment and on any thread: it may do
+// no more than set a flag.
+void OnTermination(void (*handler)());
+
 bool IsDebuggerPresent();
 
 // For a program that was started to be read: what it writes shows at once.

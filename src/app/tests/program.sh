@@ -1,0 +1,104 @@
+#!/bin/bash
+# Starts the real program, in a folder and on a screen of its own, and uses it as a person would.
+#     program.sh PROGRAM      run it with SIZE=1600x900 with-display.sh
+program=$(realpath "$1")
+folder=$(mktemp -d)
+trap 'kill $viewer $manager 2>/dev/null; rm -rf "$folder"' EXIT
+cp "$program" "$folder/osmara" && cd "$folder" || exit 1
+echo "somebody's file" >keep.txt
+printf '<Settings><Setting Alias="Test" Title="TEST" Port="0" UseTLS="false"/></Settings>' >SCPSettings.xml
+ulimit -c 0
+
+failures=0
+check() {   # check WHAT COMMAND...: counts and tells when the command fails
+    local what=$1
+    shift
+    "$@" || { echo "FAILED: $what"; failures=$((failures + 1)); }
+}
+waits_for() {   # waits_for COMMAND...: tries for twenty seconds
+    for _ in {1..200}; do
+        "$@" && return
+        sleep 0.1
+    done
+    return 1
+}
+logged() { cat Viewer/Logs/View* 2>/dev/null | tr -d '\r' | grep -qF -- "$1"; }
+start() {   # start CONFIG OPTION...: until the agreement is on the screen
+    echo "$1" >config.cfg
+    rm -rf Viewer/Logs ./*.tiff
+    ./osmara "${@:2}" >/dev/null & viewer=$!
+    check "$* starts" waits_for logged "Framebuffer Complete"
+    window=$(xdotool search --onlyvisible --name '^Osmara Viewer$' | tail -1)
+    xdotool windowfocus "$window"
+}
+has_ended_well() {   # after WHAT
+    for _ in {1..200}; do
+        kill -0 $viewer 2>/dev/null || break
+        sleep 0.1
+    done
+    kill -9 $viewer 2>/dev/null
+    wait $viewer
+    check "$1: exit code $?" [ $? = 0 ]
+    check "$1: last line of the log" grep -q "Goodbye. LogOffQuit=0" <(tail -qn 1 Viewer/Logs/View* 2>/dev/null)
+    check "$1: Scratch is gone" [ ! -e Scratch ]
+    check "$1: other files stay" [ -f keep.txt ]
+}
+has_screenshot() { compgen -G 'Screen*1.tiff' >/dev/null; }
+click() { xdotool mousemove --window "$window" "$1" "$2" click 1; }
+pixel() { convert "$1" -format "%[fx:int(255*p{$2,$3}.r+0.5)]" info:; }
+
+# --- Without a display
+check "help" grep -q "General Options" <(env -u DISPLAY ./osmara --help)
+
+# --- The agreement page and the ways to end
+start "1600 900 100 0"
+check "a second viewer leaves" grep -q "Viewer Already Running" <(./osmara)
+xdotool key Print
+check "screenshot" waits_for has_screenshot
+sleep 0.3
+# The page begins at 200, 112 and is 1200 by 675 large; around it there is nothing.
+picture=$(ls ./Screen*1.tiff)
+for place in "197 400 0" "204 400 1" "1396 400 1" "1403 400 0" "800 109 0" "800 118 1" "800 782 1" "800 790 0"; do
+    read -r x y inside <<<"$place"
+    check "page at $x, $y" [ $(($(pixel "$picture" "$x" "$y") > 20)) = "$inside" ]
+done
+click 852 752
+has_ended_well "Decline"
+
+start "1600 900 100 0"
+xdotool key shift+Escape
+check "question" waits_for logged "Are you sure you want to quit?"
+kill $viewer
+has_ended_well "SIGTERM with an open question"
+
+start "1600 900 100 0"
+xdotool key alt+F4
+has_ended_well "Alt+F4"
+
+# --- Window and configuration
+start "1000 700 90 5" --windowed
+check "size from the file" grep -q "1000x700" <(xdotool getwindowgeometry "$window")
+check "scale from the file" logged "Scale=90"
+kill $viewer
+has_ended_well "windowed"
+
+start "letters" --windowed --width 1023
+check "size without a file" grep -q "1020x900" <(xdotool getwindowgeometry "$window")
+openbox >/dev/null 2>&1 & manager=$!
+waits_for wmctrl -l >/dev/null 2>&1
+sleep 0.5
+wmctrl -c "Osmara Viewer"
+has_ended_well "the window's close box"
+
+# --- Many times, also while everything still begins
+for i in {1..20}; do
+    echo "1600 900 100 0" >config.cfg
+    rm -rf Viewer/Logs
+    ./osmara >/dev/null & viewer=$!
+    sleep "0.$((i * 7 % 9 + 1))"
+    kill $viewer
+    has_ended_well "start and quit $i"
+done
+
+[ $failures = 0 ] && echo "all well"
+exit $((failures > 0))
