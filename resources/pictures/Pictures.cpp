@@ -296,6 +296,7 @@ void Pelvis(Picture& p) { DrawSkeleton(p, 317); }
 
 const std::vector<PictureRow> pictureTable = {
     // Windows and widgets
+    {100, "program", 32, 32, ICON(DrawBust(p, bone))},
     {110, "close", 36, 20, [](Picture& p) { DrawTitleButton(p, 0xB8403F, true); }},
     {111, "close-pressed", 36, 20, [](Picture& p) { DrawTitleButton(p, 0xF0605C, true); }},
     {114, "minimise", 35, 20, [](Picture& p) { DrawTitleButton(p, 0x5A6878, false); }},

@@ -7,6 +7,7 @@
 #include "app/Frame.h"
 #include "app/GLDocument.h"
 #include "app/GLWindow.h"
+#include "app/HeadsetOffer.h"
 #include "app/ShutDown.h"
 #include "app/VtkOutput.h"
 #include "app/WindowConfiguration.h"
@@ -22,7 +23,6 @@
 #include "gui/HotkeyManager.h"
 #include "gui/MessageBoxForm.h"
 #include "net/ServerInterface.h"
-#include "platform/MessageBox.h"
 #include "platform/MiniDumper.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
@@ -48,45 +48,6 @@ static void RegisterHotkeys()
         hotkeys->Register(key, false, false, false, [](HotkeyInfo& pressed, unsigned count) {
             Log(String("Toggled Function Hotkey: ") + pressed.virtualKey + ", Toggled: " + (count & 1));
         });
-}
-
-static void ConnectToHeadset()
-{
-    const std::shared_ptr<HeadsetConnection> headset = MakeHeadsetConnection();
-    if (!headset->SetupContext()) {
-        headset->Shutdown();
-        return;
-    }
-    Log("// Successfully loaded OpenVR HMD!!!");
-    VRConnection.Set(headset);
-    Settings::StereoMode = Settings::HeadsetStereo;
-    HotkeyManager::Get()->Register(Key::Home, false, false, false, [](HotkeyInfo&, unsigned) {
-        if (const auto connection = VRConnection.Get())
-            connection->ResetSeatedPose();
-    });
-}
-
-// False when the user would rather not start the program at all.
-bool OfferHeadset()
-{
-    if (!AppRunning || !IsHeadsetAvailable())
-        return true;
-    enum { Yes, No, Cancel };
-    std::optional<int> answer = No;
-    if (!Settings::IgnoreVR && Settings::StereoMode != Settings::PassiveStereo)
-        answer = ShowSystemMessageBox("VR/AR Support Found",
-                                      "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
-                                      "VR/AR support enabled?",
-                                      {"Yes", "No", "Cancel"});
-    if (answer == Cancel)
-        return false;
-    if (answer == Yes) {
-        Log("User Selected to run Osmara in VR mode");
-        ConnectToHeadset();
-    } else {
-        Log("User Selected to run Osmara without VR mode");
-    }
-    return true;
 }
 
 static void ConnectToServers()
@@ -153,7 +114,7 @@ static void AppRun()
     LogLeave("CreateGLWindow");
     RegisterHotkeys();
     HandleMessages();   // the first one tells the window's size
-    if (OfferHeadset() && AppRunning && AppInit())
+    if (AppRunning && OfferHeadset() && AppRunning && AppInit())
         RunMainLoop();
     ShutDown();
 }

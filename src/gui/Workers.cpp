@@ -5,6 +5,7 @@
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
 #include "foundation/Thread.h"
+#include "gl/GLName.h"
 #include "gui/RunGuarded.h"
 
 #include <algorithm>
@@ -139,8 +140,10 @@ void Worker::RunTasks(TaskThread& self, const std::function<void()>& prepare)
     Log(startLine);
     prepare();
     while (!self.stopRequested)
-        if (const std::optional<NamedTask> task = queue.Take())
+        if (const std::optional<NamedTask> task = queue.Take()) {
             self.Run(*task);
+            DeleteReleasedNamesOfThread();   // only the OpenGL worker has any
+        }
 }
 
 bool HasEnded(const TaskThread& thread, std::chrono::steady_clock::time_point deadline)

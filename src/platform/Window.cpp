@@ -1,8 +1,10 @@
 #include "platform/Window.h"
 
 #include "platform/PrintScreenKey.h"
+#include "platform/Resources.h"
 
 #include <SDL2/SDL.h>
+#include <png.h>
 
 #include <algorithm>
 #include <array>
@@ -89,6 +91,42 @@ static bool ContextsShare()
     return shared;
 }
 
+// An embedded PNG, in the window's corner and on the desktop's bar.
+static void SetIcon()
+{
+    constexpr uint16_t number = 100;
+    const std::string_view file = FindResource("RCDATA", number);
+    png_image picture{};
+    picture.version = PNG_IMAGE_VERSION;
+    if (!file.data() || !png_image_begin_read_from_memory(&picture, file.data(), file.size()))
+        return;
+    picture.format = PNG_FORMAT_RGBA;
+    std::vector<uint8_t> pixels(PNG_IMAGE_SIZE(picture));
+    if (!png_image_finish_read(&picture, nullptr, pixels.data(), 0, nullptr))
+        return;
+    const int width = static_cast<int>(picture.width), height = static_cast<int>(picture.height);
+    SDL_Surface* const icon = SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), width, height, 32, 4 * width, SDL_PIXELFORMAT_RGBA32);
+    SDL_SetWindowIcon(window, icon);
+    SDL_FreeSurface(icon);
+}
+
+// A window manager puts its frame around the window once it is shown; the whole is to have the size that was asked for.
+static void MakeRoomForFrame(const Setup& setup)
+{
+    constexpr int tries = 20;   // of 10 ms; without a window manager no frame ever comes
+    for (int i = 0; i < tries; ++i) {
+        int top = 0, left = 0, bottom = 0, right = 0;
+        SDL_PumpEvents();
+        SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
+        if (top + left + bottom + right > 0) {
+            SDL_SetWindowSize(window, std::max(setup.area.width - left - right, 1), std::max(setup.area.height - top - bottom, 1));
+            SDL_SetWindowPosition(window, setup.area.left + left, setup.area.top + top);
+            return;
+        }
+        SDL_Delay(10);
+    }
+}
+
 std::string Open(const Setup& setup)
 {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");   // no flicker when other windows open
@@ -106,8 +144,11 @@ std::string Open(const Setup& setup)
     }
     SDL_GL_SetSwapInterval(1);
     SDL_EventState(SDL_DROPFILE, SDL_ENABLE);
+    SetIcon();
     SDL_ShowWindow(window);
     SDL_RaiseWindow(window);
+    if (setup.framed)
+        MakeRoomForFrame(setup);
     printScreen = PrintScreenKey::Watch();
 
     int width = 0, height = 0;
