@@ -5,6 +5,8 @@
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
 #include "knowledge/TumorStages.h"
+#include "navigation/IGTLForm.h"
+#include "net/TavrelForm.h"
 #include "template/BodyAreaRecords.h"
 #include "template/ElementManager.h"
 
@@ -20,6 +22,8 @@ void FillFeatureTable()
         {Loader::DiagnosticInformation, LoadDiagnosticInformation},
         {Loader::Simulations, Intelligence::Load},
     };
+    AddNavigation(Features);
+    AddServerStatus(Features);
 }
 
 }

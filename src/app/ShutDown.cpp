@@ -9,6 +9,7 @@
 #include "gl/GLContext.h"
 #include "gui/MouseInput.h"
 #include "gui/Workers.h"
+#include "navigation/IGTLForm.h"
 #include "net/ServerInterface.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
@@ -44,6 +45,8 @@ void ShutDown()
     GuiFont = SmallFont = FixedFont = nullptr;
     ReleaseGL();
     MainWindow::DeleteMainContext();
+    if (const auto navigation = IGTLFormInstance.Get())
+        navigation->Disconnect();
     ServerInterfaceInstance.Set(nullptr);
     ClearInstances();
     MainWindow::Close();

@@ -29,18 +29,24 @@ int ServerInterface::ServerCount() const
 
 bool ServerInterface::Connect(bool wait)
 {
-    return wait && IsConnected();
+    if (folder.empty())
+        return false;
+    // A folder on another machine may take long to answer.
+    const auto look = [path = NativePath(folder), result = connected] {
+        std::error_code error;
+        *result = std::filesystem::is_directory(path, error);
+    };
+    if (!wait) {
+        RunDetachedTask("ServerInterface::Connect", look);
+        return false;
+    }
+    look();
+    return IsConnected();
 }
 
 bool ServerInterface::KeepAlive(bool wait)
 {
-    return wait && IsConnected();
-}
-
-bool ServerInterface::IsConnected() const
-{
-    std::error_code error;
-    return !folder.empty() && std::filesystem::is_directory(NativePath(folder), error);
+    return Connect(wait);
 }
 
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)

@@ -3,7 +3,9 @@
 #include "foundation/Instance.h"
 #include "foundation/String.h"
 
+#include <atomic>
 #include <functional>
+#include <memory>
 
 namespace osmara {
 
@@ -18,7 +20,7 @@ public:
     // With wait, these return when they are done, and say whether it went well; else at once, with false.
     bool Connect(bool wait);
     bool KeepAlive(bool wait);
-    bool IsConnected() const;
+    bool IsConnected() const { return *connected; }   // as of the latest of these calls
 
     // The text that belongs to an element, handed to the function together with its id, on any thread.
     bool GetText(bool wait, int id, std::function<void(int id, String text)> deliver);
@@ -28,6 +30,7 @@ public:
 
 private:
     String folder;   // ends with a backslash; empty without a server
+    const std::shared_ptr<std::atomic<bool>> connected = std::make_shared<std::atomic<bool>>(false);
 };
 
 inline Instance<ServerInterface> ServerInterfaceInstance;

@@ -1,0 +1,45 @@
+#include "navigation/IGTLForm.h"
+
+#include "app/Features.h"
+#include "gui/Button.h"
+#include "gui/Label.h"
+#include "gui/Layouts.h"
+#include "gui/Spacer.h"
+
+namespace osmara {
+
+IGTLForm::IGTLForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      disconnectButton(MakeControl<Button>("ButtonDisconnect", 0, 0, "Disconnect"))
+{
+}
+
+void IGTLForm::Connect()
+{
+    Form::Connect();
+    SetText("Surgical Navigation");
+    disconnectButton->Disable();
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(MakeControl<Label>("LabelState", 0, 0, 0, "No navigation system is connected.", Label::Left));
+    layout->AddContent(DoubleSpacer());
+    layout->AddContent(MakeControl<FixedSizeLayout>(disconnectButton));
+    SetContent(layout);
+}
+
+void IGTLForm::Disconnect()
+{
+    if (!disconnectButton->disabled)
+        disconnectButton->PerformClick();
+}
+
+void AddNavigation(FeatureTable& table)
+{
+    auto& row = table.forms[ToolForm::IGTL];
+    row.make = [] {
+        IGTLFormInstance.Set(MakeControl<IGTLForm>("IGTLForm", 0, 0, 800, 600));
+        return IGTLFormInstance.Get();
+    };
+    row.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };
+}
+
+}

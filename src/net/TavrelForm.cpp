@@ -1,0 +1,54 @@
+#include "net/TavrelForm.h"
+
+#include "app/Features.h"
+#include "gui/Label.h"
+#include "gui/Layouts.h"
+#include "gui/Spacer.h"
+#include "net/ServerInterface.h"
+
+namespace osmara {
+
+constexpr int labelWidth = 600;
+
+TavrelForm::TavrelForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      updates(MakeControl<Label>("LabelUpdates", 0, 0, labelWidth, "Updates: no server", Label::Left)),
+      texts(MakeControl<Label>("LabelTexts", 0, 0, labelWidth, "Texts: no server", Label::Left))
+{
+}
+
+void TavrelForm::Connect()
+{
+    Form::Connect();
+    SetText("Network Status");
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(updates);
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(texts);
+    SetContent(layout);
+}
+
+static void Write(Label& label, const String& text)
+{
+    if (label.GetFullText() != text)
+        label.SetText(text);
+}
+
+void TavrelForm::OnUpdate()
+{
+    const auto servers = ServerInterfaceInstance.Get();
+    if (!servers || servers->ServerCount() == 0)
+        return;
+    Write(*updates, servers->IsUpdateRunning() ? "Updates: running" : "Updates: none");
+    Write(*texts, servers->IsConnected() ? "Texts: connected" : "Texts: the server can't be reached");
+}
+
+void AddServerStatus(FeatureTable& table)
+{
+    table.forms[ToolForm::Tavrel].make = [] {
+        TavrelFormInstance.Set(MakeControl<TavrelForm>("TavrelForm", 100, 445, 768, 90));
+        return TavrelFormInstance.Get();
+    };
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/Form.h"
+
+namespace osmara {
+
+class Label;
+struct FeatureTable;
+
+// Tells what the servers are doing.
+class TavrelForm : public Form {
+public:
+    TavrelForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<Label> updates, texts;
+};
+
+inline Instance<TavrelForm> TavrelFormInstance;
+
+void AddServerStatus(FeatureTable& table);
+
+}

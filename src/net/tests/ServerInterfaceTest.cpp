@@ -1,0 +1,39 @@
+#include "foundation/FileReplacement.h"
+#include "foundation/Paths.h"
+#include "net/ServerInterface.h"
+
+#include <gtest/gtest.h>
+
+using namespace osmara;
+
+static String Fetch(ServerInterface& servers, int id)
+{
+    String text = "nothing";
+    const bool delivered = servers.GetText(true, id, [&text, id](int received, const String& answer) {
+        if (received == id)
+            text = answer;
+    });
+    EXPECT_EQ(delivered, text != "nothing");
+    return text;
+}
+
+TEST(ServerInterface, FetchesTextsFromTheFolderThatTheFileNames)
+{
+    ServerInterface none;
+    EXPECT_EQ(none.ServerCount(), 0);
+    EXPECT_FALSE(none.Connect(true));
+    EXPECT_EQ(Fetch(none, 7), "nothing");
+
+    MakeDirectories("Server\\Texts\\7.txt");
+    ReplaceFile("Server\\Texts\\7.txt", "seven");
+    ReplaceFile("servers.cfg", CurrentDirectory() + "/Server\r\nanother line\r\n");
+    ServerInterface servers;
+    EXPECT_EQ(servers.ServerCount(), 1);
+    EXPECT_FALSE(servers.IsConnected());
+    EXPECT_TRUE(servers.Connect(true));
+    EXPECT_EQ(Fetch(servers, 7), "seven");
+    EXPECT_EQ(Fetch(servers, 8), "nothing");
+
+    DeleteDirectoryTree("Server");
+    EXPECT_FALSE(servers.KeepAlive(true));
+}
