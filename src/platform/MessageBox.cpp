@@ -1,5 +1,7 @@
 #include "platform/MessageBox.h"
 
+#include "platform/Process.h"
+
 #include <SDL2/SDL.h>
 
 namespace osmara {
@@ -12,14 +14,17 @@ static std::optional<int> ShowBox(const std::string& caption, const std::string&
     if (!data.empty())
         data.front().flags = SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
     SDL_MessageBoxData box{};
+    box.window = SDL_GL_GetCurrentWindow();
     box.title = caption.c_str();
     box.message = text.c_str();
     box.numbuttons = static_cast<int>(data.size());
     box.buttons = data.data();
+    // While the box waits for an answer, nobody would look at a flag.
+    const TerminationHandler former = OnTermination([] { LeaveAtOnce(0); });
     int pressed = -1;
-    if (SDL_ShowMessageBox(&box, &pressed) != 0 || pressed < 0)
-        return {};
-    return pressed;
+    const bool shown = SDL_ShowMessageBox(&box, &pressed) == 0;
+    OnTermination(former);
+    return shown && pressed >= 0 ? std::optional(pressed) : std::nullopt;
 }
 
 std::function<std::optional<int>(const std::string&, const std::string&, const std::vector<std::string>&)>

@@ -1,5 +1,6 @@
 #include "platform/Process.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -22,13 +23,18 @@ void IgnoreBrokenPipes()
     signal(SIGPIPE, SIG_IGN);
 }
 
-static void (*terminationHandler)() = nullptr;
+static std::atomic<TerminationHandler> terminationHandler = nullptr;
 
-void OnTermination(void (*handler)())
+TerminationHandler OnTermination(TerminationHandler handler)
 {
-    terminationHandler = handler;
-    for (const int number : {SIGTERM, SIGINT, SIGHUP})
-        signal(number, [](int) { terminationHandler(); });
+    const TerminationHandler former = terminationHandler.exchange(handler);
+    for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
+        if (handler)
+            signal(number, [](int) { terminationHandler.load()(); });
+        else
+            signal(number, SIG_DFL);
+    }
+    return former;
 }
 
 bool IsDebuggerPresent()
@@ -96,7 +102,6 @@ bool OpenAddress(const std::string& address)
 
 void LeaveAtOnce(int code)
 {
-    fflush(stdout);
     _exit(code);
 }
 

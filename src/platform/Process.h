@@ -8,8 +8,9 @@ namespace osmara {
 void IgnoreBrokenPipes();
 
 // Called when the user or the system asks the process to end (SIGTERM, Ctrl+C), at any moment and on any thread: it may do
-// no more than set a flag.
-void OnTermination(void (*handler)());
+// no more than set a flag. Returns the former handler; null stands for the system's way, which ends the process.
+using TerminationHandler = void (*)();
+TerminationHandler OnTermination(TerminationHandler handler);
 
 bool IsDebuggerPresent();
 
