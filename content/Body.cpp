@@ -27,10 +27,11 @@ Solid BodySurface(Sex sex)
             ring.halfWidth += ring.z < 170 ? 6 : ring.z < 400 ? -5 : 0;
     const Solid cleft = Ellipsoid({0, 128, 48}, {7, 34, 66});
     const Solid head = Join({Ellipsoid({0, 12, 776}, {77, 97, 74}), Ellipsoid({0, -20, 714}, {62, 64, 60}), Ellipsoid({0, -30, 733}, {65, 57, 36}), Ellipsoid({0, 14, 726}, {71, 78, 42}),
-                             Ellipsoid({0, -52, 664}, {38, 32, 22}),
+                             Ellipsoid({0, -50, 664}, {34, 30, 18}), Ellipsoid({0, -24, 686}, {57, 46, 32}), Ellipsoid({0, -60, 690}, {30, 25, 18}),
                              Tube({{{0, -82, 742}, 7}, {{0, -97, 720}, 8.5}, {{0, -95, 711}, 10}})}, 14);
     const Solid ears = BothSides(Ellipsoid({74, 14, 728}, {5, 15, 28}, AxesAlong({0.25, 0.15, 1})));
-    return Join({Without(Barrel(rings), cleft, 14), head, ears}, 16);
+    const Solid covered = Offset(HeadBones(), 5);   // no bone without skin
+    return Join({Without(Barrel(rings), cleft, 14), Join({head, covered}, 8), ears}, 16);
 }
 
 std::vector<Part> DescribeWall(Sex sex)

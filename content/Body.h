@@ -20,6 +20,7 @@ std::vector<Part> DescribeWall(Sex sex);   // muscles, fat and skin around all o
 
 // Shared shapes.
 Solid BodySurface(Sex sex);
+Solid HeadBones();
 Solid RibCage();      // the ribs run on its surface
 Solid Domes();        // all below the diaphragm
 Ring RibCageAt(double z);

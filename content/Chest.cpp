@@ -82,7 +82,7 @@ static void DescribeShoulders(std::vector<Part>& parts)
         breastbone.push_back({{0, ring.centreY - ring.halfDepth - 2, z}, z > 530 ? 8.0 : z > 430 ? 6 : 4});
     }
     parts.push_back({"Sternum", Side::Middle, Stretched(Tube(breastbone), {0, -70, 480}, {2.3, 1, 1}), tissues::bone});
-    AddPair(parts, "Clavicle", Tube({{{20, -50, 566}, 8}, {{48, -56, 573}, 6}, {{88, -36, 582}, 5.5}, {{124, -12, 588}, 7}}), tissues::bone);
+    AddPair(parts, "Clavicle", Tube({{{20, -50, 566}, 8}, {{48, -56, 573}, 6}, {{86, -36, 578}, 5.5}, {{119, -10, 579}, 6.5}}), tissues::bone);
 
     const Solid blade = Common(Without(Offset(RibCage(), 15), Offset(RibCage(), 11)), Ellipsoid({86, 60, 505}, {44, 60, 74}), 2);
     AddPair(parts, "Scapula",

@@ -2,6 +2,57 @@
 
 namespace osmara::content {
 
+static Solid Cerebellum()
+{
+    return Join({BothSides(Ellipsoid({20, 52, 737}, {25, 26, 18})), Ellipsoid({0, 52, 737}, {9, 23, 17})}, 5);
+}
+
+static Solid BrainStem()
+{
+    return Join({Tube({{{0, 22, 756}, 12}, {{0, 22, 738}, 15}, {{0, 27, 718}, 11}, {{0, 31, 704}, 7}}), Ellipsoid({0, 15, 738}, {16, 12, 13})}, 6);
+}
+
+static Solid Cerebrum()
+{
+    const Solid hemispheres = Join({Ellipsoid({0, 12, 776}, {66, 83, 60}), BothSides(Ellipsoid({42, -4, 742}, {20, 40, 18}))}, 18);
+    const Solid below = Join({Ellipsoid({0, 54, 728}, {52, 42, 31}), Tube({{{0, 26, 752}, 17}, {{0, 26, 700}, 18}})}, 8);
+    return Without(hemispheres, below, 6);
+}
+
+static Solid SkullCavity()
+{
+    return Join({Offset(Cerebrum(), 2), Offset(Cerebellum(), 3), Offset(BrainStem(), 4)}, 14);
+}
+
+// The arch of the teeth at a height, wider by so much.
+static Solid ToothRow(double z, double wider, double radius)
+{
+    return BothSides(Tube({{25 + wider, -38, z}, {22 + wider, -54, z}, {13 + wider / 2, -67 - wider / 2, z}, {0, -72 - wider, z}}, radius));
+}
+
+static Solid Jaw()
+{
+    const auto body = [](double z, double radius) {
+        return Tube({{{43, -10, z + 4}, radius}, {{35, -38, z + 1}, radius}, {{18, -62, z}, radius}, {{0, -70, z}, radius + 0.5}});
+    };
+    const auto branch = [](double y) { return Tube({{{46, y + 3, 712}, 3.6}, {{45, y, 694}, 3.8}, {{43, y - 4, 674}, 4.2}}); };
+    return BothSides(Join({body(664, 5), body(672, 4.5), branch(-2), branch(-11), Tube({{46, 1, 708}, {47, 3, 720}}, 4)}, 6));
+}
+
+static Solid FaceBones()
+{
+    const Solid cheek = Join({Tube({{{56, 8, 726}, 4.5}, {{60, -16, 727}, 3.6}, {{53, -44, 725}, 5.5}, {{37, -58, 721}, 8}}),
+                              Tube({{{53, -46, 728}, 4.5}, {{52, -52, 746}, 4}, {{36, -70, 763}, 4.5}, {{0, -75, 760}, 5.5}}),
+                              Tube({{{0, -76, 754}, 4.5}, {{0, -85, 738}, 3.2}}), Ellipsoid({52, 26, 714}, {10, 13, 16})}, 4);
+    const Solid palate = Join({Ellipsoid({0, -44, 712}, {37, 30, 18}), ToothRow(701, 0, 6.5)}, 8);
+    return Join({palate, BothSides(cheek), Ellipsoid({0, -6, 722}, {30, 24, 9})}, 6);
+}
+
+Solid HeadBones()
+{
+    return Join({Offset(SkullCavity(), 6.5), FaceBones(), Jaw()}, 5);
+}
+
 std::vector<Part> DescribeHead()
 {
     using namespace tissues;
@@ -24,32 +75,21 @@ std::vector<Part> DescribeHead()
     parts.push_back({"Larynx", Side::Middle, Stretched(Tube({{{0, -24, 650}, 14}, {{0, -22, 634}, 15}, {{0, -17, 617}, 11}}), {0, -22, 634}, {1, 1.1, 1}), {-1000, 140, 6}});
 
     // Bones of the face; the teeth are brighter than all others
-    const auto row = [](double z) {
-        return BothSides(Tube({{24, -40, z}, {21, -58, z}, {12, -71, z}, {0, -75, z}}, 3.8));
-    };
-    parts.push_back({nullptr, Side::Middle, Join({row(694), row(684)}), {1500}});
-    const Solid jaw = Join({Stretched(Tube({{{45, 2, 718}, 4}, {{44, -3, 694}, 4.5}, {{42, -14, 674}, 5}, {{34, -44, 668}, 5.5}, {{16, -66, 664}, 6}, {{0, -72, 663}, 6.5}}), {0, 0, 690}, {1, 1, 1.1})}, 0);
-    parts.push_back({"Mandible", Side::Middle, BothSides(jaw), thinBone});
+    parts.push_back({"Teeth", Side::Middle, Join({ToothRow(691, 0, 3.6), ToothRow(682, -1, 3.4)}), {1500}});
+    parts.push_back({"Mandible", Side::Middle, Jaw(), thinBone});
     parts.push_back({"Hyoid bone", Side::Middle, BothSides(Tube({{19, -12, 655}, {13, -28, 653}, {0, -36, 652}}, 2.8)), thinBone});
 
     // Inside the skull
-    const Solid cerebellum = BothSides(Ellipsoid({20, 52, 737}, {25, 26, 18}));
-    const Solid cerebrum = Without(Join({Ellipsoid({0, 12, 776}, {66, 83, 60}), BothSides(Ellipsoid({42, -4, 742}, {20, 40, 18}))}, 18),
-                                   Join({Ellipsoid({0, 54, 728}, {52, 42, 31}), Tube({{{0, 26, 752}, 17}, {{0, 26, 700}, 18}})}, 8), 6);
-    const Solid stem = Join({Tube({{{0, 22, 756}, 12}, {{0, 22, 738}, 15}, {{0, 27, 718}, 11}, {{0, 31, 704}, 7}}), Ellipsoid({0, 15, 738}, {16, 12, 13})}, 6);
     const Solid ventricles = BothSides(Join({Tube({{{10, -30, 782}, 7}, {{11, 0, 790}, 5.5}, {{15, 34, 784}, 7}, {{26, 48, 768}, 5.5}}), Ellipsoid({0, 8, 766}, {2.5, 14, 9})}, 3));
     const Solid gap = Without(Ellipsoid({0, 12, 800}, {1.6, 90, 50}), Ellipsoid({0, 8, 772}, {20, 42, 20}));   // between the hemispheres
-    const Solid room = Join({Offset(cerebrum, 2), Offset(cerebellum, 3), Offset(stem, 4)}, 14);
+    const Solid cerebrum = Cerebrum(), cerebellum = Cerebellum(), stem = BrainStem();
     parts.push_back({"Brain stem", Side::Middle, stem, {40}});
-    parts.push_back({"Cerebellum", Side::Middle, Join({cerebellum, Ellipsoid({0, 52, 737}, {9, 23, 17})}, 5), {46, 20, 1, -1e9, 12, {12, {3, 6, 1.6}, 0.5}}});
+    parts.push_back({"Cerebellum", Side::Middle, cerebellum, {46, 20, 1, -1e9, 12, {12, {3, 6, 1.6}, 0.5}}});
     parts.push_back({nullptr, Side::Middle, Join({ventricles, Common(gap, cerebrum)}), {5}, false});
     parts.push_back({"Brain", Side::Middle, cerebrum, {38, 0, 0, -1e9, 12, {4, {4.2, 4.2, 4.2}, 1, 19}}});
-    parts.push_back({nullptr, Side::Middle, room, {8}});
+    parts.push_back({nullptr, Side::Middle, SkullCavity(), {8}});
 
-    const Solid face = Join({Ellipsoid({0, -46, 712}, {36, 30, 24}), BothSides(Tube({{{56, 8, 726}, 5}, {{60, -16, 727}, 3.6}, {{53, -44, 725}, 5.5}, {{37, -58, 721}, 8}})),
-                             BothSides(Tube({{{53, -46, 728}, 4.5}, {{52, -52, 746}, 4}, {{36, -70, 763}, 4.5}, {{0, -75, 760}, 5.5}})), BothSides(Tube({{{0, -76, 754}, 4.5}, {{0, -85, 738}, 3.2}})),
-                             Ellipsoid({0, -6, 722}, {30, 24, 9}), BothSides(Ellipsoid({52, 26, 714}, {10, 13, 16}))}, 6);
-    parts.push_back({"Skull", Side::Middle, Join({Offset(room, 6.5), face}, 5), {280, 900, 2}});
+    parts.push_back({"Skull", Side::Middle, Join({Offset(SkullCavity(), 6.5), FaceBones()}, 5), {280, 900, 2}});
 
     // Neck and throat
     parts.push_back({"Tongue", Side::Middle, Join({Ellipsoid({0, -38, 684}, {21, 31, 15}), Ellipsoid({0, -22, 668}, {16, 16, 16})}, 10), {60, 0, 0, -1e9, 0, {-30, {5, 5, 5}, 0.4}}});

@@ -132,23 +132,27 @@ Ring RingAt(const std::vector<Ring>& rings, double z)
     return {z, mix(&Ring::halfWidth), mix(&Ring::halfDepth), mix(&Ring::centreY), glm::mix(b.roundness, c.roundness, t)};
 }
 
+static double DistanceToRing(const Ring& ring, const glm::dvec3& point)
+{
+    const double n = ring.roundness;
+    const double x = std::abs(point.x) / ring.halfWidth, y = std::abs(point.y - ring.centreY) / ring.halfDepth;
+    const double size = std::pow(std::pow(x, n) + std::pow(y, n), 1 / n);
+    if (size < 1e-6)
+        return -std::min(ring.halfWidth, ring.halfDepth);
+    const double slopeX = std::pow(x, n - 1) / ring.halfWidth, slopeY = std::pow(y, n - 1) / ring.halfDepth;
+    return (size - 1) / (std::pow(size, 1 - n) * std::sqrt(slopeX * slopeX + slopeY * slopeY));
+}
+
 Solid Barrel(const std::vector<Ring>& rings)
 {
     Box box;
     for (const Ring& ring : rings)
         box.Include({{-ring.halfWidth - 5, ring.centreY - ring.halfDepth - 5, ring.z}, {ring.halfWidth + 5, ring.centreY + ring.halfDepth + 5, ring.z}});
     return {box, [rings](const glm::dvec3& point) {
-                const Ring ring = RingAt(rings, point.z);
-                const double n = ring.roundness;
-                const double x = std::abs(point.x) / ring.halfWidth;
-                const double y = std::abs(point.y - ring.centreY) / ring.halfDepth;
-                const double size = std::pow(std::pow(x, n) + std::pow(y, n), 1 / n);
-                double sideways = -std::min(ring.halfWidth, ring.halfDepth);
-                if (size > 1e-6) {
-                    const double slope = std::pow(size, 1 - n) * std::hypot(std::pow(x, n - 1) / ring.halfWidth, std::pow(y, n - 1) / ring.halfDepth);
-                    sideways = (size - 1) / slope;
-                }
-                return std::max({sideways, rings.front().z - point.z, point.z - rings.back().z});
+                // Where the wall leans, it is nearer than it seems from the side.
+                const double sideways = DistanceToRing(RingAt(rings, point.z), point);
+                const double lean = DistanceToRing(RingAt(rings, point.z + 1), point) - sideways;
+                return std::max({sideways / std::sqrt(1 + lean * lean), rings.front().z - point.z, point.z - rings.back().z});
             }};
 }
 

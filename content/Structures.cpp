@@ -202,6 +202,7 @@ static std::vector<Structure> MakeStructures()
 
         {5000120, "Skull", single, bone, outer, Bones, head, {"Cranium"}},
         {5000121, "Mandible", single, {232, 216, 180}, outer, Bones, head, {"Lower jaw"}},
+        {5000130, "Teeth", single, {252, 250, 240}, outer, Bones, head, {}},
         {5000122, "Hyoid bone", single, bone, outer, Bones, head, {}},
         {5000123, "Ribs", pair, bone, outer, Bones, chest, {"Costae"}},
         {5000124, "Sternum", single, {230, 214, 176}, outer, Bones, chest, {"Breastbone"}},

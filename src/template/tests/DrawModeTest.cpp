@@ -2,7 +2,9 @@
 
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
+#include "gl/tests/host/OffscreenGL.h"
 
+#include <GL/glew.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -149,6 +151,20 @@ TEST(DrawMode, JunkAddsNothing)
     }
     DrawMode drawing;
     EXPECT_FALSE(drawing.Load("missing.draw", grid, voxel));
+}
+
+TEST(DrawMode, StrokesAreDrawnInTheirColour)
+{
+    StartOffscreenGL();
+    const OffscreenScreen screen(40, 20);
+    screen.Bind();
+    DrawMode drawing;
+    for (const float x : {5.f, 20.f})
+        drawing.AddPoint({x, 10, 0}, Color::Green, 3);
+    drawing.Draw(false, glm::dvec3(0));
+    EXPECT_EQ(screen.At(12, 10), Color::Green);
+    EXPECT_EQ(screen.At(30, 10), Color::Black);
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 TEST(DrawMode, PointsBeyondTheWorldAreLeftOut)
