@@ -93,6 +93,11 @@ void HierarchyItem::CollectElements(std::vector<std::shared_ptr<Element>>& eleme
             child->CollectElements(elements);
 }
 
+String HierarchyItem::GetSearchName() const
+{
+    return elementId != 0 && element ? element->GetSearchName() : name;
+}
+
 void HierarchyItem::SetExpanded(bool expand)
 {
     expanded = expand;

@@ -33,6 +33,8 @@ public:
     // Leaves out items whose element id is 0.
     void CollectElements(std::vector<std::shared_ptr<Element>>& elements) const;
 
+    String GetSearchName() const;   // what the web is searched for
+
     void SetExpanded(bool expand);
     void ExpandToDepth(int32_t maximumDepth);
     // Opens the way to an element and returns whether it is here. With ShownElements it closes everything and opens the

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "foundation/String.h"
+
+namespace osmara {
+
+// Where a name can be looked up on the web.
+struct WebService {
+    const char* menuText;
+    const char* host;
+    const char* query;   // path and key; the name follows
+};
+
+inline constexpr WebService WebServices[] = {
+    {"Yottalook...", "www.yottalook.com", "/results_images.php?q="},   // radiology images
+    {"PubMed...", "www.ncbi.nlm.nih.gov", "/pubmed/?term="},           // biomedical literature
+    {"Google...", "www.google.com", "/search?q="},
+};
+
+String GetSearchAddress(const WebService& service, const String& name);
+
+// Opens the service's page of results in the browser. Structures and items of the hierarchy have a GetSearchName for it.
+void SearchWeb(const WebService& service, const String& name);
+
+}

@@ -1,0 +1,392 @@
+#include "search/SearchBox.h"
+
+#include "app/GLDocument.h"
+#include "foundation/Log.h"
+#include "gl/Font.h"
+#include "gl/GLScopes.h"
+#include "gl/GLTexture.h"
+#include "gui/Cursor.h"
+#include "gui/Drawing.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/KeyboardState.h"
+#include "gui/ProgressBarForm.h"
+#include "gui/WindowGeometry.h"
+#include "gui/Workers.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <atomic>
+
+namespace osmara {
+
+constexpr int listMarginLeft = 4, listMarginTop = 4;
+constexpr unsigned enterCharacter = 13, escapeCharacter = 27;
+
+// As many rows as fit below the box.
+static int MaxRows()
+{
+    const int lineHeight = GuiMetrics().GetLineHeight();
+    return lineHeight > 0 ? std::max(GuiHeight() / lineHeight - 5, 0) : 0;
+}
+
+SearchBox::SearchBox(String name, int top, int left, int width)
+    : TextBox(std::move(name), top, left, width, false, false, TextEdit::KeepCase)
+{
+    Log("SEARCH BOX !!!");
+}
+
+// --- The list
+
+std::shared_ptr<Element> SearchBox::List::At(int row) const
+{
+    return row >= 0 && row < static_cast<int>(rows->size()) ? (*rows)[row].element : nullptr;
+}
+
+SearchBox::List SearchBox::GetList() const
+{
+    MutexLock guard(textLock);
+    return list;
+}
+
+void SearchBox::CloseList()
+{
+    MutexLock guard(textLock);
+    list.rows = std::make_shared<Rows>();
+}
+
+SearchBox::Rows SearchBox::FindRows(const StructureIndex& index, const String& typed, int maxRows) const
+{
+    return FindSuggestions(index, typed, maxRows);
+}
+
+SearchBox::List SearchBox::MakeList(const StructureIndex& index, const String& typed) const
+{
+    const TextMetrics& metrics = GuiMetrics();
+    const int maxRows = MaxRows();
+    Rows rows = FindRows(index, typed, maxRows);
+    List made;
+    if (rows.empty())
+        return made;
+    for (const SearchMatch& row : rows)
+        made.width = std::max(made.width, metrics.GetTextWidth(FormatNameWithAliases(row)) + 50);
+    made.width += 8;
+    const int count = static_cast<int>(rows.size());
+    made.height = (std::min(maxRows, count) + (count > maxRows)) * metrics.GetLineHeight() + 2 * listMarginTop;
+    RemoveRepeated(rows);
+    made.rows = std::make_shared<Rows>(std::move(rows));
+    return made;
+}
+
+// Also when the library has come only now, for what is typed already.
+void SearchBox::UpdateSuggestions()
+{
+    const auto index = StructureIndex::Current();
+    String typed;
+    {
+        MutexLock guard(textLock);
+        typed = edit.Text();
+        const bool isNewIndex = std::exchange(lastIndex, index) != index;
+        if (typed != lastText)
+            chosenId = 0;
+        else if (!isNewIndex || chosenId > 0 || typed.empty())
+            return;
+        lastText = typed;
+    }
+    if (typed.empty())
+        TakeKeyboardFocus();
+    List found = typed.empty() ? List() : MakeList(*index, typed);
+    const bool isOpen = !found.rows->empty();
+    {
+        MutexLock guard(textLock);
+        if (edit.Text() != typed || chosenId > 0)
+            return;   // a click came in between
+        std::swap(list, found);
+    }
+    if (isOpen && found.rows->empty())
+        Raise();
+}
+
+// The list reaches over what lies beside and below the box.
+void SearchBox::Raise()
+{
+    const auto root = RootControl.Get();
+    if (!root)
+        return;
+    const ControlPath path = root->GetPathTo(shared_from_this());
+    for (size_t i = 0; i + 1 < path.size(); ++i)
+        path[i + 1]->MoveToListStart(path[i]);
+    root->SortChildren(CompareControlLayer);
+}
+
+void SearchBox::OnUpdate()
+{
+    if (!GetList().rows->empty())
+        SetKeyboardFocus(shared_from_this());
+    TextBox::OnUpdate();
+
+    UpdateSuggestions();
+}
+
+// --- Choosing
+
+void SearchBox::Choose(const String& newText, int elementId)
+{
+    MutexLock guard(textLock);
+    edit.SetText(newText);
+    lastText = newText;
+    chosenId = elementId;
+    list.rows = std::make_shared<Rows>();
+}
+
+int SearchBox::ChosenId() const
+{
+    MutexLock guard(textLock);
+    return chosenId;
+}
+
+void SearchBox::Reset()
+{
+    Choose("", 0);
+    TakeKeyboardFocus();
+}
+
+void SearchBox::Submit()
+{
+    const int id = ChosenId();
+    if (id <= 0) {
+        SearchAllNames();
+        return;
+    }
+    const char* const message = "Enter Key Hit - Navigating to URL";
+    LogEnter(message);
+    if (const auto document = Document.Get())
+        document->NavigateToUID(id);
+    LogLeave(message);
+    CloseList();
+}
+
+// --- The full search
+
+namespace {
+
+std::atomic_flag isSearching;
+
+// Tells the user that a search runs, and ends it on every way out.
+class RunningSearch {
+public:
+    RunningSearch()
+    {
+        PostToGuiThread("RunningSearch::Show", [form = form] {
+            const int left = GuiWidth() / 2 - GuiWidth() / 4 / 2;
+            form->Set(MakeControl<ProgressBarForm>("SearchProgressForm", GuiHeight() / 2, left));
+            form->Get()->Show(true);
+            form->Get()->SetMessage("Searching Database...");
+        });
+    }
+    ~RunningSearch()
+    {
+        isSearching.clear();
+        PostToGuiThread("RunningSearch::Hide", [form = form] {
+            if (const auto root = RootControl.Get())
+                root->RemoveChild(form->Get());
+        });
+    }
+    RunningSearch(const RunningSearch&) = delete;
+
+private:
+    const std::shared_ptr<SharedObject<ProgressBarForm>> form = std::make_shared<SharedObject<ProgressBarForm>>();
+};
+
+}
+
+void SearchBox::SearchAllNames()
+{
+    const String typed = GetText();
+    if (typed.size() < 3)
+        return;
+    RunDetachedTask("SearchBox::Submit", [typed] {
+        if (isSearching.test_and_set())
+            return;
+        const RunningSearch search;
+        ShowSearchResults(typed);
+    });
+    CloseList();
+}
+
+void ShowSearchResults(const String& text)
+{
+    const String page = MakeSearchPage(text, FindStructures(*StructureIndex::Current(), text));
+    PostToGuiThread("HTMLForm::ShowText", [page, title = SearchPageTitle(text)] { SearchPageReady(page, title); });
+}
+
+// --- Mouse
+
+bool SearchBox::HitTest(const MouseEventArgs& event) const
+{
+    return Control::HitTest(event) || !GetList().rows->empty();
+}
+
+bool SearchBox::IsPopupOpen() const
+{
+    const List now = GetList();
+    return !now.rows->empty() && now.hovered >= 0;
+}
+
+bool SearchBox::IsOverBoxOrList(const MouseEventArgs& event) const
+{
+    const List now = GetList();
+    return Control::HitTest(event) || (event.y >= Bottom() && event.y <= Bottom() + now.height && event.x >= left &&
+                                       event.x <= left + now.width);
+}
+
+int SearchBox::RowAt(const MouseEventArgs& event) const
+{
+    return static_cast<int>((event.y - top) / std::max(GuiMetrics().GetLineHeight(), 1)) - 1;
+}
+
+static void SelectOnly(const std::shared_ptr<Element>& element)
+{
+    ElementManager::ClearSelection(true);
+    ElementManager::Select(element, false, true);
+}
+
+void SearchBox::OnMouseMove(MouseEventArgs& event)
+{
+    if (event.handled || !IsOverBoxOrList(event)) {
+        SetCursorShape(ArrowCursor);
+        return;
+    }
+    TextBox::OnMouseMove(event);
+    std::shared_ptr<Element> hovered;
+    {
+        MutexLock guard(textLock);
+        if (!list.rows->empty() && event.x >= left && event.x <= left + width)
+            list.hovered = RowAt(event);
+        hovered = list.At(list.hovered);
+    }
+    if (hovered)
+        SelectOnly(hovered);
+    event.handled = true;
+}
+
+static void ToggleShown(const std::shared_ptr<Element>& element)
+{
+    const bool show = !element->IsShown();
+    ElementManager::SetVisible(element, true, true, show, show, true);
+}
+
+void SearchBox::OnLeftClick(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    if (Control::HitTest(event)) {
+        TextBox::OnLeftClick(event);
+        if (!event.handled) {
+            CloseList();
+            DropKeyboardFocus();
+        }
+        return;
+    }
+    if (!IsOverBoxOrList(event)) {
+        OnKey(escapeCharacter);
+        return;
+    }
+
+    TakeKeyboardFocus();
+    event.handled = true;
+    const int row = RowAt(event);
+    const std::shared_ptr<Element> element = row < MaxRows() ? GetList().At(row) : nullptr;
+    if (!element)
+        return;
+    if (KeyboardState::IsHeld(Key::Shift)) {
+        ToggleShown(element);
+        return;
+    }
+    Choose(element->GetName(), element->id);
+    SelectOnly(element);
+    Submit();
+}
+
+void SearchBox::OnRightClick(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    CloseList();
+    DropKeyboardFocus();
+    event.handled = true;
+}
+
+// --- Keys
+
+bool SearchBox::OnKey(unsigned code)
+{
+    if (!TextBox::OnKey(code))
+        return false;
+    Log(String::Format("Key Pressed (%u, '%c')", code, static_cast<char>(code)));
+    if (code == enterCharacter) {
+        UpdateSuggestions();   // letters of this very frame count too
+        {
+            MutexLock guard(textLock);
+            if (list.rows->size() == 1)
+                chosenId = list.At(0)->id;
+        }
+        Submit();
+        EnterPressed(SharedFromThisAs<SearchBox>(), GetText());
+    } else if (code == escapeCharacter) {
+        {
+            MutexLock guard(textLock);
+            chosenId = 0;
+            list.rows = std::make_shared<Rows>();
+        }
+        Log("Key Pressed (VK_ESC)");
+    }
+    return true;
+}
+
+// --- Drawing
+
+void SearchBox::Draw()
+{
+    TextBox::Draw();
+    const List shown = GetList();
+    if (!shown.rows->empty())
+        DrawList(shown, GetText());
+}
+
+void SearchBox::DrawList(const List& shown, const String& typed) const
+{
+    const int lineHeight = GuiMetrics().GetLineHeight();
+    const int count = static_cast<int>(shown.rows->size()), maxRows = MaxRows();
+    const PushedMatrix matrix;
+    glTranslated(0, lineHeight, 0);
+    SetGuiColor(Color::White);
+    DrawPicture(*background, 0, 0, shown.width, shown.height);
+    SetGuiColor(IsMouseOver() ? hoverBorderColor : DefaultBorderColor);
+    DrawOutline(shown.width, shown.height);
+    for (int i = 0; i < std::min(count, maxRows); ++i) {
+        DrawRow((*shown.rows)[i], i == shown.hovered, typed);
+        glTranslated(0, lineHeight, 0);
+    }
+    if (count > maxRows)
+        GuiFont->DrawText(Color::Grey, listMarginLeft, listMarginTop,
+                          String("More Results, Refine Search or hit ENTER... (%Count more)")
+                              .ReplaceFirst("%Count", String(count - maxRows)));
+}
+
+// A star marks the structures that the open body area has.
+void SearchBox::DrawRow(const SearchMatch& row, bool isHovered, const String& typed) const
+{
+    const Element& element = *row.element;
+    const Color highlight = hoverBorderColor;
+    const Color color = isHovered ? highlight : element.IsShown() ? Color(element.colour) : Color::White;
+    double x = listMarginLeft;
+    x += GuiFont->DrawText(color, x, listMarginTop, element.GetObject() ? "   *\t" : "\t");
+    x += GuiFont->DrawTextHighlighted(color, x, listMarginTop, element.name, typed, highlight);
+    if (row.aliasIndex < 0)
+        return;
+    x += GuiFont->DrawText(Color::Grey, x, listMarginTop, " aka ");
+    GuiFont->DrawTextHighlighted(Color::Grey, x, listMarginTop, element.aliases[row.aliasIndex], typed, highlight);
+}
+
+}
