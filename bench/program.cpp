@@ -1,0 +1,74 @@
+#include "bench/Bench.h"
+
+#include "app/EULAForm.h"
+#include "app/Fonts.h"
+#include "app/Frame.h"
+#include "app/GLDocument.h"
+#include "app/GLWindow.h"
+#include "app/Screenshot.h"
+#include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/WindowGeometry.h"
+#include "platform/Process.h"
+
+#include <GL/glew.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+using namespace osmara;
+
+constexpr int width = 1600, height = 900;
+
+static double SecondsAFrame()
+{
+    RenderFrame();
+    return Seconds([] {
+        for (int i = 0; i < 10; ++i)
+            RenderFrame();
+    }) / 10;
+}
+
+static String Lines(int count)
+{
+    String text;
+    for (int i = 0; i < count; ++i)
+        text += "A line of the agreement, as long as most of them are and with some words in it\n";
+    return text;
+}
+
+int main()
+{
+    std::string folder = std::filesystem::temp_directory_path() / "osmara-bench-XXXXXX";
+    if (!mkdtemp(folder.data()) || !SetCurrentDirectory(folder))
+        return 1;
+    GetBaseDirectory();
+    setenv("SDL_VIDEODRIVER", "offscreen", 0);
+    Settings::WindowWidth = width;
+    Settings::WindowHeight = height;
+    Settings::GuiScalePercent = 100;
+    if (!CreateGLWindow("Benchmark") || !LoadFonts(false))
+        return 1;
+    UpdateWindowGeometry(width, height);
+    const double bare = Seconds([] {
+        ClearAndSwap();
+        glFinish();
+    });
+
+    const auto document = MakeControl<GLDocument>();
+    Document.Set(document);
+    RootControl.Set(document);
+    document->CreateStandardForms();
+    const auto page = EULAFormInstance.Get();
+    page->ShowText(Lines(200), {});
+    const double frame = SecondsAFrame();
+    Report("Frame with the agreement against clear and swap", frame / bare, 10);
+    page->ShowText(Lines(2000), {});
+    Report("Frame with 2,000 lines of text against 200", SecondsAFrame() / frame, 1.5);
+
+    document->StopServices(1000);
+    std::filesystem::remove_all(folder);
+    std::fflush(stdout);
+    LeaveAtOnce(0);
+}
