@@ -72,6 +72,8 @@ struct CurrentDrawSettings {
     static CurrentDrawSettings Difference(const CurrentDrawSettings& a, const CurrentDrawSettings& b);
     static CurrentDrawSettings ClampStep(const CurrentDrawSettings& difference, float step);
     void Add(const CurrentDrawSettings& difference);
+    bool HasArrived(const CurrentDrawSettings& target) const;   // in all that glides, but for the last digits
+    void TakeSwitches(const CurrentDrawSettings& stored);       // those of a stored presentation, which do not glide
 };
 
 // The settings in force, made when first asked for. Empty once the program is ending.

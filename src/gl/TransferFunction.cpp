@@ -180,10 +180,13 @@ std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
 void UseTransferFunction::UpdateTexture()
 {
     wanted = Table::FromPresets;
+    ++tableVersion;
 }
+
 void UseTransferFunction::BuildRampTexture()
 {
     wanted = Table::Ramp;
+    ++tableVersion;
 }
 
 GLTexture& UseTransferFunction::TransferTexture()
@@ -206,6 +209,7 @@ void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
     wanted = Table::AsItIs;
     transferTexture = table;
+    ++tableVersion;
 }
 
 }

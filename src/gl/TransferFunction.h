@@ -63,6 +63,7 @@ public:
     void UpdateTexture();      // from the presets
     void BuildRampTexture();   // the ramp, whatever presets there are
     GLTexture& TransferTexture();
+    unsigned GetTableVersion() const { return tableVersion; }   // another one after each of these calls
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);
 
@@ -84,6 +85,7 @@ private:
 
     enum class Table { AsItIs, FromPresets, Ramp };
     std::atomic<Table> wanted = Table::Ramp;
+    std::atomic<unsigned> tableVersion = 0;
     GLTexture transferTexture;
 };
 

@@ -18,6 +18,7 @@ DrawMode& DrawMode::operator=(const DrawMode& other)
     std::vector<Stroke> copy = other.Strokes();   // never hold the locks of two drawings
     MutexLock guard(lock);
     strokes = std::move(copy);
+    version += 1;
     currentColor = other.currentColor;
     eraseRadius = other.eraseRadius;
     return *this;
@@ -51,6 +52,7 @@ static void End(std::vector<Stroke>& strokes)
 void DrawMode::AddPoint(const glm::vec3& location, const Color& color, float size)
 {
     MutexLock guard(lock);
+    version += 1;
     Extend(strokes, {glm::dvec4(color.r, color.g, color.b, color.a) / 255.0, location, size});
 }
 
@@ -63,6 +65,7 @@ void DrawMode::EndStroke()
 void DrawMode::Erase(const glm::vec3& location)
 {
     MutexLock guard(lock);
+    version += 1;
     const auto isErased = [&](const DrawPoint& point) { return glm::distance(point.location, location) < eraseRadius; };
     for (size_t i = 0; i < strokes.size();) {
         Stroke& stroke = strokes[i];
@@ -84,6 +87,7 @@ void DrawMode::Erase(const glm::vec3& location)
 void DrawMode::Clear()
 {
     MutexLock guard(lock);
+    version += 1;
     strokes.clear();
 }
 
@@ -120,6 +124,7 @@ bool DrawMode::Load(const String& path, const glm::uvec3& gridSize, const glm::d
         return false;
     }
     MutexLock guard(lock);
+    version += 1;
     for (const Stroke& stroke : *loaded) {
         for (const DrawPoint& point : stroke)
             Extend(strokes, point);

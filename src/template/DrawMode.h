@@ -2,6 +2,7 @@
 
 #include "foundation/Color.h"
 #include "foundation/Mutex.h"
+#include "foundation/Relaxed.h"
 #include "foundation/String.h"
 
 #include <glm/vec3.hpp>
@@ -43,15 +44,14 @@ public:
     bool Save(const String& path) const;
     bool Load(const String& path, const glm::uvec3& gridSize, const glm::dvec3& voxelSizeMm);
 
-    Color currentColor = Color::Yellow;   // for new points
-    float eraseRadius = 3;                // millimetres
+    Relaxed<Color> currentColor{Color::Yellow};   // for new points
+    Relaxed<float> eraseRadius{3};                // millimetres
+    int GetVersion() const { return version; }    // another one after each change of the strokes
 
 private:
-    void AddLocked(const glm::vec3& location, const glm::dvec4& color, float size);
-    void EndLocked();
-
     mutable Mutex lock;   // guards the strokes
     std::vector<Stroke> strokes;
+    Relaxed<int> version{0};
 };
 
 }

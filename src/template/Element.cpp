@@ -86,6 +86,12 @@ String Element::GetSearchName() const
     return alternative.empty() ? GetName() : alternative;
 }
 
+void Element::SetColor(const Color& newColour)
+{
+    colour = newColour;
+    ++StructuresVersion;
+}
+
 void Element::SetVisible(bool setLeft, bool setRight, bool left, bool right)
 {
     if (setLeft)
@@ -138,6 +144,7 @@ void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)
     sourceMesh = displayMesh = referenceMesh = whole;
     bounds = whole->GetBounds();
     outlineColour = whole->IsClosed() ? Color::Black : Color(colour);
+    ++StructuresVersion;
 }
 
 void Element::ClearObject()
@@ -148,6 +155,7 @@ void Element::ClearObject()
     former[0].swap(sourceMesh);
     former[1].swap(displayMesh);
     former[2].swap(referenceMesh);
+    ++StructuresVersion;
 }
 
 vtkBoundingBox Element::GetBounds() const

@@ -10,6 +10,7 @@
 #include <boost/noncopyable.hpp>
 #include <boost/signals2/signal.hpp>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -68,7 +69,7 @@ public:
     Relaxed<Color> colour{Color::Purple};
     Relaxed<Color> outlineColour{Color::Black};
     static constexpr Color baseColour = Color::White;
-    void SetColor(const Color& newColour) { colour = newColour; }
+    void SetColor(const Color& newColour);
 
     // The mesh as it was loaded, the one that is drawn, and the one that questions go to: one and the same, until a
     // deformation is imprinted into the last.
@@ -121,6 +122,10 @@ inline constexpr int32_t WireframeCategory = 0;
 
 // Off: sections are cut by the processor instead. Set when the window's context is made.
 inline Relaxed<bool> UseGeometryShaders{true};
+
+// Another number after each change in what structures look like: meshes, colours, and what is selected, shown or listed.
+// Views that keep their picture go by it.
+inline std::atomic<int> StructuresVersion = 0;
 
 // The target in which the inside of sections is found. Called once a frame, so that it follows the window's size.
 void GetElementFBO();

@@ -19,8 +19,8 @@ namespace {
 
 // Any change makes the draw lists of all groups out of date.
 std::atomic<int> drawListVersion = 0;
-const auto watchGroups = GroupChanged.connect([](ElementGroup*) { ++drawListVersion; });
-const auto watchElements = ElementStateChanged.connect([] { ++drawListVersion; });
+const auto watchGroups = GroupChanged.connect([](ElementGroup*) { ElementGroup::ClearAllDrawCaches(); });
+const auto watchElements = ElementStateChanged.connect([] { ElementGroup::ClearAllDrawCaches(); });
 
 bool IsWireframe(const Element& element)
 {
@@ -275,6 +275,7 @@ void ElementGroup::ClearDrawCache()
 void ElementGroup::ClearAllDrawCaches()
 {
     ++drawListVersion;
+    ++StructuresVersion;
 }
 
 ElementGroup::Elements ElementGroup::DrawCandidates() const

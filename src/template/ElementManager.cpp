@@ -183,6 +183,7 @@ void Select(const std::shared_ptr<Element>& element, bool setText, bool fire)
         element->selected = true;
         SelectedElements[element->id] = element;
     }
+    ++StructuresVersion;   // also when nobody is told
     if (fire)
         SelectionChanged();
 }
@@ -222,7 +223,10 @@ void ClearSelection(bool fire)
         for (const auto& [id, element] : former)
             element->selected = false;
     }
-    if (fire && !former.empty())
+    if (former.empty())
+        return;
+    ++StructuresVersion;
+    if (fire)
         SelectionChanged();
 }
 

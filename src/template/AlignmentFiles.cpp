@@ -1,0 +1,83 @@
+#include "template/AlignmentFiles.h"
+
+#include "foundation/DateTime.h"
+#include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/Workers.h"
+#include "template/Alignment.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+// The name of a scan comes from a file of somebody else's. In a path it may be a name and nothing more.
+static String SafeFileName(String name)
+{
+    const auto isUnsafe = [](char c) { return static_cast<unsigned char>(c) < 32 || c == 127 || String("/\\:*?\"<>|").Find(c) != String::npos; };
+    std::replace_if(name.begin(), name.end(), isUnsafe, '_');
+    return name.Substring(0, 100);
+}
+
+String AlignmentFiles::FindPath(const String& scanName, const String& scanHash)
+{
+    MutexLock guard(lock);
+    if (knownPath.empty() || scanName != knownName || scanHash != knownHash) {
+        const String start = BaseDirectory + "\\Alignments\\Alignment." + SafeFileName(scanName);
+        const String owner = Alignment::Read(Read(start + ".xml")).scanHash;
+        const bool isTaken = !owner.empty() && owner != scanHash;
+        knownPath = start + (isTaken ? "." + scanHash.Substring(0, 8) : String()) + ".xml";
+        knownName = scanName;
+        knownHash = scanHash;
+    }
+    return knownPath;
+}
+
+String AlignmentFiles::Read(const String& path) const
+{
+    MutexLock guard(lock);
+    const auto text = waiting.find(path);
+    return text != waiting.end() ? text->second : BytesToString(ReadFileBytes(path));
+}
+
+void AlignmentFiles::Save(const String& path, const String& text)
+{
+    MutexLock guard(lock);
+    waiting[path] = text;
+}
+
+void AlignmentFiles::WriteWaiting()
+{
+    {
+        MutexLock guard(lock);
+        const int64_t now = Milliseconds();
+        if (waiting.empty() || isPosted || now - lastWrite < 200)
+            return;
+        lastWrite = now;
+        isPosted = true;
+    }
+    PostBackgroundRegularTask("AlignmentFiles::WriteNow", [files = shared_from_this()] { files->WriteNow(); });
+}
+
+void AlignmentFiles::WriteNow()
+{
+    MutexLock oneAtATime(writing);
+    std::map<String, String> texts;
+    {
+        MutexLock guard(lock);
+        texts = waiting;
+        isPosted = false;
+    }
+    for (const auto& [path, text] : texts) {
+        MakeDirectories(path);
+        if (!ReplaceFile(path, text))
+            Log("Alignment could not be written: " + path);
+    }
+    MutexLock guard(lock);   // only now, so that readers never find an older file in between
+    std::erase_if(waiting, [&](const auto& entry) {
+        const auto written = texts.find(entry.first);
+        return written != texts.end() && written->second == entry.second;
+    });
+}
+
+}

@@ -1,0 +1,154 @@
+#include "template/BodyArea.h"
+
+#include "foundation/DateTime.h"
+#include "gui/WindowGeometry.h"
+#include "template/Element.h"
+#include "template/ElementGroup.h"
+#include "template/ElementManager.h"
+#include "template/SceneLook.h"
+
+#include <cmath>
+
+namespace osmara {
+
+constexpr int32_t BodySurfaceId = 5004664;   // drawn first, below all other structures
+
+BodyArea::BodyArea()
+    : anatomicalStructures(MakeElementGroup("Anatomical Structures", false, BodySurfaceId)),
+      bodyAreaTools(MakeElementGroup("Body Area Tools", true)), customObjects(MakeElementGroup("Custom Objects", true)),
+      geometry(std::make_shared<TemplateGeometry>()), lastInteraction(Milliseconds())
+{
+}
+
+BodyArea::~BodyArea() = default;
+
+std::shared_ptr<const TemplateGeometry> BodyArea::GetGeometry() const { return geometry.Get(); }
+
+// The whole template fits on the screen, whichever way it is turned.
+static float ZoomToFit(const TemplateGeometry& geometry)
+{
+    return static_cast<float>(TileHeight() * 0.75 / geometry.DiagonalMm());
+}
+
+void BodyArea::SetBodyArea(int number)
+{
+    const auto records = BodyAreaRegistry();
+    const auto record = records->find(number);
+    if (record == records->end())
+        return;
+    const auto opened = std::make_shared<TemplateGeometry>(number, record->second);
+    geometry.Set(opened);
+    ResetTransforms();
+    if (const auto settings = DrawSettings()) {
+        settings->Reset(TileWidth(), TileHeight());
+        settings->ViewZoom = ZoomToFit(*opened);
+    }
+    CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) { pose.Distance = static_cast<float>(opened->DiagonalMm()); });
+}
+
+void BodyArea::ResetTransforms()
+{
+    placement.Change([](TemplatePlacement& place) { place.ResetTransforms(); });
+}
+
+void BodyArea::ResetView()
+{
+    if (const auto settings = DrawSettings()) {
+        settings->Reset(TileWidth(), TileHeight());
+        settings->ViewZoom = ZoomToFit(*GetGeometry());
+    }
+    placement.Change([](TemplatePlacement& place) {
+        place.viewTranslate = place.secondViewTranslate = glm::dvec4(0);
+        place.secondViewRotate = glm::dmat4(1);
+        place.secondViewScale = 1;
+    });
+    CameraMap.FindOrMake("MainView")->Reset();
+    ResetClickPosition();
+    SliceDown();
+}
+
+// Spaces
+
+glm::dvec3 BodyArea::TransformPoint(const glm::dvec3& pointInTemplate, const glm::dmat4& matrix) const
+{
+    return matrix * GetMatrices().ViewFromTemplate() * glm::dvec4(pointInTemplate, 1);
+}
+
+glm::dvec4 BodyArea::TransformVector(const glm::dvec4& vectorInTemplate, const glm::dmat4& matrix) const
+{
+    return {glm::dvec3(matrix * GetMatrices().ViewFromTemplate() * vectorInTemplate), 1};
+}
+
+glm::dvec4 BodyArea::InverseTransformPoint(const glm::dvec4& point, const glm::dmat4& matrix) const
+{
+    const glm::dmat4 toTemplate = glm::inverse(matrix * GetMatrices().ViewFromTemplate());
+    return {glm::dvec3(toTemplate * glm::dvec4(glm::dvec3(point), 1)), 1};
+}
+
+// Positions
+
+static glm::dvec4 OrMiddle(const glm::dvec4& position)
+{
+    const bool isPoint = !std::isnan(position.x) && !std::isnan(position.y) && !std::isnan(position.z);
+    return isPoint ? position : glm::dvec4(0, 0, 0, 1);
+}
+
+glm::dvec4 BodyArea::GetClickPosition() const { return OrMiddle(placement.Get().clickPosition); }
+glm::dvec4 BodyArea::GetHoverPosition() const { return OrMiddle(placement.Get().hoverPosition); }
+
+void BodyArea::SetClickPosition(const glm::dvec4& position)
+{
+    placement.Change([&](TemplatePlacement& place) { place.clickPosition = {glm::dvec3(position), 1}; });
+}
+
+void BodyArea::SetHoverPosition(const glm::dvec4& position)
+{
+    placement.Change([&](TemplatePlacement& place) { place.hoverPosition = {glm::dvec3(position), 1}; });
+}
+
+void BodyArea::SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix)
+{
+    SetClickPosition(matrix * GetMatrices().ViewFromTemplate() * pointInTemplate);
+}
+
+void BodyArea::MoveClickPosition(const glm::dvec4& step)
+{
+    const glm::dvec3 voxel = GetGeometry()->voxelSizeMm;
+    SetClickPosition(GetClickPosition() + glm::dvec4(glm::dvec3(step) * voxel, 0));
+}
+
+void BodyArea::FocusElement(int elementId)
+{
+    const auto element = ElementManager::GetElement(elementId, false);
+    if (!element)
+        return;
+    glm::dvec3 centre;
+    element->GetBounds().GetCenter(&centre.x);
+    SetClickPosition({TransformPoint(centre), 1});
+    if (IsBetweenSlices(GetCurrentSliceNumber())) {
+        SliceDown();
+        SliceUp();
+    }
+}
+
+// Slices
+
+int BodyArea::GetCurrentSliceIndex() const { return GetGeometry()->SliceIndexAt(GetClickPosition().z); }
+int BodyArea::GetCurrentSliceNumber() const { return GetGeometry()->SliceNumberAt(GetClickPosition().z); }
+bool BodyArea::IsBetweenSlices(int number) const { return !GetGeometry()->existingSlices.contains(number); }
+
+void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
+{
+    if (!number) {
+        MoveClickPosition({0, 0, otherwiseStep, 0});
+        return;
+    }
+    glm::dvec4 position = GetClickPosition();
+    position.z = GetGeometry()->DepthOfSlice(*number);
+    SetClickPosition(position);
+}
+
+void BodyArea::SliceUp() { GoToSlice(GetGeometry()->ExistingSliceAbove(GetCurrentSliceNumber()), 1); }
+void BodyArea::SliceDown() { GoToSlice(GetGeometry()->ExistingSliceBelow(GetCurrentSliceNumber()), -1); }
+
+}

@@ -1,0 +1,204 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Instance.h"
+#include "gl/Camera.h"
+#include "gl/DrawSettings.h"
+#include "gl/DualDepthPeel.h"
+#include "gui/MouseEventArgs.h"
+#include "template/DrawMode.h"
+#include "template/RoiPool.h"
+#include "template/TemplateGeometry.h"
+#include "template/TemplatePlacement.h"
+
+#include <boost/signals2/signal.hpp>
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class Element;
+class ElementGroup;
+class FrameBufferObject;
+class SceneLook;
+class VolumeRenderer;
+class VolumeTexture;
+struct DisplacementGrid;
+struct ElementShaderState;
+
+// The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is looked
+// at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body area.
+//
+// Three spaces, all in millimetres (see TemplatePlacement.h): the template's own, in which the meshes lie; the scene's, in
+// which the scans stand; and that of the views, in which click, hover and picked points are told.
+//
+// Any thread may ask, move and pick; the views are drawn on the main thread.
+class BodyArea : public std::enable_shared_from_this<BodyArea> {
+public:
+    BodyArea();
+    ~BodyArea();
+
+    const std::shared_ptr<ElementGroup> anatomicalStructures, bodyAreaTools, customObjects;
+
+    // The template's box and slices
+    void SetBodyArea(int number);                               // one without a record changes nothing
+    std::shared_ptr<const TemplateGeometry> GetGeometry() const;   // never null
+    int GetNumber() const { return GetGeometry()->bodyAreaNumber; }
+    glm::dvec3 GetExtentMm() const { return GetGeometry()->extentMm; }
+
+    // Where everything lies, and what followed from it when the views were drawn last.
+    Guarded<TemplatePlacement> placement;
+    TemplateMatrices GetMatrices() const { return drawn.Get().matrices; }
+    void ResetTransforms();
+
+    // The matrix leads on from the space of the views: the identity for that space itself.
+    glm::dvec3 TransformPoint(const glm::dvec3& pointInTemplate, const glm::dmat4& matrix = glm::dmat4(1)) const;
+    glm::dvec4 TransformVector(const glm::dvec4& vectorInTemplate, const glm::dmat4& matrix = glm::dmat4(1)) const;
+    glm::dvec4 InverseTransformPoint(const glm::dvec4& point, const glm::dmat4& matrix = glm::dmat4(1)) const;
+
+    // The point that the views show, and the one under the pointer
+    glm::dvec4 GetClickPosition() const;
+    glm::dvec4 GetHoverPosition() const;
+    void SetClickPosition(const glm::dvec4& position);
+    void SetHoverPosition(const glm::dvec4& position);
+    void SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix);
+    void MoveClickPosition(const glm::dvec4& step);   // x and y in pixels of the template, z in slices
+    void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
+    void FocusElement(int elementId);                 // the middle of that structure
+
+    // Slices
+    int GetCurrentSliceIndex() const;
+    int GetCurrentSliceNumber() const;
+    bool IsBetweenSlices(int number) const;
+    void SliceUp();
+    void SliceDown();
+
+    // Changes of the views
+    void ResetView();
+    // Glides to a stored presentation; its switches take effect at once.
+    void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera, const glm::dvec4& click);
+    Relaxed<bool> transitionImmediate{false}, transitionActive{false};
+    Relaxed<bool> idleSwayEnabled{false};
+
+    // Free-hand drawing and regions of interest
+    DrawMode drawing, roiStrokes;
+    bool LoadDrawing(const String& path, bool direct);   // direct: adds to what is there
+    bool SaveDrawing(const String& path) const;
+    void ResetDrawing(int answer);                       // of a message box
+    void SetDrawColor(const Color& color);
+    void SetRoiColor(const Color& color);
+    RoiPool roiPool;
+    void FinalizeDrawnElement();   // makes a region of the outline drawn last
+    void ClearRegionsOfInterest();
+
+    // Picking. No structure where there is none; the point is then without meaning.
+    struct Picked {
+        std::shared_ptr<Element> element;
+        glm::dvec4 point{0, 0, 0, 1};   // in the space of the views
+    };
+    Picked PickPoint(const glm::dvec3& startInTemplate, const glm::dvec3& endInTemplate) const;
+    Picked PickAtScreenPoint(const MouseEventArgs& event) const;   // in the 3D view that was drawn last; GUI pixels
+
+    // Mouse input of the views. In 2D the event's position is a point in the space of the views, and the normal that of
+    // the slice; in 3D it is in GUI pixels.
+    using View = std::shared_ptr<FrameBufferObject>;
+    void OnLeftClick2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnMiddleClick2D(const View&, MouseEventArgs&, const glm::dvec4&, bool) {}
+    void OnRightClick2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::dmat4& orientation, bool enabled);
+    void OnMiddleDrag2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnRightDrag2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnMouseMove2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnMouseWheel2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    void OnLeftClick3D(MouseEventArgs& event, bool enabled);
+    void OnMiddleClick3D(MouseEventArgs&, bool) {}
+    void OnRightClick3D(MouseEventArgs& event, bool enabled);
+    void OnLeftDrag3D(MouseEventArgs& event, bool enabled);
+    void OnMiddleDrag3D(MouseEventArgs& event, bool enabled);
+    void OnRightDrag3D(MouseEventArgs& event, bool enabled);
+    void OnMouseMove3D(MouseEventArgs& event, bool enabled);
+    void OnMouseWheel3D(MouseEventArgs& event, bool enabled);
+
+    // What is shown beside the structures. DataSynk keeps them current.
+    SharedObject<VolumeTexture> sceneVolume, overlayVolume;
+    SharedObject<VolumeRenderer> volumeRenderer;
+    SharedObject<BasicVolumeTexture> displacementGrid;   // bends the structures while it is set
+
+    // Everything from here on belongs to the main thread and needs its context.
+    void DrawViews();      // once a frame: the views' own pictures, as far as something in them has changed
+    void PresentViews();   // lays them on the screen, with letters and slice numbers
+
+    // The same views for others, into their own framebuffers. A single volume is drawn in place of all that are shown.
+    glm::dmat4 GetViewMatrix(double width, double height, const glm::dmat4& orientation) const;
+    void Draw2DView(const View& view, const glm::dvec4& position, const glm::dmat4& orientation,
+                    const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);
+    void Draw3DView(const View& view, const std::shared_ptr<Camera>& camera, const glm::dmat4& modelMatrix,
+                    const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawStructures, bool useRayCasting);
+
+private:
+    using ElementNotice = void (Element::*)(MouseEventArgs&);
+    void PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
+    bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
+    void DrawOutline(const glm::dvec4& pointInTemplate);
+    void GoToSlice(std::optional<int> number, int otherwiseStep);
+    void UpdateMatrices();
+    void StepViewTransition();
+    void UpdateIdleSway();
+    void UpdateBoundingBox();
+    void UpdateCrosshairs();
+
+    static bool HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now);
+    void DrawLabels(const CurrentDrawSettings& settings) const;
+    void Render2DView(const View& view);
+    void DrawSliceLayers(const View& view, const glm::dvec4& position, const glm::dvec4& normal,
+                         const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);
+    void DrawCrossSections(const View& view, const glm::dvec4& position, const glm::dvec4& normal);
+    void DrawPeelScene(const glm::dmat4& sceneMatrix);
+    void DrawStrokes(const ElementShaderState& state) const;
+    DisplacementGrid GetDisplacement() const;
+
+    SharedObject<const TemplateGeometry> geometry;
+    // What was drawn last: all that is told of points on the screen goes by this.
+    struct Drawn {
+        TemplateMatrices matrices;
+        glm::dmat4 modelView3D{1}, projection3D{1};
+        glm::ivec4 viewport3D{0};
+    };
+    Guarded<Drawn> drawn;
+
+    struct Transition {
+        CurrentDrawSettings settings = CurrentDrawSettings();
+        CameraPose camera;
+        glm::dvec4 click{0};
+    };
+    Guarded<Transition> transition;
+    Relaxed<int64_t> lastInteraction;   // milliseconds
+
+    Relaxed<bool> roiStrokeActive{false};
+
+    // All that follows is the main thread's.
+    std::unique_ptr<SceneLook> drawn2D, drawn3D;     // what the views' pictures show
+    bool wasTurned = false;
+    std::map<String, DualDepthPeel> peels;           // by the name of the framebuffer
+
+    // Markers, made when they are first needed
+    struct Crosshair {
+        std::shared_ptr<Element> element;
+        glm::dvec4 builtFor{0};
+    };
+    std::shared_ptr<Element> boundingBox;
+    glm::dvec3 boundingBoxExtent{0};
+    Crosshair clickCrosshair, hoverCrosshair;
+};
+
+// Sent after a region of interest was added, and after all were cleared; on the thread that did it.
+inline boost::signals2::signal<void()> RegionsOfInterestChanged;
+
+// A click or a hover takes all structures under the pointer, not only the most likely one.
+inline Relaxed<bool> HighlightMultipleFlag{false};
+
+}

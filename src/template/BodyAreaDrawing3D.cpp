@@ -1,0 +1,116 @@
+// The 3D view: half-transparent structures, and the scans behind and between them.
+
+#include "template/BodyArea.h"
+
+#include "gl/DualDepthPeel.h"
+#include "gl/FrameBufferObject.h"
+#include "gl/GLScopes.h"
+#include "gl/ViewSettings.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "template/ElementGroup.h"
+#include "template/ElementShaders.h"
+#include "template/SceneLight.h"
+#include "volume/VolumeRenderer.h"
+
+#include <GL/glew.h>
+#include <glm/gtc/matrix_transform.hpp>
+#include <glm/gtc/type_ptr.hpp>
+
+namespace osmara {
+namespace {
+
+enum Layer { Structures = 2, Picture = 3 };   // the ray caster joins the first to the second
+
+}
+
+void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camera, const glm::dmat4& modelMatrix,
+                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawStructures, bool useRayCasting)
+{
+    const auto settings = DrawSettings();
+    if (!view || !camera || !settings)
+        return;
+    const TemplateMatrices matrices = GetMatrices();
+    const glm::dmat4 sceneMatrix = modelMatrix * matrices.viewMatrix;
+    const bool castsRays = VolumeRenderFlag && useRayCasting;
+
+    const PushedMatrix matrix;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    glLineWidth(settings->LineWidth);
+    glClearColor(0, 0, 0, 0);
+    view->Bind();
+    for (const int layer : {Structures, Picture})
+        view->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT, 1);
+    FrameBufferObject::Unbind();
+
+    glViewport(0, 0, view->Width(), view->Height());
+    glDisable(GL_CULL_FACE);
+    glEnable(GL_BLEND);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LESS);
+    SetPerspectiveProjection(view->Width(), view->Height(), VerticalFieldOfView, NearPlane, FarPlane);
+    glLoadIdentity();
+    camera->ApplyViewTransform(matrices.templateCentre);
+    if (CurrentTileColumn() == 0 && CurrentTileRow() == 0) {
+        const CameraView seen = camera->View();
+        drawn.Change([&](Drawn& last) {
+            last.modelView3D = seen.ModelView;
+            last.projection3D = seen.Projection;
+            last.viewport3D = seen.Viewport;
+        });
+    }
+
+    if (drawStructures)
+        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix); });
+
+    const auto volumes = sceneVolume.Get();
+    if (castsRays) {
+        if (const auto renderer = volumeRenderer.Get())
+            renderer->Render(view, sceneMatrix, volumes, singleVolume, camera, matrices.templateCentre);
+    } else if (volumes) {
+        view->Bind();
+        view->SelectTarget(Picture, 0);
+        glDisable(GL_LIGHTING);
+        glDisable(GL_COLOR_MATERIAL);
+        glColor4ub(255, 255, 255, 255);
+        volumes->DrawSlices(camera, glm::inverse(sceneMatrix), settings->SliceAlpha3D, singleVolume);
+        FrameBufferObject::Unbind();
+    }
+}
+
+// One of several passes over the scene, with the program in use.
+void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix)
+{
+    const CurrentDrawSettings settings = *DrawSettings();
+    const PushedMatrix matrix;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
+    const glm::dvec4 aboveTheEye = glm::rotate(glm::dmat4(1), glm::radians(30.0), glm::dvec3(-1, 0, 0)) * eye;
+    SetSceneLight({settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess, aboveTheEye});
+
+    ElementShaderState state;
+    state.cutPlane = {glm::dvec4(0), glm::dvec4(0)};
+    state.alignmentMatrix = sceneMatrix * GetMatrices().placementMatrix;
+    state.volumeSize = GetExtentMm();
+    const auto setOpacity = [&](float opacity) { state.opacity = state.leftOpacity = state.rightOpacity = opacity; };
+
+    setOpacity(settings.StructureOpacity3D);
+    state.displacementGrid = GetDisplacement();
+    SetElementShaderState(state);
+    anatomicalStructures->DrawPlain();
+    setOpacity(1);
+    state.displacementGrid = {};
+    SetElementShaderState(state);
+    customObjects->DrawPlain();
+    bodyAreaTools->DrawPlain();
+
+    setOpacity(settings.StructureOpacity3D);
+    if (const auto volumes = sceneVolume.Get()) {
+        SetElementShaderState(state);
+        volumes->DrawToolsPlain(sceneMatrix);
+    }
+    SetPlainLight();
+    DrawStrokes(state);
+}
+
+}

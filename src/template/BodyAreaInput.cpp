@@ -1,0 +1,357 @@
+// What the mouse does in the 2D and 3D views. Runs on the mouse input thread, or on that of a tool that passes events on.
+
+#include "template/BodyArea.h"
+
+#include "foundation/DateTime.h"
+#include "gui/CameraInput.h"
+#include "gui/Cursor.h"
+#include "gui/HeadControl.h"
+#include "gui/KeyboardState.h"
+#include "template/DataSynk.h"
+#include "template/ElementManager.h"
+
+#include <algorithm>
+
+namespace osmara {
+namespace {
+
+using KeyboardState::IsHeld;
+
+constexpr float RoiPenWidth = 2;
+
+bool IsModifierHeld() { return IsHeld(Key::Shift) || IsHeld(Key::Ctrl) || IsHeld(Key::Alt); }
+
+// No form or control lies over the scene there.
+bool IsPointerOnScene()
+{
+    const auto hovered = Control::GetHoveredControl();
+    return !hovered || hovered == RootControl.Get();
+}
+
+void Deselect()
+{
+    SetCursorShape(ArrowCursor);
+    ElementManager::ClearSelection(true);
+}
+
+void SetPoint(MouseEventArgs& event, const glm::dvec4& point)
+{
+    event.x = point.x;
+    event.y = point.y;
+    event.z = point.z;
+}
+
+// First all tools but one hear of it, then that one, which must know whether they took the event.
+void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
+{
+    if (const auto scene = DataSynkInstance.Get()) {
+        scene->ToolPositionSignal(event, positionInView);
+        scene->SmudgePositionSignal(event, positionInView);
+    }
+}
+
+}
+
+// --- Both views
+
+bool BodyArea::DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
+{
+    const auto settings = DrawSettings();
+    if (!settings || !settings->DrawingMode || !(event.leftDown || event.leftChanged))
+        return false;
+    if (!event.leftDown)
+        drawing.EndStroke();
+    else if (settings->EraseMode || IsHeld(Key::Shift))
+        drawing.Erase(pointInTemplate);
+    else
+        drawing.AddPoint(pointInTemplate, drawing.currentColor, settings->PenWidth);
+    return true;
+}
+
+void BodyArea::DrawOutline(const glm::dvec4& pointInTemplate)
+{
+    roiStrokeActive = true;
+    roiStrokes.AddPoint(pointInTemplate, roiStrokes.currentColor, RoiPenWidth);
+}
+
+// --- 2D
+
+// Selects what lies under the pointer and tells of it; the event that goes out carries the point in the template.
+void BodyArea::PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const
+{
+    const auto settings = DrawSettings();
+    const double justBelowOnePixel = 0.99 / std::max(settings->ViewZoom, 0.01f);
+    const auto picked = anatomicalStructures->PickAt(view, {event.x, event.y, event.z}, justBelowOnePixel);
+    if (picked.empty())
+        return;
+    if (!isHover || !picked.front()->selected) {
+        ElementManager::ClearSelection(true);
+        if (HighlightMultipleFlag)
+            ElementManager::SelectMany(picked, true, true);
+        else
+            ElementManager::Select(picked.front(), true, true);
+    }
+    (*picked.front().*notify)(event);
+}
+
+void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+{
+    const glm::dvec4 position(event.x, event.y, event.z, 1);
+    SetClickPosition(position);
+    SetHoverPosition(position);
+    const auto settings = DrawSettings();
+    if (event.handled || !settings)
+        return;
+    transitionActive = false;
+    if (!enabled)
+        return;
+
+    MouseEventArgs inTemplate = event;
+    SetPoint(inTemplate, GetMatrices().ToTemplate(position));
+    if (settings->RoiDrawMode && !IsModifierHeld()) {
+        if (event.leftDown)
+            DrawOutline(GetMatrices().ToTemplate(position));
+        else if (event.leftChanged && roiStrokeActive)
+            FinalizeDrawnElement();
+        inTemplate.handled = true;
+    } else {
+        PickIn2D(view, inTemplate, &Element::NotifyLeftClicked, false);
+    }
+    Deselect();
+    AnnouncePosition(inTemplate, position);
+    event.handled = inTemplate.handled;
+}
+
+void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+{
+    const glm::dvec4 position(event.x, event.y, event.z, 1);
+    SetClickPosition(position);
+    SetHoverPosition(position);
+    if (event.handled || !DrawSettings())
+        return;
+    transitionActive = false;
+    if (!enabled)
+        return;
+
+    MouseEventArgs inTemplate = event;
+    SetPoint(inTemplate, GetMatrices().ToTemplate(position));
+    PickIn2D(view, inTemplate, &Element::NotifyRightClicked, false);
+    Deselect();
+    event.handled = inTemplate.handled;
+}
+
+void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4&, bool enabled)
+{
+    const glm::dvec4 position(event.x, event.y, event.z, 1);
+    SetHoverPosition(position);
+    const auto settings = DrawSettings();
+    if (event.handled || !settings)
+        return;
+    transitionActive = false;
+
+    if (enabled) {
+        const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(position);
+        MouseEventArgs inTemplate = event;
+        SetPoint(inTemplate, pointInTemplate);
+        if (settings->RoiDrawMode) {
+            ElementManager::ClearSelection(true);
+            if (event.leftDown)
+                DrawOutline(pointInTemplate);
+            else if (roiStrokeActive)
+                FinalizeDrawnElement();
+            inTemplate.handled = true;
+        } else if (DrawStroke(event, pointInTemplate)) {
+            ElementManager::ClearSelection(true);
+            inTemplate.handled = true;
+        }
+        AnnouncePosition(inTemplate, position);
+        if (!inTemplate.handled && settings->Show2DView && IsPointerOnScene()) {
+            settings->ViewOffsetX += event.dx;
+            settings->ViewOffsetY += event.dy;
+            inTemplate.handled = true;
+        }
+        event.handled = inTemplate.handled;
+    }
+    if (!event.handled)
+        SetClickPosition(position);
+}
+
+void BodyArea::OnMiddleDrag2D(const View&, MouseEventArgs& event, const glm::dvec4&, bool)
+{
+    const auto camera = CameraMap.Find("Camera2D");
+    if (event.handled || !camera)
+        return;
+    MouseEventArgs opposite = event;   // the hand holds the picture, not the camera
+    opposite.dx = -event.dx;
+    opposite.dy = -event.dy;
+    OnCameraDrag(*camera, opposite);
+    event.handled = opposite.handled;
+}
+
+void BodyArea::OnRightDrag2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool)
+{
+    SetHoverPosition({event.x, event.y, event.z, 1});
+    const auto settings = DrawSettings();
+    if (event.handled || !settings || settings->Show3DView || event.dy == 0)
+        return;
+    MoveClickPosition(event.dy > 0 ? normal : -normal);
+    event.handled = true;
+}
+
+void BodyArea::OnMouseMove2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+{
+    const glm::dvec4 position(event.x, event.y, event.z, 1);
+    SetHoverPosition(position);
+    const auto settings = DrawSettings();
+    if (event.handled || !settings)
+        return;
+    if (enabled) {
+        MouseEventArgs inTemplate = event;
+        SetPoint(inTemplate, GetMatrices().ToTemplate(position));
+        if (settings->RoiDrawMode) {
+            ElementManager::ClearSelection(true);
+            if (!event.leftDown && roiStrokeActive) {
+                FinalizeDrawnElement();
+                inTemplate.handled = true;
+            }
+        }
+        if (!inTemplate.handled && settings->DrawingMode && !event.leftDown) {
+            drawing.EndStroke();
+            inTemplate.handled = true;
+        }
+        if (!inTemplate.handled)
+            PickIn2D(view, inTemplate, &Element::NotifyHovered, true);
+        SetCursorShape(ArrowCursor);
+        if (!inTemplate.handled)
+            ElementManager::ClearSelection(true);
+        AnnouncePosition(inTemplate, position);
+        event.handled = inTemplate.handled;
+    }
+    if (const auto camera = CameraMap.Find("Camera2D"); camera && !event.handled)
+        camera->Reset();
+}
+
+void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool enabled)
+{
+    SetHoverPosition({event.x, event.y, event.z, 1});
+    const auto settings = DrawSettings();
+    if (event.handled || !settings)
+        return;
+    SelectionChanged();
+    const double step = event.wheel;
+    const bool isFine = IsHeld(Key::Shift);
+
+    if (enabled && IsHeld(Key::Ctrl)) {
+        settings->ViewRoll = std::clamp(settings->ViewRoll + step * (isFine ? 5 : 1), -90.0, 90.0);
+    } else if (enabled && settings->WheelStepsSlices) {
+        if (normal != glm::dvec4(0, 0, 1, 0))
+            MoveClickPosition(step > 0 ? normal : -normal);
+        else if (step > 0)
+            SliceUp();
+        else
+            SliceDown();
+    } else if (enabled && settings->Show2DView && step != 0) {
+        const double change = settings->ViewZoom / (isFine ? 25 : 5);
+        settings->ViewZoom = static_cast<float>(std::clamp(settings->ViewZoom + (step > 0 ? change : -change), 0.5, 32.0));
+    } else if (!settings->Show2DView) {
+        MoveClickPosition(step > 0 ? normal : -normal);
+    } else {
+        return;
+    }
+    event.handled = true;
+}
+
+// --- 3D
+
+void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
+{
+    if (event.handled || !enabled)
+        return;
+    const Picked picked = PickAtScreenPoint(event);
+    if (!picked.element)
+        return;
+    SetClickPosition(picked.point);
+    picked.element->NotifyLeftClicked(event);
+    if (!event.handled)
+        AnnouncePosition(event, picked.point);
+    ElementManager::Select(picked.element, true, false);
+    event.handled = true;
+}
+
+void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
+{
+    if (event.handled || !enabled)
+        return;
+    const Picked picked = PickAtScreenPoint(event);
+    if (!picked.element)
+        return;
+    SetClickPosition(picked.point);
+    picked.element->NotifyRightClicked(event);
+    ElementManager::Select(picked.element, true, false);
+    event.handled = true;
+}
+
+void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
+{
+    const auto settings = DrawSettings();
+    if (event.handled || !enabled || !settings)
+        return;
+    const Picked picked = PickAtScreenPoint(event);
+    if (!picked.element)
+        return;
+    const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(picked.point);
+    if (settings->RoiDrawMode && !IsModifierHeld()) {
+        if (event.leftDown)
+            DrawOutline(pointInTemplate);
+        else if (event.leftChanged)
+            FinalizeDrawnElement();
+        event.handled = true;
+    } else if (DrawStroke(event, pointInTemplate)) {
+        event.handled = true;
+    } else {
+        AnnouncePosition(event, picked.point);
+        if (!event.handled)
+            SetClickPosition(picked.point);
+    }
+}
+
+void BodyArea::OnMiddleDrag3D(MouseEventArgs& event, bool)
+{
+    if (!event.handled)
+        transitionActive = false;
+}
+
+void BodyArea::OnRightDrag3D(MouseEventArgs& event, bool)
+{
+    const auto camera = CameraMap.Find("MainView");
+    if (event.handled || !camera)
+        return;
+    lastInteraction = Milliseconds();
+    OnCameraDrag(*camera, event);
+}
+
+void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
+{
+    const auto settings = DrawSettings();
+    if (event.handled || !enabled || !settings)
+        return;
+    const Picked picked = PickAtScreenPoint(event);
+    if (picked.element) {
+        SetHoverPosition(picked.point);
+        if (!picked.element->selected) {
+            ElementManager::ClearSelection(true);
+            ElementManager::Select(picked.element, true, false);
+        }
+        event.handled = true;
+    } else if (!settings->Show2DView) {
+        Deselect();
+    }
+}
+
+void BodyArea::OnMouseWheel3D(MouseEventArgs& event, bool)
+{
+    if (const auto camera = CameraMap.Find("MainView"); camera && !event.handled)
+        OnCameraWheel(*camera, event);
+}
+
+}

@@ -1,0 +1,51 @@
+// The marks that the body area puts beside its structures: its own box, and in a headset the two positions.
+
+#include "template/BodyArea.h"
+
+#include "foundation/Settings.h"
+#include "gl/MeshShapes.h"
+#include "template/Element.h"
+#include "template/ElementGroup.h"
+#include "template/ElementManager.h"
+#include "volume/BoxFrame.h"
+
+namespace osmara {
+
+void BodyArea::UpdateBoundingBox()
+{
+    if (!boundingBox) {
+        boundingBox = ElementManager::CreateToolElement("Bounding Box");
+        boundingBox->SetColor(Color::Red);
+        bodyAreaTools->AddElement(boundingBox);
+    }
+    const glm::dvec3 extent = GetExtentMm();
+    if (!boundingBox->showLeft || !boundingBox->showRight || !boundingBox->selected || extent == boundingBoxExtent)
+        return;
+    boundingBoxExtent = extent;
+    boundingBox->ClearObject();
+    boundingBox->AppendObject(MakeBoxFrame(TransformBoxCorners(extent, glm::dmat4(1))));
+}
+
+void BodyArea::UpdateCrosshairs()
+{
+    const auto update = [&](Crosshair& crosshair, const char* name, const Color& colour, const glm::dvec4& position) {
+        if (!crosshair.element) {
+            const bool inHeadset = Settings::StereoMode == Settings::HeadsetStereo;
+            crosshair.element = ElementManager::CreateToolElement(name);
+            crosshair.element->SetColor(colour);
+            crosshair.element->SetVisible(true, true, inHeadset, inHeadset);
+            bodyAreaTools->AddElement(crosshair.element);
+        }
+        const auto& element = crosshair.element;
+        const glm::dvec4 inTemplate = GetMatrices().ToTemplate(position);
+        if ((!element->IsShown() && !element->selected) || crosshair.builtFor == inTemplate)
+            return;
+        crosshair.builtFor = inTemplate;
+        element->ClearObject();
+        element->AppendObject(MakePolylineObject(inTemplate, 25, 0.1f));
+    };
+    update(clickCrosshair, "Click Crosshair", Color::Green, GetClickPosition());
+    update(hoverCrosshair, "Hover Crosshair", Color::Orange, GetHoverPosition());
+}
+
+}

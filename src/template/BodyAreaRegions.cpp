@@ -1,0 +1,62 @@
+// What the user draws on the body area: free-hand strokes, and outlines that become regions of interest.
+
+#include "template/BodyArea.h"
+
+#include "foundation/Log.h"
+#include "gl/DrawSettings.h"
+#include "template/ElementGroup.h"
+
+namespace osmara {
+
+bool BodyArea::LoadDrawing(const String& path, bool direct)
+{
+    const auto shape = GetGeometry();
+    if (direct)
+        return drawing.Load(path, shape->gridSize, shape->voxelSizeMm);
+    DrawMode loaded;
+    const bool isLoaded = path.empty() || loaded.Load(path, shape->gridSize, shape->voxelSizeMm);
+    drawing = loaded;
+    return isLoaded;
+}
+
+bool BodyArea::SaveDrawing(const String& path) const { return drawing.Save(path); }
+
+void BodyArea::ResetDrawing(int answer)
+{
+    if (answer != -1 && answer != 1)
+        return;
+    LogEnter("Reset Draw");
+    drawing = DrawMode();
+    LogLeave("Reset Draw");
+}
+
+void BodyArea::SetDrawColor(const Color& color) { drawing.currentColor = color; }
+
+void BodyArea::SetRoiColor(const Color& color)
+{
+    roiStrokes.currentColor = color;
+    if (const auto settings = DrawSettings())
+        settings->RoiColor = color;
+}
+
+void BodyArea::FinalizeDrawnElement()
+{
+    LogEnter("FinalizeDrawnElement");
+    roiStrokeActive = false;
+    if (const auto region = roiPool.Create(roiStrokes.GetLastStrokePoints(), GetGeometry()->voxelSizeMm)) {
+        customObjects->AddElement(region);
+        roiStrokes.Clear();
+        RegionsOfInterestChanged();
+    }
+    LogLeave("FinalizeDrawnElement");
+}
+
+void BodyArea::ClearRegionsOfInterest()
+{
+    for (const auto& region : roiPool.GetElements())
+        customObjects->RemoveElement(region);
+    roiPool.Clear();
+    RegionsOfInterestChanged();
+}
+
+}

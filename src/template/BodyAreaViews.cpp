@@ -1,0 +1,188 @@
+// The views' part in a frame: what lies where, which pictures must be drawn anew, and how they come onto the screen.
+
+#include "template/BodyArea.h"
+
+#include "app/Features.h"
+#include "foundation/Settings.h"
+#include "gl/Font.h"
+#include "gl/FrameBufferObject.h"
+#include "gl/GLScopes.h"
+#include "gl/Shader.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "template/DataSynk.h"
+#include "template/Element.h"
+#include "template/ElementGroup.h"
+#include "template/SceneLook.h"
+#include "volume/VolumeTexture.h"
+
+#include <GL/glew.h>
+#include <glm/gtc/matrix_transform.hpp>
+#include <glm/gtc/type_ptr.hpp>
+
+namespace osmara {
+
+// --- Once a frame
+
+void BodyArea::UpdateMatrices()
+{
+    TemplatePlacement place;
+    placement.Change([&](TemplatePlacement& current) {
+        current.LimitScales();
+        place = current;
+    });
+    const auto settings = DrawSettings();
+    const TemplateMatrices matrices(place, GetExtentMm(), settings ? *settings : CurrentDrawSettings());
+    drawn.Change([&](Drawn& last) { last.matrices = matrices; });
+}
+
+void BodyArea::DrawViews()
+{
+    drawing.eraseRadius = static_cast<float>(0.51 * GetGeometry()->LargestVoxelMm());
+    StepViewTransition();
+    if (!transitionActive && idleSwayEnabled)
+        UpdateIdleSway();
+    UpdateMatrices();
+    UpdateBoundingBox();
+    UpdateCrosshairs();
+    GetElementFBO();
+
+    const auto settings = DrawSettings();
+    if (settings && settings->Render3DView && sceneVolume.Get()) {
+        const auto camera = CameraMap.FindOrMake("MainView");
+        const auto view = FrameBufferObjects.Get("BodyArea3D", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
+        if (view && HasChanged(drawn3D, SceneLook(*this, *view, camera.get())))
+            Draw3DView(view, camera, glm::dmat4(1), nullptr, true, true);
+    }
+    if (settings && settings->Show2DView) {
+        const auto view = FrameBufferObjects.Get("BodyArea2D", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
+        const bool isTurned = LastMouseEvent.Get().middleDown;   // by a drag, until the button is let go
+        if (view && (HasChanged(drawn2D, SceneLook(*this, *view, nullptr)) || isTurned || wasTurned))
+            Render2DView(view);
+        wasTurned = isTurned;
+    }
+}
+
+bool BodyArea::HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now)
+{
+    const bool changed = !former || !now.IsStill() || !(*former == now);
+    former = std::make_unique<SceneLook>(now);
+    return changed;
+}
+
+// --- On the screen
+
+namespace {
+
+std::shared_ptr<Font> LabelFont()
+{
+    static Instance<Font> labelFont;
+    static bool tried = false;
+    if (!tried) {
+        tried = true;
+        const auto font = std::make_shared<Font>();
+        if (!font->Load("Arial^Consolas^Courier New^Courier^Terminal^System", 64, 4, 1))
+            ShowMessageBox("Font Problem", "Unable to create a label font for rendering");
+        else
+            labelFont.Set(font);
+    }
+    return labelFont.Get();
+}
+
+// One layer of a view's picture over the current tile. Its rows are stored from the bottom; y of the 2D view grows
+// downwards.
+void PresentLayer(const char* name, int layer, bool isUpsideDown)
+{
+    const auto view = FindFrameBufferObject(name).lock();
+    if (!view)
+        return;
+    const PushedMatrix matrix;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    SetWindowViewport();
+    glLoadIdentity();
+    glDisable(GL_LIGHTING);
+    glDisable(GL_COLOR_MATERIAL);
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    Shader::Disable();
+    glActiveTexture(GL_TEXTURE0);
+    const Texturing2D texturing;
+    view->BindColorTexture(layer);
+    glColor4ub(255, 255, 255, 255);
+    DrawTileQuad(0, 1, isUpsideDown ? 1 : 0, isUpsideDown ? 0 : 1);
+    glBindTexture(GL_TEXTURE_2D, 0);
+}
+
+}
+
+void BodyArea::PresentViews()
+{
+    const auto settings = DrawSettings();
+    if (!settings || GetGeometry()->existingSlices.empty())
+        return;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    const auto present3D = [&] {
+        if (settings->Show3DView)
+            PresentLayer("BodyArea3D", 3, false);
+    };
+    const auto present2D = [&] {
+        if (!settings->Show2DView)
+            return;
+        if (!IsShown(ToolForm::Presentation))
+            DrawLabels(*settings);
+        PresentLayer("BodyArea2D", 1, true);
+    };
+    if (Settings::StereoSeparation > 0) {
+        present2D();
+        present3D();
+    } else {
+        present3D();
+        present2D();
+    }
+}
+
+// Letters and numbers are placed with the picture and grow with it, but always stand upright.
+void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
+{
+    const auto font = LabelFont();
+    if (!font)
+        return;
+    const PushedMatrix matrix;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    SetWindowViewport();
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+
+    const TemplateMatrices matrices = GetMatrices();
+    const glm::dvec3 extent = GetExtentMm(), half = extent / 2.0;
+    const glm::dvec2 offset(TileOffsetX() + settings.ViewOffsetX, TileOffsetY() + settings.ViewOffsetY);
+    const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
+    const Color colour(255, 255, 255, 128);
+    const auto write = [&](const glm::dvec2& pixel, const String& text) {
+        constexpr double millimetresPerUnit = 0.1;
+        const glm::dvec3 scale(zoom * millimetresPerUnit, 1);
+        glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), scale)));
+        font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
+    };
+
+    // Where a side of the body appears, there stands its letter, however the picture is turned or mirrored.
+    constexpr double distance = 17;
+    const struct {
+        const char* letter;
+        glm::dvec2 place;   // from the middle of the picture
+    } sides[] = {{"R", {-half.x - distance, 0}}, {"L", {half.x + distance, 0}},
+                 {"A", {0, -half.y - distance}}, {"P", {0, half.y + distance}}};
+    for (const auto& side : sides) {
+        const glm::dvec4 onScreen = matrices.flatViewMatrix * matrices.flatRotationMatrix * glm::dvec4(side.place, 0, 1);
+        write(offset + glm::dvec2(onScreen), side.letter);
+    }
+
+    const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + distance);
+    write(corner, String(GetCurrentSliceIndex()));
+    if (IsBetweenSlices(GetCurrentSliceNumber()))
+        write(corner - zoom * glm::dvec2(-10, 20), "Between Osmara Slices");
+}
+
+}

@@ -1,0 +1,239 @@
+#include "template/DataSynk.h"
+
+#include "app/GLDocument.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "gui/CameraInput.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/HotkeyManager.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/ProgressBarForm.h"
+#include "gui/WindowGeometry.h"
+#include "gui/Workers.h"
+#include "platform/Input.h"
+#include "template/AlignmentFiles.h"
+#include "template/BMPSet.h"
+#include "template/ElementManager.h"
+#include "template/ElementShaders.h"
+#include "template/SeriesSet.h"
+#include "volume/VolumeRenderer.h"
+
+#include <tinyxml2.h>
+
+namespace osmara {
+
+DataSynk::DataSynk()
+    : Control("DataSynk"), overlayVolume(std::make_shared<VolumeTexture>()),
+      volumeRenderer(std::make_shared<VolumeRenderer>()), bodyArea(std::make_shared<BodyArea>()),
+      sceneVolume(std::make_shared<VolumeTexture>()), alignmentFiles(std::make_shared<AlignmentFiles>())
+{
+    if (const auto settings = DrawSettings())
+        settings->Show2DView = false;   // until there is a body area
+}
+
+DataSynk::~DataSynk()
+{
+    alignmentFiles->WriteNow();
+}
+
+void DataSynk::Connect()
+{
+    Control::Connect();
+    Listen(TexturesModifiedSignal, [this] { ReadAlignment(); });
+
+    const struct { int key; void (BodyArea::*step)(); } keys[] = {{Key::PageUp, &BodyArea::SliceUp}, {Key::Up, &BodyArea::SliceUp},
+                                                                 {Key::PageDown, &BodyArea::SliceDown}, {Key::Down, &BodyArea::SliceDown}};
+    for (const auto& [key, step] : keys)
+        HotkeyManager::Get()->Register(key, false, false, false, [step = step](HotkeyInfo&, unsigned) {
+            const auto scene = DataSynkInstance.Get();
+            if (const auto area = scene ? scene->GetBodyArea() : nullptr)
+                (*area.*step)();
+        });
+}
+
+int DataSynk::GetBodyAreaNumber() const
+{
+    const auto area = GetBodyArea();
+    return area ? area->GetNumber() : -1;
+}
+
+int DataSynk::GetCurrentSlice() const
+{
+    const auto area = GetBodyArea();
+    return area ? area->GetCurrentSliceIndex() : -1;
+}
+
+void DataSynk::FocusElement(int elementId)
+{
+    if (const auto area = GetBodyArea())
+        area->FocusElement(elementId);
+}
+
+void DataSynk::HandOver(BodyArea& area) const
+{
+    area.volumeRenderer.Set(volumeRenderer);
+    area.sceneVolume.Set(GetVolumeTexture());
+    area.overlayVolume.Set(overlayVolume);
+}
+
+void DataSynk::SetVolumeTexture(const std::shared_ptr<VolumeTexture>& set)
+{
+    sceneVolume.Set(set);
+    VolumeTexture::NotifyTexturesModified();
+    if (const auto area = GetBodyArea())
+        HandOver(*area);
+}
+
+void DataSynk::RefreshVolumes()
+{
+    const auto area = GetBodyArea();
+    const auto set = GetVolumeTexture();
+    if (!area || !set)
+        return;
+    set->ResetTransform(false);
+    area->ResetTransforms();
+}
+
+// --- Opening and closing
+
+void DataSynk::ChangeBodyArea(int number)
+{
+    if (number == GetBodyAreaNumber())
+        return;
+    alignmentFiles->WriteNow();
+    if (const auto area = GetBodyArea()) {
+        area->ResetView();
+        area->LoadDrawing("", false);
+    }
+    bodyArea.Set(nullptr);
+    sceneVolume.Set(nullptr);
+    ElementManager::ClearSelection(true);
+    ElementManager::HideAll();
+    if (number > 0 && BodyAreaRegistry()->contains(number))
+        OpenBodyArea(number, 0, 0);
+}
+
+static void ReportMissingStructures()
+{
+    ShowMessageBox("Loading Body Area Structures", "Unable to load body area anatomical structures.");
+}
+
+// On the OpenGL worker. The user may have gone home, or on to another body area, before it began.
+static void LoadStructures(const std::weak_ptr<BodyArea>& opened, int number)
+{
+    const auto area = opened.lock();
+    const auto scene = DataSynkInstance.Get();
+    if (!area || !scene || scene->GetBodyArea() != area || area->GetNumber() != number)
+        return;
+
+    const auto progress = MakeControl<ProgressBarForm>("ElementsProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
+    const ScopedChildControl shown(RootControl.Get(), progress);
+    progress->Show(true);
+    progress->SetMessage("Clearing Loaded Anatomical Objects...");
+    ElementManager::ClearMeshes(*progress->bar);
+    progress->SetMessage("Loading Anatomical Objects...");
+    const String path = BaseDirectory + "\\Viewer\\Data\\Y" + String(number) + ".zip.tiny";
+    if (!ElementManager::LoadObjects(*area->anatomicalStructures, *progress->bar, path))
+        ReportMissingStructures();
+    PostToGuiThread("GLDocument::FocusSelectedStructure", [] {
+        if (const auto document = Document.Get())
+            document->FocusSelectedStructure();
+    });
+}
+
+void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
+{
+    Log("Loading Body Area");
+    if (!BodyAreaRegistry()->contains(number)) {
+        Log("There is no body area " + String(number));
+        ReportMissingStructures();
+        return;
+    }
+    if (!GetBodyArea())
+        bodyArea.Set(std::make_shared<BodyArea>());
+    if (!GetVolumeTexture())
+        sceneVolume.Set(std::make_shared<VolumeTexture>());
+    const auto area = GetBodyArea();
+    HandOver(*area);
+    area->SetBodyArea(number);
+    MakeElementShaders();
+    ElementManager::ClearSelection(true);
+    ElementManager::HideAll();
+
+    if (!Settings::NoBodyArea)
+        PostBackgroundOpenGLTask("DataSynk::LoadBodyArea", [opened = std::weak_ptr(area), number] { LoadStructures(opened, number); });
+    else if (const auto document = Document.Get())
+        document->FocusSelectedStructure();
+
+    Log("Loading Volume");
+    const bool hasOwnPicture = !Settings::NoBodyAreaTexture && LoadPicture(number, tumourKey, side);
+    Log("Loading Typical Elements");
+    OnUpdate();
+    GetVolumeTexture()->ResetTransform(false);
+    area->ResetTransforms();
+    if (hasOwnPicture)
+        SaveAlignment();
+    else
+        ReadAlignment();   // of the patient's scan that is still there
+}
+
+bool DataSynk::LoadPicture(int number, int tumourKey, int side)
+{
+    const auto scan = std::make_shared<SeriesSet>();
+    if (scan->Load(BaseDirectory + "\\Viewer\\Scans", String(number))) {
+        Show(scan);
+        return true;
+    }
+    const auto slices = std::make_shared<BMPSet>();
+    if (!slices->LoadArea(String(number)))
+        return false;
+    slices->ApplyDynamicTextures(number, tumourKey, side);
+    Show(slices);
+    return true;
+}
+
+void DataSynk::Show(const std::shared_ptr<BasicVolumeTexture>& picture)
+{
+    const auto set = GetVolumeTexture();
+    set->RemoveTexturesFrom(0);
+    set->AddTexture(picture, true);
+}
+
+bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node)
+{
+    if (!node)
+        return false;
+    tinyxml2::XMLElement* scene = node->FirstChildElement("Synk");
+    if (write) {
+        scene = node->GetDocument()->NewElement("Synk");
+        node->InsertEndChild(scene);
+    }
+    if (scene)
+        ElementManager::SerializeVisibility(write, *scene);
+    return true;
+}
+
+// --- Each frame
+
+void DataSynk::OnUpdate()
+{
+    UpdateCameraFlyKeys(*CameraMap.FindOrMake("MainView"));
+    const auto set = GetVolumeTexture();
+    if (const auto area = GetBodyArea()) {
+        HandOver(*area);
+        area->DrawViews();
+    }
+    if (set)
+        set->Update();
+    overlayVolume->Update();
+    alignmentFiles->WriteWaiting();
+}
+
+void DataSynk::Draw()
+{
+    if (const auto area = GetBodyArea())
+        area->PresentViews();
+}
+
+}

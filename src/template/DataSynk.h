@@ -1,0 +1,101 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/Control.h"
+#include "template/BodyArea.h"
+
+namespace tinyxml2 {
+class XMLNode;
+}
+
+namespace osmara {
+
+class AlignmentFiles;
+
+// The scene: the open body area together with the scans that it lies on. It opens and closes body areas, remembers for
+// each scan how the template was aligned, and hands the mouse events that no control takes to the views.
+//
+// There is one, DataSynkInstance, from the moment the user accepts the agreement. It is no child of the document, which
+// calls its OnUpdate and Draw itself. After going home there is neither body area nor scene volume: look before you use
+// them.
+class DataSynk : public Control {
+public:
+    DataSynk();
+    ~DataSynk() override;
+    void Connect() override;
+
+    std::shared_ptr<BodyArea> GetBodyArea() const { return bodyArea.Get(); }
+    std::shared_ptr<VolumeTexture> GetVolumeTexture() const { return sceneVolume.Get(); }   // what the scene shows
+    void SetVolumeTexture(const std::shared_ptr<VolumeTexture>& set);                       // another scene, of a live link
+    const std::shared_ptr<VolumeTexture> overlayVolume;     // grids and measures of the registration tools
+    const std::shared_ptr<VolumeRenderer> volumeRenderer;
+
+    int GetBodyAreaNumber() const;   // -1 when none is open, like the next
+    int GetCurrentSlice() const;
+    void FocusElement(int elementId);
+
+    // Main thread
+    void ChangeBodyArea(int number);   // closes what is open; a number above 0 is opened
+    void OpenBodyArea(int number, int tumourKey, int side);
+
+    // After new scans came in: scans and template lie as they did at first.
+    void RefreshVolumes();
+
+    // The first scan's own alignment file. Any change of placement or window is followed by SaveAlignment; reading
+    // happens by itself whenever the list of volumes changes. Resetting a transform posts such a reading, so reset and
+    // save in one task of the main thread.
+    void SaveAlignment();
+    void ReadAlignment();
+    // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
+    void ReorientToBodyArea();   // the template does, and the scans carry the difference
+    void ReorientToImages();     // the scans do
+
+    // Which structures are shown, as an element "Synk" below the node.
+    bool Serialize(bool write, unsigned options, tinyxml2::XMLNode* node);
+
+    // A point of the scene was clicked, dragged over or hovered: for the tools, one signal after the other. The event
+    // carries the point in the template (in the 3D view the pointer), the vector is in the space of the views.
+    using PositionSignal = boost::signals2::signal<void(MouseEventArgs&, const glm::dvec4&)>;
+    PositionSignal ToolPositionSignal, SmudgePositionSignal;
+
+    void OnUpdate() override;   // once a frame
+    void Draw() override;
+
+    bool HitTest(const MouseEventArgs&) const override { return true; }
+    void OnMouseEvent(MouseEventArgs& event) override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnMiddleClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+    void OnMiddleDrag(MouseEventArgs& event) override;
+    void OnMouseWheel(MouseEventArgs& event) override;
+    bool OnKey(unsigned) override { return true; }
+
+private:
+    template <class Argument>
+    using Handler2D = void (BodyArea::*)(const BodyArea::View&, MouseEventArgs&, const Argument&, bool);
+    using Handler3D = void (BodyArea::*)(MouseEventArgs&, bool);
+    template <class Argument>
+    void Route(MouseEventArgs& event, Handler2D<Argument> in2D, const Argument& argument, Handler3D in3D);
+    void RouteTo(MouseEventArgs& event, Handler2D<glm::dvec4> in2D, Handler3D in3D);
+
+    void HandOver(BodyArea& area) const;
+    bool LoadPicture(int number, int tumourKey, int side);
+    void Show(const std::shared_ptr<BasicVolumeTexture>& picture);
+    void Reorient(bool toBodyArea);
+
+    SharedObject<BodyArea> bodyArea;
+    SharedObject<VolumeTexture> sceneVolume;
+
+    Mutex alignmentLock;   // held while all values are read or written; taken before any other
+    const std::shared_ptr<AlignmentFiles> alignmentFiles;
+};
+
+inline Instance<DataSynk> DataSynkInstance;
+
+// The one that reached the scene last.
+inline Guarded<MouseEventArgs> LastMouseEvent;
+
+}

@@ -1,0 +1,64 @@
+#include "template/SceneLook.h"
+
+#include "foundation/Settings.h"
+#include "gl/Camera.h"
+#include "gl/FrameBufferObject.h"
+#include "gl/Shader.h"
+#include "template/BodyArea.h"
+#include "template/Element.h"
+#include "volume/VolumeTexture.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
+{
+    Set described;
+    if (!set)
+        return described;
+    described.modelMatrix = set->GetModelMatrix();
+    for (const auto& volume : set->GetTextures())
+        described.volumes.push_back({volume.get(), volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold,
+                                     volume->band, volume->GetLower(), volume->GetUpper(), volume->GetBaseColor(),
+                                     volume->GetTableVersion(), volume->GetModelMatrix()});
+    return described;
+}
+
+SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* seenFrom)
+    : framebuffer(view.Framebuffer()), width(view.Width()), height(view.Height()), bodyArea(area.GetNumber()),
+      structures(StructuresVersion), drawing(area.drawing.GetVersion()), outline(area.roiStrokes.GetVersion()),
+      programs(ShaderListVersion), opacity(Settings::GuiOpacity), wireframe(WireframeMode),
+      byGeometryShader(UseGeometryShaders), castsRays(VolumeRenderFlag), fromDistance(UseObliqueFlag),
+      scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get()))
+{
+    if (const auto current = DrawSettings())
+        settings = *current;
+    const TemplateMatrices matrices = area.GetMatrices();
+    viewMatrix = matrices.viewMatrix;
+    placementMatrix = matrices.placementMatrix;
+    orientation = area.placement.Get().viewOrientation;
+    if (seenFrom) {
+        const CameraPose pose = seenFrom->Pose();
+        const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, 0, pose.Yaw, pose.Pitch, pose.Roll, 0, pose.YawOffset,
+                                pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
+        const bool movesByItself = pose.UseViewMatrix || pose.UseProjectionMatrix || pose.UseBaseMatrix || pose.FlyMode;
+        camera = movesByItself ? seenFrom->View().ModelView : byHand;
+        isStill = !movesByItself;
+    } else {
+        slice = area.GetClickPosition();
+        isStill = true;
+    }
+    if (settings.EraseMode || settings.DrawingMode)
+        eraser = area.GetHoverPosition();
+
+    const RendererClipState clip = RendererClip.Get();
+    if (clip.enabled) {
+        clipNormal = clip.normal;
+        clipAmount = clip.amount;
+    }
+    const auto isShown = [](const Volume& volume) { return !volume.hidden; };
+    isStill = isStill && !area.displacementGrid.Get() && std::ranges::none_of(overlays.volumes, isShown);
+}
+
+}

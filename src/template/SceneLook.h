@@ -1,0 +1,61 @@
+#pragma once
+
+#include "gl/DrawSettings.h"
+#include "template/TemplatePlacement.h"
+#include "volume/RendererState.h"
+#include "volume/VolumePlacement.h"
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class BodyArea;
+class BasicVolumeTexture;
+class Camera;
+class FrameBufferObject;
+class VolumeTexture;
+
+// Everything that the picture of a view depends on. While it stays equal, the old picture is still true.
+class SceneLook {
+public:
+    SceneLook() = default;
+    SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* camera);
+
+    // False for one with something in it that changes without a word, such as the grids of the registration tools.
+    bool IsStill() const { return isStill; }
+    bool operator==(const SceneLook&) const = default;
+
+private:
+    struct Volume {
+        const BasicVolumeTexture* volume;
+        bool hidden, uploaded;
+        int kind;
+        float threshold, band, lower, upper;
+        Color colour;
+        unsigned tableVersion;
+        glm::dmat4 modelMatrix;
+        bool operator==(const Volume&) const = default;
+    };
+    struct Set {
+        glm::dmat4 modelMatrix{1};
+        std::vector<Volume> volumes;
+        bool operator==(const Set&) const = default;
+    };
+    static Set Describe(const std::shared_ptr<VolumeTexture>& set);
+
+    bool isStill = false;
+    unsigned framebuffer = 0;
+    int width = 0, height = 0;
+    CurrentDrawSettings settings;
+    glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1}, camera{1};
+    glm::dvec4 slice{0}, eraser{0};
+    int bodyArea = -1;
+    int structures = 0, drawing = 0, outline = 0, programs = 0;
+    uint8_t opacity = 0;
+    bool wireframe = false, byGeometryShader = false, castsRays = false, fromDistance = false;
+    glm::dvec4 clipNormal{0}, clipAmount{0};
+    Set scans, overlays;
+};
+
+}
