@@ -154,6 +154,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     SetWindowViewport();
     glDisable(GL_DEPTH_TEST);
     glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 
     const TemplateMatrices matrices = GetMatrices();
     const glm::dvec3 extent = GetExtentMm(), half = extent / 2.0;
@@ -161,9 +162,9 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
     const Color colour(255, 255, 255, 128);
     const auto write = [&](const glm::dvec2& pixel, const String& text) {
-        constexpr double millimetresPerUnit = 0.1;
-        const glm::dvec3 scale(zoom * millimetresPerUnit, 1);
-        glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), scale)));
+        constexpr double millimetresPerUnit = 0.1, legible = 22;   // pixels
+        const double scale = std::max(zoom.y * millimetresPerUnit, legible / font->GetLineHeight());
+        glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
     };
 
