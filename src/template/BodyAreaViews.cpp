@@ -15,6 +15,7 @@
 #include "template/Element.h"
 #include "template/ElementGroup.h"
 #include "template/SceneLook.h"
+#include "template/SideLetters.h"
 #include "volume/VolumeTexture.h"
 
 #include <GL/glew.h>
@@ -168,19 +169,10 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
     };
 
-    // Where a side of the body appears, there stands its letter, however the picture is turned or mirrored.
-    constexpr double distance = 17;
-    const struct {
-        const char* letter;
-        glm::dvec2 place;   // from the middle of the picture
-    } sides[] = {{"R", {-half.x - distance, 0}}, {"L", {half.x + distance, 0}},
-                 {"A", {0, -half.y - distance}}, {"P", {0, half.y + distance}}};
-    for (const auto& side : sides) {
-        const glm::dvec4 onScreen = matrices.flatViewMatrix * matrices.flatRotationMatrix * glm::dvec4(side.place, 0, 1);
-        write(offset + glm::dvec2(onScreen), side.letter);
-    }
+    for (const SideLetter& side : PlaceSideLetters(matrices, extent))
+        write(offset + side.pixel, side.letter);
 
-    const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + distance);
+    const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);
     write(corner, String(GetCurrentSliceIndex()));
     if (IsBetweenSlices(GetCurrentSliceNumber()))
         write(corner - zoom * glm::dvec2(-10, 20), "Between Osmara Slices");
