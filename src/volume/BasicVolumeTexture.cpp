@@ -59,7 +59,8 @@ void BasicVolumeTexture::UpdateFromVoxels()
         minimum = 0;
         maximum = share > 0 ? 1 : 0;
         histogramBins = share > 0 ? 1 : 2048;
-        octree = nullptr;
+        if (!uploaded)   // what is drawn stays as it was uploaded
+            octree = nullptr;
     }
     if (IsContextCurrent())
         Upload();
@@ -105,7 +106,11 @@ bool BasicVolumeTexture::LoadSetFile(const String& path, const std::shared_ptr<B
     if (!volume)
         return false;
     MutexLock guard(volume->textureLock);
-    return ReadSetFile(path, *volume, volume->voxels);
+    if (!ReadSetFile(path, *volume, volume->voxels))
+        return false;
+    if (!volume->uploaded)
+        volume->octree = nullptr;
+    return true;
 }
 
 vtkSmartPointer<vtkImageData> BasicVolumeTexture::ExportVtkImage()
@@ -125,18 +130,6 @@ vtkSmartPointer<vtkImageData> BasicVolumeTexture::ExportVtkImage()
 }
 
 // Place
-
-void BasicVolumeTexture::SetImageMatrix(const glm::dmat4& matrix)
-{
-    MutexLock guard(textureLock);
-    imageMatrix = matrix;
-}
-
-glm::dmat4 BasicVolumeTexture::GetImageMatrix() const
-{
-    MutexLock guard(textureLock);
-    return imageMatrix;
-}
 
 glm::dvec3 BasicVolumeTexture::GetExtentMm() const
 {
@@ -183,18 +176,6 @@ void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTextu
     placement.Set(other->placement.Get());
     carriedVectors = other->carriedVectors;
     SetImageMatrix(other->GetImageMatrix());
-}
-
-std::shared_ptr<VolumeTexture> BasicVolumeTexture::GetParent() const
-{
-    MutexLock guard(textureLock);
-    return parent.lock();
-}
-
-void BasicVolumeTexture::SetParent(const std::weak_ptr<VolumeTexture>& set)
-{
-    MutexLock guard(textureLock);
-    parent = set;
 }
 
 // On the graphics card
@@ -281,12 +262,9 @@ void BasicVolumeTexture::Reload()
 
 void BasicVolumeTexture::MakeBoundingBox()
 {
-    {
-        MutexLock guard(textureLock);
-        if (boundingBox || GetExtentMm() == glm::dvec3(0) || dimensions.x <= 0)
-            return;
-        boundingBox = ElementManager::CreateToolElement("Bounding Box");
-    }
+    if (dimensions.x <= 0 || GetExtentMm() == glm::dvec3(0) || hasBoundingBox.exchange(true))
+        return;
+    const auto boundingBox = ElementManager::CreateToolElement("Bounding Box");
     boundingBox->SetColor(Color(128, 128, 255));
     boundingBox->AppendObject(MakeBoxFrame(TransformBoxCorners(GetExtentMm(), glm::dmat4(1))));
     toolGroup->AddElement(boundingBox);

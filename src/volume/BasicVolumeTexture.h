@@ -12,6 +12,7 @@
 
 #include <glm/mat4x4.hpp>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -71,8 +72,8 @@ public:
 
     // Place. The model matrix maps the scene to the volume's own box, from (0, 0, 0) to its extent.
     Guarded<VolumePlacement> placement;
-    void SetImageMatrix(const glm::dmat4& matrix);   // turns scene directions into the scanner's axes
-    glm::dmat4 GetImageMatrix() const;
+    void SetImageMatrix(const glm::dmat4& matrix) { imageMatrix.Set(matrix); }   // scene directions to scanner's axes
+    glm::dmat4 GetImageMatrix() const { return imageMatrix.Get(); }
     glm::dmat4 GetLocalMatrix() const;   // undoes the placement
     glm::dmat4 GetModelMatrix() const;
     glm::dmat4 GetInverseModelMatrix() const;
@@ -83,8 +84,8 @@ public:
     void CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other);   // its place, not its values or colours
 
     // The set that it belongs to.
-    std::shared_ptr<VolumeTexture> GetParent() const;
-    void SetParent(const std::weak_ptr<VolumeTexture>& set);
+    std::shared_ptr<VolumeTexture> GetParent() const { return parent.Get().lock(); }
+    void SetParent(const std::weak_ptr<VolumeTexture>& set) { parent.Set(set); }
 
     // Looks through the voxels, so that the upload need not: call it when they are complete, where time is.
     void Prepare();
@@ -129,13 +130,13 @@ private:
     void SetHistogram(std::vector<glm::vec4> counts);
     void MakeBoundingBox();
 
-    mutable Mutex textureLock;   // guards voxels, image matrix and parent, and the upload
-    glm::dmat4 imageMatrix{1};
-    std::weak_ptr<VolumeTexture> parent;
+    mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it
+    Guarded<glm::dmat4> imageMatrix{glm::dmat4(1)};
+    Guarded<std::weak_ptr<VolumeTexture>> parent;
     Relaxed<bool> uploaded{false};
     Relaxed<bool> histogramOutdated{false};
 
-    std::shared_ptr<Element> boundingBox;
+    std::atomic<bool> hasBoundingBox = false;
     std::unique_ptr<VolumeOctree> octree;
     BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;

@@ -26,7 +26,7 @@ struct Span {
     int first, end;
     Span(int cell, int cells, int voxels)
         : first(std::max(int64_t(voxels) * cell / cells - 1, int64_t(0))),
-          end(std::min(int64_t(voxels) * (cell + 1) / cells + 1, int64_t(voxels)))
+          end(std::min((int64_t(voxels) * (cell + 1) + cells - 1) / cells + 1, int64_t(voxels)))
     {
     }
 };

@@ -196,6 +196,16 @@ TEST_F(VolumeInGL, UploadsOnceAndOnlyWhatIsWhole)
     EXPECT_TRUE(empty->Upload());
 }
 
+TEST_F(VolumeInGL, StaysVisibleWhenItsVoxelsAreWrittenAnew)
+{
+    const auto volume = MakeVolume("Written", {20, 16, 8}, [](glm::ivec3 at) { return at.x * 10.0f; });
+    volume->UpdateFromVoxels();
+    EXPECT_EQ(volume->voxels[19], 1);
+    EXPECT_TRUE(volume->DrawVisibleBoxes());
+    volume->UpdateFromVoxels();
+    EXPECT_TRUE(volume->DrawVisibleBoxes());
+}
+
 TEST_F(VolumeInGL, ScratchCopiesStandInTheSamePlace)
 {
     const auto volume = MakeVolume("Scan", {20, 16, 8});

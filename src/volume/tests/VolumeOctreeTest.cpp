@@ -53,6 +53,14 @@ TEST(VolumeOctree, WindowBringsBoxesAndTakesThem)
     }
 }
 
+TEST(VolumeOctree, CellsThatEndWithinAVoxelHoldWhatTheFilterMixesIn)
+{
+    // A cell ends at 18.75 voxels: there the filter already takes a quarter of the voxel from 19 to 20.
+    const glm::ivec3 size(150, 8, 4);
+    const auto voxels = MakeVoxels(size, [](glm::ivec3 at) { return at.x == 19 ? 1.0f : 0; });
+    EXPECT_TRUE(Covers(VolumeOctree(voxels.data(), size).VisibleBoxes(0.1f, 1), {18.7f / 150, 0.5f, 0.5f}));
+}
+
 TEST(VolumeOctree, UniformVolumesAreOneBoxOrNone)
 {
     const std::vector<float> air(20 * 7 * 3, 0.0f), solid(20 * 7 * 3, 0.5f);
