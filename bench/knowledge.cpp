@@ -76,17 +76,25 @@ int main()
     for (int id = 1; id <= 200000; ++id)   // the element library is read before the hierarchy
         ElementManager::GetElement(id, true);
 
-    const struct { const char *cost, *growth; void (*write)(int); void (*load)(); String (*path)(); const String& heldText; } files[] = {
-        {"hierarchy, against deciphering", "hierarchy, ten times the records", WriteHierarchy, LoadHierarchies, GetHierarchiesPath, dataFileTexts.hierarchies},
-        {"diagnostics, against deciphering", "diagnostics, ten times the records", WriteDiagnostics, LoadDiagnosticInformation, GetDiagnosticInformationPath,
-         dataFileTexts.diagnosticInformation},
+    const struct {
+        const char *cost, *growth;
+        void (*write)(int);
+        void (*load)();
+        String (*path)();
+        const String& heldText;
+    } files[] = {
+        {"hierarchy, against deciphering", "hierarchy, ten times the records", WriteHierarchy, LoadHierarchies,
+         GetHierarchiesPath, dataFileTexts.hierarchies},
+        {"diagnostics, against deciphering", "diagnostics, ten times the records", WriteDiagnostics,
+         LoadDiagnosticInformation, GetDiagnosticInformationPath, dataFileTexts.diagnosticInformation},
     };
     for (const auto& file : files) {
         double seconds[2];
         for (int i = 0; i < 2; ++i) {
             file.write(i == 0 ? 20000 : 200000);
             seconds[i] = LoadSeconds(file.load);
-            const double deciphering = Seconds([&] { EncryptedFileReader(file.path(), MakeDataFileKey(file.heldText)).Verify(); });
+            const double deciphering =
+                Seconds([&] { EncryptedFileReader(file.path(), MakeDataFileKey(file.heldText)).Verify(); });
             Report(file.cost, seconds[i] / deciphering, 3);
         }
         Report(file.growth, seconds[1] / seconds[0], 13);

@@ -7,9 +7,11 @@ namespace osmara::content {
 
 static std::vector<TubePoint> ColonCourse()
 {
-    return {{{-84, -28, 128}, 25}, {{-92, -14, 168}, 25}, {{-95, 4, 215}, 23}, {{-92, 8, 262}, 22}, {{-80, -22, 284}, 21}, {{-48, -62, 262}, 20},
-            {{0, -68, 244}, 20}, {{46, -66, 262}, 20}, {{82, -34, 312}, 20}, {{98, 12, 330}, 20}, {{101, 24, 285}, 18}, {{101, 18, 225}, 17},
-            {{98, 2, 168}, 17}, {{80, -8, 134}, 16}, {{46, -12, 112}, 16}, {{10, -14, 122}, 17}, {{-14, 14, 132}, 17}, {{0, 40, 118}, 16}};
+    return {{{-84, -28, 128}, 25}, {{-92, -14, 168}, 25}, {{-95, 4, 215}, 23},  {{-92, 8, 262}, 22},
+            {{-80, -22, 284}, 21}, {{-48, -62, 262}, 20}, {{0, -68, 244}, 20},  {{46, -66, 262}, 20},
+            {{82, -34, 312}, 20},  {{98, 12, 330}, 20},   {{101, 24, 285}, 18}, {{101, 18, 225}, 17},
+            {{98, 2, 168}, 17},    {{80, -8, 134}, 16},   {{46, -12, 112}, 16}, {{10, -14, 122}, 17},
+            {{-14, 14, 132}, 17},  {{0, 40, 118}, 16}};
 }
 
 // The colon's pouches.
@@ -33,7 +35,9 @@ static Solid SmallIntestine()
             for (int i = 0; i < 7; ++i) {
                 const double x = (leftwards ? i - 3 : 3 - i) * (layer == 2 ? 17.0 : 22.0);
                 const double z = 108 + 23.0 * (layer % 2 ? 5 - row : row) + 7 * std::sin(i * 2.1 + row);
-                loops.push_back({{x + shift(random), -66 + 24 * layer + 0.0012 * x * x * (1 - layer) + shift(random), z + shift(random)}, 11.5 + shift(random) / 5});
+                loops.push_back({{x + shift(random), -66 + 24 * layer + 0.0012 * x * x * (1 - layer) + shift(random),
+                                  z + shift(random)},
+                                 11.5 + shift(random) / 5});
             }
             leftwards = !leftwards;
         }
@@ -47,40 +51,88 @@ std::vector<Part> DescribeAbdomen()
     const Tissue gut = {35, 105, 2.5, -1e9, 45};
     std::vector<Part> parts;
 
-    const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})), Ellipsoid({38, 26, 296}, {15, 14, 16}), 10);
+    const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})),
+                                 Ellipsoid({38, 26, 296}, {15, 14, 16}), 10);
     const Solid pelvis = Ellipsoid({50, 32, 296}, {11, 10, 20});
     const Solid otherKidney = Mirrored(Stretched(kidney, {62, 36, 286}, {1, 1, 0.96}));
-    for (const auto& [side, whole, hollow] : {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, otherKidney, Mirrored(pelvis))}) {
+    for (const auto& [side, whole, hollow] :
+         {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, otherKidney, Mirrored(pelvis))}) {
         parts.push_back({nullptr, side, hollow, fat});
         parts.push_back({"Kidney", side, whole, {165, 215, 7, -1e9, 25}});
     }
-    AddPair(parts, "Adrenal gland", Join({Ellipsoid({39, 20, 356}, {3.2, 13, 13}, AxesAlong({0.3, 0, 1})), Ellipsoid({45, 24, 352}, {3, 11, 11}, AxesAlong({-0.5, 0, 1}))}, 4), {100});
-    AddPair(parts, "Ureter", Tube({{41, 24, 284}, {38, 10, 225}, {36, 0, 170}, {46, 28, 112}, {30, 12, 70}}, 2.8), {140});
+    AddPair(parts, "Adrenal gland",
+            Join({Ellipsoid({39, 20, 356}, {3.2, 13, 13}, AxesAlong({0.3, 0, 1})),
+                  Ellipsoid({45, 24, 352}, {3, 11, 11}, AxesAlong({-0.5, 0, 1}))},
+                 4),
+            {100});
+    AddPair(parts, "Ureter", Tube({{41, 24, 284}, {38, 10, 225}, {36, 0, 170}, {46, 28, 112}, {30, 12, 70}}, 2.8),
+            {140});
 
-    parts.push_back({"Portal vein", Side::Middle, Tube({{{10, -20, 312}, 7}, {{-8, -18, 334}, 7.5}, {{-30, -12, 356}, 7.5}, {{-54, -8, 370}, 6}}), vein});
-    parts.push_back({"Gallbladder", Side::Middle, Ellipsoid({-46, -56, 322}, {13, 13, 28}, AxesAlong({0.25, 0.5, 1})), {12, 60, 1.5}});
-    parts.push_back({"Pancreas", Side::Middle,
-                     Tube({{{-26, -18, 278}, 13}, {{-22, -20, 296}, 15}, {{-4, -26, 312}, 11}, {{22, -26, 324}, 11}, {{52, -4, 334}, 11}, {{80, 24, 344}, 8}}),
+    parts.push_back({"Portal vein", Side::Middle,
+                     Tube({{{10, -20, 312}, 7}, {{-8, -18, 334}, 7.5}, {{-30, -12, 356}, 7.5}, {{-54, -8, 370}, 6}}),
+                     vein});
+    parts.push_back({"Gallbladder",
+                     Side::Middle,
+                     Ellipsoid({-46, -56, 322}, {13, 13, 28}, AxesAlong({0.25, 0.5, 1})),
+                     {12, 60, 1.5}});
+    parts.push_back({"Pancreas",
+                     Side::Middle,
+                     Tube({{{-26, -18, 278}, 13},
+                           {{-22, -20, 296}, 15},
+                           {{-4, -26, 312}, 11},
+                           {{22, -26, 324}, 11},
+                           {{52, -4, 334}, 11},
+                           {{80, 24, 344}, 8}}),
                      {105, 20, 1, -1e9, 20, {-40, {4, 4, 5}, 0.4}}});
     parts.push_back({"Duodenum", Side::Middle,
-                     Tube({{{-30, -40, 318}, 11}, {{-46, -24, 318}, 12}, {{-51, -10, 292}, 12}, {{-46, -8, 262}, 12}, {{-24, -18, 248}, 11}, {{8, -20, 250}, 11}, {{30, -20, 272}, 11}}),
+                     Tube({{{-30, -40, 318}, 11},
+                           {{-46, -24, 318}, 12},
+                           {{-51, -10, 292}, 12},
+                           {{-46, -8, 262}, 12},
+                           {{-24, -18, 248}, 11},
+                           {{8, -20, 250}, 11},
+                           {{30, -20, 272}, 11}}),
                      gut});
-    parts.push_back({"Spleen", Side::Middle, Common(Without(Ellipsoid({100, 38, 370}, {25, 46, 48}, AxesAlong({-0.3, 0.2, 1})), Ellipsoid({58, 14, 366}, {28, 36, 50}), 8), below, 5), {128}});
-    parts.push_back({"Stomach", Side::Middle,
-                     Common(Tube({{{22, 3, 406}, 12}, {{46, 14, 400}, 28}, {{58, -4, 382}, 31}, {{58, -34, 350}, 28}, {{38, -54, 318}, 23}, {{4, -58, 306}, 19}, {{-24, -44, 316}, 12}}), below, 8),
+    parts.push_back({"Spleen",
+                     Side::Middle,
+                     Common(Without(Ellipsoid({100, 38, 370}, {25, 46, 48}, AxesAlong({-0.3, 0.2, 1})),
+                                    Ellipsoid({58, 14, 366}, {28, 36, 50}), 8),
+                            below, 5),
+                     {128}});
+    parts.push_back({"Stomach",
+                     Side::Middle,
+                     Common(Tube({{{22, 3, 406}, 12},
+                                  {{46, 14, 400}, 28},
+                                  {{58, -4, 382}, 31},
+                                  {{58, -34, 350}, 28},
+                                  {{38, -54, 318}, 23},
+                                  {{4, -58, 306}, 19},
+                                  {{-24, -44, 316}, 12}}),
+                            below, 8),
                      {18, 85, 4, -52, 40}});
 
     // The large vessels of the liver show in the picture only.
-    parts.push_back({nullptr, Side::Middle,
-                     Join({Tube({{{-28, 2, 414}, 6}, {{-62, 12, 398}, 4.5}, {{-98, 16, 376}, 2.5}}), Tube({{{-28, 0, 414}, 6}, {{-48, -24, 396}, 4.5}, {{-72, -46, 372}, 2.5}}),
-                           Tube({{{-26, -2, 414}, 6}, {{-6, -26, 402}, 4}, {{20, -42, 392}, 2.5}}), Tube({{{-52, -8, 370}, 6}, {{-78, 6, 362}, 4}, {{-104, 4, 350}, 2.5}}),
-                           Tube({{{-50, -8, 370}, 5.5}, {{-34, -38, 380}, 4}, {{-6, -52, 384}, 2.5}}), Tube({{{-74, 4, 364}, 3.5}, {{-84, 34, 342}, 2.2}}),
-                           Tube({{{-66, 0, 366}, 3.5}, {{-82, -34, 350}, 2.2}})}, 2),
-                     {170}, false});
-    parts.push_back({"Liver", Side::Middle,
-                     Common(Without(Join({Ellipsoid({-72, 6, 366}, {62, 74, 74}), Ellipsoid({-34, -22, 384}, {58, 52, 46}), Ellipsoid({22, -40, 394}, {50, 30, 28})}, 24),
-                                    Ellipsoid({-6, -10, 286}, {64, 70, 62}), 14), below, 6),
-                     {112, 0, 0, -1e9, 14}});
+    parts.push_back({nullptr,
+                     Side::Middle,
+                     Join({Tube({{{-28, 2, 414}, 6}, {{-62, 12, 398}, 4.5}, {{-98, 16, 376}, 2.5}}),
+                           Tube({{{-28, 0, 414}, 6}, {{-48, -24, 396}, 4.5}, {{-72, -46, 372}, 2.5}}),
+                           Tube({{{-26, -2, 414}, 6}, {{-6, -26, 402}, 4}, {{20, -42, 392}, 2.5}}),
+                           Tube({{{-52, -8, 370}, 6}, {{-78, 6, 362}, 4}, {{-104, 4, 350}, 2.5}}),
+                           Tube({{{-50, -8, 370}, 5.5}, {{-34, -38, 380}, 4}, {{-6, -52, 384}, 2.5}}),
+                           Tube({{{-74, 4, 364}, 3.5}, {{-84, 34, 342}, 2.2}}),
+                           Tube({{{-66, 0, 366}, 3.5}, {{-82, -34, 350}, 2.2}})},
+                          2),
+                     {170},
+                     false});
+    parts.push_back(
+        {"Liver",
+         Side::Middle,
+         Common(Without(Join({Ellipsoid({-72, 6, 366}, {62, 74, 74}), Ellipsoid({-34, -22, 384}, {58, 52, 46}),
+                              Ellipsoid({22, -40, 394}, {50, 30, 28})},
+                             24),
+                        Ellipsoid({-6, -10, 286}, {64, 70, 62}), 14),
+                below, 6),
+         {112, 0, 0, -1e9, 14}});
 
     parts.push_back({"Colon", Side::Middle, Colon(), {-30, 70, 2.5, -70, 160}});
     parts.push_back({"Small intestine", Side::Middle, SmallIntestine(), gut});

@@ -18,7 +18,10 @@ struct Grid {
     glm::dvec3 spacingMm{1};
 
     size_t Count() const { return size_t(size.x) * size_t(size.y) * size_t(size.z); }
-    size_t Index(int x, int y, int z) const { return (size_t(z) * size_t(size.y) + size_t(y)) * size_t(size.x) + size_t(x); }
+    size_t Index(int x, int y, int z) const
+    {
+        return (size_t(z) * size_t(size.y) + size_t(y)) * size_t(size.x) + size_t(x);
+    }
     glm::dvec3 Centre(const glm::ivec3& voxel) const { return (glm::dvec3(voxel) + 0.5) * spacingMm; }
     glm::dvec3 ExtentMm() const { return glm::dvec3(size) * spacingMm; }
 };

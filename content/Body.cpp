@@ -18,17 +18,21 @@ void AddPair(std::vector<Part>& parts, const char* structure, const Solid& left,
 Solid BodySurface(Sex sex)
 {
     std::vector<Ring> rings = {
-        {-60, 176, 100, 8, 2.4}, {0, 180, 108, 8, 2.5},  {80, 182, 112, 8, 2.5},  {150, 170, 108, 4, 2.5}, {220, 152, 102, 0, 2.4}, {300, 153, 104, 0, 2.4},
-        {380, 159, 109, 0, 2.4}, {460, 165, 111, 2, 2.4}, {520, 169, 106, 6, 2.4}, {560, 166, 92, 12, 2.3}, {585, 148, 78, 16, 2.2}, {604, 108, 66, 18, 2.1},
+        {-60, 176, 100, 8, 2.4}, {0, 180, 108, 8, 2.5},   {80, 182, 112, 8, 2.5},  {150, 170, 108, 4, 2.5},
+        {220, 152, 102, 0, 2.4}, {300, 153, 104, 0, 2.4}, {380, 159, 109, 0, 2.4}, {460, 165, 111, 2, 2.4},
+        {520, 169, 106, 6, 2.4}, {560, 166, 92, 12, 2.3}, {585, 148, 78, 16, 2.2}, {604, 108, 66, 18, 2.1},
         {622, 74, 60, 16, 2},    {645, 61, 58, 14, 2},    {690, 60, 60, 14, 2},    {722, 58, 60, 14, 2},
     };
     if (sex == Sex::Female)
         for (Ring& ring : rings)   // wider hips, narrower waist
             ring.halfWidth += ring.z < 170 ? 6 : ring.z < 400 ? -5 : 0;
     const Solid cleft = Ellipsoid({0, 128, 48}, {7, 34, 66});
-    const Solid head = Join({Ellipsoid({0, 12, 776}, {77, 97, 74}), Ellipsoid({0, -20, 714}, {62, 64, 60}), Ellipsoid({0, -30, 733}, {65, 57, 36}), Ellipsoid({0, 14, 726}, {71, 78, 42}),
-                             Ellipsoid({0, -50, 664}, {34, 30, 18}), Ellipsoid({0, -24, 686}, {57, 46, 32}), Ellipsoid({0, -60, 690}, {30, 25, 18}),
-                             Tube({{{0, -82, 742}, 7}, {{0, -97, 720}, 8.5}, {{0, -95, 711}, 10}})}, 14);
+    const Solid head = Join({Ellipsoid({0, 12, 776}, {77, 97, 74}), Ellipsoid({0, -20, 714}, {62, 64, 60}),
+                             Ellipsoid({0, -30, 733}, {65, 57, 36}), Ellipsoid({0, 14, 726}, {71, 78, 42}),
+                             Ellipsoid({0, -50, 664}, {34, 30, 18}), Ellipsoid({0, -24, 686}, {57, 46, 32}),
+                             Ellipsoid({0, -60, 690}, {30, 25, 18}),
+                             Tube({{{0, -82, 742}, 7}, {{0, -97, 720}, 8.5}, {{0, -95, 711}, 10}})},
+                            14);
     const Solid ears = BothSides(Ellipsoid({74, 14, 728}, {5, 15, 28}, AxesAlong({0.25, 0.15, 1})));
     const Solid covered = Offset(HeadBones(), 5);   // no bone without skin
     return Join({Without(Barrel(rings), cleft, 14), Join({head, covered}, 8), ears}, 16);
@@ -38,8 +42,16 @@ std::vector<Part> DescribeWall(Sex sex)
 {
     const Solid surface = BodySurface(sex);
     const double fatMm = sex == Sex::Male ? 11 : 15;
-    const Solid belly = Barrel({{6, 10, 20, 6, 2},      {28, 34, 44, 4, 2},      {55, 47, 54, 4, 2},      {90, 61, 60, 6, 2.1},     {125, 88, 70, -2, 2.2}, {155, 108, 72, -12, 2.3}, {220, 120, 71, -11, 2.3},
-                                {300, 124, 76, -6, 2.3}, {360, 127, 80, -2, 2.3}, {420, 128, 82, 0, 2.3}});
+    const Solid belly = Barrel({{6, 10, 20, 6, 2},
+                                {28, 34, 44, 4, 2},
+                                {55, 47, 54, 4, 2},
+                                {90, 61, 60, 6, 2.1},
+                                {125, 88, 70, -2, 2.2},
+                                {155, 108, 72, -12, 2.3},
+                                {220, 120, 71, -11, 2.3},
+                                {300, 124, 76, -6, 2.3},
+                                {360, 127, 80, -2, 2.3},
+                                {420, 128, 82, 0, 2.3}});
     const Solid inside = Join({belly, Common(Offset(RibCage(), -5), HalfSpace({0, 0, 330}, {0, 0, -1}))}, 10);
     const auto layer = [&](double from, double to, const Solid& where) {
         return Common(Without(Offset(surface, -from), Offset(surface, -to)), where, 6);
@@ -47,12 +59,30 @@ std::vector<Part> DescribeWall(Sex sex)
 
     std::vector<Part> parts;
     const Tissue& muscle = tissues::muscle;
-    AddPair(parts, "Psoas muscle", Tube({{{31, 24, 305}, 8}, {{42, 22, 245}, 16}, {{54, 12, 185}, 20}, {{70, -14, 122}, 18}, {{84, -32, 84}, 13}, {{98, -6, 36}, 8}}), muscle);
+    AddPair(parts, "Psoas muscle",
+            Tube({{{31, 24, 305}, 8},
+                  {{42, 22, 245}, 16},
+                  {{54, 12, 185}, 20},
+                  {{70, -14, 122}, 18},
+                  {{84, -32, 84}, 13},
+                  {{98, -6, 36}, 8}}),
+            muscle);
     AddPair(parts, "Erector spinae",
-            Stretched(Tube({{{25, 76, 138}, 12}, {{29, 73, 200}, 18}, {{31, 70, 260}, 20}, {{30, 73, 320}, 18}, {{27, 82, 385}, 14}, {{24, 86, 440}, 12}, {{22, 86, 500}, 11}, {{20, 79, 550}, 10}, {{18, 66, 600}, 9}}),
-                      {31, 74, 300}, {1.15, 0.95, 1}), muscle);
+            Stretched(Tube({{{25, 76, 138}, 12},
+                            {{29, 73, 200}, 18},
+                            {{31, 70, 260}, 20},
+                            {{30, 73, 320}, 18},
+                            {{27, 82, 385}, 14},
+                            {{24, 86, 440}, 12},
+                            {{22, 86, 500}, 11},
+                            {{20, 79, 550}, 10},
+                            {{18, 66, 600}, 9}}),
+                      {31, 74, 300}, {1.15, 0.95, 1}),
+            muscle);
     AddPair(parts, "Rectus abdominis", layer(fatMm + 3, fatMm + 12, Ellipsoid({32, -100, 240}, {28, 40, 175})), muscle);
-    AddPair(parts, "Gluteus maximus", Common(Ellipsoid({72, 84, 82}, {66, 34, 72}, AxesAlong({0.35, -0.2, 1})), Offset(surface, -fatMm * 2)), muscle);
+    AddPair(parts, "Gluteus maximus",
+            Common(Ellipsoid({72, 84, 82}, {66, 34, 72}, AxesAlong({0.35, -0.2, 1})), Offset(surface, -fatMm * 2)),
+            muscle);
     AddPair(parts, "Pectoralis major", layer(fatMm, fatMm + 11, Ellipsoid({72, -90, 500}, {66, 62, 54})), muscle);
 
     // Everything between the cavities and the fat below the skin is muscle, too.
@@ -64,7 +94,8 @@ std::vector<Part> DescribeWall(Sex sex)
 std::vector<Part> DescribeBody(Sex sex)
 {
     std::vector<Part> body;
-    for (auto parts : {DescribeSpine(), DescribeHead(), DescribeChest(), DescribePelvis(sex), DescribeAbdomen(), DescribeWall(sex)})
+    for (auto parts :
+         {DescribeSpine(), DescribeHead(), DescribeChest(), DescribePelvis(sex), DescribeAbdomen(), DescribeWall(sex)})
         std::ranges::move(parts, std::back_inserter(body));
     return body;
 }

@@ -4,8 +4,8 @@
 
 namespace osmara::content {
 
-// One standing body, of average size, from the upper thighs to the top of the head. Its own axes: x to the left from the
-// midline, y to the back, z up from the seat. All areas but the brain are cut from it.
+// One standing body, of average size, from the upper thighs to the top of the head. Its own axes: x to the left from
+// the midline, y to the back, z up from the seat. All areas but the brain are cut from it.
 
 enum class Sex { Male, Female };
 std::vector<Part> DescribeBody(Sex sex);
@@ -21,18 +21,19 @@ std::vector<Part> DescribeWall(Sex sex);   // muscles, fat and skin around all o
 // Shared shapes.
 Solid BodySurface(Sex sex);
 Solid HeadBones();
-Solid RibCage();      // the ribs run on its surface
-Solid Domes();        // all below the diaphragm
+Solid RibCage();   // the ribs run on its surface
+Solid Domes();     // all below the diaphragm
 Ring RibCageAt(double z);
 
 // A structure on the left, and its mirror image on the right.
-void AddPair(std::vector<Part>& parts, const char* structure, const Solid& left, const Tissue& tissue, bool exclusive = true);
+void AddPair(std::vector<Part>& parts, const char* structure, const Solid& left, const Tissue& tissue,
+             bool exclusive = true);
 Solid BothSides(const Solid& left);
 
 // Densities with contrast medium in the vessels.
 namespace tissues {
-inline const Tissue bone{250, 900, 2}, thinBone{500, 900, 1.5}, cartilage{130}, artery{225}, vein{175}, fat{-100}, air{-1000, 40, 1.5}, fluid{10},
-    gland{95, 60, 1}, muscle{62, 25, 0.8, -1e9, 0, {-50, {9, 8, 70}, 0.4}};
+inline const Tissue bone{250, 900, 2}, thinBone{500, 900, 1.5}, cartilage{130}, artery{225}, vein{175}, fat{-100},
+    air{-1000, 40, 1.5}, fluid{10}, gland{95, 60, 1}, muscle{62, 25, 0.8, -1e9, 0, {-50, {9, 8, 70}, 0.4}};
 }
 
 }

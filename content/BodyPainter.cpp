@@ -43,7 +43,8 @@ double SmoothNoise(const glm::dvec3& place)
 glm::dvec3 Bend(const glm::dvec3& p, double displacementMm)
 {
     const auto wave = [](double a, double b, double phase) {
-        return 0.5 * std::sin(a / 23 + phase) + 0.3 * std::sin(b / 31 + 2 * phase) + 0.2 * std::sin((a + b) / 17 + 3 * phase);
+        return 0.5 * std::sin(a / 23 + phase) + 0.3 * std::sin(b / 31 + 2 * phase) +
+               0.2 * std::sin((a + b) / 17 + 3 * phase);
     };
     return p + displacementMm * glm::dvec3(wave(p.y, p.z, 0.4), wave(p.z, p.x, 1.3), wave(p.x, p.y, 2.2));
 }
@@ -63,7 +64,8 @@ double Density(const Tissue& tissue, double depthMm, const glm::dvec3& place)
         const glm::dvec3 p = place / tissue.sheets.windingMm + unrest * glm::dvec3(2.2, -1.7, 1);
         const glm::dvec3 sine = glm::sin(p), cosine = glm::cos(p);
         const double distance = std::abs(sine.x * cosine.y + sine.y * cosine.z + sine.z * cosine.x);
-        density = glm::mix(density, tissue.sheets.density, tissue.sheets.strength * glm::smoothstep(0.28, 0.08, distance));
+        density =
+            glm::mix(density, tissue.sheets.density, tissue.sheets.strength * glm::smoothstep(0.28, 0.08, distance));
     }
     return density;
 }
@@ -75,7 +77,8 @@ std::vector<glm::vec3> PlacesOf(const Grid& grid, const PaintSettings& settings)
     RunParallel(size_t(grid.size.z), [&](size_t z) {
         for (int y = 0; y < grid.size.y; ++y)
             for (int x = 0; x < grid.size.x; ++x)
-                places[grid.Index(x, y, int(z))] = Bend(settings.corner + grid.Centre({x, y, int(z)}), settings.displacementMm);
+                places[grid.Index(x, y, int(z))] =
+                    Bend(settings.corner + grid.Centre({x, y, int(z)}), settings.displacementMm);
     });
     return places;
 }
@@ -87,15 +90,18 @@ Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings, 
     const double margin = settings.displacementMm * 1.5 + 2 * glm::length(grid.spacingMm);
     const Box box = part.solid.box.Grown(margin);
     Field field;
-    field.begin = glm::clamp(glm::ivec3(glm::floor((box.low - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
-    const glm::ivec3 end = glm::clamp(glm::ivec3(glm::ceil((box.high - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
+    field.begin =
+        glm::clamp(glm::ivec3(glm::floor((box.low - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
+    const glm::ivec3 end =
+        glm::clamp(glm::ivec3(glm::ceil((box.high - settings.corner) / grid.spacingMm)), glm::ivec3(0), grid.size);
     field.size = end - field.begin;
     if (field.size.x <= 0 || field.size.y <= 0 || field.size.z <= 0)
         return {};
     field.values.resize(size_t(field.size.x) * size_t(field.size.y) * size_t(field.size.z), farOutside);
 
     const auto distance = [&](int x, int y, int z) { return part.solid(places[grid.Index(x, y, z)]); };
-    const double reach = glm::length(grid.spacingMm * double(blockSize)) * 0.6;   // from a block's middle to its corners
+    const double reach =
+        glm::length(grid.spacingMm * double(blockSize)) * 0.6;   // from a block's middle to its corners
     RunParallel(size_t((field.size.z + blockSize - 1) / blockSize), [&](size_t layer) {
         glm::ivec3 low;
         low.z = field.begin.z + int(layer) * blockSize;
@@ -178,7 +184,7 @@ private:
 
     const Grid& grid;
     const std::vector<glm::vec3>& places;
-    std::vector<float> nearest;   // distance to the parts so far
+    std::vector<float> nearest;         // distance to the parts so far
     std::vector<float> density, open;   // what is painted, and how much of the voxel is still to paint
 };
 

@@ -34,7 +34,7 @@ struct Part {
 };
 
 struct PaintSettings {
-    glm::dvec3 corner;         // where the grid's first corner lies in the parts' space
+    glm::dvec3 corner;           // where the grid's first corner lies in the parts' space
     double displacementMm = 3;   // how far shapes are bent; 0 keeps them exact
 };
 

@@ -82,7 +82,8 @@ void Soften(Field& mask, double sigma)
 
 // Marks all voxels that can be reached from the seeds, stepping through those that the function allows.
 template <class Allowed>
-size_t Flood(const Grid& grid, std::vector<size_t> seeds, std::vector<uint8_t>& marks, uint8_t mark, bool withinSlice, Allowed allowed)
+size_t Flood(const Grid& grid, std::vector<size_t> seeds, std::vector<uint8_t>& marks, uint8_t mark, bool withinSlice,
+             Allowed allowed)
 {
     size_t count = 0;
     for (size_t seed : seeds)
@@ -129,7 +130,8 @@ Field FindHead(const Grid& grid, const std::vector<float>& scan)
     for (int z = 0; z < grid.size.z; ++z)
         for (int y = 0; y < grid.size.y; ++y)
             for (int x = 0; x < grid.size.x; ++x)
-                if ((x == 0 || y == 0 || x == grid.size.x - 1 || y == grid.size.y - 1) && pieces[grid.Index(x, y, z)] != 2)
+                if ((x == 0 || y == 0 || x == grid.size.x - 1 || y == grid.size.y - 1) &&
+                    pieces[grid.Index(x, y, z)] != 2)
                     border.push_back(grid.Index(x, y, z));
     Flood(grid, border, pieces, 3, true, [&](size_t i) { return pieces[i] != 2; });
 
@@ -152,14 +154,16 @@ std::vector<LabelledRegion> ReadRegions()
     int label = 0, number = 0;
     for (std::string name; file >> label >> name >> number;) {
         const bool sided = name.ends_with("_L") || name.ends_with("_R");
-        regions.push_back({label, &FindBrainRegion(sided ? name.substr(0, name.size() - 2) : name), name.ends_with("_L")});
+        regions.push_back(
+            {label, &FindBrainRegion(sided ? name.substr(0, name.size() - 2) : name), name.ends_with("_L")});
     }
     if (regions.size() != 116)
         throw std::runtime_error("The list of the brain's regions is not as expected");
     return regions;
 }
 
-vtkSmartPointer<vtkPolyData> RegionSurface(const Grid& grid, const std::vector<float>& labels, const LabelledRegion& region)
+vtkSmartPointer<vtkPolyData> RegionSurface(const Grid& grid, const std::vector<float>& labels,
+                                           const LabelledRegion& region)
 {
     glm::ivec3 low = grid.size, high(-1);
     size_t voxels = 0;

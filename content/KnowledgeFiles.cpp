@@ -20,7 +20,10 @@ public:
     RecordWriter(const String& path, const String& heldText) : file(path, MakeDataFileKey(heldText)) {}
 
     template <class... Values>
-    void Put(const Values&... values) { (PutOne(values), ...); }
+    void Put(const Values&... values)
+    {
+        (PutOne(values), ...);
+    }
     bool Close() { return file.Close(); }
 
 private:
@@ -49,7 +52,8 @@ String InSentence(const String& name)
 bool WriteElements(const String& path)
 {
     RecordWriter file(path, dataFileTexts.elements);
-    const auto putRecord = [&](int id, int category, const Color& color, bool searchable, const String& name, const std::vector<String>& aliases) {
+    const auto putRecord = [&](int id, int category, const Color& color, bool searchable, const String& name,
+                               const std::vector<String>& aliases) {
         file.Put(id, id, category, 0, color, searchable, name, "", aliases.size());
         for (const String& alias : aliases)
             file.Put(alias);
@@ -79,7 +83,8 @@ bool WriteBodyAreas(const String& path)
     for (const Area area : areas) {
         const Grid grid = GridOf(area);
         const glm::dvec3 extent = grid.ExtentMm();
-        file.Put(int(area), int(area), AreaName(area), "", 0, 0, 1, grid.size.z, grid.spacingMm.z, extent.x, extent.y, extent.z, 0, 0, 0, grid.size.z);
+        file.Put(int(area), int(area), AreaName(area), "", 0, 0, 1, grid.size.z, grid.spacingMm.z, extent.x, extent.y,
+                 extent.z, 0, 0, 0, grid.size.z);
         for (int slice = 1; slice <= grid.size.z; ++slice)
             file.Put(slice);
     }
@@ -110,11 +115,20 @@ bool WriteSliceThicknesses(const String& path)
 bool WriteDiagnosticInformation(const String& path)
 {
     // Structures that are reported with another one.
-    static constexpr struct { const char *touched, *linked; } neighbours[] = {
-        {"Hippocampus", "Parahippocampal gyrus"}, {"Putamen", "Pallidum"},         {"Caudate nucleus", "Thalamus"},
-        {"Prostate", "Urinary bladder"},          {"Uterus", "Urinary bladder"},   {"Pancreas", "Duodenum"},
-        {"Left ventricle", "Heart"},              {"Right ventricle", "Heart"},    {"Pulmonary vessels", "Lung"},
-        {"Larynx", "Thyroid gland"},              {"Optic nerve", "Eyeball"},
+    static constexpr struct {
+        const char *touched, *linked;
+    } neighbours[] = {
+        {"Hippocampus", "Parahippocampal gyrus"},
+        {"Putamen", "Pallidum"},
+        {"Caudate nucleus", "Thalamus"},
+        {"Prostate", "Urinary bladder"},
+        {"Uterus", "Urinary bladder"},
+        {"Pancreas", "Duodenum"},
+        {"Left ventricle", "Heart"},
+        {"Right ventricle", "Heart"},
+        {"Pulmonary vessels", "Lung"},
+        {"Larynx", "Thyroid gland"},
+        {"Optic nerve", "Eyeball"},
     };
     RecordWriter file(path, dataFileTexts.diagnosticInformation);
     file.Put(std::size(neighbours));
@@ -152,7 +166,8 @@ bool WriteDiagnosticInformation(const String& path)
 
 bool WriteTumorStages(const String& path)
 {
-    static const char* const cellTypes[] = {"Adenocarcinoma", "Squamous cell carcinoma", "Glioma", "Meningioma", "Clear cell carcinoma", "Sarcoma"};
+    static const char* const cellTypes[] = {"Adenocarcinoma", "Squamous cell carcinoma", "Glioma",
+                                            "Meningioma",     "Clear cell carcinoma",    "Sarcoma"};
     enum CellType { Adeno = 1, Squamous, Glioma, Meningioma, ClearCell, Sarcoma };
     struct Site {
         Area area;
@@ -163,22 +178,70 @@ bool WriteTumorStages(const String& path)
         std::vector<const char*> neighbours;
     };
     static const std::vector<Site> sites = {
-        {Brain, "Frontal lobe", true, false, {Glioma, Meningioma}, "Middle frontal gyrus", {"Superior frontal gyrus", "Precentral gyrus", "Caudate nucleus"}},
-        {Brain, "Temporal lobe", true, false, {Glioma}, "Middle temporal gyrus", {"Superior temporal gyrus", "Hippocampus", "Amygdala"}},
+        {Brain,
+         "Frontal lobe",
+         true,
+         false,
+         {Glioma, Meningioma},
+         "Middle frontal gyrus",
+         {"Superior frontal gyrus", "Precentral gyrus", "Caudate nucleus"}},
+        {Brain,
+         "Temporal lobe",
+         true,
+         false,
+         {Glioma},
+         "Middle temporal gyrus",
+         {"Superior temporal gyrus", "Hippocampus", "Amygdala"}},
         {Brain, "Thalamus", true, false, {Glioma}, "Thalamus", {"Caudate nucleus", "Putamen", "Pallidum"}},
-        {Brain, "Cerebellar vermis", false, true, {Glioma}, "Vermis, lobule VI", {"Cerebellum, lobule VI", "Vermis, lobule VII"}},
-        {HeadAndNeck, "Larynx", true, true, {Squamous}, "Larynx", {"Thyroid gland", "Carotid artery", "Pharynx", "Oesophagus"}},
+        {Brain,
+         "Cerebellar vermis",
+         false,
+         true,
+         {Glioma},
+         "Vermis, lobule VI",
+         {"Cerebellum, lobule VI", "Vermis, lobule VII"}},
+        {HeadAndNeck,
+         "Larynx",
+         true,
+         true,
+         {Squamous},
+         "Larynx",
+         {"Thyroid gland", "Carotid artery", "Pharynx", "Oesophagus"}},
         {HeadAndNeck, "Tongue", true, true, {Squamous}, "Tongue", {"Mandible", "Submandibular gland", "Hyoid bone"}},
-        {HeadAndNeck, "Parotid gland", true, false, {Adeno, Squamous}, "Parotid gland", {"Masseter", "Mandible", "Internal jugular vein"}},
-        {Chest, "Lung", true, false, {Adeno, Squamous}, "Lung", {"Heart", "Pulmonary vessels", "Trachea and bronchi", "Ribs"}},
+        {HeadAndNeck,
+         "Parotid gland",
+         true,
+         false,
+         {Adeno, Squamous},
+         "Parotid gland",
+         {"Masseter", "Mandible", "Internal jugular vein"}},
+        {Chest,
+         "Lung",
+         true,
+         false,
+         {Adeno, Squamous},
+         "Lung",
+         {"Heart", "Pulmonary vessels", "Trachea and bronchi", "Ribs"}},
         {Chest, "Oesophagus", false, true, {Adeno, Squamous}, "Oesophagus", {"Aorta", "Trachea and bronchi", "Heart"}},
-        {MaleAbdomen, "Prostate", false, true, {Adeno}, "Prostate", {"Urinary bladder", "Rectum", "Seminal vesicle", "Femur"}},
+        {MaleAbdomen,
+         "Prostate",
+         false,
+         true,
+         {Adeno},
+         "Prostate",
+         {"Urinary bladder", "Rectum", "Seminal vesicle", "Femur"}},
         {MaleAbdomen, "Kidney", true, false, {ClearCell}, "Kidney", {"Adrenal gland", "Ureter", "Inferior vena cava"}},
         {MaleAbdomen, "Rectum", false, true, {Adeno}, "Rectum", {"Urinary bladder", "Prostate", "Sacrum"}},
         {MaleAbdomen, "Pancreas", false, true, {Adeno}, "Pancreas", {"Duodenum", "Stomach", "Portal vein", "Aorta"}},
         {FemaleAbdomen, "Uterus", false, true, {Adeno, Sarcoma}, "Uterus", {"Urinary bladder", "Rectum", "Ovary"}},
         {FemaleAbdomen, "Ovary", true, false, {Adeno}, "Ovary", {"Uterus", "Ureter", "Iliac vein"}},
-        {FemaleAbdomen, "Kidney", true, false, {ClearCell}, "Kidney", {"Adrenal gland", "Ureter", "Inferior vena cava"}},
+        {FemaleAbdomen,
+         "Kidney",
+         true,
+         false,
+         {ClearCell},
+         "Kidney",
+         {"Adrenal gland", "Ureter", "Inferior vena cava"}},
         {FemaleAbdomen, "Rectum", false, true, {Adeno}, "Rectum", {"Urinary bladder", "Uterus", "Sacrum"}},
     };
     static const char* const tStages[] = {"T1", "T2", "T3"};
@@ -199,8 +262,9 @@ bool WriteTumorStages(const String& path)
         for (const CellType cell : site.cells)
             for (const char* tStage : tStages)
                 for (const char* nStage : nStages) {
-                    file.Put(++key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name, int(cell), tStage, nStage, firstKey,
-                             FindStructure(site.target).id, site.midline, site.lateral, site.neighbours.size());
+                    file.Put(++key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name,
+                             int(cell), tStage, nStage, firstKey, FindStructure(site.target).id, site.midline,
+                             site.lateral, site.neighbours.size());
                     for (const char* name : site.neighbours) {
                         const Structure& neighbour = FindStructure(name);
                         file.Put(neighbour.id, true, !neighbour.sided);
@@ -212,7 +276,10 @@ bool WriteTumorStages(const String& path)
 
 // Items have numbers of their own: 1 is the root, 100 x area its branch, and the regions follow in the same hundred.
 static constexpr int rootItem = 1;
-static int AreaItem(Area area) { return 100 * area; }
+static int AreaItem(Area area)
+{
+    return 100 * area;
+}
 
 bool WriteHierarchies(const String& path)
 {
@@ -251,15 +318,21 @@ bool WriteHierarchyList(const String& path)
 {
     // By number of the area. The third is never asked for; the brain also stands in for the seventh.
     String list;
-    for (const int item : {AreaItem(HeadAndNeck), AreaItem(Chest), rootItem, AreaItem(MaleAbdomen), AreaItem(Brain), AreaItem(FemaleAbdomen), AreaItem(Brain)})
+    for (const int item : {AreaItem(HeadAndNeck), AreaItem(Chest), rootItem, AreaItem(MaleAbdomen), AreaItem(Brain),
+                           AreaItem(FemaleAbdomen), AreaItem(Brain)})
         list += (list.empty() ? "" : ",") + String(item);
     return ReplaceFile(path, list);
 }
 
 bool WriteIntelligence(const String& path)
 {
-    static constexpr struct { int key; const char *title, *report, *child; } rules[] = {
-        {1, "Motor pathway", "Sample rule: a lesion in the precentral gyrus or the internal capsule may weaken the opposite side.", "Precentral gyrus"},
+    static constexpr struct {
+        int key;
+        const char *title, *report, *child;
+    } rules[] = {
+        {1, "Motor pathway",
+         "Sample rule: a lesion in the precentral gyrus or the internal capsule may weaken the opposite side.",
+         "Precentral gyrus"},
         {2, "Airway", "Sample rule: a lesion in the larynx or the trachea may narrow the airway.", "Larynx"},
     };
     RecordWriter file(path, dataFileTexts.simulations);

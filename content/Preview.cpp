@@ -46,8 +46,11 @@ void DrawSlice(Bitmap& bitmap, int left, const AreaModel& model, const View& vie
     for (int row = 0; row < height; ++row)
         for (int column = 0; column < width; ++column) {
             const double down = (row + 0.5) / pixelsPerMm;
-            voxel[view.across] = std::min(int((column + 0.5) / pixelsPerMm / grid.spacingMm[view.across]), grid.size[view.across] - 1);
-            voxel[view.down] = std::min(int((view.fromBelow ? extent[view.down] - down : down) / grid.spacingMm[view.down]), grid.size[view.down] - 1);
+            voxel[view.across] =
+                std::min(int((column + 0.5) / pixelsPerMm / grid.spacingMm[view.across]), grid.size[view.across] - 1);
+            voxel[view.down] =
+                std::min(int((view.fromBelow ? extent[view.down] - down : down) / grid.spacingMm[view.down]),
+                         grid.size[view.down] - 1);
             const uint8_t grey = model.picture[grid.Index(voxel.x, voxel.y, voxel.z)];
             bitmap.Set(left + column, row, {grey, grey, grey});
         }

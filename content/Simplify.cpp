@@ -14,7 +14,8 @@ struct Quadric {
 
     void AddPlane(const glm::dvec3& n, double d)
     {
-        const double add[] = {n.x * n.x, n.x * n.y, n.x * n.z, n.x * d, n.y * n.y, n.y * n.z, n.y * d, n.z * n.z, n.z * d, d * d};
+        const double add[] = {n.x * n.x, n.x * n.y, n.x * n.z, n.x * d, n.y * n.y,
+                              n.y * n.z, n.y * d,   n.z * n.z, n.z * d, d * d};
         for (size_t i = 0; i < m.size(); ++i)
             m[i] += add[i];
     }
@@ -25,8 +26,8 @@ struct Quadric {
     }
     double At(const glm::dvec3& p) const
     {
-        return m[0] * p.x * p.x + 2 * m[1] * p.x * p.y + 2 * m[2] * p.x * p.z + 2 * m[3] * p.x + m[4] * p.y * p.y + 2 * m[5] * p.y * p.z +
-               2 * m[6] * p.y + m[7] * p.z * p.z + 2 * m[8] * p.z + m[9];
+        return m[0] * p.x * p.x + 2 * m[1] * p.x * p.y + 2 * m[2] * p.x * p.z + 2 * m[3] * p.x + m[4] * p.y * p.y +
+               2 * m[5] * p.y * p.z + 2 * m[6] * p.y + m[7] * p.z * p.z + 2 * m[8] * p.z + m[9];
     }
 };
 
@@ -39,7 +40,8 @@ public:
             const double length = glm::length(normal);
             if (length > 0)
                 for (int i = 0; i < 3; ++i)
-                    quadrics[size_t(triangle[i])].AddPlane(normal / length, -glm::dot(normal / length, points[size_t(triangle[0])]));
+                    quadrics[size_t(triangle[i])].AddPlane(normal / length,
+                                                           -glm::dot(normal / length, points[size_t(triangle[0])]));
         }
     }
 
@@ -127,8 +129,10 @@ private:
             for (int i = 0; i < 3; ++i)
                 p[i] = triangle[i] == point ? place : points[size_t(triangle[i])];
             const glm::dvec3 before = Normal(triangle), after = glm::cross(p[1] - p[0], p[2] - p[0]);
-            const double longest2 = std::max({glm::dot(p[1] - p[0], p[1] - p[0]), glm::dot(p[2] - p[1], p[2] - p[1]), glm::dot(p[0] - p[2], p[0] - p[2])});
-            folds = folds || glm::dot(before, after) < 0.5 * glm::length(before) * glm::length(after) || glm::length(after) < 0.06 * longest2;
+            const double longest2 = std::max({glm::dot(p[1] - p[0], p[1] - p[0]), glm::dot(p[2] - p[1], p[2] - p[1]),
+                                              glm::dot(p[0] - p[2], p[0] - p[2])});
+            folds = folds || glm::dot(before, after) < 0.5 * glm::length(before) * glm::length(after) ||
+                    glm::length(after) < 0.06 * longest2;
         });
         return folds;
     }
@@ -139,8 +143,10 @@ private:
             return false;
         Quadric sum = quadrics[size_t(a)];
         sum.Add(quadrics[size_t(b)]);
-        const glm::dvec3 choices[] = {(points[size_t(a)] + points[size_t(b)]) / 2.0, points[size_t(a)], points[size_t(b)]};
-        const glm::dvec3 place = *std::ranges::min_element(choices, {}, [&](const glm::dvec3& choice) { return sum.At(choice); });
+        const glm::dvec3 choices[] = {(points[size_t(a)] + points[size_t(b)]) / 2.0, points[size_t(a)],
+                                      points[size_t(b)]};
+        const glm::dvec3 place =
+            *std::ranges::min_element(choices, {}, [&](const glm::dvec3& choice) { return sum.At(choice); });
         if (sum.At(place) > highestCost)
             return false;
 
@@ -149,7 +155,8 @@ private:
         CollectNeighbours(b, neighboursB);
         shared.clear();
         std::ranges::set_intersection(neighboursA, neighboursB, std::back_inserter(shared));
-        if (shared.size() != 2 || neighboursA.size() + neighboursB.size() < 9 || WouldFold(a, b, place) || WouldFold(b, a, place))
+        if (shared.size() != 2 || neighboursA.size() + neighboursB.size() < 9 || WouldFold(a, b, place) ||
+            WouldFold(b, a, place))
             return false;
 
         ForTriangles(b, [&](int t) {
@@ -173,7 +180,7 @@ private:
     std::vector<glm::dvec3>& points;
     std::vector<glm::ivec3>& corners;   // -1 for one that is gone
     std::vector<Quadric> quadrics;
-    std::vector<int> first, around;     // the triangles at each point
+    std::vector<int> first, around;   // the triangles at each point
     std::vector<bool> touched;
     std::vector<int> neighboursA, neighboursB, shared;
 };

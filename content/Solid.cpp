@@ -51,7 +51,9 @@ static Value Curve(const Value& a, const Value& b, const Value& c, const Value& 
 std::vector<TubePoint> SmoothCurve(const std::vector<TubePoint>& points, double stepMm)
 {
     std::vector<TubePoint> curve;
-    const auto at = [&](size_t i) { return points[std::clamp<size_t>(i, 1, points.size()) - 1]; };   // from 1, ends repeated
+    const auto at = [&](size_t i) {
+        return points[std::clamp<size_t>(i, 1, points.size()) - 1];
+    };   // from 1, ends repeated
     for (size_t i = 1; i < points.size(); ++i) {
         const int steps = std::max(1, int(glm::distance(at(i).place, at(i + 1).place) / stepMm + 0.5));
         for (int step = 0; step < steps; ++step) {
@@ -124,12 +126,15 @@ Ring RingAt(const std::vector<Ring>& rings, double z)
         return rings.front();
     if (above == rings.end())
         return rings.back();
-    const auto at = [&](ptrdiff_t i) { return rings[size_t(std::clamp<ptrdiff_t>(i, 0, ptrdiff_t(rings.size()) - 1))]; };
+    const auto at = [&](ptrdiff_t i) {
+        return rings[size_t(std::clamp<ptrdiff_t>(i, 0, ptrdiff_t(rings.size()) - 1))];
+    };
     const ptrdiff_t i = above - rings.begin() - 1;
     const Ring a = at(i - 1), b = at(i), c = at(i + 1), d = at(i + 2);
     const double t = (z - b.z) / (c.z - b.z);
     const auto mix = [&](double Ring::*value) { return Curve(a.*value, b.*value, c.*value, d.*value, t); };
-    return {z, mix(&Ring::halfWidth), mix(&Ring::halfDepth), mix(&Ring::centreY), glm::mix(b.roundness, c.roundness, t)};
+    return {z, mix(&Ring::halfWidth), mix(&Ring::halfDepth), mix(&Ring::centreY),
+            glm::mix(b.roundness, c.roundness, t)};
 }
 
 static double DistanceToRing(const Ring& ring, const glm::dvec3& point)
@@ -147,12 +152,14 @@ Solid Barrel(const std::vector<Ring>& rings)
 {
     Box box;
     for (const Ring& ring : rings)
-        box.Include({{-ring.halfWidth - 5, ring.centreY - ring.halfDepth - 5, ring.z}, {ring.halfWidth + 5, ring.centreY + ring.halfDepth + 5, ring.z}});
+        box.Include({{-ring.halfWidth - 5, ring.centreY - ring.halfDepth - 5, ring.z},
+                     {ring.halfWidth + 5, ring.centreY + ring.halfDepth + 5, ring.z}});
     return {box, [rings](const glm::dvec3& point) {
                 // Where the wall leans, it is nearer than it seems from the side.
                 const double sideways = DistanceToRing(RingAt(rings, point.z), point);
                 const double lean = DistanceToRing(RingAt(rings, point.z + 1), point) - sideways;
-                return std::max({sideways / std::sqrt(1 + lean * lean), rings.front().z - point.z, point.z - rings.back().z});
+                return std::max(
+                    {sideways / std::sqrt(1 + lean * lean), rings.front().z - point.z, point.z - rings.back().z});
             }};
 }
 
@@ -197,14 +204,16 @@ Solid Stretched(const Solid& solid, const glm::dvec3& centre, const glm::dvec3& 
 Solid HalfSpace(const glm::dvec3& point, const glm::dvec3& outwards)
 {
     const glm::dvec3 normal = glm::normalize(outwards);
-    return {{glm::dvec3(-1e4), glm::dvec3(1e4)}, [=](const glm::dvec3& place) { return glm::dot(place - point, normal); }};
+    return {{glm::dvec3(-1e4), glm::dvec3(1e4)},
+            [=](const glm::dvec3& place) { return glm::dot(place - point, normal); }};
 }
 
 Solid Mirrored(const Solid& solid)
 {
     const Box& box = solid.box;
-    return {{{-box.high.x, box.low.y, box.low.z}, {-box.low.x, box.high.y, box.high.z}},
-            [=](const glm::dvec3& point) { return solid({-point.x, point.y, point.z}); }};
+    return {{{-box.high.x, box.low.y, box.low.z}, {-box.low.x, box.high.y, box.high.z}}, [=](const glm::dvec3& point) {
+                return solid({-point.x, point.y, point.z});
+            }};
 }
 
 glm::dmat3 AxesAlong(const glm::dvec3& direction)

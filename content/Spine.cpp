@@ -15,18 +15,18 @@ struct Vertebra {
     double z, y, width, depth, height;
 };
 constexpr Vertebra vertebrae[] = {
-    {"Vertebra C1", 699, 24, 10, 5, 5},        {"Vertebra C2", 681, 22, 11, 8.2, 8},
-    {"Vertebra C3", 663, 21, 11.5, 8.4, 6.4},  {"Vertebra C4", 647, 21.5, 12, 8.5, 6.4},
-    {"Vertebra C5", 631, 23.5, 12.5, 8.6, 6.4},{"Vertebra C6", 615, 27, 13, 8.8, 6.5},
-    {"Vertebra C7", 598.5, 31.5, 14, 9, 7},    {"Vertebra T1", 581.5, 37.5, 15, 9.5, 7.8},
-    {"Vertebra T2", 563.5, 43, 14.3, 10.2, 8.2},{"Vertebra T3", 545, 48, 13.8, 11, 8.5},
-    {"Vertebra T4", 525.5, 51.5, 13.8, 12, 8.7},{"Vertebra T5", 505, 54, 14.2, 12.8, 9},
-    {"Vertebra T6", 483.5, 55, 14.7, 13.5, 9.2},{"Vertebra T7", 461.5, 54.5, 15.3, 14, 9.5},
-    {"Vertebra T8", 438.5, 52.5, 16, 14.5, 9.8},{"Vertebra T9", 414.5, 49, 17, 14.7, 10.2},
-    {"Vertebra T10", 389.5, 44.5, 18, 15, 10.6},{"Vertebra T11", 363, 39, 19.5, 15, 11.3},
-    {"Vertebra T12", 334.5, 33, 21, 15.5, 12}, {"Vertebra L1", 304, 27, 22, 16, 12.8},
-    {"Vertebra L2", 271, 23, 23, 16.5, 13.2},  {"Vertebra L3", 237, 22, 24, 17, 13.5},
-    {"Vertebra L4", 202, 25, 24.5, 17.5, 13.5},{"Vertebra L5", 167, 33, 25, 17.5, 13.5},
+    {"Vertebra C1", 699, 24, 10, 5, 5},          {"Vertebra C2", 681, 22, 11, 8.2, 8},
+    {"Vertebra C3", 663, 21, 11.5, 8.4, 6.4},    {"Vertebra C4", 647, 21.5, 12, 8.5, 6.4},
+    {"Vertebra C5", 631, 23.5, 12.5, 8.6, 6.4},  {"Vertebra C6", 615, 27, 13, 8.8, 6.5},
+    {"Vertebra C7", 598.5, 31.5, 14, 9, 7},      {"Vertebra T1", 581.5, 37.5, 15, 9.5, 7.8},
+    {"Vertebra T2", 563.5, 43, 14.3, 10.2, 8.2}, {"Vertebra T3", 545, 48, 13.8, 11, 8.5},
+    {"Vertebra T4", 525.5, 51.5, 13.8, 12, 8.7}, {"Vertebra T5", 505, 54, 14.2, 12.8, 9},
+    {"Vertebra T6", 483.5, 55, 14.7, 13.5, 9.2}, {"Vertebra T7", 461.5, 54.5, 15.3, 14, 9.5},
+    {"Vertebra T8", 438.5, 52.5, 16, 14.5, 9.8}, {"Vertebra T9", 414.5, 49, 17, 14.7, 10.2},
+    {"Vertebra T10", 389.5, 44.5, 18, 15, 10.6}, {"Vertebra T11", 363, 39, 19.5, 15, 11.3},
+    {"Vertebra T12", 334.5, 33, 21, 15.5, 12},   {"Vertebra L1", 304, 27, 22, 16, 12.8},
+    {"Vertebra L2", 271, 23, 23, 16.5, 13.2},    {"Vertebra L3", 237, 22, 24, 17, 13.5},
+    {"Vertebra L4", 202, 25, 24.5, 17.5, 13.5},  {"Vertebra L5", 167, 33, 25, 17.5, 13.5},
 };
 constexpr int count = std::size(vertebrae);
 
@@ -73,8 +73,12 @@ Solid Arch(int i)
     const double foot = 8 + 6 * size;
 
     std::vector<Solid> half = {
-        Tube({{at(v.width * 0.65, -4, 2), 4 * size + 1}, {at(foot, 8, 2), 4 * size + 1}, {at(foot * 0.6, 15, -2), 4 * size + 1}, {at(0, 19, -4), 4 * size + 1}}),
-        Tube({at(foot, 9, v.height * 0.9), at(foot, 9, -v.height * 0.9)}, 4.5 * size + 1),   // joints with the neighbours
+        Tube({{at(v.width * 0.65, -4, 2), 4 * size + 1},
+              {at(foot, 8, 2), 4 * size + 1},
+              {at(foot * 0.6, 15, -2), 4 * size + 1},
+              {at(0, 19, -4), 4 * size + 1}}),
+        Tube({at(foot, 9, v.height * 0.9), at(foot, 9, -v.height * 0.9)},
+             4.5 * size + 1),   // joints with the neighbours
     };
     if (isNeck)
         half.push_back(Tube({at(foot, 4, 0), at(foot + 11, -4, -1)}, 3.2));
@@ -85,7 +89,8 @@ Solid Arch(int i)
     std::vector<Solid> parts = {BothSides(Join(half, 3))};
     if (i > 0) {
         const double length = isNeck ? 10 + i * 2 : isChest ? 17 : 19, drop = isNeck ? 5 : isChest ? 22 : 6;
-        parts.push_back(Stretched(Tube({at(0, 18, -4), at(0, 18 + length, -4 - drop)}, isChest ? 4 : 5), at(0, 18, -4), {0.8, 1, 1.3}));
+        parts.push_back(Stretched(Tube({at(0, 18, -4), at(0, 18 + length, -4 - drop)}, isChest ? 4 : 5), at(0, 18, -4),
+                                  {0.8, 1, 1.3}));
     }
     return Join(parts, 3);
 }
@@ -116,7 +121,8 @@ std::vector<Part> DescribeSpine()
     }
     for (int i = 2; i < count; ++i) {
         const Vertebra& v = vertebrae[i];
-        parts.push_back({nullptr, Side::Middle, Drum(i, v.height * 1.45, v.width * 0.95, v.depth * 0.95), {85}});   // discs
+        parts.push_back(
+            {nullptr, Side::Middle, Drum(i, v.height * 1.45, v.width * 0.95, v.depth * 0.95), {85}});   // discs
     }
     return parts;
 }

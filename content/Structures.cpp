@@ -8,11 +8,16 @@ namespace osmara::content {
 const char* AreaName(Area area)
 {
     switch (area) {
-    case HeadAndNeck: return "Head and neck";
-    case Chest: return "Chest";
-    case MaleAbdomen: return "Abdomen and pelvis, male";
-    case Brain: return "Brain";
-    case FemaleAbdomen: return "Abdomen and pelvis, female";
+    case HeadAndNeck:
+        return "Head and neck";
+    case Chest:
+        return "Chest";
+    case MaleAbdomen:
+        return "Abdomen and pelvis, male";
+    case Brain:
+        return "Brain";
+    case FemaleAbdomen:
+        return "Abdomen and pelvis, female";
     }
     return "";
 }
@@ -20,8 +25,24 @@ const char* AreaName(Area area)
 namespace {
 
 enum RegionId {
-    Surface = 1, Frontal, Temporal, Parietal, Occipital, Limbic, DeepNuclei, CerebellarLobes,
-    Nerves, Vessels, HeartParts, Airways, Digestive, Glands, Urinary, Reproductive, Bones, Muscles,
+    Surface = 1,
+    Frontal,
+    Temporal,
+    Parietal,
+    Occipital,
+    Limbic,
+    DeepNuclei,
+    CerebellarLobes,
+    Nerves,
+    Vessels,
+    HeartParts,
+    Airways,
+    Digestive,
+    Glands,
+    Urinary,
+    Reproductive,
+    Bones,
+    Muscles,
 };
 
 }
@@ -52,7 +73,12 @@ const std::vector<Region>& Regions()
 }
 
 // The brain's regions: atlas label, the atlas's number of the left one, readable name.
-static const struct { const char* label; int number; const char* name; RegionId region; } brainRegions[] = {
+static const struct {
+    const char* label;
+    int number;
+    const char* name;
+    RegionId region;
+} brainRegions[] = {
     {"Precentral", 2001, "Precentral gyrus", Frontal},
     {"Frontal_Sup", 2101, "Superior frontal gyrus", Frontal},
     {"Frontal_Sup_Orb", 2111, "Superior frontal gyrus, orbital part", Frontal},
@@ -120,7 +146,15 @@ static const struct { const char* label; int number; const char* name; RegionId 
 // Neighbours within a lobe differ in brightness and a little in hue.
 static Color BrainColor(RegionId region, int position)
 {
-    static const Color lobes[] = {{}, {}, {226, 120, 96}, {122, 178, 98}, {96, 148, 214}, {196, 130, 204}, {232, 190, 90}, {92, 194, 186}, {214, 160, 128}};
+    static const Color lobes[] = {{},
+                                  {},
+                                  {226, 120, 96},
+                                  {122, 178, 98},
+                                  {96, 148, 214},
+                                  {196, 130, 204},
+                                  {232, 190, 90},
+                                  {92, 194, 186},
+                                  {214, 160, 128}};
     const Color lobe = lobes[region];
     const double light = 0.78 + 0.13 * (position * 2 % 5) / 2.0;
     const auto part = [&](int value, int shift) { return std::clamp(int(value * light) + shift, 0, 255); };
@@ -132,10 +166,10 @@ static std::vector<Structure> MakeStructures()
 {
     constexpr bool pair = true, single = false;
     constexpr int outer = 0, inner = 1;
-    const std::vector<Area> everywhere(std::begin(areas), std::end(areas)), head = {HeadAndNeck}, chest = {Chest},
-        abdomen = {MaleAbdomen, FemaleAbdomen}, trunk = {Chest, MaleAbdomen, FemaleAbdomen}, male = {MaleAbdomen},
-        female = {FemaleAbdomen}, headAndChest = {HeadAndNeck, Chest},
-        body = {HeadAndNeck, Chest, MaleAbdomen, FemaleAbdomen};
+    const std::vector<Area> everywhere(std::begin(areas), std::end(areas)),
+        head = {HeadAndNeck}, chest = {Chest}, abdomen = {MaleAbdomen, FemaleAbdomen},
+        trunk = {Chest, MaleAbdomen, FemaleAbdomen}, male = {MaleAbdomen}, female = {FemaleAbdomen},
+        headAndChest = {HeadAndNeck, Chest}, body = {HeadAndNeck, Chest, MaleAbdomen, FemaleAbdomen};
     const Color bone(240, 228, 196), muscle(178, 70, 62), artery(220, 40, 40), vein(60, 90, 200), airway(150, 210, 230);
 
     std::vector<Structure> structures = {
@@ -162,7 +196,14 @@ static std::vector<Structure> MakeStructures()
         {5000035, "Iliac artery", pair, {226, 60, 50}, outer, Vessels, abdomen, {"Common iliac artery"}},
         {5000036, "Iliac vein", pair, {84, 112, 214}, outer, Vessels, abdomen, {"Common iliac vein"}},
         {5000037, "Portal vein", single, {110, 90, 200}, outer, Vessels, abdomen, {}},
-        {5000038, "Carotid artery", pair, {230, 50, 44}, outer, Vessels, headAndChest, {"Common carotid artery", "Internal carotid artery"}},
+        {5000038,
+         "Carotid artery",
+         pair,
+         {230, 50, 44},
+         outer,
+         Vessels,
+         headAndChest,
+         {"Common carotid artery", "Internal carotid artery"}},
         {5000039, "Internal jugular vein", pair, vein, outer, Vessels, head, {}},
 
         {5000050, "Lung", pair, {232, 160, 170}, outer, Airways, chest, {"Pulmo"}},
@@ -231,13 +272,26 @@ static std::vector<Structure> MakeStructures()
             where.push_back(Chest);
         if (i >= 15)
             where.insert(where.end(), {MaleAbdomen, FemaleAbdomen});
-        structures.push_back({5000201 + i, "Vertebra " + name, single, {240 - i % 2 * 14, 226 - i % 2 * 14, 190 - i % 2 * 10}, outer, Bones, where, {name}});
+        structures.push_back({5000201 + i,
+                              "Vertebra " + name,
+                              single,
+                              {240 - i % 2 * 14, 226 - i % 2 * 14, 190 - i % 2 * 10},
+                              outer,
+                              Bones,
+                              where,
+                              {name}});
     }
 
     int position = 0;
     for (const auto& region : brainRegions)
-        structures.push_back({5000000 + region.number, region.name, !String(region.label).starts_with("Vermis"),
-                              BrainColor(region.region, position++), outer, region.region, {Brain}, {region.label}});
+        structures.push_back({5000000 + region.number,
+                              region.name,
+                              !String(region.label).starts_with("Vermis"),
+                              BrainColor(region.region, position++),
+                              outer,
+                              region.region,
+                              {Brain},
+                              {region.label}});
     return structures;
 }
 

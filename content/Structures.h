@@ -23,9 +23,9 @@ const std::vector<Region>& Regions();
 struct Structure {
     int id;
     String name;
-    bool sided;           // a left and a right one under one name
+    bool sided;   // a left and a right one under one name
     Color color;
-    int category;         // 0, or 1 when it lies inside another structure
+    int category;   // 0, or 1 when it lies inside another structure
     int region;
     std::vector<Area> areas;
     std::vector<String> aliases;

@@ -37,7 +37,10 @@ void MakeFiles(const String& folder)
     MakeDirectories(data);
     MakeDirectories(scans);
 
-    const struct { String path; bool (*write)(const String&); } files[] = {
+    const struct {
+        String path;
+        bool (*write)(const String&);
+    } files[] = {
         {data + "Elements.tss", WriteElements},
         {data + "BodyAreas.tss", WriteBodyAreas},
         {data + "DiagnosticInformation.tss", WriteDiagnosticInformation},
@@ -58,7 +61,8 @@ void MakeFiles(const String& folder)
             continue;
         Run(AreaName(area), [&] {
             const AreaModel model = MakeArea(area);
-            return (FileExists(meshes) || WriteMeshes(model, meshes)) && (FileExists(picture) || WritePicture(model, picture));
+            return (FileExists(meshes) || WriteMeshes(model, meshes)) &&
+                   (FileExists(picture) || WritePicture(model, picture));
         });
     }
 }
@@ -66,7 +70,8 @@ void MakeFiles(const String& folder)
 void MakePictures(const std::string& folder, const glm::dvec3& place)
 {
     for (const Area area : areas)
-        Run(AreaName(area), [&] { return WritePreview(MakeArea(area), folder + "/" + std::to_string(area) + ".png", place); });
+        Run(AreaName(area),
+            [&] { return WritePreview(MakeArea(area), folder + "/" + std::to_string(area) + ".png", place); });
 }
 
 }

@@ -121,7 +121,8 @@ TEST_F(KnowledgeFiles, AreasHaveAllTheirSlices)
 // Makes all the anatomy, which takes a while.
 class AreaFiles : public testing::TestWithParam<Area> {};
 
-INSTANTIATE_TEST_SUITE_P(Areas, AreaFiles, testing::ValuesIn(areas), [](const auto& info) { return std::to_string(info.param); });
+INSTANTIATE_TEST_SUITE_P(Areas, AreaFiles, testing::ValuesIn(areas),
+                         [](const auto& info) { return std::to_string(info.param); });
 
 TEST_P(AreaFiles, HoldAPictureAndEveryStructure)
 {
@@ -147,14 +148,16 @@ TEST_P(AreaFiles, HoldAPictureAndEveryStructure)
         ReadUInt32(file.Reader(), id);
         ReadString(file.Reader(), text);
         const ComplexObject mesh(WithoutEnd(text));
-        const String name = id == uint32_t(frameId) ? "frame" : std::ranges::find(Structures(), int(id), &Structure::id)->name;
+        const String name =
+            id == uint32_t(frameId) ? "frame" : std::ranges::find(Structures(), int(id), &Structure::id)->name;
         ASSERT_TRUE(mesh.HasGeometry()) << name;
         EXPECT_TRUE(mesh.IsClosed()) << name;
         EXPECT_GT(SignedVolume(mesh.GetPolyData()), 0) << name;
         double bounds[6];
         mesh.GetBounds().GetBounds(bounds);
         for (int axis = 0; axis < 3; ++axis)
-            EXPECT_TRUE(bounds[2 * axis] > -0.01 && bounds[2 * axis + 1] < extent[axis] + 0.01) << name << " " << bounds[2 * axis] << " " << bounds[2 * axis + 1];
+            EXPECT_TRUE(bounds[2 * axis] > -0.01 && bounds[2 * axis + 1] < extent[axis] + 0.01)
+                << name << " " << bounds[2 * axis] << " " << bounds[2 * axis + 1];
         middles[int32_t(id)].push_back((bounds[0] + bounds[1]) / 2);
     }
     file.Verify();
@@ -166,7 +169,8 @@ TEST_P(AreaFiles, HoldAPictureAndEveryStructure)
         EXPECT_TRUE(!structure->sided || (places[0] < extent.x / 2 && places[1] > extent.x / 2)) << structure->name;
     }
     // x grows to the patient's left.
-    for (const auto& [name, isLeft] : {std::pair("Liver", false), {"Spleen", true}, {"Left ventricle", true}, {"Right atrium", false}})
+    for (const auto& [name, isLeft] :
+         {std::pair("Liver", false), {"Spleen", true}, {"Left ventricle", true}, {"Right atrium", false}})
         if (const Structure& structure = FindStructure(name); structure.IsIn(area)) {
             EXPECT_EQ(middles[structure.id][0] > extent.x / 2, isLeft) << name;
         }

@@ -41,13 +41,15 @@ public:
     }
 
 private:
-    template <class Value> Value Take();
+    template <class Value>
+    Value Take();
     size_t Refill();
 
     std::istream& content;
-    std::vector<char> piece;   // of the content: asking the stream for every value would take longer than deciphering it
-    size_t position = 0;       // in the piece
-    uint64_t& record;   // the one that is being read, counted from 1 over all tables of the file
+    std::vector<char>
+        piece;             // of the content: asking the stream for every value would take longer than deciphering it
+    size_t position = 0;   // in the piece
+    uint64_t& record;      // the one that is being read, counted from 1 over all tables of the file
     bool ended = false;
 };
 

@@ -13,7 +13,7 @@
 
 namespace osmara {
 
-static Mutex loading;   // one load at a time
+static Mutex loading;                                          // one load at a time
 static std::atomic<DiagnosticInformation*> loaded = nullptr;   // never deleted: others keep pointers into it
 
 DiagnosticInformation& Diagnostics()
@@ -79,7 +79,9 @@ static void TellStructures()
             ids.push_back(link->second);
         return ids;
     };
-    const auto namesSide = [](const DiagEntry& entry) { return entry.text.Find("%LeftRightUpDownSideways") != String::npos; };
+    const auto namesSide = [](const DiagEntry& entry) {
+        return entry.text.Find("%LeftRightUpDownSideways") != String::npos;
+    };
     SetStructureKnowledge({FindDiagEntry, relatedIds, namesSide, &empty});
 }
 

@@ -38,7 +38,7 @@ struct DiagnosticInformation {
     std::multimap<int32_t, int32_t> tabHeadings;      // tab id to heading
     std::map<int32_t, DiagEntry> entries;             // by element
     std::map<int32_t, DiagHeader> headers;
-    std::map<int32_t, DiagTab> tabs;                  // in the order of the buttons
+    std::map<int32_t, DiagTab> tabs;   // in the order of the buttons
 };
 
 // Empty until a load succeeds. That one stays for the life of the process, so pointers into it remain good; only the

@@ -21,7 +21,7 @@ struct Record : HierarchyItem {
 // Items by the id of the item that they hang below.
 using HierarchyTable = std::multimap<int32_t, Record>;
 
-static Mutex loading;   // one load at a time
+static Mutex loading;                                // one load at a time
 static std::atomic<HierarchyItem*> root = nullptr;   // never deleted: others keep pointers into the tree
 
 HierarchyItem* HierarchyRoot()
@@ -63,8 +63,9 @@ void LoadHierarchies()
     if (root)
         return;
     auto table = std::make_unique<HierarchyTable>();
-    if (!ReadKnowledgeFile(GetHierarchiesPath(), dataFileTexts.hierarchies,
-                           [&](KnowledgeReader& reader) { reader.ReadTable(*table, [&] { return ReadItem(reader); }); }) ||
+    if (!ReadKnowledgeFile(
+            GetHierarchiesPath(), dataFileTexts.hierarchies,
+            [&](KnowledgeReader& reader) { reader.ReadTable(*table, [&] { return ReadItem(reader); }); }) ||
         table->empty())
         return;
 

@@ -16,7 +16,8 @@ HierarchyItem::HierarchyItem(int32_t id, int32_t parentId, int32_t elementId, ui
 // The children from last to first, in which order most operations visit them, without empty entries.
 static auto LastToFirst(const std::vector<HierarchyItem*>& children)
 {
-    return children | std::views::reverse | std::views::filter([](const HierarchyItem* child) { return child != nullptr; });
+    return children | std::views::reverse |
+           std::views::filter([](const HierarchyItem* child) { return child != nullptr; });
 }
 
 bool HierarchyItem::IsOrLiesBelow(const HierarchyItem* item) const
@@ -30,7 +31,8 @@ bool HierarchyItem::IsOrLiesBelow(const HierarchyItem* item) const
 bool HierarchyItem::Adopt(HierarchyItem* candidate)
 {
     if (candidate->parentId != id)
-        return std::ranges::any_of(LastToFirst(children), [&](HierarchyItem* child) { return child->Adopt(candidate); });
+        return std::ranges::any_of(LastToFirst(children),
+                                   [&](HierarchyItem* child) { return child->Adopt(candidate); });
     if (IsOrLiesBelow(candidate))
         return false;
     candidate->depth = depth + 1;
@@ -42,9 +44,8 @@ bool HierarchyItem::Adopt(HierarchyItem* candidate)
 
 void HierarchyItem::SortChildren()
 {
-    std::ranges::stable_sort(children, [](const HierarchyItem* a, const HierarchyItem* b) {
-        return a && (!b || a->order < b->order);
-    });
+    std::ranges::stable_sort(
+        children, [](const HierarchyItem* a, const HierarchyItem* b) { return a && (!b || a->order < b->order); });
     for (HierarchyItem* child : children)
         if (child)
             child->SortChildren();

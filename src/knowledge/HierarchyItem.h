@@ -45,9 +45,9 @@ public:
     void ApplyExpanded(const std::set<int32_t>& ids);
 
     int32_t id, parentId;
-    int32_t elementId;      // 0: the element with this item's own id
-    uint32_t order;         // among siblings
-    String name;            // shown when the element has none
+    int32_t elementId;   // 0: the element with this item's own id
+    uint32_t order;      // among siblings
+    String name;         // shown when the element has none
     bool expanded = false;
     uint16_t depth = 0;
     bool hasChildren = false;

@@ -51,8 +51,9 @@ void LoadBodyAreaData()
 {
     auto areas = std::make_shared<BodyAreaRecords>();
     const String path = GetBodyAreaDataPath();
-    if (!ReadKnowledgeFile(path, dataFileTexts.bodyAreas,
-                           [&](KnowledgeReader& reader) { reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); }); }))
+    if (!ReadKnowledgeFile(path, dataFileTexts.bodyAreas, [&](KnowledgeReader& reader) {
+            reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); });
+        }))
         return;
     std::erase_if(*areas, [&](const auto& entry) {
         if (HasUsableGeometry(entry.second))

@@ -12,9 +12,9 @@
 namespace osmara {
 
 struct DrawPoint {
-    glm::dvec4 color{1};       // 0..1
-    glm::vec3 location{0};     // template millimetres
-    float size = 0;            // line width in pixels
+    glm::dvec4 color{1};     // 0..1
+    glm::vec3 location{0};   // template millimetres
+    float size = 0;          // line width in pixels
 };
 using Stroke = std::vector<DrawPoint>;
 
@@ -33,7 +33,7 @@ public:
     void Erase(const glm::vec3& location);   // what lies within eraseRadius; strokes fall apart there
     void Clear();
 
-    std::vector<Stroke> Strokes() const;                 // the last one is open, and usually empty
+    std::vector<Stroke> Strokes() const;                   // the last one is open, and usually empty
     std::vector<glm::dvec3> GetLastStrokePoints() const;   // without points that repeat the one before
 
     // With the current matrices and, when there is one, the current shader.

@@ -93,7 +93,8 @@ static std::optional<DrawPoint> ParsePoint(const XMLElement& element)
 template <class Function>
 static void ForEachElement(const XMLElement* parent, const char* name, Function function)
 {
-    for (auto* child = parent ? parent->FirstChildElement(name) : nullptr; child; child = child->NextSiblingElement(name))
+    for (auto* child = parent ? parent->FirstChildElement(name) : nullptr; child;
+         child = child->NextSiblingElement(name))
         function(*child);
 }
 
@@ -209,8 +210,9 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
     const glm::dvec3 extentMm = glm::dvec3(gridSize) * voxelSizeMm;
     XMLDocument document;
     const std::string text = UnpackText(file);
-    const bool isXml = text.empty() ? document.Parse(reinterpret_cast<const char*>(file.data()), file.size()) == tinyxml2::XML_SUCCESS
-                                    : document.Parse(text.data(), text.size()) == tinyxml2::XML_SUCCESS;
+    const bool isXml =
+        text.empty() ? document.Parse(reinterpret_cast<const char*>(file.data()), file.size()) == tinyxml2::XML_SUCCESS
+                     : document.Parse(text.data(), text.size()) == tinyxml2::XML_SUCCESS;
     if (!isXml)
         return ReadRecords(file, extentMm, voxelSizeMm.z);
     if (const XMLElement* slices = document.FirstChildElement("Slices"))

@@ -86,8 +86,8 @@ protected:
         return {ids.begin(), ids.end()};
     }
 
-    HierarchyItem root{1, 0, 0, 0, "root"}, branch2{2, 1, 0, 0, "2"}, branch3{3, 1, 0, 0, "3"}, leaf21{21, 2, 1021, 0, "21"},
-        leaf22{22, 2, 1022, 0, "22"}, leaf31{31, 3, 1031, 0, "31"};
+    HierarchyItem root{1, 0, 0, 0, "root"}, branch2{2, 1, 0, 0, "2"}, branch3{3, 1, 0, 0, "3"},
+        leaf21{21, 2, 1021, 0, "21"}, leaf22{22, 2, 1022, 0, "22"}, leaf31{31, 3, 1031, 0, "31"};
 };
 
 TEST_F(Tree, RevealsAnElementWhateverIsOpen)

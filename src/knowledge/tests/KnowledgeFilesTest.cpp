@@ -19,11 +19,19 @@ namespace {
 // Writes what it is given, in order: a number, a byte as uint8_t, or a text.
 class Content {
 public:
-    Content(const String& path, const String& heldText) { MakeDirectories(path); file = std::make_unique<EncryptedFileWriter>(path, MakeDataFileKey(heldText)); }
+    Content(const String& path, const String& heldText)
+    {
+        MakeDirectories(path);
+        file = std::make_unique<EncryptedFileWriter>(path, MakeDataFileKey(heldText));
+    }
     ~Content() { EXPECT_TRUE(file->Close()); }
 
     template <class... Values>
-    Content& Put(const Values&... values) { (PutOne(values), ...); return *this; }
+    Content& Put(const Values&... values)
+    {
+        (PutOne(values), ...);
+        return *this;
+    }
 
 private:
     void PutOne(int value) { file->WriteUInt32(uint32_t(value)); }

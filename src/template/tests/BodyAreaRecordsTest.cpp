@@ -10,7 +10,8 @@
 
 using namespace osmara;
 
-static void WriteArea(EncryptedFileWriter& file, uint32_t number, double thicknessMm, const std::vector<uint32_t>& slices)
+static void WriteArea(EncryptedFileWriter& file, uint32_t number, double thicknessMm,
+                      const std::vector<uint32_t>& slices)
 {
     file.WriteUInt32(number);
     file.WriteUInt32(77);

@@ -53,7 +53,10 @@ void AppendItem(String& bytes, float u, float v)
 
 TEST(DrawMode, FillsWideGaps)
 {
-    const struct { float gapMm; size_t points, distinct; } cases[] = {{2, 2, 2}, {8.9f, 2, 2}, {12.7f, 5, 4}, {30, 11, 10}};
+    const struct {
+        float gapMm;
+        size_t points, distinct;
+    } cases[] = {{2, 2, 2}, {8.9f, 2, 2}, {12.7f, 5, 4}, {30, 11, 10}};
     for (const auto& c : cases) {
         DrawMode drawing;
         drawing.AddPoint({1.1f, 0, 0}, Color::Red, 3);
@@ -112,14 +115,18 @@ TEST(DrawMode, ReadsOldForms)
     AppendItem(records, 0.51f, 0.25f);
     AppendItem(records, -1, -1);
 
-    const struct { const char* name; String contents; } cases[] = {
+    const struct {
+        const char* name;
+        String contents;
+    } cases[] = {
         {"pixels", R"(<Slices><Slice SliceNumber="10"><Objects Count="1"><Piece Count="2">
             <Point Location="256\128" Color="FF8000FF" PointSize="3"/><Point Location="261\128" Color="FF8000FF" PointSize="3"/>
             </Piece></Objects></Slice></Slices>)"},
         {"fractions", R"(<Slices><Slice SliceNumber="10"><Objects Count="1"><Piece Count="2">
             <Point Location="0.5\0.25" Color="FF8000FF" PointSize="3"/><Point Location="0.51\0.25" Color="FF8000FF" PointSize="3"/>
             </Piece></Objects></Slice></Slices>)"},
-        {"plain text", R"(<Segments Count="1"><Piece Count="2"><Point Location="100\50\25" Color="FF8000FF" PointSize="3"/>
+        {"plain text",
+         R"(<Segments Count="1"><Piece Count="2"><Point Location="100\50\25" Color="FF8000FF" PointSize="3"/>
             <Point Location="102\50\25" Color="FF8000FF" PointSize="3"/></Piece></Segments>)"},
         {"records", records},
     };
@@ -143,7 +150,8 @@ TEST(DrawMode, JunkAddsNothing)
     Append(tail, 1);
     AppendItem(tail, 0, 0);
     tail += "xyz";
-    for (const String& contents : {String("a letter to a friend"), endless, tail, String(1000, 'x'), String(64, '\0')}) {
+    for (const String& contents :
+         {String("a letter to a friend"), endless, tail, String(1000, 'x'), String(64, '\0')}) {
         ASSERT_TRUE(ReplaceFile("junk.draw", contents));
         DrawMode drawing;
         drawing.Load("junk.draw", grid, voxel);
