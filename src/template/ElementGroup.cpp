@@ -66,6 +66,8 @@ void ElementGroup::AddElement(const std::shared_ptr<Element>& element, bool noti
     }
     if (notify)
         GroupChanged(this);
+    else
+        ClearAllDrawCaches();   // nobody is told, but the views must see it
 }
 
 void ElementGroup::RemoveElement(const std::shared_ptr<Element>& element)

@@ -205,6 +205,7 @@ void SelectMany(const std::vector<std::shared_ptr<Element>>& elements, bool setT
             SelectedElements[element->id] = element;
         }
     }
+    ++StructuresVersion;
     if (fire)
         SelectionChanged();
 }

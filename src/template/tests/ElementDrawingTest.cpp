@@ -177,6 +177,14 @@ TEST_P(ElementDrawing, RemembersWhatShowedUntilSomethingChanges)
     Draw(false);
     EXPECT_EQ(At(15, 15), Color::Orange);
     EXPECT_EQ(At(-15, -15), none);
+
+    const auto loaded = std::make_shared<Element>(9);
+    loaded->colour = Color::Green;
+    loaded->AppendObject(MakeBox({-20, -20, 0}, {-10, -10, 40}));
+    loaded->showLeft = loaded->showRight = true;
+    group->AddElement(loaded, false);
+    Draw(false);
+    EXPECT_EQ(At(-15, -15), Color::Green) << "joined without a notice";
 }
 
 // Confining the work to a structure's part of the window must not show, however the structure is placed.
