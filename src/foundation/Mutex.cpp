@@ -25,13 +25,11 @@ bool Semaphore::Release(const char* name)
 {
     if (name)
         LogEnter(name);
-    {
-        std::lock_guard lock(guard);
-        if (count == std::numeric_limits<int>::max())
-            return false;
-        ++count;
-    }
-    raised.notify_one();
+    std::lock_guard lock(guard);
+    if (count == std::numeric_limits<int>::max())
+        return false;
+    ++count;
+    raised.notify_one();   // with the lock held: whoever waits may destroy the semaphore as soon as it wakes
     return true;
 }
 

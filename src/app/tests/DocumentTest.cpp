@@ -12,6 +12,7 @@
 #include "gui/ControlGroup.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/MessageBoxForm.h"
+#include "gui/MouseInput.h"
 #include "gui/WindowGeometry.h"
 #include "net/ServerInterface.h"
 
@@ -75,6 +76,7 @@ protected:
     }
     void TearDown() override
     {
+        EXPECT_TRUE(StopMouseInput(5000));
         EXPECT_TRUE(document->StopServices(5000));
         ClearInstances();
         GLTest::TearDown();
