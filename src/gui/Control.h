@@ -46,7 +46,7 @@ public:
     MouseEventArgs dragOrigin;   // the event with which the latest drag on this control began
 
     virtual String GetText() const;
-    String GetTooltip() const;
+    virtual String GetTooltip() const;
     void SetTooltip(String text);   // shown beside the pointer when it rests here; none while empty
 
     // The tree

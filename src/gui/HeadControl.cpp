@@ -25,8 +25,6 @@ HeadControl::~HeadControl()
     RequestMouseInputStop();
 }
 
-void HeadControl::CreateStandardForms() {}
-
 // --- Each frame
 
 void HeadControl::Render()

@@ -16,7 +16,7 @@ public:
     HeadControl();
     ~HeadControl() override;
 
-    virtual void CreateStandardForms();
+    virtual void CreateStandardForms();   // once, on the main thread; all of them are hidden
 
     // Update, then Render once for each drawn view. A subclass draws the scene first and then calls the base's Render
     // between BeginGuiFrame and EndGuiFrame.

@@ -13,19 +13,13 @@
 
 namespace osmara {
 
-static std::shared_ptr<PictureButton> MakeButton(const char* name, int picture, const char* text)
-{
-    const int lineHeight = GuiMetrics().GetLineHeight();
-    return MakeControl<PictureButton>(name, 0, 0, 4 * lineHeight, 3 * lineHeight, picture, picture, text);
-}
-
 MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, false),
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
-      buttons{MakeButton("Button_OK", 177, "OK"),         MakeButton("Button_YES", 177, "Yes"),
-              MakeButton("Button_NO", 178, "No"),         MakeButton("Button_CANCEL", 178, "Cancel"),
-              MakeButton("Button_ACCEPT", 177, "Accept"), MakeButton("Button_DECLINE", 178, "Decline")}
+      buttons{MakeFormButton("Button_OK", 177, "OK"),         MakeFormButton("Button_YES", 177, "Yes"),
+              MakeFormButton("Button_NO", 178, "No"),         MakeFormButton("Button_CANCEL", 178, "Cancel"),
+              MakeFormButton("Button_ACCEPT", 177, "Accept"), MakeFormButton("Button_DECLINE", 178, "Decline")}
 {
     icon->SetResourcePicture(179);
     AddChild(icon);

@@ -15,7 +15,10 @@
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
 #include "gui/WindowInput.h"
+#include "gui/Workers.h"
+#include "gui/demo/Forms.h"
 #include "gui/demo/Widgets.h"
+#include "platform/FileDialog.h"
 #include "platform/TextToSpeech.h"
 #include "platform/Window.h"
 
@@ -59,6 +62,8 @@ static std::shared_ptr<HeadControl> MakeRoot()
     };
     root->AddChild(signal);
     root->AddChild(MakeWidgets(tell));
+    root->CreateStandardForms();
+    AddForms(*root, tell);
     HotkeyManager::Get()->Register(Key::F1 + 6, false, false, false,
                                    [tell](HotkeyInfo&, unsigned count) { tell("F7 pressed " + String(count)); });
     return root;
@@ -87,10 +92,12 @@ static void Run(HeadControl& root)
 
 int main(int argc, char** argv)
 {
-    const int width = argc > 2 ? std::atoi(argv[1]) : 1000, height = argc > 2 ? std::atoi(argv[2]) : 500;
+    const int width = argc > 2 ? std::atoi(argv[1]) : 1024, height = argc > 2 ? std::atoi(argv[2]) : 768;
     Settings::GuiScalePercent = argc > 3 ? std::atoi(argv[3]) : 100;
     if (const char* speaker = std::getenv("SPEECH_PROGRAM"))
         TextToSpeech::Get().program = speaker;
+    if (const char* dialog = std::getenv("FILE_DIALOG_PROGRAM"))
+        FileDialogProgram = dialog;
 
     const std::string error = MainWindow::Open({.title = "Toolkit", .area = {0, 0, width, height}});
     glewExperimental = GL_TRUE;
@@ -100,9 +107,13 @@ int main(int argc, char** argv)
     }
     InitGLState();
     UpdateWindowGeometry(width, height);
+    StartBackgroundOpenGLTask(MainWindow::MakeWorkerContextCurrent);
+    StartBackgroundRegularTask();
     Run(*MakeRoot());
 
     StopMouseInput(5000);
+    CloseFileDialogs();
+    StopBackgroundTasks(5000);
     ReleaseGL();
     ClearInstances();
     MainWindow::Close();

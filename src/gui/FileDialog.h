@@ -1,0 +1,60 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+#include "platform/FileDialog.h"
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+namespace osmara {
+
+// Asks the user for a file or a folder, with the desktop's own dialog. Make it with std::make_shared, set it up, and start
+// it whenever the user presses the button that stands for it; disable that button while the dialog is busy.
+class FileDialog : public std::enable_shared_from_this<FileDialog> {
+public:
+    using Callback = std::function<void(String path)>;   // on the dialog's thread, only when something was chosen
+
+    // The next dialog starts with what was chosen last, the first one in this folder.
+    void SetUp(String newTitle, std::vector<FileFilter> newFilters, String newFolder);
+    void SetCallback(Callback newCallback);
+
+    void Start();   // returns at once; does nothing while the dialog is open
+    bool IsBusy() const { return busy; }   // from Start until the callback has returned
+    String GetResult() const;              // what was chosen last
+
+protected:
+    struct Kind {
+        FileDialogRequest::Kind kind;
+        const char* taskName;
+        void (*run)(String name, std::function<void()> task);
+    };
+    FileDialog(const Kind& kind, Callback callback);
+
+private:
+    void Show();
+    FileDialogRequest MakeRequest() const;
+
+    const Kind kind;
+    std::atomic<bool> busy = false;
+    mutable Mutex lock;   // guards all below, never held while the dialog is open
+    Callback callback;
+    String title, folder = "c:\\";
+    std::vector<FileFilter> filters{{"All Files (*.*)", "*.*"}};
+    String result;
+};
+
+// These two run on the OpenGL worker, and with them what their callbacks load and save.
+struct OpenFileDialog : FileDialog {
+    explicit OpenFileDialog(Callback callback);
+};
+struct SaveFileDialog : FileDialog {
+    explicit SaveFileDialog(Callback callback);
+};
+// On a thread of its own.
+struct OpenFolderDialog : FileDialog {
+    explicit OpenFolderDialog(Callback callback);
+};
+
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/Color.h"
+
+namespace osmara {
+
+// A colour as a point on a wheel: the hue is the direction, the saturation the distance from the centre.
+struct WheelColor {
+    float angle = 0;        // radians; y grows downwards
+    float saturation = 0;   // this and the rest 0 to 1
+    float brightness = 1, opacity = 1;
+
+    WheelColor() = default;
+    explicit WheelColor(const Color& color);
+
+    // Of a point as seen from the centre. Outside the wheel only its direction counts.
+    void Pick(float x, float y, float radius);
+    Color ToColor() const;   // the hue in whole degrees
+};
+
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace osmara {
+
+struct FileFilter {
+    std::string name;       // "Presets (*.presets)"
+    std::string patterns;   // "*.presets", several with blanks between them
+};
+
+// What the desktop's dialog for files and folders is to show. Texts are UTF-8, paths real ones.
+struct FileDialogRequest {
+    enum Kind { Open, Save, Folder };   // Save asks before it accepts the name of a file that exists
+    Kind kind = Open;
+    std::string title;
+    std::vector<FileFilter> filters;
+    std::string start;   // a file, or a folder with a separator behind it; where it does not exist, the user's home
+};
+
+struct FileDialogAnswer {
+    bool shown = false;   // false when there is no program to show it
+    std::string path;     // empty when nothing was chosen
+};
+
+// Waits until the user has decided. Any thread but the main one, which goes on drawing meanwhile.
+FileDialogAnswer ShowFileDialog(const FileDialogRequest& request);
+void CloseFileDialogs();   // for the end of the program: they count as cancelled
+
+inline std::string FileDialogProgram = "zenity";   // a test sets its own before a dialog is shown
+
+}
