@@ -58,7 +58,8 @@ FileDialogRequest FileDialog::MakeRequest() const
     FileDialogRequest request{kind.kind, ToUtf8(title), {}, NativePath(result.empty() ? folder : result)};
     if (kind.kind != FileDialogRequest::Folder)
         request.filters = filters;
-    if (result.empty() || kind.kind == FileDialogRequest::Folder)
+    const bool isFolder = result.empty() || kind.kind == FileDialogRequest::Folder;
+    if (isFolder && !request.start.empty())
         request.start += "/";
     return request;
 }

@@ -171,12 +171,12 @@ int Form::FindHandle(const MouseEventArgs& event, int& cursor) const
         int handle, cursor;
     } rows[] = {
         {(movableHorizontally || movableVertically) && OnTitleBar(event), TitleBar, SizeAllCursor},
-        {resizableTop && OnTopEdge(event), Top, SizeNSCursor},
-        {onLeft && onBottom, Left | Bottom, SizeNESWCursor},
-        {onLeft, Left, SizeWECursor},
-        {onRight && onBottom, Right | Bottom, SizeNWSECursor},
-        {onRight, Right, SizeWECursor},
-        {resizableBottom && onBottom, Bottom, SizeNSCursor},
+        {resizableTop && OnTopEdge(event), TopEdge, SizeNSCursor},
+        {onLeft && onBottom, LeftEdge | BottomEdge, SizeNESWCursor},
+        {onLeft, LeftEdge, SizeWECursor},
+        {onRight && onBottom, RightEdge | BottomEdge, SizeNWSECursor},
+        {onRight, RightEdge, SizeWECursor},
+        {resizableBottom && onBottom, BottomEdge, SizeNSCursor},
     };
     for (const auto& row : rows)
         if (row.applies) {
@@ -228,7 +228,7 @@ void Form::OnLeftDrag(MouseEventArgs& event)
         return;
     const glm::ivec2 step = TakeDragStep(event);
     if (!heldHandle) {
-        const int allowed = TitleBar | resizableTop * Top | resizableLeft * Left | resizableRight * Right | resizableBottom * Bottom;
+        const int allowed = TitleBar | resizableTop * TopEdge | resizableLeft * LeftEdge | resizableRight * RightEdge | resizableBottom * BottomEdge;
         heldHandle = hoveredHandle & allowed;
         hoveredHandle = 0;
     }
@@ -237,19 +237,19 @@ void Form::OnLeftDrag(MouseEventArgs& event)
         left += movableHorizontally ? step.x : 0;
         top += movableVertically ? step.y : 0;
     }
-    if (held & Left) {
+    if (held & LeftEdge) {
         left += step.x;
         width -= step.x;
     }
-    if (held & Right)
+    if (held & RightEdge)
         width += step.x;
-    if (held & Top) {
+    if (held & TopEdge) {
         top += step.y;
         height -= step.y;
     }
-    if (held & Bottom)
+    if (held & BottomEdge)
         height += step.y;
-    if (held & (Left | Right | Top | Bottom))
+    if (held & (LeftEdge | RightEdge | TopEdge | BottomEdge))
         Relayout();
     KeepInWindow();
     event.handled = true;

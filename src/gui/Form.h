@@ -58,7 +58,7 @@ public:
 
 protected:
     // Parts of the frame, as bits. A drag holds one or two of them.
-    enum Handle { TitleBar = 1, Top = 2, Left = 4, Right = 8, Bottom = 16, Tab = 32 };
+    enum Handle { TitleBar = 1, TopEdge = 2, LeftEdge = 4, RightEdge = 8, BottomEdge = 16, TabHandle = 32 };
     Relaxed<int> hoveredHandle{0}, heldHandle{0};
 
     glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels

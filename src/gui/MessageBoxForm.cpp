@@ -1,9 +1,7 @@
 #include "gui/MessageBoxForm.h"
 
 #include "foundation/Log.h"
-#include "gl/TextMetrics.h"
 #include "gui/Button.h"
-#include "gui/Drawing.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
 #include "gui/Layouts.h"
@@ -53,8 +51,6 @@ void MessageBoxForm::Present(const String& caption, const String& message, int s
 {
     width = GuiWidth() / 4;
     SetText(caption);
-    const std::vector<String> lines = GuiMetrics().WrapText(message, GuiWidth() / 2);
-    label->SetWidth(GuiMetrics().GetMaxLineWidth(lines) + label->marginLeft + label->marginRight + 1);
     label->SetText(message);
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->hidden = !(shownButtons >> i & 1);

@@ -270,11 +270,11 @@ void MinimalForm::OnLeftClick(MouseEventArgs& event)
 void MinimalForm::OnLeftDrag(MouseEventArgs& event)
 {
     const bool startsOnTab = !floating && !event.handled && !heldHandle && IsOnTab(event);
-    if (!startsOnTab && heldHandle != Tab) {
+    if (!startsOnTab && heldHandle != TabHandle) {
         Form::OnLeftDrag(event);
         return;
     }
-    heldHandle = Tab;
+    heldHandle = TabHandle;
     const glm::ivec2 step = TakeDragStep(event);
     if (dockSide == DockedTop || dockSide == DockedBottom)
         left += movableHorizontally ? step.x : 0;

@@ -1,6 +1,5 @@
 #include "gui/demo/Forms.h"
 
-#include "foundation/File.h"
 #include "foundation/Paths.h"
 #include "gui/Button.h"
 #include "gui/ColorControls.h"
@@ -169,7 +168,7 @@ void AddForms(HeadControl& root, Tell tell)
         column->AddContent(button);
         column->AddContent(DoubleSpacer());
     }
-    const auto form = MakeControl<Form>("Forms", 440, 400, 0, 0, true);
+    const auto form = MakeControl<Form>("Forms", 440, 400, 0, 0, false);
     form->SetText("Forms");
     form->SetContent(column);
     root.AddChild(form);

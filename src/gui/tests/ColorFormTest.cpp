@@ -1,0 +1,127 @@
+#include "gui/Button.h"
+#include "gui/ColorControls.h"
+#include "gui/ColorForm.h"
+#include "gui/Slider.h"
+#include "gui/tests/GuiTest.h"
+
+#include <ostream>
+
+namespace osmara {
+
+static void PrintTo(const Color& color, std::ostream* stream)
+{
+    *stream << ToHex(color);
+}
+
+TEST(WheelColor, AnswersToTheDirectionAndDistanceFromTheCentre)
+{
+    const struct { const char* name; float x, y, brightness; Color expected; } cases[] = {
+        {"halfway to the right", 128, 0, 1, {255, 127, 127}}, {"the same, darker", 128, 0, 0.5f, {127, 63, 63}},
+        {"right", 256, 0, 1, {255, 0, 0}},                    {"above", 0, -256, 1, {127, 255, 0}},
+        {"left", -256, 0, 1, {0, 255, 255}},                  {"below", 0, 256, 1, {127, 0, 255}},
+        {"centre", 0, 0, 1, {255, 255, 255}},                 {"outside", 900, 0, 1, {255, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        WheelColor color;
+        color.Pick(c.x, c.y, 256);
+        color.brightness = c.brightness;
+        EXPECT_EQ(color.ToColor(), c.expected) << c.name;
+    }
+}
+
+TEST(WheelColor, ComesBackWithinADegree)
+{
+    const struct { Color color, expected; } cases[] = {
+        {{255, 255, 0}, {250, 255, 0}},  {{255, 128, 0}, {255, 131, 0}}, {{255, 85, 85}, {255, 84, 84}},
+        {{128, 255, 128}, {127, 255, 127}}, {{255, 0, 0}, {255, 0, 0}},  {{0, 255, 255}, {0, 255, 255}},
+        {{128, 128, 128}, {128, 128, 128}}, {{0, 0, 0}, {0, 0, 0}},
+    };
+    for (const auto& c : cases) {
+        WheelColor color(c.color);
+        if (color.brightness > 0.9f)
+            color.brightness = 1;
+        EXPECT_EQ(color.ToColor(), c.expected);
+    }
+    for (int alpha = 0; alpha < 256; ++alpha)
+        EXPECT_EQ(WheelColor(Color(1, 2, 3, alpha)).ToColor().a, alpha);
+}
+
+class ColorFormTest : public GuiTest {
+protected:
+    void SetUp() override
+    {
+        GuiTest::SetUp();
+        UpdateWindowGeometry(1024, 768);
+        form = MakeControl<ColorForm>("ColorForm", 700, 900, 100, 100);
+        ColorFormInstance.Set(form);
+        root->AddChild(form);
+    }
+    void TearDown() override
+    {
+        form.reset();
+        ClearInstances();
+        GuiTest::TearDown();
+    }
+
+    std::shared_ptr<Control> Child(const String& name) const
+    {
+        for (const auto& child : form->GetChildren())
+            if (child->name == name)
+                return child;
+        return nullptr;
+    }
+    void PickRed()
+    {
+        const auto wheel = Child("Key");
+        Click(form->left + wheel->left + 511, form->top + wheel->top + 256);
+    }
+
+    std::shared_ptr<ColorForm> form;
+};
+
+TEST_F(ColorFormTest, TheCloseBoxBringsTheOldColorBack)
+{
+    const Color old(10, 20, 30, 40);
+    Color color = old;
+    int saved = 0;
+    form->Edit(&color, [&](Color) { ++saved; });
+    EXPECT_GE(form->top, 0);
+    EXPECT_LE(form->Right(), 1024);
+    PickRed();
+    EXPECT_EQ(color, Color(30, 0, 0, 40));
+    form->closeBox->PerformClick();
+    EXPECT_EQ(color, old);
+    form->SetNewColor(Color::Green);
+    EXPECT_EQ(color, old) << "the picker has let go of it";
+    EXPECT_EQ(saved, 0);
+}
+
+TEST_F(ColorFormTest, OnlyTheLatestCallerHearsOfSave)
+{
+    Color first = Color::White, second = Color::White;
+    String heard;
+    form->Edit(&first, [&](Color) { heard += "first "; });
+    PickRed();
+    form->Edit(&second, [&](Color now) { heard += "second " + ToHex(now); });
+    Child("OK")->PerformClick();
+    EXPECT_EQ(heard, "second FFFFFFFF");
+    EXPECT_EQ(first, Color::Red) << "stays as it was shown";
+    EXPECT_TRUE(form->hidden);
+}
+
+TEST_F(ColorFormTest, ASelectorOpensThePickerOnItsColor)
+{
+    Color color = Color::Blue;
+    const auto selector = MakeControl<ColorSelector>("s", 0, 0, 20, 20, &color);
+    root->AddChild(selector);
+    Color heard;
+    selector->ColorChanged.connect([&](auto, const Color& now) { heard = now; });
+    Click(10, 10);
+    EXPECT_FALSE(form->hidden);
+    PickRed();
+    Child("OK")->PerformClick();
+    EXPECT_EQ(color, Color::Red);
+    EXPECT_EQ(heard, Color::Red);
+}
+
+}

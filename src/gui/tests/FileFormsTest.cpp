@@ -1,0 +1,206 @@
+#include "foundation/Paths.h"
+#include "gui/FileDialog.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/LoadForm.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/SaveForm.h"
+#include "gui/Workers.h"
+#include "gui/tests/GuiTest.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sys/stat.h>
+
+namespace osmara {
+
+TEST(FileSet, FindsTheBaseInTheNameOfTheFile)
+{
+    const std::vector<String> both{".draw", ".info"};
+    const struct { const char* path; std::vector<String> extensions; const char* base; } cases[] = {
+        {"\\work\\case1.info", both, "\\work\\case1"},
+        {"\\plan.info\\case7.info", {".info"}, "\\plan.info\\case7"},
+        {"\\a.draw.old\\x.info", both, "\\a.draw.old\\x"},
+        {"\\x.draw.d\\case1.draw.info", both, "\\x.draw.d\\case1"},
+        {"case1.draw", both, "case1"},
+        {"\\CASE1.DRAW", both, nullptr},
+        {"\\plan.info\\case1", both, nullptr},
+    };
+    for (const auto& c : cases) {
+        const auto base = BaseOfFileSet(c.path, c.extensions);
+        EXPECT_EQ(base.has_value(), c.base != nullptr) << c.path;
+        EXPECT_EQ(base.value_or(""), c.base ? c.base : "") << c.path;
+    }
+}
+
+// A script stands for the dialog program, and answers what the test has told it.
+class FileFormsTest : public GuiTest {
+protected:
+    void SetUp() override
+    {
+        GuiTest::SetUp();
+        char name[] = "/tmp/forms_XXXXXX";
+        folder = mkdtemp(name);
+        FileDialogProgram = folder + "/dialog";
+        StartBackgroundOpenGLTask([] { return true; });
+        MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+        root->AddChild(MessageBoxFormInstance.Get());
+    }
+
+    void TearDown() override
+    {
+        EXPECT_TRUE(StopBackgroundTasks(5000));
+        FileDialogProgram = "zenity";
+        ClearInstances();
+        std::filesystem::remove_all(folder);
+        GuiTest::TearDown();
+    }
+
+    void DialogRuns(const std::string& script)
+    {
+        std::ofstream(FileDialogProgram) << "#!/bin/sh\necho \"$@\" > " << folder << "/arguments\n" << script << "\n";
+        chmod(FileDialogProgram.c_str(), 0700);
+    }
+
+    std::string Read(const std::string& name)
+    {
+        std::ifstream file(folder + "/" + name);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
+
+    // Waits for the message that ends what a button began, and gives its text.
+    String NextMessage()
+    {
+        const auto box = MessageBoxFormInstance.Get();
+        for (int i = 0; i < 500 && box->hidden; ++i) {
+            RunGuiTasks();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_FALSE(box->hidden) << "no message";
+        for (const auto& child : box->GetChildren())
+            if (child->name == "MessageLabel")
+                return child->GetText();
+        return {};
+    }
+
+    // As soon as the button can be pressed.
+    static void Press(const std::shared_ptr<Control>& form, const String& name)
+    {
+        const auto children = form->GetChildren();
+        const auto button = std::find_if(children.begin(), children.end(), [&](const auto& c) { return c->name == name; });
+        ASSERT_NE(button, children.end());
+        for (int i = 0; i < 500 && (i == 0 || (*button)->disabled); ++i) {
+            form->OnUpdate();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        (*button)->PerformClick();
+    }
+
+    static void WaitFor(const FileDialog& dialog)
+    {
+        for (int i = 0; i < 500 && dialog.IsBusy(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_FALSE(dialog.IsBusy());
+    }
+
+    std::string folder;
+};
+
+TEST_F(FileFormsTest, ADialogIsReadyAgainHoweverItEnds)
+{
+    const struct { const char* name; const char* script; bool throws; int calls; } cases[] = {
+        {"chosen", "echo /tmp/x", false, 1},        {"cancelled", "echo /tmp/x; exit 1", false, 0},
+        {"killed", "echo /tmp/x; kill -9 $$", false, 0}, {"silent", "", false, 0},
+        {"its callback throws", "echo /tmp/x", true, 1},
+    };
+    for (const auto& c : cases) {
+        DialogRuns(c.script);
+        std::atomic<int> calls = 0;
+        const auto dialog = std::make_shared<OpenFileDialog>([&](const String& path) {
+            EXPECT_EQ(path, "\\tmp\\x");
+            ++calls;
+            if (c.throws)
+                throw std::runtime_error("broken");
+        });
+        dialog->Start();
+        WaitFor(*dialog);
+        EXPECT_EQ(calls, c.calls) << c.name;
+    }
+    FileDialogProgram = folder + "/missing";
+    const auto dialog = std::make_shared<SaveFileDialog>([](auto) { ADD_FAILURE(); });
+    dialog->Start();
+    WaitFor(*dialog);
+    EXPECT_NE(NextMessage().Find("not installed"), String::npos);
+}
+
+TEST_F(FileFormsTest, ADialogBeginsWhereTheLastOneEnded)
+{
+    DialogRuns("echo " + folder + "/chosen.txt");
+    const auto dialog = std::make_shared<SaveFileDialog>(nullptr);
+    dialog->SetUp("Title", {{"All", "*.*"}, {"Presets", "*.presets"}}, "c:\\");
+    dialog->Start();
+    WaitFor(*dialog);
+    EXPECT_EQ(Read("arguments"), "--file-selection --filename=" + std::string(std::getenv("HOME")) +
+                                     "/ --title=Title --save --confirm-overwrite --file-filter=All | * "
+                                     "--file-filter=Presets | *.presets\n");
+    dialog->Start();
+    WaitFor(*dialog);
+    EXPECT_NE(Read("arguments").find("--filename=" + folder + "/chosen.txt "), std::string::npos);
+}
+
+TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
+{
+    const auto form = MakeControl<LoadForm>("LoadForm");
+    String loaded;
+    const auto load = [&](const char* name, bool good) {
+        return [&loaded, name, good](const String& path) {
+            loaded += name + path + "|";
+            return good ? true : throw std::runtime_error("unreadable");
+        };
+    };
+    Press(form, "ButtonLoadAppend");
+    EXPECT_EQ(NextMessage(), "Please select a type of file you would like to load.");
+    MessageBoxFormInstance.Get()->Hide();
+
+    form->AddLoadType("Draw Tools", "", ".draw", load("append ", false), load("replace ", false));
+    form->AddLoadType("Hierarchy", "", ".info", load("append ", true), load("replace ", true));
+    DialogRuns("echo /plan.info/case7.info");
+    Press(form, "ButtonLoadReplace");
+    EXPECT_EQ(NextMessage(), "Part of your work was not loaded successfully, please make sure the filename exists and try "
+                             "again.\n(Success loading: \\plan.info\\case7.info)\n(Failure loading: \\plan.info\\case7.draw)");
+    EXPECT_EQ(loaded, "replace \\plan.info\\case7.draw|replace \\plan.info\\case7.info|");
+}
+
+TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)
+{
+    const auto form = MakeControl<SaveForm>("SaveForm");
+    for (const char* extension : {".draw", ".info"})
+        form->AddSaveType("Type", "", extension, [](const String& path) {
+            return bool(std::ofstream(NativePath(path)) << "new");
+        });
+    const auto box = MessageBoxFormInstance.Get();
+    const auto save = [&](const std::string& name) {
+        DialogRuns("echo " + folder + "/" + name);
+        Press(form, "ButtonSave");
+        return NextMessage();
+    };
+    std::ofstream(folder + "/case7.draw") << "old";
+    EXPECT_NE(save("case7").Find("case7.draw"), String::npos);
+    Press(box, "Button_NO");
+    EXPECT_EQ(Read("case7.draw"), "old");
+    EXPECT_FALSE(FileExists(folder + "/case7.info"));
+
+    save("case7");
+    Press(box, "Button_YES");
+    EXPECT_EQ(NextMessage().Find("Your work was saved successfully. ("), 0u);
+    EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "newnew");
+    box->Hide();
+
+    std::filesystem::remove(folder + "/case7.info");
+    EXPECT_EQ(save("case7.draw").Find("Your work was saved"), 0u) << "the dialog has asked about this one";
+    box->Hide();
+    EXPECT_EQ(save("Case7.draw").Find("These files exist"), 0u) << "the same file in other letters";
+}
+
+}

@@ -1,0 +1,272 @@
+#include "foundation/DateTime.h"
+#include "gui/Button.h"
+#include "gui/CheckBox.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/Layouts.h"
+#include "gui/Menu.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/MinimalForm.h"
+#include "gui/ProgressBarForm.h"
+#include "gui/PromptForm.h"
+#include "gui/PropertiesForm.h"
+#include "gui/StandardForms.h"
+#include "gui/tests/GuiTest.h"
+
+#include <thread>
+
+namespace osmara {
+
+class FormsTest : public GuiTest {
+protected:
+    void TearDown() override
+    {
+        ClearInstances();
+        GuiTest::TearDown();
+    }
+
+    template <class T>
+    std::shared_ptr<T> Show(const std::shared_ptr<T>& form)
+    {
+        root->AddChild(form);
+        form->Show(true);
+        return form;
+    }
+
+    void Drag(int x, int y, int toX, int toY)
+    {
+        Move(x, y);
+        Press(x, y);
+        Move((x + toX) / 2, (y + toY) / 2);
+        Move(toX, toY);
+        Release(toX, toY);
+    }
+
+    static std::shared_ptr<Control> Child(const std::shared_ptr<Control>& parent, const String& name)
+    {
+        for (const auto& child : parent->GetChildren())
+            if (child->name == name)
+                return child;
+        return nullptr;
+    }
+};
+
+TEST_F(FormsTest, AFormIsHeldWhereItsFlagsAllow)
+{
+    const auto form = Show(MakeControl<Form>("f", 100, 100, 101, 80, true));
+    EXPECT_EQ(form->width, 104);
+    Drag(150, 110, 170, 130);
+    EXPECT_EQ(form->ToString(), "(120x120, 104x80)");
+    Drag(221, 160, 240, 160);   // its right edge
+    EXPECT_EQ(form->ToString(), "(120x120, 104x80)");
+    form->resizableRight = form->resizableBottom = form->resizableLeft = true;
+    Drag(221, 160, 241, 160);
+    Drag(241, 197, 251, 207);
+    EXPECT_EQ(form->ToString(), "(120x120, 134x90)");
+    form->movableVertically = false;
+    Drag(150, 130, 160, 90);
+    EXPECT_EQ(form->ToString(), "(130x120, 134x90)");
+    form->movableVertically = true;
+    Drag(150, 130, 150, -200);
+    EXPECT_EQ(form->top, -12);
+    Drag(150, 5, 900, 800);
+    EXPECT_EQ(form->ToString(), "(390x288, 134x90)");
+}
+
+TEST_F(FormsTest, ADraggedFormStaysUnderThePointerAtEveryScale)
+{
+    Settings::GuiScalePercent = 150;   // one and a half GUI pixels in each pixel
+    UpdateWindowGeometry(400, 300);
+    const auto form = Show(MakeControl<Form>("f", 90, 90, 120, 90, false));
+    Move(80, 66);
+    Press(80, 66);
+    for (int x = 81; x <= 101; ++x)
+        Move(x, 66);
+    Release(101, 66);
+    EXPECT_EQ(form->left, 90 + 31);   // of 31.5
+}
+
+TEST_F(FormsTest, AFormIsAsLargeAsItsContentNeeds)
+{
+    const auto form = MakeControl<Form>("f", 0, 0, 100, 50, true);
+    const auto large = MakeControl<Control>("c", 0, 0, 500, 100);
+    form->SetContent(MakeControl<FixedSizeLayout>(large));
+    EXPECT_EQ(form->ToString(), "(0x0, 520x144)") << "wider than the window";
+    EXPECT_EQ(large->ToString(), "(10x34, 500x100)");
+    EXPECT_EQ(form->closeBox->Right(), 510);
+}
+
+TEST_F(FormsTest, AClickRaisesAFormButGivesItNoSecondParent)
+{
+    const auto panel = MakeControl<Panel>("p", 0, 0, 200, 200);
+    root->AddChild(panel);
+    const auto inside = MakeControl<Form>("inside", 10, 10, 100, 100, false);
+    panel->AddChild(inside);
+    inside->Show(true);
+    const auto front = Show(MakeControl<Form>("front", 10, 250, 100, 100, false));
+    Click(50, 80);
+    EXPECT_FALSE(root->HasChild(inside));
+    const auto back = Show(MakeControl<Form>("back", 120, 250, 100, 100, false));
+    Click(300, 60);
+    EXPECT_EQ(root->GetChildren()[0], front);
+    back->layer = 1;
+    front->Show(true);
+    EXPECT_EQ(root->GetChildren()[0], back);
+}
+
+// --- Docked panels
+
+TEST_F(FormsTest, ADockedPanelHidesWhenThePointerIsAwayAndComesBack)
+{
+    const auto panel = Show(MakeControl<MinimalForm>("m", 50, 0, 100, 100));
+    panel->SetDockSide(MinimalForm::DockedRight, true);
+    panel->SetDockSide(MinimalForm::DockedRight, true);
+    EXPECT_EQ(panel->GetChildren().size(), 2u);
+    root->Update();
+    EXPECT_EQ(panel->left, 300);
+    Move(50, 50);
+    const auto updateUntil = [&](int left) {
+        for (const int64_t end = Milliseconds() + 3000; panel->left != left && Milliseconds() < end;) {
+            root->Update();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        root->Update();
+        EXPECT_EQ(panel->left, left);
+    };
+    const int64_t start = Milliseconds();
+    updateUntil(397);
+    EXPECT_GT(Milliseconds() - start, 1000);
+    Move(390, 60);   // its tab
+    RunGuiTasks();
+    updateUntil(300);
+}
+
+TEST_F(FormsTest, AMovablePanelGoesBackToItsExactPlace)
+{
+    const auto panel = Show(MakeControl<MinimalForm>("m", 50, 60, 100, 100));
+    RightClick(100, 100);
+    ASSERT_NE(OpenPopup.Get(), nullptr);
+    const MouseEventArgs mouse = LastGuiMouseEvent();
+    Click(int(mouse.x) + 10, int(mouse.y) + 10);
+    RunGuiTasks();
+    EXPECT_TRUE(panel->IsFloating());
+    EXPECT_EQ(panel->height, 120);
+    root->Update();
+    Drag(140, 60, 180, 90);
+    EXPECT_EQ(panel->ToString(), "(100x80, 100x120)");
+    Child(panel, "MinimizeBox")->PerformClick();
+    RunGuiTasks();
+    EXPECT_EQ(panel->ToString(), "(60x50, 100x100)");
+    EXPECT_FALSE(panel->GetAutoHide());
+}
+
+// --- Messages
+
+TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
+{
+    MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+    const auto box = MessageBoxFormInstance.Get();
+    root->AddChild(box);
+    const auto behind = MakeControl<Button>("behind", 0, 0, "behind");
+    int clicks = 0;
+    behind->clicked.connect([&](auto) { ++clicks; });
+    root->AddChild(behind);
+
+    String heard;
+    const auto ask = [&](const char* name, int buttons) {
+        ShowMessageBox("Question", name, buttons, [&heard, name](int answer) { heard += name + String(answer); });
+    };
+    std::thread(ask, "first", YesButton | NoButton).join();
+    EXPECT_TRUE(box->hidden);
+    RunGuiTasks();
+    EXPECT_FALSE(box->hidden);
+    ask("second", YesButton | NoButton);
+    EXPECT_EQ(box->GetText(), "Question");
+    EXPECT_EQ(box->left, (400 - box->width) / 2);
+    EXPECT_TRUE(Child(box, "Button_OK")->hidden);
+
+    Click(5, 5);
+    EXPECT_EQ(clicks, 0);
+    const auto no = Child(box, "Button_NO");
+    const int x = box->left + no->left + 5, y = box->top + no->top + 5;
+    Click(x, y);
+    Click(x, y);
+    EXPECT_EQ(heard, "second2");
+    EXPECT_TRUE(box->hidden);
+    Click(5, 5);
+    EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(FormsTest, APromptTellsTheTextOfItsButton)
+{
+    String heard;
+    const auto prompt = Show(MakeControl<PromptForm>("p", [&](const String& answer) { heard += answer; }, "Caption", "Title",
+                                                     std::vector<String>{"Append", "Replace", "Cancel"}));
+    EXPECT_EQ(prompt->GetText(), "Title");
+    EXPECT_EQ(Child(prompt, "Button_1")->top - Child(prompt, "Button_0")->top, 16 + 8);
+    Child(prompt, "Button_1")->PerformClick();
+    EXPECT_EQ(heard, "Replace");
+}
+
+// --- Progress
+
+TEST_F(FormsTest, AProgressFormLeavesWithItsJob)
+{
+    const auto panel = MakeControl<Panel>("p", 0, 0, 200, 200);
+    root->AddChild(panel);
+    const auto progress = MakeControl<ProgressBarForm>("progress", 100, 100);
+    const auto next = MakeControl<ProgressBarForm>("next", 100, 100);
+    EXPECT_EQ(next->layer, progress->layer + 1);
+    EXPECT_EQ((next->top - progress->top + 21 * 16) % (21 * 16), 16);
+    {
+        const ScopedChildControl shown(panel, progress);
+        progress->Start(8);
+        progress->Step();
+        progress->Step();
+        progress->SetMessage("short");
+        EXPECT_EQ(progress->bar->GetCount() * 4, progress->bar->GetTotal());
+        EXPECT_EQ(progress->width, 300);
+        EXPECT_TRUE(root->HasChild(progress));
+    }
+    EXPECT_FALSE(root->HasChild(progress));
+    EXPECT_FALSE(panel->HasChild(progress));
+}
+
+// --- Properties
+
+TEST_F(FormsTest, PropertiesAreRowsBelowAHeading)
+{
+    const auto form = MakeControl<PropertiesForm>("p", 50, 50);
+    EXPECT_EQ(form->grid->GetChildren().size(), 1u);
+    form->AddProperty("Short", "Value");
+    form->AddProperty("Long", String(60, 'x'));   // wider than its 500 pixels
+    form->Show(false);
+    const auto rows = form->grid->GetChildren();
+    ASSERT_EQ(rows.size(), 3u);
+    EXPECT_EQ(rows[2]->name, "Property_2");
+    EXPECT_EQ(rows[1]->ToString(), "(0x16, 700x16)");
+    EXPECT_EQ(rows[2]->top, 32);
+    EXPECT_GT(rows[2]->height, 32);
+}
+
+// --- All together
+
+TEST_F(FormsTest, TheRootMakesTheStandardFormsInOrder)
+{
+    UpdateWindowGeometry(1024, 768);
+    RegisterStandardForm("MatrixForm", [](const String& name, int top, int left, int, int) {
+        return MakeControl<MinimalForm>(name, top, left, 40, 40);
+    });
+    root->CreateStandardForms();
+    String names;
+    for (const auto& form : root->GetChildren()) {
+        names += form->name + " ";
+        EXPECT_TRUE(form->hidden) << form->name;
+    }
+    EXPECT_EQ(names, "SaveForm LoadForm ColorForm ConfigForm MatrixForm MessageBox FBOPreviewForm ShaderEditorForm "
+                     "ComputeShaderEditorForm TextureViewerForm ");
+    EXPECT_EQ(MessageBoxFormInstance.Get()->ToString(), "(256x192, 512x384)");
+    EXPECT_EQ(root->GetChildren()[4]->ToString(), "(256x192, 40x40)");
+    EXPECT_EQ(root->GetChildren()[7]->ToString(), "(414x10, 600x748)");
+}
+
+}
