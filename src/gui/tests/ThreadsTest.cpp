@@ -1,11 +1,18 @@
 #include "gui/Button.h"
 #include "gui/CheckBox.h"
+#include "gui/ColorControls.h"
 #include "gui/ControlGroup.h"
+#include "gui/DropDownBox.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
+#include "gui/Layouts.h"
 #include "gui/Menu.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/MinimalForm.h"
+#include "gui/ProgressBarForm.h"
 #include "gui/ScrollingControl.h"
 #include "gui/Slider.h"
+#include "gui/TextBox.h"
 #include "gui/tests/DrawingTest.h"
 
 #include <thread>
@@ -21,6 +28,19 @@ static void Post(unsigned number, int x, int y, unsigned flags)
     message.wParam = flags;
     message.lParam = uint32_t(x) | uint32_t(y) << 16;
     PostMouseMessage(message);
+}
+
+// With both buttons, and now and then a short drag.
+static void ClickSomewhere(int frame)
+{
+    const int x = frame * 37 % 256, y = frame * 53 % 200;
+    Post(Message::MouseMove, x, y, 0);
+    for (const auto& [down, up, flag] : {std::tuple{Message::LeftDown, Message::LeftUp, MouseFlag::Left},
+                                         {Message::RightDown, Message::RightUp, MouseFlag::Right}}) {
+        Post(down, x, y, flag);
+        Post(Message::MouseMove, x + 3, y, frame % 3 ? flag : 0);
+        Post(up, x + 3, y, 0);
+    }
 }
 
 // Frames, handlers and a worker that rebuilds a list, all at once. A build with a sanitizer sees what goes wrong.
@@ -64,14 +84,7 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersGoTogether)
         }
     });
     for (int frame = 0; frame < 60; ++frame) {
-        const int x = frame * 37 % 256, y = frame * 53 % 200;
-        Post(Message::MouseMove, x, y, 0);
-        for (const auto& [down, up, flag] : {std::tuple{Message::LeftDown, Message::LeftUp, MouseFlag::Left},
-                                             {Message::RightDown, Message::RightUp, MouseFlag::Right}}) {
-            Post(down, x, y, flag);
-            Post(Message::MouseMove, x + 3, y, frame % 3 ? flag : 0);
-            Post(up, x + 3, y, 0);
-        }
+        ClickSomewhere(frame);
         Post(Message::MouseWheel, 20, 20, (frame % 2 ? 120u : uint32_t(-120)) << 16);
         DrawOver(Color::Blue);
         DeleteReleasedNames();
@@ -79,6 +92,63 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersGoTogether)
     stop = true;
     worker.join();
     EXPECT_EQ(rows->GetChildren().size(), 30u);
+}
+
+TEST_F(ThreadsTest, FormsAreUsedWhileAWorkerChangesThem)
+{
+    root->CreateStandardForms();
+    const auto text = MakeControl<TextBox>("text", 0, 0, 120, true, true, 0);
+    const auto choice = MakeControl<DropDownBox>("choice", 0, 130, 100);
+    const auto typing = MakeControl<Form>("typing", 0, 0, 200, 100, true);
+    const auto layout = MakeControl<HorizontalLayout>();
+    layout->AddContent(text);
+    layout->AddContent(choice);
+    typing->resizableRight = typing->resizableBottom = true;
+    typing->SetContent(layout);
+    const auto tools = MakeControl<MinimalForm>("tools", 120, 0, 60, 60);
+    tools->SetDockSide(MinimalForm::DockedRight, true);
+    static Color color;
+    root->AddChild(MakeControl<ColorSelector>("color", 200, 0, 40, 40, &color));
+    for (const auto& form : {typing, std::static_pointer_cast<Form>(tools)}) {
+        root->AddChild(form);
+        form->Show(true);
+    }
+
+    std::atomic<bool> stop{false};
+    std::thread worker([&] {
+        for (int round = 0; !stop; ++round) {
+            const auto progress = MakeControl<ProgressBarForm>("progress", 60, 60);
+            const ScopedChildControl shown(typing, progress);
+            progress->Start(round % 2 * 5);
+            for (int i = 0; i < 5; ++i) {
+                progress->SetMessage("round " + String(round));
+                progress->Step();
+                text->SetText("round\n" + String(round) + " of many");
+                choice->Clear();
+                choice->AddItem("one");
+                choice->AddItem("two");
+                choice->SelectFirst(true);
+            }
+            if (round % 8 == 0)
+                ShowMessageBox("Round", String(round), OkButton | NoButton, [](int) { WriteColor(color, Color::Red); });
+            tools->SetAutoHide(round % 2);
+        }
+    });
+    for (int frame = 0; frame < 60; ++frame) {
+        ClickSomewhere(frame);
+        for (const unsigned key : {unsigned('a'), 13u, 8u, 26u, 25u, 1u})
+            text->OnKey(key);
+        DrawOver(Color::Blue);
+        DeleteReleasedNames();
+        if (frame % 4 == 3)
+            MessageBoxFormInstance.Get()->Hide();
+    }
+    stop = true;
+    worker.join();
+    EXPECT_TRUE(StopMouseInput(5000));
+    for (const auto& child : root->GetChildren())
+        EXPECT_NE(child->name, "progress");
+    ClearInstances();
 }
 
 TEST_F(ThreadsTest, TheEndWaitsForARunningHandler)
