@@ -46,7 +46,8 @@ class ColorSelector : public Control {
 public:
     ColorSelector(String name, int top, int left, int width, int height, Color* bound);
 
-    boost::signals2::signal<void(std::shared_ptr<ColorSelector>, Color)> ColorChanged;   // when the picker's "Save" was pressed
+    boost::signals2::signal<void(std::shared_ptr<ColorSelector>, Color)>
+        ColorChanged;   // when the picker's "Save" was pressed
 
     void Bind(Color* color) { bound = color; }
 

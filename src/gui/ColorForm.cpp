@@ -14,8 +14,9 @@
 
 namespace osmara {
 
-static constexpr const char* instruction = "Please select a color below.  First choose a color brightness, followed by the "
-                                           "desired color in the color wheel.";
+static constexpr const char* instruction =
+    "Please select a color below.  First choose a color brightness, followed by the "
+    "desired color in the color wheel.";
 
 static constexpr struct {
     const char* name;
@@ -41,7 +42,8 @@ static constexpr struct {
     {"Black", Color::Black},
 };
 
-static std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment, const char* tooltip)
+static std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment,
+                                        const char* tooltip)
 {
     const auto label = MakeControl<Label>(name, 0, 0, width, text, alignment);
     label->SetTooltip(tooltip);

@@ -57,7 +57,8 @@ int DropDownBox::GetItemCount() const
 
 int DropDownBox::Find(Field field, const String& wanted) const
 {
-    const auto found = std::find_if(items.begin(), items.end(), [&](const auto& item) { return item.*field == wanted; });
+    const auto found =
+        std::find_if(items.begin(), items.end(), [&](const auto& item) { return item.*field == wanted; });
     return found == items.end() ? -1 : static_cast<int>(found - items.begin());
 }
 
@@ -68,8 +69,14 @@ void DropDownBox::Sort(Field field)
                      [&](const auto& a, const auto& b) { return (a.*field).ToLower() < (b.*field).ToLower(); });
 }
 
-void DropDownBox::SortByText() { Sort(&DropDownItem::text); }
-void DropDownBox::SortByValue() { Sort(&DropDownItem::value); }
+void DropDownBox::SortByText()
+{
+    Sort(&DropDownItem::text);
+}
+void DropDownBox::SortByValue()
+{
+    Sort(&DropDownItem::value);
+}
 
 void DropDownBox::FitWidthToItems()
 {
@@ -287,7 +294,8 @@ void DropDownBox::DrawList()
     DrawOutline(width, bottom - lineHeight);
     if (GuiFont)
         for (int i = 0; i < static_cast<int>(items.size()); ++i)
-            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight + 2, items[i].text);
+            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight + 2,
+                              items[i].text);
 }
 
 }

@@ -9,10 +9,10 @@ namespace osmara {
 class GLTexture;
 
 struct DropDownItem {
-    String text;      // shown
-    String value;     // reported
+    String text;    // shown
+    String value;   // reported
     String tooltip;
-    int tag = 0;      // the owner's
+    int tag = 0;   // the owner's
 };
 
 // A choice from a list that opens below the box. While it is open the box takes every click.
@@ -33,7 +33,7 @@ public:
     virtual String GetSelectedText() const;
     virtual String GetSelectedValue() const;
     virtual void SelectFirst(bool notify);
-    virtual void SelectByText(String itemText, bool notify);    // selects nothing when there is no such entry
+    virtual void SelectByText(String itemText, bool notify);   // selects nothing when there is no such entry
     virtual void SelectByValue(String value, bool notify);
     virtual void TrySelectByValue(String value, bool notify);   // leaves the selection as it was
     virtual void SortByText();                                  // the selection keeps its number, not its entry
@@ -44,7 +44,7 @@ public:
     bool HitTest(const MouseEventArgs& event) const override;
     bool IsPopupOpen() const override { return open; }
     void SetBounds(int top, int left, int width, int height) override;
-    int GetHeight() const override;       // with the open list
+    int GetHeight() const override;   // with the open list
     void Draw() override;
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
@@ -55,8 +55,8 @@ private:
     int Find(Field field, const String& wanted) const;
     void Sort(Field field);
     void Notify();
-    const DropDownItem* ItemAt(int index) const;   // null for none; textLock is held
-    int RowAt(const MouseEventArgs& event) const;  // -1 for none
+    const DropDownItem* ItemAt(int index) const;    // null for none; textLock is held
+    int RowAt(const MouseEventArgs& event) const;   // -1 for none
     bool TakesEvent(const MouseEventArgs& event) const;
     void RaiseList();
     void DrawList();

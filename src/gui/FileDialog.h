@@ -10,8 +10,8 @@
 
 namespace osmara {
 
-// Asks the user for a file or a folder, with the desktop's own dialog. Make it with std::make_shared, set it up, and start
-// it whenever the user presses the button that stands for it; disable that button while the dialog is busy.
+// Asks the user for a file or a folder, with the desktop's own dialog. Make it with std::make_shared, set it up, and
+// start it whenever the user presses the button that stands for it; disable that button while the dialog is busy.
 class FileDialog : public std::enable_shared_from_this<FileDialog> {
 public:
     using Callback = std::function<void(String path)>;   // on the dialog's thread, only when something was chosen
@@ -20,7 +20,7 @@ public:
     void SetUp(String newTitle, std::vector<FileFilter> newFilters, String newFolder);
     void SetCallback(Callback newCallback);
 
-    void Start();   // returns at once; does nothing while the dialog is open
+    void Start();                          // returns at once; does nothing while the dialog is open
     bool IsBusy() const { return busy; }   // from Start until the callback has returned
     String GetResult() const;              // what was chosen last
 

@@ -12,8 +12,8 @@ namespace osmara {
 class CheckBox;
 class VerticalControlGroup;
 
-// A piece of the user's work is a set of files with one base name, one file for each kind of content. The forms that load
-// and save such a set have this in common: a list of the kinds, to be ticked, and the calls of their handlers.
+// A piece of the user's work is a set of files with one base name, one file for each kind of content. The forms that
+// load and save such a set have this in common: a list of the kinds, to be ticked, and the calls of their handlers.
 class FileSetForm : public Form {
 public:
     void Connect() override;
@@ -23,7 +23,7 @@ protected:
 
     struct FileType {
         std::shared_ptr<CheckBox> box;
-        String extension;              // with its dot
+        String extension;   // with its dot
         std::vector<Handler> handlers;
     };
     using FileTypes = std::vector<FileType>;
@@ -32,7 +32,8 @@ protected:
     FileSetForm(String name, const String& word, const String& description,
                 std::vector<std::shared_ptr<PictureButton>> actionButtons);
 
-    void AddType(const String& typeName, const String& description, const String& extension, std::vector<Handler> handlers);
+    void AddType(const String& typeName, const String& description, const String& extension,
+                 std::vector<Handler> handlers);
     FileTypes SelectedTypes() const;   // in the order in which they were added
 
     // The full paths that a handler took and those on which it failed, as lists to be read.

@@ -55,7 +55,8 @@ void Form::SetText(String title)
 
 void Form::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    PlaceContent({titleHeight + margin, margin}, newTop, newLeft, newWidth, newHeight, GuiWidth() - 10, GuiHeight() - 10);
+    PlaceContent({titleHeight + margin, margin}, newTop, newLeft, newWidth, newHeight, GuiWidth() - 10,
+                 GuiHeight() - 10);
     if (closeBox)
         closeBox->left = width - closeBox->width - 10;
 }
@@ -154,13 +155,31 @@ bool Form::HitTest(const MouseEventArgs& event) const
     return Control::HitTest(event) || (!hidden && AnyChildHit(event));
 }
 
-static bool IsBetween(double value, int low, int high) { return value > low && value < high; }
+static bool IsBetween(double value, int low, int high)
+{
+    return value > low && value < high;
+}
 
-bool Form::OnTitleBar(const MouseEventArgs& event) const { return IsBetween(event.y - top, 0, titleHeight); }
-bool Form::OnTopEdge(const MouseEventArgs& event) const { return IsBetween(event.y - top, 0, edgeDepth); }
-bool Form::OnLeftEdge(const MouseEventArgs& event) const { return IsBetween(event.x - left, 0, edgeDepth); }
-bool Form::OnRightEdge(const MouseEventArgs& event) const { return IsBetween(event.x - left, width - edgeDepth, width); }
-bool Form::OnBottomEdge(const MouseEventArgs& event) const { return IsBetween(event.y - top, height - edgeDepth, height); }
+bool Form::OnTitleBar(const MouseEventArgs& event) const
+{
+    return IsBetween(event.y - top, 0, titleHeight);
+}
+bool Form::OnTopEdge(const MouseEventArgs& event) const
+{
+    return IsBetween(event.y - top, 0, edgeDepth);
+}
+bool Form::OnLeftEdge(const MouseEventArgs& event) const
+{
+    return IsBetween(event.x - left, 0, edgeDepth);
+}
+bool Form::OnRightEdge(const MouseEventArgs& event) const
+{
+    return IsBetween(event.x - left, width - edgeDepth, width);
+}
+bool Form::OnBottomEdge(const MouseEventArgs& event) const
+{
+    return IsBetween(event.y - top, height - edgeDepth, height);
+}
 
 int Form::FindHandle(const MouseEventArgs& event, int& cursor) const
 {
@@ -187,8 +206,14 @@ int Form::FindHandle(const MouseEventArgs& event, int& cursor) const
     return 0;
 }
 
-void Form::OnMouseEnter() { SetCursorShape(ArrowCursor); }
-void Form::OnMouseLeave() { SetCursorShape(ArrowCursor); }
+void Form::OnMouseEnter()
+{
+    SetCursorShape(ArrowCursor);
+}
+void Form::OnMouseLeave()
+{
+    SetCursorShape(ArrowCursor);
+}
 
 void Form::OnMouseMove(MouseEventArgs& event)
 {
@@ -228,7 +253,8 @@ void Form::OnLeftDrag(MouseEventArgs& event)
         return;
     const glm::ivec2 step = TakeDragStep(event);
     if (!heldHandle) {
-        const int allowed = TitleBar | resizableTop * TopEdge | resizableLeft * LeftEdge | resizableRight * RightEdge | resizableBottom * BottomEdge;
+        const int allowed = TitleBar | resizableTop * TopEdge | resizableLeft * LeftEdge | resizableRight * RightEdge |
+                            resizableBottom * BottomEdge;
         heldHandle = hoveredHandle & allowed;
         hoveredHandle = 0;
     }

@@ -13,10 +13,11 @@ LoadForm::LoadForm(String name)
 }
 
 LoadForm::LoadForm(String name, std::shared_ptr<PictureButton> append, std::shared_ptr<PictureButton> replace)
-    : FileSetForm(std::move(name), "Load",
-                  "Please select the types of files you would like to load, then select a file of one of the given types, "
-                  "and then the program will load all of the files with the same filename, one for each type.",
-                  {append, replace}),
+    : FileSetForm(
+          std::move(name), "Load",
+          "Please select the types of files you would like to load, then select a file of one of the given types, "
+          "and then the program will load all of the files with the same filename, one for each type.",
+          {append, replace}),
       appendButton(append), replaceButton(replace), dialog(std::make_shared<OpenFileDialog>(nullptr))
 {
     dialog->SetUp("Load File(s) As...", {{"All Files (*.*)", "*.*"}}, GetDefaultFolder());
@@ -62,17 +63,20 @@ void LoadForm::Load(const String& path, Way way)
     const FileTypes types = SelectedTypes();
     const std::optional<String> base = FindBase(path, types);
     if (!base) {
-        ShowMessageBox("File Load Error", "The selected file is not of one of the types desired to be loaded.  Please try "
-                                          "again and selected a different file to load.");
+        ShowMessageBox("File Load Error",
+                       "The selected file is not of one of the types desired to be loaded.  Please try "
+                       "again and selected a different file to load.");
         return;
     }
     const auto [success, failure] = CallHandlers(types, *base, way);
     String message = "Please selected valid files to load.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not loaded successfully, please make sure the filename exists and try again.\n"
-                  "(Success loading: " + success + ")\n(Failure loading: " + failure + ")";
+                  "(Success loading: " +
+                  success + ")\n(Failure loading: " + failure + ")";
     else if (!failure.empty())
-        message = "Your work was not loaded successfully, please make sure the filename exists and try again.\n(" + failure + ")";
+        message = "Your work was not loaded successfully, please make sure the filename exists and try again.\n(" +
+                  failure + ")";
     else if (!success.empty())
         message = "Your work was loaded successfully.\n(" + success + ")";
     ShowMessageBox("Load Notification", message);

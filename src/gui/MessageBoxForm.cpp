@@ -41,10 +41,11 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
     Log("CAPTION = " + caption);
     Log("MESSAGE = " + message);
     Log("MBTYPE = " + String(shownButtons));
-    RunOnGuiThread("MessageBoxForm::Show", [self = SharedFromThisAs<MessageBoxForm>(), caption = std::move(caption),
-                                            message = std::move(message), shownButtons, newCallback = std::move(newCallback)] {
-        self->Present(caption, message, shownButtons, newCallback);
-    });
+    RunOnGuiThread("MessageBoxForm::Show",
+                   [self = SharedFromThisAs<MessageBoxForm>(), caption = std::move(caption),
+                    message = std::move(message), shownButtons, newCallback = std::move(newCallback)] {
+                       self->Present(caption, message, shownButtons, newCallback);
+                   });
 }
 
 void MessageBoxForm::Present(const String& caption, const String& message, int shownButtons, Callback newCallback)

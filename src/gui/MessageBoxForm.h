@@ -12,7 +12,14 @@ class Label;
 class PictureControl;
 
 // The buttons of a message box, as bits. The callback gets the number of the bit.
-enum MessageButtons { OkButton = 1, YesButton = 2, NoButton = 4, CancelButton = 8, AcceptButton = 16, DeclineButton = 32 };
+enum MessageButtons {
+    OkButton = 1,
+    YesButton = 2,
+    NoButton = 4,
+    CancelButton = 8,
+    AcceptButton = 16,
+    DeclineButton = 32
+};
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
 // The program's one message box. While it is shown nothing behind it takes clicks. A new message replaces the one on

@@ -17,8 +17,8 @@
 namespace osmara {
 
 static constexpr int margin = 10;
-static constexpr int strip = 3;              // what is left to be seen of a hidden form
-static constexpr int patience = 1000;        // milliseconds until it hides
+static constexpr int strip = 3;         // what is left to be seen of a hidden form
+static constexpr int patience = 1000;   // milliseconds until it hides
 
 MinimalForm::MinimalForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, false),
@@ -80,10 +80,18 @@ void MinimalForm::PlaceStayBox()
         stayBox->left = newLeft;
     };
     switch (dockSide) {
-    case DockedTop: place(height + 2, 4); break;
-    case DockedLeft: place(4, width + 2); break;
-    case DockedBottom: place(-boxHeight - 2, 4); break;
-    case DockedRight: place(4, -boxWidth - 2); break;
+    case DockedTop:
+        place(height + 2, 4);
+        break;
+    case DockedLeft:
+        place(4, width + 2);
+        break;
+    case DockedBottom:
+        place(-boxHeight - 2, 4);
+        break;
+    case DockedRight:
+        place(4, -boxWidth - 2);
+        break;
     }
 }
 
@@ -95,11 +103,16 @@ bool MinimalForm::IsOnTab(const MouseEventArgs& event) const
     };
     const int thickness = TabThickness();
     switch (dockSide) {
-    case DockedTop: return isIn(0, height, tabLength, thickness);
-    case DockedLeft: return isIn(width, 0, thickness, tabLength);
-    case DockedBottom: return isIn(0, -thickness, tabLength, thickness);
-    case DockedRight: return isIn(-thickness, 0, thickness, tabLength);
-    default: return false;
+    case DockedTop:
+        return isIn(0, height, tabLength, thickness);
+    case DockedLeft:
+        return isIn(width, 0, thickness, tabLength);
+    case DockedBottom:
+        return isIn(0, -thickness, tabLength, thickness);
+    case DockedRight:
+        return isIn(-thickness, 0, thickness, tabLength);
+    default:
+        return false;
     }
 }
 
@@ -122,11 +135,16 @@ static bool IsAnyPopupOpen()
 int MinimalForm::EdgePosition(bool away) const
 {
     switch (dockSide) {
-    case DockedTop: return away ? strip - height : 0;
-    case DockedLeft: return away ? strip - width : 0;
-    case DockedBottom: return GuiHeight() - (away ? strip : int(height));
-    case DockedRight: return GuiWidth() - (away ? strip : int(width));
-    default: return 0;
+    case DockedTop:
+        return away ? strip - height : 0;
+    case DockedLeft:
+        return away ? strip - width : 0;
+    case DockedBottom:
+        return GuiHeight() - (away ? strip : int(height));
+    case DockedRight:
+        return GuiWidth() - (away ? strip : int(width));
+    default:
+        return 0;
     }
 }
 

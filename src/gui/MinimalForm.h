@@ -6,9 +6,9 @@ namespace osmara {
 
 class CheckBox;
 
-// A plain panel for tools. Docked at an edge of the window it slides away when the pointer has left it for a second, and
-// comes back when the pointer touches its tab. "Movable" in its menu makes an ordinary form of it, until its minimise box
-// is pressed.
+// A plain panel for tools. Docked at an edge of the window it slides away when the pointer has left it for a second,
+// and comes back when the pointer touches its tab. "Movable" in its menu makes an ordinary form of it, until its
+// minimise box is pressed.
 class MinimalForm : public Form {
 public:
     MinimalForm(String name, int top, int left, int width, int height);
@@ -18,7 +18,7 @@ public:
     void SetDockSide(int side, bool slide);   // `slide` is without effect: a docked form keeps its place at the edge
     void SetAutoHide(bool hides);
     bool GetAutoHide() const;
-    Relaxed<bool> canFloat{true};             // offers "Movable"
+    Relaxed<bool> canFloat{true};   // offers "Movable"
     bool IsFloating() const { return floating; }
 
     // Main thread
@@ -63,7 +63,7 @@ private:
     const std::shared_ptr<PictureButton> minimizeBox;
 
     // Main thread only
-    int slideRemaining = 0;   // pixels
+    int slideRemaining = 0;              // pixels
     int64_t lastHover, slideStart = 0;   // milliseconds
     struct {
         int left = 0, top = 0, width = 0, height = 0;

@@ -6,8 +6,9 @@
 
 namespace osmara {
 
-// Asks the user to choose one of several answers, each a button. Its owner makes it for one question, puts it on the root,
-// shows it, hides it at once in the callback (or a double click answers twice), and takes it off the root in a GUI task.
+// Asks the user to choose one of several answers, each a button. Its owner makes it for one question, puts it on the
+// root, shows it, hides it at once in the callback (or a double click answers twice), and takes it off the root in a
+// GUI task.
 class PromptForm : public Form {
 public:
     using Callback = std::function<void(String answer)>;   // on the mouse input thread

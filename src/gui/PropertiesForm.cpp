@@ -49,7 +49,8 @@ void PropertiesGrid::AddProperty(String key, String value)
 }
 
 PropertiesForm::PropertiesForm(String name, int top, int left)
-    : Form(std::move(name), top, left, 400, 750, true), grid(MakeControl<PropertiesGrid>("PropertiesGrid", 0, 0, width, height))
+    : Form(std::move(name), top, left, 400, 750, true),
+      grid(MakeControl<PropertiesGrid>("PropertiesGrid", 0, 0, width, height))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }

@@ -11,10 +11,11 @@ namespace osmara {
 SaveForm::SaveForm(String name) : SaveForm(std::move(name), MakeFormButton("ButtonSave", 173, "Save")) {}
 
 SaveForm::SaveForm(String name, std::shared_ptr<PictureButton> save)
-    : FileSetForm(std::move(name), "Save",
-                  "Please select the types of files you would like to save.  One file will be created for each type you "
-                  "select, and they will share a filename.  They can be loaded again later individually, or as a group.",
-                  {save}),
+    : FileSetForm(
+          std::move(name), "Save",
+          "Please select the types of files you would like to save.  One file will be created for each type you "
+          "select, and they will share a filename.  They can be loaded again later individually, or as a group.",
+          {save}),
       saveButton(save), dialog(std::make_shared<SaveFileDialog>(nullptr))
 {
     dialog->SetUp("Save File(s) As...", {{"All Files (*.*)", "*.*"}}, GetDefaultFolder());
@@ -68,8 +69,8 @@ void SaveForm::SaveSelected(const String& path)
         Save(types, base);
         return;
     }
-    ShowMessageBox("File Save", "These files exist already.  Do you want to replace them?" + replaced, YesButton | NoButton,
-                   [types, base](int answer) {
+    ShowMessageBox("File Save", "These files exist already.  Do you want to replace them?" + replaced,
+                   YesButton | NoButton, [types, base](int answer) {
                        if (answer == YesAnswer)
                            PostBackgroundOpenGLTask("SaveForm::Save", [types, base] { Save(types, base); });
                    });
@@ -81,9 +82,11 @@ void SaveForm::Save(const FileTypes& types, const String& base)
     String message = "Please selected valid data to save.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not saved successfully, make sure the data you are trying to save exists.\n"
-                  "(Success saving: " + success + ")\n(Failure saving: " + failure + ")";
+                  "(Success saving: " +
+                  success + ")\n(Failure saving: " + failure + ")";
     else if (!failure.empty())
-        message = "Your work was not saved successfully, please make sure the filename exists and try again.\n(" + failure + ")";
+        message = "Your work was not saved successfully, please make sure the filename exists and try again.\n(" +
+                  failure + ")";
     else if (!success.empty())
         message = "Your work was saved successfully. (" + success + ")";
     ShowMessageBox("Save Notification", message);

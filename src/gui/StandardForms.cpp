@@ -49,11 +49,15 @@ void HeadControl::CreateStandardForms()
         {"SaveForm", 0, 0, 0, 0, [](const String& n, int, int, int, int) { return MakeInstance(SaveFormInstance, n); }},
         {"LoadForm", 0, 0, 0, 0, [](const String& n, int, int, int, int) { return MakeInstance(LoadFormInstance, n); }},
         {"ColorForm", h / 4, w / 4, 100, 100,
-         [](const String& n, int t, int l, int fw, int fh) { return MakeInstance(ColorFormInstance, n, t, l, fw, fh); }},
+         [](const String& n, int t, int l, int fw, int fh) {
+             return MakeInstance(ColorFormInstance, n, t, l, fw, fh);
+         }},
         {"ConfigForm", h / 4, w / 4, 100, 100},
         {"MatrixForm", h / 4, w / 4, 0, 0},
         {"MessageBox", h / 4, w / 4, w / 2, h / 2,
-         [](const String& n, int t, int l, int fw, int fh) { return MakeInstance(MessageBoxFormInstance, n, t, l, fw, fh); }},
+         [](const String& n, int t, int l, int fw, int fh) {
+             return MakeInstance(MessageBoxFormInstance, n, t, l, fw, fh);
+         }},
         {"FBOPreviewForm", h / 4, w / 4, w / 3, h / 3},
         {"ShaderEditorForm", 10, w - 610, 600, h - 20},
         {"ComputeShaderEditorForm", 10, 10, 600, h - 20},

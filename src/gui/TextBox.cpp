@@ -12,12 +12,18 @@
 
 namespace osmara {
 
-static bool IsShiftHeld() { return KeyboardState::IsHeld(Key::Shift); }
-static bool IsCtrlHeld() { return KeyboardState::IsHeld(Key::Ctrl); }
+static bool IsShiftHeld()
+{
+    return KeyboardState::IsHeld(Key::Shift);
+}
+static bool IsCtrlHeld()
+{
+    return KeyboardState::IsHeld(Key::Ctrl);
+}
 
 TextBox::TextBox(String name, int top, int left, int width, bool multiLine, bool wordWrap, int caseMode)
-    : Control(std::move(name), top, left, width, GuiMetrics().GetLineHeight()), multiLine(multiLine), wordWrap(wordWrap),
-      background(GetResourceTexture(132)), edit(multiLine, wordWrap, caseMode)
+    : Control(std::move(name), top, left, width, GuiMetrics().GetLineHeight()), multiLine(multiLine),
+      wordWrap(wordWrap), background(GetResourceTexture(132)), edit(multiLine, wordWrap, caseMode)
 {
     SetFont(GuiFont);
 }
@@ -187,13 +193,23 @@ bool TextBox::OnKey(unsigned code)
         void (TextBox::*action)();
         bool emits;
     } keys[] = {
-        {1, &TextBox::SelectAll, false},  {3, &TextBox::Copy, false},   {8, &TextBox::Backspace, true},
-        {9, &TextBox::Tab, false},        {10, &TextBox::Enter, true},  {13, &TextBox::Enter, true},
-        {22, &TextBox::Paste, false},     {24, &TextBox::Cut, false},   {25, &TextBox::Redo, false},
-        {26, &TextBox::Undo, false},      {27, nullptr, false},
-        {256 + Key::End, &TextBox::End, false},     {256 + Key::Home, &TextBox::Home, false},
-        {256 + Key::Left, &TextBox::Left, false},   {256 + Key::Up, &TextBox::Up, false},
-        {256 + Key::Right, &TextBox::Right, false}, {256 + Key::Down, &TextBox::Down, false},
+        {1, &TextBox::SelectAll, false},
+        {3, &TextBox::Copy, false},
+        {8, &TextBox::Backspace, true},
+        {9, &TextBox::Tab, false},
+        {10, &TextBox::Enter, true},
+        {13, &TextBox::Enter, true},
+        {22, &TextBox::Paste, false},
+        {24, &TextBox::Cut, false},
+        {25, &TextBox::Redo, false},
+        {26, &TextBox::Undo, false},
+        {27, nullptr, false},
+        {256 + Key::End, &TextBox::End, false},
+        {256 + Key::Home, &TextBox::Home, false},
+        {256 + Key::Left, &TextBox::Left, false},
+        {256 + Key::Up, &TextBox::Up, false},
+        {256 + Key::Right, &TextBox::Right, false},
+        {256 + Key::Down, &TextBox::Down, false},
         {256 + Key::Delete, &TextBox::Delete, true},
     };
     const auto key = std::find_if(std::begin(keys), std::end(keys), [&](const auto& k) { return k.code == code; });
@@ -277,8 +293,8 @@ void TextBox::Draw()
         font->DrawTextWithSelection(color, marginLeft, height / 2 - lineHeight / 2, edit.Lines()[0], anchor, caret,
                                     selectionColor, focused);
     else if (edit.HasSelection())
-        font->DrawLinesWithSelection(color, marginLeft, marginTop, edit.Lines(), anchor, caret, selectionColor, focused, 0,
-                                     height / lineHeight);
+        font->DrawLinesWithSelection(color, marginLeft, marginTop, edit.Lines(), anchor, caret, selectionColor, focused,
+                                     0, height / lineHeight);
     else
         font->DrawLinesWithCaret(color, marginLeft, marginTop, edit.Lines(), caret, focused, 0, height / lineHeight);
 }

@@ -11,7 +11,8 @@ class GLTexture;
 // A field to type in, of one line or several. It gets the keys after a click on it. What does not fit is cut off.
 class TextBox : public Control {
 public:
-    // caseMode: one of TextEdit's. Boxes of several lines get their height from SetBounds; the others are one line high.
+    // caseMode: one of TextEdit's. Boxes of several lines get their height from SetBounds; the others are one line
+    // high.
     TextBox(String name, int top, int left, int width, bool multiLine, bool wordWrap, int caseMode);
 
     using TextSignal = boost::signals2::signal<void(std::shared_ptr<TextBox>, String text)>;
@@ -62,7 +63,7 @@ protected:
     static constexpr int marginLeft = 4, marginRight = 4, marginTop = 2;
     const bool multiLine, wordWrap;
     GLTexture* const background;
-    TextEdit edit;                // guarded by textLock, as is font
+    TextEdit edit;   // guarded by textLock, as is font
     std::shared_ptr<Font> font;
 };
 

@@ -5,7 +5,10 @@
 
 namespace osmara {
 
-static bool IsWordCharacter(char ch) { return std::isalnum(static_cast<unsigned char>(ch)); }
+static bool IsWordCharacter(char ch)
+{
+    return std::isalnum(static_cast<unsigned char>(ch));
+}
 
 TextEdit::TextEdit(bool multiLine, bool wordWrap, int caseMode)
     : multiLine(multiLine), wordWrap(wordWrap), caseMode(caseMode), metrics(std::make_shared<TextMetrics>())
@@ -97,9 +100,11 @@ void TextEdit::Replace(int start, int end, const String& with)
     // Only what differs counts: a log that grows by a line is set as a whole.
     const String removed = text.substr(start, end - start), inserted = with.RemoveAll("\r");
     const size_t shorter = std::min(removed.size(), inserted.size());
-    const size_t same = std::mismatch(removed.begin(), removed.begin() + shorter, inserted.begin()).first - removed.begin();
+    const size_t same =
+        std::mismatch(removed.begin(), removed.begin() + shorter, inserted.begin()).first - removed.begin();
     const size_t sameAtEnd =
-        std::mismatch(removed.rbegin(), removed.rbegin() + (shorter - same), inserted.rbegin()).first - removed.rbegin();
+        std::mismatch(removed.rbegin(), removed.rbegin() + (shorter - same), inserted.rbegin()).first -
+        removed.rbegin();
     TextHistory::Step step{start + same, removed.substr(same, removed.size() - same - sameAtEnd),
                            inserted.substr(same, inserted.size() - same - sameAtEnd)};
     if (step.removed.empty() && step.inserted.empty())
@@ -146,7 +151,8 @@ void TextEdit::SetText(const String& newText)
 
 void TextEdit::Paste(const String& pasted)
 {
-    const int low = std::clamp(std::min(caret, anchor), 0, Length()), high = std::clamp(std::max(caret, anchor), 0, Length());
+    const int low = std::clamp(std::min(caret, anchor), 0, Length()),
+              high = std::clamp(std::max(caret, anchor), 0, Length());
     Replace(low, high, pasted);
     caret = anchor = low;
 }
@@ -198,7 +204,8 @@ void TextEdit::Tab(bool back)
     } else if (!back) {
         Insert("\t");
     } else {
-        const int low = std::clamp(std::min(caret, anchor), 0, Length()), high = std::clamp(std::max(caret, anchor), 0, Length());
+        const int low = std::clamp(std::min(caret, anchor), 0, Length()),
+                  high = std::clamp(std::max(caret, anchor), 0, Length());
         const bool removesTab = low > 0 && high < Length() && text[low - 1] == '\t';
         caret = low - removesTab;
         anchor = high;
@@ -300,7 +307,8 @@ void TextEdit::MoveVertically(int way, bool select)
     }
     const String& line = lines[target];
     const int x = metrics->GetPrefixWidth(lines[place.line], place.column);
-    const bool isEnd = wordWrap && target + 1 == static_cast<int>(lines.size());   // all others end with a blank or break
+    const bool isEnd =
+        wordWrap && target + 1 == static_cast<int>(lines.size());   // all others end with a blank or break
     const int lastColumn = std::max(static_cast<int>(line.size()) - !isEnd, 0);
     MoveTo(LineOffset(target) + std::min(metrics->GetCharIndexAtX(x, line), lastColumn), select);
 }

@@ -11,8 +11,8 @@ namespace osmara {
 
 // A text that is being edited: its caret, selection, display lines and history. No window, no lock.
 //
-// Positions count characters. The caret stands in front of the character with its number, and the selection reaches from
-// there to the anchor. Where the two are the same, nothing is selected.
+// Positions count characters. The caret stands in front of the character with its number, and the selection reaches
+// from there to the anchor. Where the two are the same, nothing is selected.
 class TextEdit {
 public:
     enum CaseMode { KeepCase, LowerCase, UpperCase };   // of what is set, typed and inserted
@@ -33,7 +33,7 @@ public:
     void Insert(const String& inserted);   // in place of the selection
     void Paste(const String& pasted);      // the same, but the caret stays in front of it
     void Enter(bool indent);
-    void Tab(bool back);                   // of several selected lines all are indented
+    void Tab(bool back);   // of several selected lines all are indented
     void Delete();
     void Backspace();
     void Undo();

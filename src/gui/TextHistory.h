@@ -26,7 +26,7 @@ private:
     static size_t SizeOf(const Step& step);
 
     std::deque<Step> steps;
-    size_t done = 0;    // steps that are in the text
+    size_t done = 0;   // steps that are in the text
     size_t bytes = 0;
 };
 

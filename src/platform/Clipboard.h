@@ -5,7 +5,7 @@
 namespace osmara {
 
 // The desktop's clipboard, in UTF-8.
-std::string ReadClipboard();               // main thread; empty when it holds no text
-void WriteClipboard(std::string text);     // any thread; the main thread carries it out
+std::string ReadClipboard();             // main thread; empty when it holds no text
+void WriteClipboard(std::string text);   // any thread; the main thread carries it out
 
 }

@@ -12,8 +12,8 @@
 
 namespace osmara {
 
-static std::mutex dialogsLock;        // guards dialogs
-static std::vector<pid_t> dialogs;    // process ids, as long as they are ours
+static std::mutex dialogsLock;       // guards dialogs
+static std::vector<pid_t> dialogs;   // process ids, as long as they are ours
 
 static std::string ExistingStart(const std::string& start)
 {

@@ -43,7 +43,8 @@ static void AddTyping(HeadControl& root, const Tell& tell)
     add(MakeControl<PasswordBox>("Password", 0, 0, 300), 0, "secret");
     add(MakeControl<TextBox>("Lines", 0, 0, 300, true, false, 0), 60, "One\n\tTwo");
     add(MakeControl<TextBox>("Wrapped", 0, 0, 300, true, true, 0), 100,
-        "The first paragraph is longer than the box is wide.\n\nThe last one is what a click must find, word for word.");
+        "The first paragraph is longer than the box is wide.\n\nThe last one is what a click must find, word for "
+        "word.");
 
     const auto choice = MakeControl<DropDownBox>("Choice", 0, 0, 300);
     for (const char* organ : {"Brain", "Heart", "Left lung", "Right lung", "Liver"})
@@ -105,7 +106,8 @@ static void ShowProgress(const Tell& tell)
 
 static void ChooseFolder(const Tell& tell)
 {
-    static const auto dialog = std::make_shared<OpenFolderDialog>([tell](const String& path) { tell("Folder " + path); });
+    static const auto dialog =
+        std::make_shared<OpenFolderDialog>([tell](const String& path) { tell("Folder " + path); });
     dialog->Start();
 }
 
@@ -120,8 +122,8 @@ static void ShowPrompt(const Tell& tell)
             tell("Prompt: " + answer);
             PostToGuiThread("Demo::ClosePrompt", [] { RootControl.Get()->RemoveChild(prompt); });
         },
-        "Append To Images: adds the series to what is shown.\nReplace All Images: puts it in their place.", "Series Import",
-        std::vector<String>{"Append To Images", "Replace All Images", "Cancel Import"});
+        "Append To Images: adds the series to what is shown.\nReplace All Images: puts it in their place.",
+        "Series Import", std::vector<String>{"Append To Images", "Replace All Images", "Cancel Import"});
     root->AddChild(prompt);
     prompt->Show(true);
 }
@@ -135,8 +137,14 @@ static void ShowProperties(const Tell&)
     form->Show(true);
 }
 
-static void ShowLoadForm(const Tell&) { LoadFormInstance.Get()->Show(true); }
-static void ShowSaveForm(const Tell&) { SaveFormInstance.Get()->Show(true); }
+static void ShowLoadForm(const Tell&)
+{
+    LoadFormInstance.Get()->Show(true);
+}
+static void ShowSaveForm(const Tell&)
+{
+    SaveFormInstance.Get()->Show(true);
+}
 
 static void RegisterFileTypes(const Tell& tell)
 {
@@ -159,8 +167,13 @@ void AddForms(HeadControl& root, Tell tell)
     const struct {
         const char* text;
         void (*action)(const Tell&);
-    } rows[] = {{"Ask", Ask},       {"Progress", ShowProgress}, {"Load", ShowLoadForm},        {"Save", ShowSaveForm},
-                {"Folder", ChooseFolder}, {"Prompt", ShowPrompt}, {"Properties", ShowProperties}};
+    } rows[] = {{"Ask", Ask},
+                {"Progress", ShowProgress},
+                {"Load", ShowLoadForm},
+                {"Save", ShowSaveForm},
+                {"Folder", ChooseFolder},
+                {"Prompt", ShowPrompt},
+                {"Properties", ShowProperties}};
     const auto column = MakeControl<VerticalLayout>();
     for (const auto& row : rows) {
         const auto button = MakeControl<Button>(row.text, 0, 0, row.text);

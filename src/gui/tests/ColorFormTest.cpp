@@ -1,6 +1,6 @@
+#include "gui/ColorForm.h"
 #include "gui/Button.h"
 #include "gui/ColorControls.h"
-#include "gui/ColorForm.h"
 #include "gui/Slider.h"
 #include "gui/tests/GuiTest.h"
 
@@ -15,11 +15,19 @@ static void PrintTo(const Color& color, std::ostream* stream)
 
 TEST(WheelColor, AnswersToTheDirectionAndDistanceFromTheCentre)
 {
-    const struct { const char* name; float x, y, brightness; Color expected; } cases[] = {
-        {"halfway to the right", 128, 0, 1, {255, 127, 127}}, {"the same, darker", 128, 0, 0.5f, {127, 63, 63}},
-        {"right", 256, 0, 1, {255, 0, 0}},                    {"above", 0, -256, 1, {127, 255, 0}},
-        {"left", -256, 0, 1, {0, 255, 255}},                  {"below", 0, 256, 1, {127, 0, 255}},
-        {"centre", 0, 0, 1, {255, 255, 255}},                 {"outside", 900, 0, 1, {255, 0, 0}},
+    const struct {
+        const char* name;
+        float x, y, brightness;
+        Color expected;
+    } cases[] = {
+        {"halfway to the right", 128, 0, 1, {255, 127, 127}},
+        {"the same, darker", 128, 0, 0.5f, {127, 63, 63}},
+        {"right", 256, 0, 1, {255, 0, 0}},
+        {"above", 0, -256, 1, {127, 255, 0}},
+        {"left", -256, 0, 1, {0, 255, 255}},
+        {"below", 0, 256, 1, {127, 0, 255}},
+        {"centre", 0, 0, 1, {255, 255, 255}},
+        {"outside", 900, 0, 1, {255, 0, 0}},
     };
     for (const auto& c : cases) {
         WheelColor color;
@@ -31,9 +39,11 @@ TEST(WheelColor, AnswersToTheDirectionAndDistanceFromTheCentre)
 
 TEST(WheelColor, ComesBackWithinADegree)
 {
-    const struct { Color color, expected; } cases[] = {
-        {{255, 255, 0}, {250, 255, 0}},  {{255, 128, 0}, {255, 131, 0}}, {{255, 85, 85}, {255, 84, 84}},
-        {{128, 255, 128}, {127, 255, 127}}, {{255, 0, 0}, {255, 0, 0}},  {{0, 255, 255}, {0, 255, 255}},
+    const struct {
+        Color color, expected;
+    } cases[] = {
+        {{255, 255, 0}, {250, 255, 0}},     {{255, 128, 0}, {255, 131, 0}}, {{255, 85, 85}, {255, 84, 84}},
+        {{128, 255, 128}, {127, 255, 127}}, {{255, 0, 0}, {255, 0, 0}},     {{0, 255, 255}, {0, 255, 255}},
         {{128, 128, 128}, {128, 128, 128}}, {{0, 0, 0}, {0, 0, 0}},
     };
     for (const auto& c : cases) {

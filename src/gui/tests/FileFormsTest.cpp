@@ -18,7 +18,11 @@ namespace osmara {
 TEST(FileSet, FindsTheBaseInTheNameOfTheFile)
 {
     const std::vector<String> both{".draw", ".info"};
-    const struct { const char* path; std::vector<String> extensions; const char* base; } cases[] = {
+    const struct {
+        const char* path;
+        std::vector<String> extensions;
+        const char* base;
+    } cases[] = {
         {"\\work\\case1.info", both, "\\work\\case1"},
         {"\\plan.info\\case7.info", {".info"}, "\\plan.info\\case7"},
         {"\\a.draw.old\\x.info", both, "\\a.draw.old\\x"},
@@ -88,7 +92,8 @@ protected:
     static void Press(const std::shared_ptr<Control>& form, const String& name)
     {
         const auto children = form->GetChildren();
-        const auto button = std::find_if(children.begin(), children.end(), [&](const auto& c) { return c->name == name; });
+        const auto button =
+            std::find_if(children.begin(), children.end(), [&](const auto& c) { return c->name == name; });
         ASSERT_NE(button, children.end());
         for (int i = 0; i < 500 && (i == 0 || (*button)->disabled); ++i) {
             form->OnUpdate();
@@ -109,9 +114,16 @@ protected:
 
 TEST_F(FileFormsTest, ADialogIsReadyAgainHoweverItEnds)
 {
-    const struct { const char* name; const char* script; bool throws; int calls; } cases[] = {
-        {"chosen", "echo /tmp/x", false, 1},        {"cancelled", "echo /tmp/x; exit 1", false, 0},
-        {"killed", "echo /tmp/x; kill -9 $$", false, 0}, {"silent", "", false, 0},
+    const struct {
+        const char* name;
+        const char* script;
+        bool throws;
+        int calls;
+    } cases[] = {
+        {"chosen", "echo /tmp/x", false, 1},
+        {"cancelled", "echo /tmp/x; exit 1", false, 0},
+        {"killed", "echo /tmp/x; kill -9 $$", false, 0},
+        {"silent", "", false, 0},
         {"its callback throws", "echo /tmp/x", true, 1},
     };
     for (const auto& c : cases) {
@@ -167,8 +179,9 @@ TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
     form->AddLoadType("Hierarchy", "", ".info", load("append ", true), load("replace ", true));
     DialogRuns("echo /plan.info/case7.info");
     Press(form, "ButtonLoadReplace");
-    EXPECT_EQ(NextMessage(), "Part of your work was not loaded successfully, please make sure the filename exists and try "
-                             "again.\n(Success loading: \\plan.info\\case7.info)\n(Failure loading: \\plan.info\\case7.draw)");
+    EXPECT_EQ(NextMessage(),
+              "Part of your work was not loaded successfully, please make sure the filename exists and try "
+              "again.\n(Success loading: \\plan.info\\case7.info)\n(Failure loading: \\plan.info\\case7.draw)");
     EXPECT_EQ(loaded, "replace \\plan.info\\case7.draw|replace \\plan.info\\case7.info|");
 }
 
@@ -176,9 +189,8 @@ TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)
 {
     const auto form = MakeControl<SaveForm>("SaveForm");
     for (const char* extension : {".draw", ".info"})
-        form->AddSaveType("Type", "", extension, [](const String& path) {
-            return bool(std::ofstream(NativePath(path)) << "new");
-        });
+        form->AddSaveType("Type", "", extension,
+                          [](const String& path) { return bool(std::ofstream(NativePath(path)) << "new"); });
     const auto box = MessageBoxFormInstance.Get();
     const auto save = [&](const std::string& name) {
         DialogRuns("echo " + folder + "/" + name);

@@ -199,8 +199,9 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
 TEST_F(FormsTest, APromptTellsTheTextOfItsButton)
 {
     String heard;
-    const auto prompt = Show(MakeControl<PromptForm>("p", [&](const String& answer) { heard += answer; }, "Caption", "Title",
-                                                     std::vector<String>{"Append", "Replace", "Cancel"}));
+    const auto prompt = Show(MakeControl<PromptForm>(
+        "p", [&](const String& answer) { heard += answer; }, "Caption", "Title",
+        std::vector<String>{"Append", "Replace", "Cancel"}));
     EXPECT_EQ(prompt->GetText(), "Title");
     EXPECT_EQ(Child(prompt, "Button_1")->top - Child(prompt, "Button_0")->top, 16 + 8);
     Child(prompt, "Button_1")->PerformClick();

@@ -54,10 +54,12 @@ TEST_F(TextBoxTest, KeysThatEditAreTold)
         bool consumed;
         const char* heard;
     } cases[] = {
-        {"letter", 'x', true, "axb|"},       {"Enter submits", 13, true, "axb|"},   {"Backspace", 8, true, "ab|"},
-        {"Backspace's key", 264, false, ""}, {"Tab", 9, true, ""},                  {"Delete", 302, true, "a|"},
-        {"Escape", 27, true, ""},            {"beyond ASCII", 228, false, ""},      {"bell", 7, false, ""},
-        {"F1", 256 + Key::F1, false, ""},    {"Undo", 26, true, ""},
+        {"letter", 'x', true, "axb|"}, {"Enter submits", 13, true, "axb|"},
+        {"Backspace", 8, true, "ab|"}, {"Backspace's key", 264, false, ""},
+        {"Tab", 9, true, ""},          {"Delete", 302, true, "a|"},
+        {"Escape", 27, true, ""},      {"beyond ASCII", 228, false, ""},
+        {"bell", 7, false, ""},        {"F1", 256 + Key::F1, false, ""},
+        {"Undo", 26, true, ""},
     };
     for (const auto& c : cases) {
         heard = "";

@@ -135,11 +135,20 @@ TEST(TextEdit, ChangesInPlaceAreAsGoodAsNewTexts)
             edit.MoveTo(below(int(before.size()) + 1), false);
             edit.MoveTo(edit.Caret() + below(12) - 6, below(2));
             switch (below(6)) {
-            case 0: edit.Delete(); break;
-            case 1: edit.Backspace(); break;
-            case 2: edit.Tab(below(2)); break;
-            case 3: edit.SetText(before + "appended\n"); break;
-            default: edit.Insert(pieces[below(8)]);
+            case 0:
+                edit.Delete();
+                break;
+            case 1:
+                edit.Backspace();
+                break;
+            case 2:
+                edit.Tab(below(2));
+                break;
+            case 3:
+                edit.SetText(before + "appended\n");
+                break;
+            default:
+                edit.Insert(pieces[below(8)]);
             }
             if (edit.Text() != before)
                 texts.push_back(edit.Text());
