@@ -43,10 +43,10 @@ bool IsLegacyFormat(int32_t format)
     return std::ranges::find(formats, format) != std::end(formats);
 }
 
-// Whether there are as many floats as the header announces, and any at all.
+// Whether there are as many floats as OpenGL will read, and any at all.
 bool HoldsVolume(const SetFileHeader& header, uint64_t floats)
 {
-    const int channels = InternalFormatChannelCount(header.internalFormat);
+    const int channels = InternalFormatChannelCount(header.pixelFormat);
     uint64_t left = floats;
     for (const int factor : {channels, header.dimensions.x, header.dimensions.y, header.dimensions.z}) {
         if (factor <= 0)

@@ -105,6 +105,8 @@ TEST(SetFile, RefusesFilesThatLie)
          }},
         {"a block of 4 GB", [](String& file) { Patch(file, blockAt + 4, 0xFFFFFFFFu); }},
         {"voxels that are no floats", [](String& file) { Patch(file, file.size() - tail, 0x1401); }},
+        {"four channels, but floats for one", [](String& file) { Patch(file, file.size() - tail + 4, 0x1908); }},
+        {"a pixel format whose size nobody knows", [](String& file) { Patch(file, file.size() - tail + 4, 0x80E1); }},
         {"an end within the last field", [](String& file) { file.pop_back(); }},
         {"an end within the voxels", [](String& file) { file.resize(blockAt + 10); }},
         {"nothing", [](String& file) { file.clear(); }},
