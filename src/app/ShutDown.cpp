@@ -11,6 +11,7 @@
 #include "gui/Workers.h"
 #include "navigation/IGTLForm.h"
 #include "net/ServerInterface.h"
+#include "platform/FileDialog.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
 #include "vr/Headset.h"
@@ -30,6 +31,7 @@ static bool StopThreads()
     check("mouse input", StopMouseInput(patienceMilliseconds));
     if (const auto document = Document.Get())
         check("capture", document->StopServices(patienceMilliseconds));
+    CloseFileDialogs();   // the workers wait for them
     check("tasks", StopBackgroundTasks(patienceMilliseconds));
     return allEnded;
 }

@@ -46,6 +46,7 @@ protected:
         GuiTest::SetUp();
         char name[] = "/tmp/forms_XXXXXX";
         folder = mkdtemp(name);
+        setenv("HOME", folder.c_str(), 1);
         FileDialogProgram = folder + "/dialog";
         StartBackgroundOpenGLTask([] { return true; });
         MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
@@ -153,7 +154,7 @@ TEST_F(FileFormsTest, ADialogBeginsWhereTheLastOneEnded)
     dialog->SetUp("Title", {{"All", "*.*"}, {"Presets", "*.presets"}}, "c:\\");
     dialog->Start();
     WaitFor(*dialog);
-    EXPECT_EQ(Read("arguments"), "--file-selection --filename=" + std::string(std::getenv("HOME")) +
+    EXPECT_EQ(Read("arguments"), "--file-selection --filename=" + folder +
                                      "/ --title=Title --save --confirm-overwrite --file-filter=All | * "
                                      "--file-filter=Presets | *.presets\n");
     dialog->Start();

@@ -1,0 +1,54 @@
+// Typing into a long text, and filling a long list of properties.
+#include "bench/Bench.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/PropertiesForm.h"
+#include "gui/TextBox.h"
+
+#include <malloc.h>
+
+using namespace osmara;
+
+static String LongText()
+{
+    String text;
+    while (text.size() < 1 << 20)
+        text += "A line of a log that has grown for a long time, or of a large shader.\n";
+    return text;
+}
+
+static void MeasureTyping()
+{
+    const String text = LongText();
+    const double copying = Seconds([&] { const std::vector<char> copy(text.begin(), text.end()); }, 200);
+
+    const auto box = MakeControl<TextBox>("text", 0, 0, 600, true, true, 0);
+    box->SetText(text);
+    box->End();
+    for (int i = 0; i < 7000; ++i)
+        box->Up();
+    const size_t before = mallinfo2().uordblks;
+    const double typing = Seconds([&] { box->OnKey('x'); }, 1000);
+    Report("a keystroke in a text of 1 MB, against a copy of it", typing / copying, 10);
+    Report("memory for 1,000 of them, in MB", double(mallinfo2().uordblks - before) / (1 << 20), 4);
+}
+
+static double SecondsToFill(int properties)
+{
+    return Seconds(
+        [&] {
+            const auto form = MakeControl<PropertiesForm>("properties", 0, 0);
+            for (int i = 0; i < properties; ++i)
+                form->AddProperty("Attribute " + String(i), "Value");
+            form->Show(true);
+        },
+        3);
+}
+
+int main()
+{
+    StartOffscreenGL();
+    LoadOffscreenFonts();
+    MeasureTyping();
+    // Ten times the rows outgrow the processor's cache; laid out one by one they would take a hundred times as long.
+    Report("2,000 properties, against 200", SecondsToFill(2000) / SecondsToFill(200), 25);
+}
