@@ -1,6 +1,7 @@
 #include "app/FeatureList.h"
 
 #include "app/Features.h"
+#include "dicom/browser/PACSPatientForm.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
@@ -24,6 +25,7 @@ void FillFeatureTable()
     };
     AddNavigation(Features);
     AddServerStatus(Features);
+    AddPatientBrowser(Features);
 }
 
 }

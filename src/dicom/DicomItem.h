@@ -31,11 +31,11 @@ DicomItemHandle GetItemSequence(DicomItemHandle item, const DcmTagKey& tag);
 uint64_t GetItemCount(DicomItemHandle sequence);
 DicomItemHandle GetItemElement(DicomItemHandle sequence, uint64_t index);
 
-int32_t ReadItemSint32(DicomItemHandle item, const DcmTagKey& tag);        // the first value, or 0
-double ReadItemFloat64(DicomItemHandle item, const DcmTagKey& tag);        // the first value, or 0
-String ReadItemString(DicomItemHandle item, const DcmTagKey& tag);         // the first value
-String ReadItemStringArray(DicomItemHandle item, const DcmTagKey& tag);    // all values, joined by backslashes
-glm::dvec3 ReadItemVector3(DicomItemHandle item, const DcmTagKey& tag);    // 0 for each missing value
-Color ReadItemColor(DicomItemHandle item, const DcmTagKey& tag);           // opaque; white when absent
+int32_t ReadItemSint32(DicomItemHandle item, const DcmTagKey& tag);       // the first value, or 0
+double ReadItemFloat64(DicomItemHandle item, const DcmTagKey& tag);       // the first value, or 0
+String ReadItemString(DicomItemHandle item, const DcmTagKey& tag);        // the first value
+String ReadItemStringArray(DicomItemHandle item, const DcmTagKey& tag);   // all values, joined by backslashes
+glm::dvec3 ReadItemVector3(DicomItemHandle item, const DcmTagKey& tag);   // 0 for each missing value
+Color ReadItemColor(DicomItemHandle item, const DcmTagKey& tag);          // opaque; white when absent
 
 }

@@ -9,9 +9,9 @@ namespace osmara {
 // What a view shows of an image: bytes ready for the screen, the top row first.
 struct DicomPicture {
     int width = 0, height = 0;
-    int channels = 0;                  // 1 grey, 3 colour; 0 for an image that cannot be shown
+    int channels = 0;   // 1 grey, 3 colour; 0 for an image that cannot be shown
     std::vector<uint8_t> bytes;
-    float lowest = 0, highest = 0;     // of the grey values that the window is about
+    float lowest = 0, highest = 0;   // of the grey values that the window is about
 };
 
 // Renders the first frame. Palette and YBR images are not shown, nor those that cannot be decoded. Several threads may

@@ -35,7 +35,9 @@ bool ImportDicomImage::GetDiffusionInfo(double values[4])
     if (!from || !ReadGeometry())
         return false;
 
-    const auto read = [&](const Value& value, double& number) { return from->GetTagDouble(value.tag, value.position, number); };
+    const auto read = [&](const Value& value, double& number) {
+        return from->GetTagDouble(value.tag, value.position, number);
+    };
     const String manufacturer = from->GetTagString({0x0008, 0x0070});
     for (const DiffusionSource& source : sources)
         if (manufacturer.Find(source.manufacturer) != String::npos && read(source.bValue, values[3]) &&

@@ -15,8 +15,8 @@ inline const std::array PatientTags = {DCM_PatientID, DCM_PatientName, DCM_Patie
 inline const std::array StudyTags = {DCM_StudyInstanceUID, DCM_StudyDate, DCM_StudyTime,
                                      DCM_StudyDescription, DCM_StudyID,   DCM_AccessionNumber};
 
-inline const std::array SeriesTags = {DCM_SeriesInstanceUID, DCM_SeriesNumber, DCM_SeriesDate,
-                                      DCM_SeriesTime,        DCM_Modality,     DCM_Laterality,
+inline const std::array SeriesTags = {DCM_SeriesInstanceUID, DCM_SeriesNumber,   DCM_SeriesDate,
+                                      DCM_SeriesTime,        DCM_Modality,       DCM_Laterality,
                                       DCM_SeriesDescription, DCM_PatientPosition};
 
 }

@@ -8,14 +8,14 @@ namespace osmara {
 
 // Where one image lies in the patient, and what orders it among the images of its series.
 struct ImageGeometry {
-    int32_t acquisitionNumber = -1;        // -1 until read, 0 when the file has none
-    int32_t instanceNumber = -1;           // likewise
-    std::array<uint64_t, 3> size{};        // columns, rows, 1
-    std::array<double, 3> positionMm{};    // centre of the first pixel
-    std::array<double, 9> direction{};     // 3 x 3, row by row; its COLUMNS are row cosines, column cosines, normal
-    std::array<double, 3> spacingMm{};     // x (between columns), y (between rows), slice
-    float sliceLocationMm = 0;             // position along the normal; 0 also means "not read yet"
-    int64_t frames = 0;                    // at least 1 once read
+    int32_t acquisitionNumber = -1;       // -1 until read, 0 when the file has none
+    int32_t instanceNumber = -1;          // likewise
+    std::array<uint64_t, 3> size{};       // columns, rows, 1
+    std::array<double, 3> positionMm{};   // centre of the first pixel
+    std::array<double, 9> direction{};    // 3 x 3, row by row; its COLUMNS are row cosines, column cosines, normal
+    std::array<double, 3> spacingMm{};    // x (between columns), y (between rows), slice
+    float sliceLocationMm = 0;            // position along the normal; 0 also means "not read yet"
+    int64_t frames = 0;                   // at least 1 once read
 };
 
 // Each value becomes floor(value * factor + 0.5) / factor.

@@ -30,9 +30,7 @@ ImageRecord::ImageRecord(const String& path)
         dataset->loadAllDataIntoMemory();
 }
 
-ImageRecord::ImageRecord(std::shared_ptr<DcmDataset> dataset) : dataset(std::move(dataset))
-{
-}
+ImageRecord::ImageRecord(std::shared_ptr<DcmDataset> dataset) : dataset(std::move(dataset)) {}
 
 bool ImageRecord::Read(const std::function<void(DcmDataset&)>& function) const
 {

@@ -36,7 +36,7 @@ public:
     std::shared_ptr<DcmDataset> GetDataset() const;
 
 private:
-    mutable Mutex recordLock;              // guards the dataset and everything in it
+    mutable Mutex recordLock;   // guards the dataset and everything in it
     std::shared_ptr<DcmDataset> dataset;
 };
 

@@ -53,8 +53,8 @@ public:
     // Decodes the pixels unless that has been done, and keeps the picture. An image that the toolkit could not decode
     // counts as loaded too: look at its status.
     bool LoadDicomImage();
-    std::shared_ptr<DicomImage> GetDicomImage();       // the kept picture, decoded on first use
-    std::shared_ptr<DicomImage> BorrowDicomImage();    // the kept picture, or one for this use only
+    std::shared_ptr<DicomImage> GetDicomImage();      // the kept picture, decoded on first use
+    std::shared_ptr<DicomImage> BorrowDicomImage();   // the kept picture, or one for this use only
     std::shared_ptr<DicomImage> GetKeptDicomImage() const;
 
     // Lets the kept picture go, and whatever the toolkit unpacked for it. The pixels as stored stay.
@@ -75,12 +75,12 @@ private:
     std::weak_ptr<ImportDicomSeries> parent;
 
     // Taken in this order: image lock, path lock, the record's lock. The geometry lock is held alone.
-    mutable Mutex imageLock;                // guards record and picture
+    mutable Mutex imageLock;   // guards record and picture
     std::shared_ptr<ImageRecord> record;
     std::shared_ptr<DicomImage> picture;
-    Mutex pathLock;                         // guards path
-    String path;                            // given away when the record is loaded from it
-    mutable Mutex geometryLock;             // guards geometry
+    Mutex pathLock;               // guards path
+    String path;                  // given away when the record is loaded from it
+    mutable Mutex geometryLock;   // guards geometry
     ImageGeometry geometry;
 };
 

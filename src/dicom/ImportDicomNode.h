@@ -100,14 +100,14 @@ protected:
     }
 
     TagTexts tags;
-    mutable Mutex childLock;                            // guards children and childrenByUid
+    mutable Mutex childLock;   // guards children and childrenByUid
     std::vector<std::shared_ptr<Child>> children;
-    std::atomic<size_t> childCount{0};                  // children.size(), readable without the lock
+    std::atomic<size_t> childCount{0};   // children.size(), readable without the lock
 
 private:
     std::weak_ptr<Parent> parent;
     std::map<String, std::shared_ptr<Child>> childrenByUid;
-    mutable Mutex folderLock;                           // guards folders
+    mutable Mutex folderLock;   // guards folders
     std::set<String> folders;
 };
 

@@ -9,8 +9,10 @@
 #include <limits>
 
 namespace itk {
-template <class Pixel, unsigned int Dimension> class Image;
-template <class Object> class SmartPointer;
+template <class Pixel, unsigned int Dimension>
+class Image;
+template <class Object>
+class SmartPointer;
 }
 
 namespace osmara {
@@ -99,7 +101,7 @@ private:
     mutable Mutex windowLock;   // guards window
     DicomWindow window;
 
-    Mutex decodedLock;          // guards decoded
+    Mutex decodedLock;                                     // guards decoded
     std::deque<std::weak_ptr<ImportDicomImage>> decoded;   // the latest first
 };
 

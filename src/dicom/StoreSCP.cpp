@@ -4,9 +4,7 @@
 
 namespace osmara {
 
-StoreSCP::StoreSCP() : server(std::make_shared<StorageServer>())
-{
-}
+StoreSCP::StoreSCP() : server(std::make_shared<StorageServer>()) {}
 
 StoreSCP::~StoreSCP()
 {

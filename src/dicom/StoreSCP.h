@@ -16,7 +16,9 @@ class StorageServer;
 // One way for the storage service to listen.
 struct StoreScpSettingsEntry {
     StoreScpSettingsEntry(String alias, String title, int port, bool useTLS)
-        : alias(std::move(alias)), title(std::move(title)), port(port), useTLS(useTLS) {}
+        : alias(std::move(alias)), title(std::move(title)), port(port), useTLS(useTLS)
+    {
+    }
 
     String alias;   // a name for people
     String title;   // the application entity title that the service answers with
@@ -31,8 +33,8 @@ public:
     // The ways to listen, tried in this order until one works. Filled before the service starts, only read afterwards.
     static std::vector<StoreScpSettingsEntry> SettingsList;
     static const StoreScpSettingsEntry& DefaultSettings();
-    static void ResetSettings();                     // the default entry alone
-    static void LoadSettings(const String& path);    // leaves at least one entry; writes the file if it has none
+    static void ResetSettings();                    // the default entry alone
+    static void LoadSettings(const String& path);   // leaves at least one entry; writes the file if it has none
     static void SaveSettings(const String& path);
 
     StoreSCP();

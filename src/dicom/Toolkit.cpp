@@ -50,7 +50,8 @@ void AddDiffusionAttributes()
 {
     DcmDataDictionary& dictionary = dcmDataDict.wrlock();
     for (const auto& a : diffusionAttributes)
-        dictionary.addEntry(new DcmDictEntry(a.group, a.element, a.vr, a.name, a.values, a.values, "private", OFTrue, a.creator));
+        dictionary.addEntry(
+            new DcmDictEntry(a.group, a.element, a.vr, a.name, a.values, a.values, "private", OFTrue, a.creator));
     dcmDataDict.wrunlock();
 }
 

@@ -84,12 +84,18 @@ void CopyValues(const DiPixel& values, size_t count, float scale, float* to)
     };
     const void* const data = values.getData();
     switch (values.getRepresentation()) {
-    case EPR_Uint8: return copy(static_cast<const Uint8*>(data));
-    case EPR_Sint8: return copy(static_cast<const Sint8*>(data));
-    case EPR_Uint16: return copy(static_cast<const Uint16*>(data));
-    case EPR_Sint16: return copy(static_cast<const Sint16*>(data));
-    case EPR_Uint32: return copy(static_cast<const Uint32*>(data));
-    case EPR_Sint32: return copy(static_cast<const Sint32*>(data));
+    case EPR_Uint8:
+        return copy(static_cast<const Uint8*>(data));
+    case EPR_Sint8:
+        return copy(static_cast<const Sint8*>(data));
+    case EPR_Uint16:
+        return copy(static_cast<const Uint16*>(data));
+    case EPR_Sint16:
+        return copy(static_cast<const Sint16*>(data));
+    case EPR_Uint32:
+        return copy(static_cast<const Uint32*>(data));
+    case EPR_Sint32:
+        return copy(static_cast<const Sint32*>(data));
     }
 }
 

@@ -23,8 +23,8 @@ struct RTStructure {
     String name;
     Color color;
     std::multimap<double, std::vector<glm::dvec3>> contours;   // in the patient's millimetres, by z of the first point
-    double spacingMm = 0;         // mean distance between contour planes
-    double slabThicknessMm = 0;   // of the last contour; 0 when the file does not tell
+    double spacingMm = 0;                                      // mean distance between contour planes
+    double slabThicknessMm = 0;                                // of the last contour; 0 when the file does not tell
 };
 
 // By ROI number.

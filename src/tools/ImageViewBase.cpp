@@ -3,7 +3,6 @@
 #include "foundation/FitSize.h"
 #include "foundation/Settings.h"
 
-
 namespace osmara {
 
 ImageViewBase::ImageViewBase(String name, int top, int left, int width, int height)

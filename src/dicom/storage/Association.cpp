@@ -100,7 +100,8 @@ OFCondition HandleEcho(T_ASC_Association* association, T_DIMSE_Message& message,
         OFLOG_INFO(StorageLog(), "Received Echo Request (MsgID " << message.msg.CEchoRQ.MessageID << ")");
     }
 
-    const OFCondition status = DIMSE_sendEchoResponse(association, context, &message.msg.CEchoRQ, STATUS_Success, nullptr);
+    const OFCondition status =
+        DIMSE_sendEchoResponse(association, context, &message.msg.CEchoRQ, STATUS_Success, nullptr);
     if (status.bad())
         OFLOG_ERROR(StorageLog(), "Echo SCP Failed: " << Dump(status));
     return status;
@@ -145,7 +146,8 @@ OFCondition HandleStore(StorageServer& server, T_ASC_Association* association, T
         OFLOG_INFO(StorageLog(), "Received Store Request");
         OFLOG_DEBUG(StorageLog(), DumpRequest(message, context));
     } else {
-        OFLOG_INFO(StorageLog(), "Received Store Request (MsgID " << request.MessageID << ", "
+        OFLOG_INFO(StorageLog(), "Received Store Request (MsgID "
+                                     << request.MessageID << ", "
                                      << dcmSOPClassUIDToModality(request.AffectedSOPClassUID, "UNK") << ")");
     }
 
@@ -154,8 +156,8 @@ OFCondition HandleStore(StorageServer& server, T_ASC_Association* association, T
         received.file.getMetaInfo()->putAndInsertString(DCM_SourceApplicationEntityTitle,
                                                         association->params->DULparams.callingAPTitle);
     DcmDataset* dataset = received.file.getDataset();
-    const OFCondition status = DIMSE_storeProvider(association, context, &request, nullptr, OFTrue, &dataset, OnStoreProgress,
-                                                   &received, DIMSE_NONBLOCKING, secondsForMessage);
+    const OFCondition status = DIMSE_storeProvider(association, context, &request, nullptr, OFTrue, &dataset,
+                                                   OnStoreProgress, &received, DIMSE_NONBLOCKING, secondsForMessage);
     if (status.bad())
         OFLOG_ERROR(StorageLog(), "Store SCP Failed: " << Dump(status));
     return status;
@@ -172,7 +174,8 @@ OFCondition ProcessCommands(StorageServer& server, T_ASC_Association* associatio
         T_ASC_PresentationContextID context = 0;
         T_DIMSE_Message message{};
         DcmDataset* statusDetail = nullptr;
-        OFCondition status = DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, secondsForMessage, &context, &message, &statusDetail);
+        OFCondition status =
+            DIMSE_receiveCommand(association, DIMSE_NONBLOCKING, secondsForMessage, &context, &message, &statusDetail);
         if (const std::unique_ptr<DcmDataset> detail{statusDetail})
             OFLOG_DEBUG(StorageLog(), "Status Detail:" << OFendl << DcmObject::PrintHelper(*detail));
         if (status == DIMSE_NODATAAVAILABLE || status == DIMSE_OUTOFRESOURCES)
@@ -203,7 +206,8 @@ void Close(StorageServer& server, T_ASC_Association* association)
 {
     // The peer is the one to hang up.
     constexpr int secondsForPeer = 180;
-    for (int i = 0; i < secondsForPeer && !server.IsStopping() && !ASC_dataWaiting(association, 1); ++i) {}
+    for (int i = 0; i < secondsForPeer && !server.IsStopping() && !ASC_dataWaiting(association, 1); ++i) {
+    }
     OFCondition status = ASC_dropSCPAssociation(association, 0);
     if (status.bad())
         OFLOG_FATAL(StorageLog(), Dump(status));

@@ -80,7 +80,8 @@ String Uid(DcmDataset& dataset, const DcmTagKey& tag)
 uint16_t CheckInstance(DcmDataset& dataset, const T_DIMSE_C_StoreRQ& request)
 {
     DIC_UI sopClass = "", sopInstance = "";
-    if (!DU_findSOPClassAndInstanceInDataSet(&dataset, sopClass, sizeof sopClass, sopInstance, sizeof sopInstance, OFTrue))
+    if (!DU_findSOPClassAndInstanceInDataSet(&dataset, sopClass, sizeof sopClass, sopInstance, sizeof sopInstance,
+                                             OFTrue))
         return STATUS_STORE_Error_CannotUnderstand;
     if (strcmp(sopClass, request.AffectedSOPClassUID) != 0 || strcmp(sopInstance, request.AffectedSOPInstanceUID) != 0)
         return STATUS_STORE_Error_DataSetDoesNotMatchSOPClass;

@@ -40,7 +40,8 @@ public:
     void Start(const std::shared_ptr<SocketHandle>& peer, std::function<void()> task)
     {
         Tidy();
-        running.push_back({peer, std::thread([peer, task = std::move(task)] { RunLogged("StoreSCP::RunServer", task); })});
+        running.push_back(
+            {peer, std::thread([peer, task = std::move(task)] { RunLogged("StoreSCP::RunServer", task); })});
     }
 
     // Lets them end by themselves for a while, then cuts off the peers.
@@ -90,9 +91,7 @@ OFCondition DropFailed(T_ASC_Association* association)
 
 }
 
-StorageServer::StorageServer() : settings("", "", 0, false)
-{
-}
+StorageServer::StorageServer() : settings("", "", 0, false) {}
 
 void StorageServer::SetOutputFolder(const String& folder)
 {

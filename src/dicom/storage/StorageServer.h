@@ -32,7 +32,7 @@ public:
     void Announce(const String& path);
 
 private:
-    bool Serve(const StoreScpSettingsEntry& entry);     // false when the next entry should be tried
+    bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried
     void DeleteOutputFolder();
 
     std::atomic<bool> isStopping{false};

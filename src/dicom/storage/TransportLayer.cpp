@@ -14,7 +14,9 @@ template <class Layer>
 class NotingLayer : public Layer {
 public:
     template <class... Arguments>
-    explicit NotingLayer(ArrivingPeer& arriving, Arguments... arguments) : Layer(arguments...), arriving(arriving) {}
+    explicit NotingLayer(ArrivingPeer& arriving, Arguments... arguments) : Layer(arguments...), arriving(arriving)
+    {
+    }
 
     DcmTransportConnection* createConnection(DcmNativeSocketType socket, OFBool useSecureLayer) override
     {
@@ -28,7 +30,8 @@ private:
 
 bool SetUp(DcmTLSTransportLayer& layer)
 {
-    const std::string folder = NativePath("certs"), key = NativePath("certs\\key.pem"), certificate = NativePath("certs\\cert.pem");
+    const std::string folder = NativePath("certs"), key = NativePath("certs\\key.pem"),
+                      certificate = NativePath("certs\\cert.pem");
 
     // Only peers that show a certificate need these.
     if (layer.addTrustedCertificateDir(folder.c_str(), DCF_Filetype_PEM).bad())

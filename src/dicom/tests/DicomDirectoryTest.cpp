@@ -61,7 +61,8 @@ TEST(DicomDirectory, FilesInstancesByPatientStudyAndSeries)
 TEST(DicomDirectory, FilesWithoutIdentityShareOneRecordOfEachLevel)
 {
     SampleSeries nameless;
-    nameless.elements = {{DCM_PatientID, ""}, {DCM_PatientName, ""}, {DCM_StudyInstanceUID, ""}, {DCM_SeriesInstanceUID, ""}};
+    nameless.elements = {
+        {DCM_PatientID, ""}, {DCM_PatientName, ""}, {DCM_StudyInstanceUID, ""}, {DCM_SeriesInstanceUID, ""}};
     const auto directory = std::make_shared<DicomDirectory>();
     Add(*directory, nameless, 0);
     Add(*directory, nameless, 1);
@@ -175,10 +176,28 @@ TEST(DicomRecords, ClassifySeries)
     const Case cases[] = {
         {"CT", {}, EXS_LittleEndianExplicit, false, true, false, false},
         {"DTI", {{DCM_SeriesDescription, "ep2d_DTI_30"}}, EXS_LittleEndianExplicit, true, true, false, false},
-        {"lower case", {{DCM_SeriesDescription, "dti"}, {DCM_Modality, "rtdose"}}, EXS_LittleEndianExplicit, false, true, false, false},
+        {"lower case",
+         {{DCM_SeriesDescription, "dti"}, {DCM_Modality, "rtdose"}},
+         EXS_LittleEndianExplicit,
+         false,
+         true,
+         false,
+         false},
         {"dose", {{DCM_Modality, "RTDOSE"}}, EXS_LittleEndianExplicit, false, true, false, true},
-        {"structures", {{DCM_Modality, "RTSTRUCT"}, {DCM_Rows, ""}, {DCM_PixelData, ""}}, EXS_LittleEndianExplicit, false, false, true, false},
-        {"palette", {{DCM_PhotometricInterpretation, "PALETTE COLOR"}}, EXS_LittleEndianExplicit, false, false, false, false},
+        {"structures",
+         {{DCM_Modality, "RTSTRUCT"}, {DCM_Rows, ""}, {DCM_PixelData, ""}},
+         EXS_LittleEndianExplicit,
+         false,
+         false,
+         true,
+         false},
+        {"palette",
+         {{DCM_PhotometricInterpretation, "PALETTE COLOR"}},
+         EXS_LittleEndianExplicit,
+         false,
+         false,
+         false,
+         false},
         {"no pixels", {{DCM_PixelData, ""}}, EXS_LittleEndianExplicit, false, false, false, false},
         {"lossless JPEG", {}, EXS_JPEGProcess14SV1, false, true, false, false},
         {"run lengths", {}, EXS_RLELossless, false, true, false, false},
@@ -209,7 +228,12 @@ TEST(DicomRecords, ClassifySeries)
 
 TEST(DicomRecords, WindowComesFromTheFirstFile)
 {
-    const struct { const char* name; const char* centre; const char* width; double expectedCentre, expectedWidth; } cases[] = {
+    const struct {
+        const char* name;
+        const char* centre;
+        const char* width;
+        double expectedCentre, expectedWidth;
+    } cases[] = {
         {"one", "40", "350", 40, 350},
         {"several", "40\\300", "350\\1500", 40, 350},
         {"none", "", "", 0, 1000},

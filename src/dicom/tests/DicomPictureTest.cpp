@@ -48,7 +48,8 @@ TEST(DicomPicture, EqualsTheToolkitsOwn)
         EXPECT_EQ(picture.height, 30);
         EXPECT_EQ(picture.lowest, -1000);
         EXPECT_EQ(picture.highest, 199);
-        EXPECT_EQ(std::string(picture.bytes.begin(), picture.bytes.end()), ToolkitPicture(path, "-500 700", 1200)) << photometric;
+        EXPECT_EQ(std::string(picture.bytes.begin(), picture.bytes.end()), ToolkitPicture(path, "-500 700", 1200))
+            << photometric;
     }
 }
 

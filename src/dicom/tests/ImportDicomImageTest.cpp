@@ -1,5 +1,5 @@
-#include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
+#include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/Toolkit.h"
 #include "dicom/tests/samples/SampleSeries.h"
@@ -32,11 +32,13 @@ TEST(ImageGeometry, ComesFromTheFile)
                                               {DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"},
                                               {DCM_PixelSpacing, "0.5\\0.7"},
                                               {DCM_SliceThickness, "3"},
-                                              {DCM_AcquisitionNumber, "2"}})->GetGeometry();
+                                              {DCM_AcquisitionNumber, "2"}})
+                                       ->GetGeometry();
     EXPECT_EQ(geometry.size, (std::array<uint64_t, 3>{6, 4, 1}));
     EXPECT_EQ(geometry.positionMm, (std::array{12.3457, -5.0, 100.0}));
     EXPECT_EQ(geometry.spacingMm, (std::array{0.7, 0.5, 3.0}));
-    EXPECT_EQ(geometry.direction, (std::array<double, 9>{0, 0, -1, 1, 0, 0, 0, -1, 0}));   // columns: row, column, normal
+    EXPECT_EQ(geometry.direction,
+              (std::array<double, 9>{0, 0, -1, 1, 0, 0, 0, -1, 0}));   // columns: row, column, normal
     EXPECT_FLOAT_EQ(geometry.sliceLocationMm, -12.3457f);
     EXPECT_EQ(geometry.acquisitionNumber, 2);
     EXPECT_EQ(geometry.instanceNumber, 1);
@@ -45,15 +47,25 @@ TEST(ImageGeometry, ComesFromTheFile)
 
 TEST(ImageGeometry, SpacingWithMissingParts)
 {
-    const struct { const char* pixelSpacing; const char* thickness; const char* offsets; std::array<double, 3> expected; } cases[] = {
+    const struct {
+        const char* pixelSpacing;
+        const char* thickness;
+        const char* offsets;
+        std::array<double, 3> expected;
+    } cases[] = {
         {"0.5", "1", "", {0, 0.5, 1}},
         {"1\\1", "", "0\\2.5\\5", {1, 1, 2.5}},
         {"1\\1", "", "-5\\0", {1, 1, 5}},
         {"1\\1", "", "7", {1, 1, 0}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(ImageWith({{DCM_PixelSpacing, c.pixelSpacing}, {DCM_SliceThickness, c.thickness},
-                             {DCM_GridFrameOffsetVector, c.offsets}})->GetGeometry().spacingMm, c.expected) << c.offsets;
+        EXPECT_EQ(ImageWith({{DCM_PixelSpacing, c.pixelSpacing},
+                             {DCM_SliceThickness, c.thickness},
+                             {DCM_GridFrameOffsetVector, c.offsets}})
+                      ->GetGeometry()
+                      .spacingMm,
+                  c.expected)
+            << c.offsets;
 }
 
 TEST(ImportDicomImage, WithoutRowsThereIsNoPicture)
@@ -123,7 +135,8 @@ TEST(LoadDatasetHeader, TakesOnlyReadableInstances)
 {
     std::filesystem::create_directories("files/folder");
     std::ofstream("files/empty");
-    std::ofstream("files/text") << "Nothing that a scanner ever wrote, but long enough to look like something at first sight.";
+    std::ofstream("files/text")
+        << "Nothing that a scanner ever wrote, but long enough to look like something at first sight.";
     SampleSeries nameless;
     nameless.slices = 1;
     nameless.elements = {{DCM_SOPInstanceUID, ""}};
@@ -145,22 +158,35 @@ TEST(ImportDicomImage, DiffusionInfoOfEachMaker)
         std::array<double, 4> expected;
     };
     const Case cases[] = {
-        {"standard", {{DCM_DiffusionBValue, "1000"}, {DCM_DiffusionGradientOrientation, "0.6\\0.8\\0"}}, true, {0.6, 0.8, 0, 1000}},
+        {"standard",
+         {{DCM_DiffusionBValue, "1000"}, {DCM_DiffusionGradientOrientation, "0.6\\0.8\\0"}},
+         true,
+         {0.6, 0.8, 0, 1000}},
         {"no gradient", {{DCM_DiffusionBValue, "0"}}, false, {0, 0, 0, 0}},
         {"GE",
          {{DCM_Manufacturer, "GE MEDICAL SYSTEMS"},
-          {geCreator, "GEMS_PARM_01"}, {DcmTag(0x0043, 0x1039, "GEMS_PARM_01"), "900\\8\\0\\0"},
-          {geAcquisition, "GEMS_ACQU_01"}, {DcmTag(0x0019, 0x10BB, "GEMS_ACQU_01"), "1"},
-          {DcmTag(0x0019, 0x10BC, "GEMS_ACQU_01"), "0.5"}, {DcmTag(0x0019, 0x10BD, "GEMS_ACQU_01"), "-0.25"}},
-         true, {1, 0.5, -0.25, 900}},
+          {geCreator, "GEMS_PARM_01"},
+          {DcmTag(0x0043, 0x1039, "GEMS_PARM_01"), "900\\8\\0\\0"},
+          {geAcquisition, "GEMS_ACQU_01"},
+          {DcmTag(0x0019, 0x10BB, "GEMS_ACQU_01"), "1"},
+          {DcmTag(0x0019, 0x10BC, "GEMS_ACQU_01"), "0.5"},
+          {DcmTag(0x0019, 0x10BD, "GEMS_ACQU_01"), "-0.25"}},
+         true,
+         {1, 0.5, -0.25, 900}},
         {"Siemens",
-         {{DCM_Manufacturer, "SIEMENS"}, {geAcquisition, "SIEMENS MR HEADER"},
-          {DcmTag(0x0019, 0x100C, "SIEMENS MR HEADER"), "800"}, {DcmTag(0x0019, 0x100E, "SIEMENS MR HEADER"), "0.5\\-0.5\\0.25"}},
-         true, {0.5, -0.5, 0.25, 800}},
+         {{DCM_Manufacturer, "SIEMENS"},
+          {geAcquisition, "SIEMENS MR HEADER"},
+          {DcmTag(0x0019, 0x100C, "SIEMENS MR HEADER"), "800"},
+          {DcmTag(0x0019, 0x100E, "SIEMENS MR HEADER"), "0.5\\-0.5\\0.25"}},
+         true,
+         {0.5, -0.5, 0.25, 800}},
         {"Philips",
-         {{DCM_Manufacturer, "PHILIPS Healthcare"}, {philips, "Philips Imaging DD 001"},
-          {DcmTag(0x2001, 0x1003, "Philips Imaging DD 001"), "700"}, {DcmTag(0x2001, 0x1004, "Philips Imaging DD 001"), "0\\1\\0"}},
-         true, {0, 1, 0, 700}},
+         {{DCM_Manufacturer, "PHILIPS Healthcare"},
+          {philips, "Philips Imaging DD 001"},
+          {DcmTag(0x2001, 0x1003, "Philips Imaging DD 001"), "700"},
+          {DcmTag(0x2001, 0x1004, "Philips Imaging DD 001"), "0\\1\\0"}},
+         true,
+         {0, 1, 0, 700}},
     };
 
     for (const auto& c : cases)

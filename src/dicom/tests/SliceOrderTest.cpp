@@ -39,7 +39,7 @@ TEST(SliceOrder, LocationThenAcquisitionThenInstanceThenArrival)
 {
     const float lost = std::numeric_limits<float>::quiet_NaN();
     const std::vector<SliceKey> ordered = {
-        Key(-3, 9, 9, 9), Key(1, -1, 2, 8), Key(1, -2, 5, 7), Key(1, 1, 4, 3), Key(1, 1, 4, 5),
+        Key(-3, 9, 9, 9), Key(1, -1, 2, 8), Key(1, -2, 5, 7),   Key(1, 1, 4, 3),    Key(1, 1, 4, 5),
         Key(1, 2, 1, 2),  Key(4, 0, 0, 1),  Key(lost, 1, 1, 4), Key(lost, 1, 2, 0),
     };
     std::mt19937 random(3);
@@ -54,7 +54,11 @@ TEST(SliceOrder, LocationThenAcquisitionThenInstanceThenArrival)
 
 TEST(SliceGrid, SpacingComesFromThePositions)
 {
-    const struct { const char* name; std::vector<double> zMm; double expected; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<double> zMm;
+        double expected;
+    } cases[] = {
         {"one slice", {7}, 3},
         {"uneven gaps", {0, 2, 4, 10}, 10 / 3.0},
         {"same place", {5, 5}, 3},
@@ -77,7 +81,8 @@ TEST(SliceGrid, KeepsTheMostFrequentDirection)
     std::array<double, 9> nowhere = axial;
     nowhere[0] = std::nan("");
 
-    const std::vector<ImageGeometry> images = {Slice(0, sagittal), Slice(1), Slice(2, negativeZero), Slice(3, nowhere), Slice(4)};
+    const std::vector<ImageGeometry> images = {Slice(0, sagittal), Slice(1), Slice(2, negativeZero), Slice(3, nowhere),
+                                               Slice(4)};
     EXPECT_EQ(StackSlices(images).slices, (std::vector<size_t>{1, 2, 4}));
 
     const std::vector<ImageGeometry> tie = {Slice(0), Slice(1, sagittal), Slice(2), Slice(3, sagittal)};

@@ -51,7 +51,10 @@ public:
         return connect(number, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
     }
 
-    void Send(const std::string& bytes) { EXPECT_EQ(send(number, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(bytes.size())); }
+    void Send(const std::string& bytes)
+    {
+        EXPECT_EQ(send(number, bytes.data(), bytes.size(), MSG_NOSIGNAL), ssize_t(bytes.size()));
+    }
 
 private:
     static sockaddr_in LocalPort(int port)
@@ -253,7 +256,9 @@ TEST_F(StorageService, SaysWhenNoEntryWorks)
 TEST_F(StorageService, ShakesHandsWithItsKey)
 {
     fs::create_directory("certs");
-    ASSERT_TRUE(RunTool("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=test -keyout certs/key.pem -out certs/cert.pem").isGood);
+    ASSERT_TRUE(
+        RunTool("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=test -keyout certs/key.pem -out certs/cert.pem")
+            .isGood);
     Start({{"secure", "S", FreePort(), true}});
     EXPECT_EQ(service->GetSettings().alias, "secure");
     const Outcome echo = RunTool("echoscu +tla -ic " + Target());
@@ -322,7 +327,9 @@ TEST(StoreSCP, NeverDeletesAFolderThatHoldsTheProgram)
     std::ofstream("here/precious") << "x";
     const fs::path before = fs::current_path();
     fs::current_path("here/deeper");
-    { StoreSCP neverStarted; }
+    {
+        StoreSCP neverStarted;
+    }
     for (const char* folder : {"", ".", "..", ".\\", "..\\..\\here\\"}) {
         const auto service = std::make_shared<StoreSCP>();
         if (*folder)

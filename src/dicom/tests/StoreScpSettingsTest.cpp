@@ -64,7 +64,10 @@ TEST(StoreScpSettings, EntriesAreFilteredAndKeepTheirOrder)
 TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntry)
 {
     const std::string othersFile = "<Other/>";
-    const struct { const char* name; std::string contents, afterwards; } cases[] = {
+    const struct {
+        const char* name;
+        std::string contents, afterwards;
+    } cases[] = {
         {"not XML", "<Settings", defaultFile},
         {"no usable entry", R"(<Settings><Setting Alias="a"/></Settings>)", defaultFile},
         {"another root", othersFile, othersFile},

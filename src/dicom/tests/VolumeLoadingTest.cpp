@@ -126,7 +126,8 @@ TEST(LoadVolume, AnInvertedDisplayDoesNotChangeTheValues)
 {
     SampleSeries sample;
     sample.elements = {{DCM_PhotometricInterpretation, "MONOCHROME1"}};
-    EXPECT_EQ(ValueAt(sample, *SeriesOf(WriteSeries(sample, "inverted"))->LoadVolume(), 1, 1, 1), ExpectedAt(sample, 1, 1, 1));
+    EXPECT_EQ(ValueAt(sample, *SeriesOf(WriteSeries(sample, "inverted"))->LoadVolume(), 1, 1, 1),
+              ExpectedAt(sample, 1, 1, 1));
 }
 
 TEST(LoadVolume, MissingSliceStretchesAndScoutIsLeftOut)
@@ -226,7 +227,12 @@ TEST(LoadVolume, DosesOfOneSliceAFileHaveTheirUnitToo)
 
 TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
 {
-    const struct { const char* name; unsigned bits; const char* offsets; double firstZ, secondZ; } cases[] = {
+    const struct {
+        const char* name;
+        unsigned bits;
+        const char* offsets;
+        double firstZ, secondZ;
+    } cases[] = {
         {"rising", 16, "0\\2.5\\5", 40, 42.5},
         {"falling", 32, "0\\-2.5\\-5", 40, 37.5},
     };
@@ -237,8 +243,11 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
         dose.framesPerImage = 3;
         dose.bitsAllocated = c.bits;
         dose.intercept = 0;
-        dose.elements = {{DCM_SliceThickness, ""}, {DCM_GridFrameOffsetVector, c.offsets}, {DCM_DoseGridScaling, "0.0001"},
-                         {DCM_WindowCenter, "10"}, {DCM_WindowWidth, "5"}};
+        dose.elements = {{DCM_SliceThickness, ""},
+                         {DCM_GridFrameOffsetVector, c.offsets},
+                         {DCM_DoseGridScaling, "0.0001"},
+                         {DCM_WindowCenter, "10"},
+                         {DCM_WindowWidth, "5"}};
         const auto series = SeriesOf(WriteSeries(dose, "dose"));
         series->GetChild(0)->LoadDicomImage();
         EXPECT_TRUE(series->IsMultiFrame()) << c.name;

@@ -20,11 +20,12 @@ using Volume = itk::Image<float, 3>;
 void Print(const Volume& volume, int64_t milliseconds)
 {
     const auto size = volume.GetLargestPossibleRegion().GetSize();
-    const auto [lowest, highest] = std::minmax_element(volume.GetBufferPointer(),
-                                                       volume.GetBufferPointer() + size[0] * size[1] * size[2]);
+    const auto [lowest, highest] =
+        std::minmax_element(volume.GetBufferPointer(), volume.GetBufferPointer() + size[0] * size[1] * size[2]);
     std::cout << "  size " << size << ", origin " << volume.GetOrigin() << ", spacing " << volume.GetSpacing()
               << "\n  values " << *lowest << " to " << *highest << ", " << double(milliseconds) / 1000
-              << " s\n  direction\n" << volume.GetDirection();
+              << " s\n  direction\n"
+              << volume.GetDirection();
 }
 
 void Write(const Volume& volume, const std::string& path)

@@ -1,5 +1,5 @@
-// dicom_sample FOLDER [PICTURE.nii.gz]: writes a head as an MR series, to have something to import. Without a picture it
-// takes the one that the sample anatomy is made from.
+// dicom_sample FOLDER [PICTURE.nii.gz]: writes a head as an MR series, to have something to import. Without a picture
+// it takes the one that the sample anatomy is made from.
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <itkFlipImageFilter.h>
@@ -68,16 +68,15 @@ void Write(const Picture& head, const std::string& folder)
     for (unsigned slice = 0; slice < size[2]; ++slice) {
         Picture::PointType corner;
         head.TransformIndexToPhysicalPoint({0, 0, long(slice)}, corner);
-        series.elements = {{DCM_SOPClassUID, UID_MRImageStorage},
-                           {DCM_SeriesNumber, "1"},
-                           {DCM_StudyDescription, "Sample"},
-                           {DCM_ImagePositionPatient, Joined(corner)},
-                           {DCM_WindowCenter, centre},
-                           {DCM_WindowWidth, width}};
+        series.elements = {
+            {DCM_SOPClassUID, UID_MRImageStorage},      {DCM_SeriesNumber, "1"},    {DCM_StudyDescription, "Sample"},
+            {DCM_ImagePositionPatient, Joined(corner)}, {DCM_WindowCenter, centre}, {DCM_WindowWidth, width}};
         DcmFileFormat file(MakeInstance(series, slice).release(), OFFalse);
-        const std::vector<Uint16> values(head.GetBufferPointer() + slice * pixels, head.GetBufferPointer() + (slice + 1) * pixels);
+        const std::vector<Uint16> values(head.GetBufferPointer() + slice * pixels,
+                                         head.GetBufferPointer() + (slice + 1) * pixels);
         file.getDataset()->putAndInsertUint16Array(DCM_PixelData, values.data(), values.size());
-        const OFCondition status = file.saveFile((folder + "/head" + std::to_string(slice + 1)).c_str(), EXS_LittleEndianExplicit);
+        const OFCondition status =
+            file.saveFile((folder + "/head" + std::to_string(slice + 1)).c_str(), EXS_LittleEndianExplicit);
         if (status.bad())
             throw std::runtime_error(status.text());
     }

@@ -63,7 +63,8 @@ void PutPixels(DcmDataset& dataset, const SampleSeries& series, unsigned slice)
         Require(dataset.putAndInsertUint16Array(DCM_PixelData, values.data(), count));
     } else {
         const auto values = Ramp<Uint32>(count, first);   // the machine's byte order is the file's
-        Require(dataset.putAndInsertUint16Array(DCM_PixelData, reinterpret_cast<const Uint16*>(values.data()), 2 * count));
+        Require(
+            dataset.putAndInsertUint16Array(DCM_PixelData, reinterpret_cast<const Uint16*>(values.data()), 2 * count));
     }
 }
 
@@ -86,7 +87,8 @@ std::unique_ptr<DcmDataset> MakeInstance(const SampleSeries& series, unsigned sl
         {DCM_StudyInstanceUID, series.studyUid},
         {DCM_SeriesInstanceUID, series.seriesUid},
         {DCM_InstanceNumber, std::to_string(slice + 1)},
-        {DCM_ImagePositionPatient, Joined(first[0], first[1] - alongNormal * std::sin(tilt), first[2] + alongNormal * std::cos(tilt))},
+        {DCM_ImagePositionPatient,
+         Joined(first[0], first[1] - alongNormal * std::sin(tilt), first[2] + alongNormal * std::cos(tilt))},
         {DCM_ImageOrientationPatient, Joined(1, 0, 0, 0, std::cos(tilt), std::sin(tilt))},
         {DCM_PixelSpacing, Joined(series.rowDistanceMm, series.columnDistanceMm)},
         {DCM_SliceThickness, Joined(series.sliceDistanceMm)},

@@ -19,14 +19,14 @@ struct SampleSeries {
     unsigned columns = 6, rows = 4, slices = 3;
     unsigned framesPerImage = 1;
     double rowDistanceMm = 0.8, columnDistanceMm = 0.6, sliceDistanceMm = 2.5;
-    double tiltDegrees = 0;                          // about x
-    double firstPositionMm[3] = {-20, -30, 40};      // of the lowest slice
+    double tiltDegrees = 0;                       // about x
+    double firstPositionMm[3] = {-20, -30, 40};   // of the lowest slice
 
     unsigned bitsAllocated = 16;
     bool isSigned = false;
-    bool isColour = false;                           // 8 bits, three samples
+    bool isColour = false;   // 8 bits, three samples
     int firstValue = 24;
-    int intercept = -1024;                           // with a slope of 1; 0 leaves both out
+    int intercept = -1024;   // with a slope of 1; 0 leaves both out
     E_TransferSyntax encoding = EXS_LittleEndianExplicit;
 
     // Put in at the end: a repeated attribute replaces the one above, an empty text takes it away.
