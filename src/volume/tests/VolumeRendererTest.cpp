@@ -140,6 +140,16 @@ TEST_F(RayCasting, ClipPlaneOpensTheVolume)
     EXPECT_GT(At(64, 64).b, 0.7);
 }
 
+TEST_F(RayCasting, MaximumIntensityShowsHowBrightThingsAre)
+{
+    mode = VolumeRenderer::MaximumIntensity;
+    Show(MakeVolume("Halves", glm::ivec3(64), [](glm::ivec3 at) { return at.x < 32 ? 0.25f : 0.75f; }));
+    Cast();
+    const auto brightness = [&](int x) { return At(x, 64).r * At(x, 64).a; };   // as the view mixes it with black
+    EXPECT_GT(brightness(54), 0.05);
+    EXPECT_GT(brightness(74), 2 * brightness(54));
+}
+
 TEST_F(RayCasting, EveryModeGivesNumbers)
 {
     for (const int everyMode : {1, 2, 3, 4, -1}) {
