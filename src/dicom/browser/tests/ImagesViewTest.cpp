@@ -1,6 +1,6 @@
+#include "dicom/browser/ImagesView.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomSeries.h"
-#include "dicom/browser/ImagesView.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "gui/Workers.h"
 #include "gui/tests/DrawingTest.h"
@@ -9,7 +9,7 @@
 
 using namespace osmara;
 
-class PictureTest : public DrawingTest {
+class ImagesViewTest : public DrawingTest {
 protected:
     // Frames go on while a picture is being made.
     void DrawUntil(int x, int y, const Color& expected)
@@ -24,7 +24,7 @@ protected:
     }
 };
 
-TEST_F(PictureTest, ShowsTheImageThroughTheWindowOfItsSeries)
+TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
 {
     SampleSeries sample;
     sample.columns = sample.rows = 64;
