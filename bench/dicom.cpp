@@ -2,6 +2,7 @@
 
 #include "bench/Bench.h"
 #include "dicom/DicomDirectory.h"
+#include "dicom/FolderImport.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/StoreSCP.h"
@@ -63,13 +64,17 @@ void MeasureLoading(const std::string& folder)
     double oneByOne = 1e9;
     for (int i = 0; i < 3; ++i) {
         const auto datasets = Headers(paths);
-        oneByOne = std::min(oneByOne, Seconds([&] {
-            std::vector<float> volume(slicePixels * scan.slices);
-            for (size_t k = 0; k < datasets.size(); ++k) {
-                const DicomImage image(datasets[k].get(), EXS_Unknown);
-                std::copy_n(static_cast<const Sint16*>(image.getInterData()->getData()), slicePixels, &volume[k * slicePixels]);
-            }
-        }, 1));
+        oneByOne =
+            std::min(oneByOne, Seconds(
+                                   [&] {
+                                       std::vector<float> volume(slicePixels * scan.slices);
+                                       for (size_t k = 0; k < datasets.size(); ++k) {
+                                           const DicomImage image(datasets[k].get(), EXS_Unknown);
+                                           std::copy_n(static_cast<const Sint16*>(image.getInterData()->getData()),
+                                                       slicePixels, &volume[k * slicePixels]);
+                                       }
+                                   },
+                                   1));
     }
     Report("load of 600 slices / one by one", loading / oneByOne, 2.0 / std::thread::hardware_concurrency());
 }
@@ -94,6 +99,24 @@ void MeasureFiling()
     Report("filing the last files / the first of 20,000", Seconds([&] { add(files - part, files); }, 1) / first, 1.5);
 }
 
+void MeasureFolderImport(const std::string& folder)
+{
+    constexpr int patients = 400, files = 10;
+    std::vector<std::string> paths;
+    for (int i = 0; i < patients; ++i) {
+        SampleSeries sample;
+        sample.patientId = std::to_string(i);
+        sample.slices = files;
+        const auto written = WriteSeries(sample, folder + "/disc/" + sample.patientId);
+        paths.insert(paths.end(), written.begin(), written.end());
+    }
+    const double reading = Seconds([&] { Headers(paths); }, 3);
+    const auto import = [&] {
+        ImportFolder(std::make_shared<DicomDirectory>(), FromNativePath(folder) + "\\disc", [] { return false; });
+    };
+    Report("importing a folder / reading its headers one by one", Seconds(import, 3) / reading, 0.5);
+}
+
 // Seconds that so many senders at once need for their files.
 double Sending(int port, const std::string& folder, int senders)
 {
@@ -115,11 +138,14 @@ void MeasureReceiving(const std::string& folder)
     service->StartServer();
     const std::string theirs = folder + "/theirs", processId = folder + "/storescp.pid";
     std::filesystem::create_directory(theirs);
-    std::system(("storescp -od " + theirs + " --fork " + std::to_string(theirPort) + " >/dev/null 2>&1 & echo $! > " + processId + "; sleep 0.5").c_str());
+    std::system(("storescp -od " + theirs + " --fork " + std::to_string(theirPort) + " >/dev/null 2>&1 & echo $! > " +
+                 processId + "; sleep 0.5")
+                    .c_str());
 
     for (const int senders : {1, 4}) {
         const String name = "receiving from " + String(senders) + " / the toolkit's own service";
-        Report(name.c_str(), Sending(ourPort, folder + "/send", senders) / Sending(theirPort, folder + "/send", senders), 0.2);
+        Report(name.c_str(),
+               Sending(ourPort, folder + "/send", senders) / Sending(theirPort, folder + "/send", senders), 0.2);
     }
     std::system(("kill $(cat " + processId + ")").c_str());
     service->Stop();
@@ -133,6 +159,7 @@ int main()
     const std::string folder = (std::filesystem::temp_directory_path() / ("dicom" + std::to_string(getpid()))).string();
     MeasureLoading(folder);
     MeasureFiling();
+    MeasureFolderImport(folder);
     MeasureReceiving(folder);
     std::filesystem::remove_all(folder);
 }

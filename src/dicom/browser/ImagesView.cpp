@@ -283,7 +283,10 @@ void ImagesView::ImportVolume()
 void ImagesView::ShowProperties()
 {
     const auto shown = GetSeries();
-    const auto image = shown ? shown->GetChild(shown->currentImage) : nullptr;
+    if (!shown)
+        return;
+    shown->SortImages();   // the image that the caption counts, also when others have just arrived
+    const auto image = shown->GetChild(shown->currentImage);
     if (!image)
         return;
     propertiesShown.reset();

@@ -1,0 +1,42 @@
+#include "dicom/FolderImport.h"
+
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/tests/samples/SampleSeries.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+
+using namespace osmara;
+
+TEST(FolderImport, FilesEveryInstanceBelowInTheOrderOfTheWalk)
+{
+    SampleSeries sample;
+    sample.slices = 600;
+    sample.columns = sample.rows = 1;
+    const auto paths = WriteSeries(sample, "walk/deeper");
+    std::ofstream("walk/notes.txt") << "nothing to see";
+    sample.seriesUid = "1.9";
+    sample.slices = 1;
+    WriteSeries(sample, "walk/.hidden");
+
+    const auto directory = std::make_shared<DicomDirectory>();
+    ImportFolder(directory, "walk", [] { return false; });
+    EXPECT_EQ(directory->FindSeries("1.9"), nullptr);
+    const auto series = directory->FindSeries("1.2.840.1.1.2");
+    ASSERT_EQ(series->GetChildCount(), 600u);
+    const auto nameOf = [&](size_t i) {
+        return std::filesystem::path(paths[size_t(series->GetChild(i)->GetGeometry().instanceNumber - 1)]).filename();
+    };
+    for (size_t i = 1; i < 600; ++i)
+        EXPECT_LT(nameOf(i - 1), nameOf(i));
+
+    std::atomic<int> questions{0};
+    const auto cancelled = std::make_shared<DicomDirectory>();
+    ImportFolder(cancelled, "walk", [&] { return ++questions > 10; });
+    EXPECT_TRUE(cancelled->GetPatients().empty());
+}
