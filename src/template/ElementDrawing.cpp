@@ -124,6 +124,7 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
     view->SelectTarget(1, 0);
     {
         const PushedAttributes saved(GL_ALL_ATTRIB_BITS);
+        glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
         glDisable(GL_DEPTH_TEST);
         glDepthMask(GL_FALSE);
         glEnable(GL_BLEND);
