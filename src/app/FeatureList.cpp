@@ -1,6 +1,7 @@
 #include "app/FeatureList.h"
 
 #include "app/Features.h"
+#include "app/StructureMenu.h"
 #include "dicom/browser/PACSPatientForm.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
@@ -8,7 +9,9 @@
 #include "knowledge/TumorStages.h"
 #include "navigation/IGTLForm.h"
 #include "net/TavrelForm.h"
+#include "registration/BodyAreaSelectionForm.h"
 #include "template/BodyAreaRecords.h"
+#include "template/DataSynk.h"
 #include "template/ElementManager.h"
 
 namespace osmara {
@@ -23,6 +26,9 @@ void FillFeatureTable()
         {Loader::DiagnosticInformation, LoadDiagnosticInformation},
         {Loader::Simulations, Intelligence::Load},
     };
+    AddScene(Features);
+    AddStructureActions(Features);
+    AddBodyAreaSelection(Features);
     AddNavigation(Features);
     AddServerStatus(Features);
     AddPatientBrowser(Features);

@@ -8,6 +8,8 @@
 
 namespace osmara {
 
+class Element;
+
 // What is read on the regular worker while the user sees the agreement, in this order.
 enum class Loader { Elements, BodyAreas, TumorStages, Hierarchies, DiagnosticInformation, Simulations };
 
@@ -25,6 +27,20 @@ enum class HomeStep { ResetInformation, ShowSelection, ShowSearch, HideAreaOfInt
 
 // Who hears of clicks, drags and hovering in the scene. The first may take an event, and the others see that it did.
 enum class SceneListener { Proximity, Displacement, DrillOrigin, DrillDestination, Smudge };
+
+// What can be done with a structure, by a right click on it or on its row in a list. The menus show what is registered.
+enum class StructureAction {
+    ShowText, TurnOn, TurnOff, FindSlice, ChangeColor, ChangeAllColors, TurnAllOn, TurnAllOff, SearchImages, SearchLiterature,
+    SearchWeb, MakeTool, CalculateVolume, MakeStencil, CalculateDose, CalculateDoses, Export
+};
+struct StructureChoice {
+    using Structures = std::vector<std::shared_ptr<Element>>;
+
+    std::shared_ptr<Element> structure;   // null for a group that stands for none
+    Structures subtree;                   // of a row in a list: all structures from there on, as they were at the click
+    String searchName;
+    bool isListed = false, hasChildren = false;
+};
 
 // How the features join the program. Each has one function that fills in its rows:
 //     void AddDrill(FeatureTable& table)
@@ -51,6 +67,9 @@ struct FeatureTable {
     std::map<SceneListener, std::function<void()>> sceneListeners;   // each connects a form, when there is one
     std::function<int()> sceneVolumeCount;                           // scans in the scene
 
+    std::map<StructureAction, std::function<void(const StructureChoice&)>> structureActions;
+    std::function<void(int uid)> selectInformation;   // shows an entry in the list of structures
+
     // From corner to corner of the open body area; 0 while there is none.
     std::function<double()> bodyAreaDiagonalMm;
 };
@@ -58,11 +77,15 @@ struct FeatureTable {
 // Filled at start, before there are other threads.
 inline FeatureTable Features;
 
-// How tools ask for one another without knowing each other. One that is not made is not shown.
-inline bool IsShown(ToolForm tool)
+// How tools reach one another without knowing each other. Empty for one that is not made, and that is not shown either.
+inline std::shared_ptr<Control> FindForm(ToolForm tool)
 {
     const auto row = Features.forms.find(tool);
-    const std::shared_ptr<Control> form = row == Features.forms.end() ? nullptr : row->second.form.Get();
+    return row == Features.forms.end() ? nullptr : row->second.form.Get();
+}
+inline bool IsShown(ToolForm tool)
+{
+    const std::shared_ptr<Control> form = FindForm(tool);
     return form && !form->IsHidden();
 }
 

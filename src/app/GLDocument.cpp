@@ -4,6 +4,7 @@
 #include "app/Features.h"
 #include "app/PageText.h"
 #include "app/SaveFolder.h"
+#include "app/StructureMenu.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/StoreSCP.h"
@@ -13,6 +14,7 @@
 #include "gui/MessageBoxForm.h"
 #include "gui/Workers.h"
 #include "net/ServerInterface.h"
+#include "template/Element.h"
 #include "vr/CaptureBase.h"
 
 namespace osmara {
@@ -36,6 +38,9 @@ GLDocument::~GLDocument()
 void GLDocument::Connect()
 {
     HeadControl::Connect();
+    Listen(ElementLeftClicked, OnObjectClicked);
+    Listen(ElementRightClicked, OnObjectRightClicked);
+    Listen(ElementHovered, OnObjectHovered);
     StartStorageService();
     ChooseSaveFolder();
 }
@@ -151,7 +156,5 @@ void GLDocument::NavigateToUID(int uid)
     }
     currentUIDChanged(uid);
 }
-
-void GLDocument::FocusSelectedStructure() {}
 
 }

@@ -66,6 +66,15 @@ public:
 
     void Render() override;                   // the scene, then the GUI over it
     void FillRect(const Color&) override {}   // the frame is cleared already
+    void OnUpdate() override;
+
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+    void OnMouseWheel(MouseEventArgs& event) override;
+    void PostMouseEvent(MouseEventArgs& event) override;
 
     // Ends the services and waits for their threads. False when one still runs after the given time.
     bool StopServices(int milliseconds);
@@ -75,6 +84,7 @@ protected:
     virtual void OnFormsCreated() {}
 
 private:
+    void Forward(MouseEventArgs& event, void (Control::*handler)(MouseEventArgs&));
     void StartStorageService();
     void StartCapture();
     void ShowEula();

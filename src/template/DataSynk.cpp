@@ -1,5 +1,6 @@
 #include "template/DataSynk.h"
 
+#include "app/Features.h"
 #include "app/GLDocument.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
@@ -234,6 +235,53 @@ void DataSynk::Draw()
 {
     if (const auto area = GetBodyArea())
         area->PresentViews();
+}
+
+// --- In the program
+
+static std::shared_ptr<BodyArea> OpenArea()
+{
+    const auto scene = DataSynkInstance.Get();
+    return scene ? scene->GetBodyArea() : nullptr;
+}
+
+void AddScene(FeatureTable& table)
+{
+    table.makeScene = [] {
+        Log("Make Synk");
+        DataSynkInstance.Set(MakeControl<DataSynk>());
+        return DataSynkInstance.Get();
+    };
+    table.opening[OpeningStep::HideStructures] = [](int) { ElementManager::HideAll(); };
+    table.opening[OpeningStep::OpenBodyArea] = [](int number) {
+        const auto scene = DataSynkInstance.Get();
+        const auto document = Document.Get();
+        if (!scene || !document)
+            return;
+        scene->OpenBodyArea(number, document->GlobalRiskUID, document->TumorModeDataOrientation);
+        scene->ChangeBodyArea(number);   // closes the former one when there is none of that number
+        Log("BodyAreaNumber=" + String(scene->GetBodyAreaNumber()));
+    };
+    table.opening[OpeningStep::FindSlice] = [](int) {
+        if (const auto area = OpenArea()) {
+            area->ResetClickPosition();
+            area->SliceDown();
+            area->SliceUp();
+        }
+    };
+    table.goingHome[HomeStep::CloseBodyArea] = [] {
+        if (const auto scene = DataSynkInstance.Get())
+            scene->ChangeBodyArea(-1);
+    };
+    table.bodyAreaDiagonalMm = [] {
+        const auto area = OpenArea();
+        return area && area->GetNumber() > 0 ? area->GetGeometry()->DiagonalMm() : 0.0;
+    };
+    table.sceneVolumeCount = [] {
+        const auto scene = DataSynkInstance.Get();
+        const auto set = scene ? scene->GetVolumeTexture() : nullptr;
+        return set ? int(set->Count()) : 0;
+    };
 }
 
 }

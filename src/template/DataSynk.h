@@ -11,6 +11,7 @@ class XMLNode;
 namespace osmara {
 
 class AlignmentFiles;
+struct FeatureTable;
 
 // The scene: the open body area together with the scans that it lies on. It opens and closes body areas, remembers for
 // each scan how the template was aligned, and hands the mouse events that no control takes to the views.
@@ -97,5 +98,7 @@ inline Instance<DataSynk> DataSynkInstance;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;
+
+void AddScene(FeatureTable& table);
 
 }

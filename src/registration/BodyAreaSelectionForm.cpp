@@ -1,0 +1,370 @@
+#include "registration/BodyAreaSelectionForm.h"
+
+#include "app/Features.h"
+#include "app/GLDocument.h"
+#include "foundation/Log.h"
+#include "gl/TextMetrics.h"
+#include "gui/CheckBoxGroup.h"
+#include "gui/ControlGroup.h"
+#include "gui/Cursor.h"
+#include "gui/Drawing.h"
+#include "gui/DropDownBox.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/Label.h"
+#include "gui/Layouts.h"
+#include "gui/ScrollingControl.h"
+#include "gui/Spacer.h"
+#include "gui/WindowGeometry.h"
+
+#include <algorithm>
+
+namespace osmara {
+namespace {
+
+constexpr int StepsWidth = 200, FigureHeight = 440, Gap = 4;
+constexpr const char* UnchosenSteps[] = {"  ~ Choose Sex", "  ~ Choose Body Area", "  ~ Choose Tumor"};
+
+// The parts of the body from head to hip, as they stack into one figure.
+struct BodyPart {
+    const char *button, *tooltip, *step;
+    int picture;
+    // The templates that show it, the first one that is there; women have a pelvis of their own.
+    std::array<int, 2> forMen, forWomen;
+};
+constexpr BodyPart BodyParts[] = {
+    {"ButtonBrain", "Brain", "  ~ Brain", 210, {5, 7}, {5, 7}},
+    {"ButtonHeadNeck", "Head and Neck", "  ~ Head/Neck", 212, {1}, {1}},
+    {"ButtonChest", "Chest", "  ~ Chest", 214, {2}, {2}},
+    {"ButtonAbdomen", "Abdomen", "  ~ Abdomen", 216, {4}, {6}},
+    {"ButtonPelvis", "Pelvis", "  ~ Pelvis", 218, {4}, {6}},
+};
+
+int FindTemplate(const BodyPart& part, bool forMale)
+{
+    const auto document = Document.Get();
+    for (const int number : forMale ? part.forMen : part.forWomen)
+        if (number > 0 && document && document->IsBodyAreaAvailable(number))
+            return number;
+    return -1;
+}
+
+std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment = Label::Left)
+{
+    return MakeControl<Label>(name, 0, 0, width, text, alignment);
+}
+
+std::shared_ptr<PictureButton> MakeStepButton(const char* name, int picture, const char* text)
+{
+    const int line = GuiMetrics().GetLineHeight();
+    return MakeControl<PictureButton>(name, 0, 0, 4 * line, 3 * line, picture, picture, text);
+}
+
+std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, int picture, const char* text, const char* tooltip)
+{
+    const auto toggle = MakeControl<PictureToggleButton>(name, 0, 0, 0, 0, picture, picture + 1, text);
+    toggle->SetTooltip(tooltip);
+    toggle->framed = true;
+    return toggle;
+}
+
+template <size_t... Index>
+std::array<std::shared_ptr<PictureToggleButton>, sizeof...(Index)> MakeAreaButtons(std::index_sequence<Index...>)
+{
+    return {MakeToggle(BodyParts[Index].button, BodyParts[Index].picture, "", BodyParts[Index].tooltip)...};
+}
+
+template <class Layout> std::shared_ptr<AutoLayout> Arrange(std::initializer_list<std::shared_ptr<Control>> parts)
+{
+    const auto layout = MakeControl<Layout>();
+    for (const auto& part : parts)
+        layout->AddContent(part);
+    return layout;
+}
+
+std::shared_ptr<AutoLayout> Centre(const std::shared_ptr<Control>& child)
+{
+    return MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, child);
+}
+
+}
+
+BodyAreaSelectionForm::BodyAreaSelectionForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, false),
+      stepsTitle(MakeLabel("CurrentStep", StepsWidth, "Steps: ")),
+      stepLabels{MakeLabel("LabelChooseSex", StepsWidth, UnchosenSteps[Sex]),
+                 MakeLabel("LabelChooseBodyArea", StepsWidth, UnchosenSteps[BodyArea]),
+                 MakeLabel("LabelChooseTumor", StepsWidth, UnchosenSteps[Tumor])},
+      resetButton(MakeStepButton("ButtonClear", 170, "Reset")), backButton(MakeStepButton("ButtonBack", 157, "Back")),
+      nextButton(MakeStepButton("ButtonNext", 158, "Next")), finishButton(MakeStepButton("ButtonFinish", 177, "Finish")),
+      restartButton(MakeStepButton("ButtonCancel", 178, "Restart")), steps(MakeSteps()), buttonRow(MakeButtonRow()),
+      male(MakeToggle("ButtonMale", 200, "Male", "Male")), female(MakeToggle("ButtonFemale", 202, "Female", "Female")),
+      sexes(std::make_shared<CheckBoxGroup>()), areaButtons(MakeAreaButtons(std::make_index_sequence<std::size(BodyParts)>())),
+      areas(std::make_shared<CheckBoxGroup>()),
+      tumors(MakeControl<VerticalControlGroup>("Tumor", 0, 0, 450, FigureHeight, true)),
+      tumorScroll(MakeControl<ScrollingControl>("TumorScroll", 0, 0, 450, FigureHeight)),
+      tumorDescription(MakeControl<Button>("ButtonTumorDescription", 0, 0, "Get Tumor Information")),
+      staging{MakeControl<DropDownBox>("LeftRight", 0, 0, 300), MakeControl<DropDownBox>("CellType", 0, 0, 300),
+              MakeControl<DropDownBox>("TBox", 0, 0, 300), MakeControl<DropDownBox>("NBox", 0, 0, 300)},
+      pages{MakeSexPage(), MakeBodyAreaPage(), MakeTumorPage()}
+{
+}
+
+// --- Pages
+
+std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeSteps() const
+{
+    return Arrange<VerticalLayout>({stepsTitle, DefaultSpacer(), stepLabels[Sex], DefaultSpacer(), stepLabels[BodyArea],
+                                    DefaultSpacer(), stepLabels[Tumor]});
+}
+
+std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeButtonRow() const
+{
+    const auto row = Arrange<HorizontalLayout>({resetButton, QuadSpacer(), backButton, DefaultSpacer(), nextButton, QuadSpacer(),
+                                                finishButton, QuadSpacer(), restartButton});
+    return MakeControl<AlignLayout>(AlignLayout::Right, row);
+}
+
+std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeSexPage() const
+{
+    const auto figures = Arrange<HorizontalLayout>({male, QuadSpacer(), QuadSpacer(), female});
+    const auto choice = Arrange<VerticalLayout>(
+        {MakeLabel("LabelSex", 400, "Please choose a Sex to load:"), DefaultSpacer(), Centre(figures)});
+    const auto row = Arrange<HorizontalLayout>({steps, QuadSpacer(), MakeControl<StretchHorizontalLayout>(choice)});
+    return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
+}
+
+std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeBodyAreaPage() const
+{
+    const auto figure = MakeControl<VerticalLayout>();
+    for (const auto& button : areaButtons) {
+        if (button != areaButtons.front())
+            figure->AddContent(TinySpacer());
+        figure->AddContent(button);
+    }
+    const auto choice = Arrange<VerticalLayout>(
+        {MakeLabel("LabelBodyArea", 600, "Please select a body area to load:"), DefaultSpacer(), Centre(figure)});
+    const auto row = Arrange<HorizontalLayout>({steps, DefaultSpacer(), MakeControl<StretchHorizontalLayout>(choice)});
+    return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
+}
+
+std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeTumorPage() const
+{
+    const char* const names[][2] = {
+        {"LabelLeftRight", "Left/Right:"}, {"LabelCellType", "Cell Type:"}, {"LabelT", "T:"}, {"LabelN", "N:"}};
+    const auto labels = MakeControl<VerticalLayout>(), boxes = MakeControl<VerticalLayout>();
+    for (size_t i = 0; i < staging.size(); ++i) {
+        if (i > 0) {
+            labels->AddContent(DefaultSpacer());
+            boxes->AddContent(DefaultSpacer());
+        }
+        labels->AddContent(MakeLabel(names[i][0], 100, names[i][1], Label::Right));
+        boxes->AddContent(staging[i]);
+    }
+    const auto sites = MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(tumorScroll), tumorDescription, Gap);
+    const auto stage = Arrange<HorizontalLayout>({labels, DefaultSpacer(), boxes});
+    const auto choice = Arrange<VerticalLayout>(
+        {MakeLabel("LabelTumor", 400, "Please pick a tumor site and complete staging information below (this step is optional):"),
+         DefaultSpacer(), MakeControl<RightPriorityLayout>(sites, stage, Gap)});
+    const auto row = Arrange<HorizontalLayout>({steps, QuadSpacer(), choice});
+    return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
+}
+
+// --- Clicks
+
+void BodyAreaSelectionForm::Connect()
+{
+    Form::Connect();
+    SetText("Body Area Selection");
+    ListenTo(resetButton, "BodyAreaSelectionForm::OnReset", &BodyAreaSelectionForm::OnReset);
+    ListenTo(backButton, "BodyAreaSelectionForm::OnBack", &BodyAreaSelectionForm::OnBack);
+    ListenTo(nextButton, "BodyAreaSelectionForm::OnNext", &BodyAreaSelectionForm::Next);
+    ListenTo(finishButton, "BodyAreaSelectionForm::OnGoNoTumor", &BodyAreaSelectionForm::OnGo);
+    ListenTo(restartButton, "BodyAreaSelectionForm::Restart", &BodyAreaSelectionForm::Restart);
+
+    // As tasks: during a toggle's own signal the former choice is still set as well.
+    const auto post = [this](const char* task, Action action) {
+        const std::weak_ptr<Control> self = weak_from_this();
+        PostToGuiThread(task, [this, self, action] {
+            if (const auto form = self.lock())
+                (this->*action)();
+        });
+    };
+    for (const auto& sex : {male, female}) {
+        Listen(sex->changed, [post](auto, bool) { post("BodyAreaSelectionForm::OnSexChanged", &BodyAreaSelectionForm::OnSexChanged); });
+        sexes->Add(sex);
+    }
+    for (const auto& button : areaButtons) {
+        Listen(button->switchedOn, [post](auto, bool) {
+            post("BodyAreaSelectionForm::OnBodyAreaChosen", &BodyAreaSelectionForm::OnBodyAreaChosen);
+        });
+        areas->Add(button);
+    }
+    tumorScroll->SetContent(tumors);
+    tumorDescription->Disable();
+
+    for (const auto& page : {pages[Tumor], pages[BodyArea], pages[Sex]})
+        SetContent(page);
+    resizableLeft = resizableRight = resizableTop = resizableBottom = false;
+    Restart();
+    hidden = true;
+}
+
+// What waits while a button is disabled came from a click that was meant for another page.
+void BodyAreaSelectionForm::ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action)
+{
+    const std::weak_ptr<Control> self = weak_from_this();
+    Listen(button->clicked, [=, this](auto) {
+        PostToGuiThread(task, [=, this] {
+            if (const auto form = self.lock(); form && !button->disabled)
+                (this->*action)();
+        });
+    });
+}
+
+void BodyAreaSelectionForm::Restart()
+{
+    step = Sex;
+    Reset();
+    UpdateStep();
+}
+
+void BodyAreaSelectionForm::OnReset()
+{
+    Reset();
+    UpdateStep();
+}
+
+void BodyAreaSelectionForm::OnBack()
+{
+    step = std::max(step - 1, int(Sex));
+    Reset();
+    UpdateStep();
+}
+
+void BodyAreaSelectionForm::Next()
+{
+    step = std::min(step + 1, int(Tumor));
+    if (step == BodyArea) {
+        if (!areas->GetSelected())
+            Reset();
+        EnableAvailableBodyAreas();
+    } else {
+        ClearTumor();
+    }
+    UpdateStep();
+}
+
+void BodyAreaSelectionForm::OnSexChanged()
+{
+    UpdateStep();
+    if (!nextButton->disabled)
+        Next();
+}
+
+void BodyAreaSelectionForm::OnBodyAreaChosen()
+{
+    UpdateStep();
+    if (!nextButton->disabled)
+        Next();
+}
+
+void BodyAreaSelectionForm::OnGo()
+{
+    const int bodyArea = GetBodyAreaNumber();
+    const auto document = Document.Get();
+    if (IsHidden() || bodyArea < 0 || !document)
+        return;
+    LogEnter("Go Button (Only Body Area)");
+    document->GlobalRiskUID = 0;
+    document->TumorModeTargetSex = IsMale() ? 0 : 1;
+    document->SetupBodyArea(bodyArea);
+    Hide();
+    SetCursorShape(ArrowCursor);
+    LogLeave("Go Button (Only Body Area) (BodyArea=" + String(bodyArea) + ")");
+}
+
+// --- State
+
+bool BodyAreaSelectionForm::IsMale() const { return sexes->GetSelected() == male; }
+
+int BodyAreaSelectionForm::GetBodyAreaNumber() const
+{
+    const auto chosen = std::find(areaButtons.begin(), areaButtons.end(), areas->GetSelected());
+    if (!sexes->GetSelected() || chosen == areaButtons.end())
+        return -1;
+    return FindTemplate(BodyParts[chosen - areaButtons.begin()], IsMale());
+}
+
+void BodyAreaSelectionForm::EnableAvailableBodyAreas()
+{
+    for (size_t i = 0; i < areaButtons.size(); ++i)
+        areaButtons[i]->disabled = FindTemplate(BodyParts[i], IsMale()) < 0;
+}
+
+void BodyAreaSelectionForm::Reset()
+{
+    if (step == Sex)
+        sexes->OnBoxChanged(nullptr);
+    if (step <= BodyArea)
+        areas->OnBoxChanged(nullptr);
+    ClearTumor();
+}
+
+void BodyAreaSelectionForm::ClearTumor()
+{
+    tumors->ClearChildren();
+    for (const auto& box : staging) {
+        box->Clear();
+        box->Disable();
+    }
+}
+
+void BodyAreaSelectionForm::UpdateStep()
+{
+    for (const auto& page : pages)
+        page->Hide();
+    const bool isChosen[] = {sexes->GetSelected() != nullptr, areas->GetSelected() != nullptr, true};
+    resetButton->disabled = false;
+    backButton->disabled = restartButton->disabled = step == Sex;
+    nextButton->disabled = step == Tumor || !isChosen[step];
+    finishButton->disabled = step == Sex || !isChosen[step];
+    if (!isChosen[step])
+        Reset();
+
+    content = pages[step];
+    content->Show(true);
+    UpdateStepTexts();
+    Relayout();
+}
+
+void BodyAreaSelectionForm::UpdateStepTexts()
+{
+    for (int i = 0; i < StepCount; ++i)
+        stepLabels[i]->textColor = i == step ? Color::Red : i < step ? Color::White : Color::Grey;
+
+    const auto sex = sexes->GetSelected();
+    stepLabels[Sex]->SetText(sex ? "  ~ " + sex->GetText() : String(UnchosenSteps[Sex]));
+    const auto area = std::find(areaButtons.begin(), areaButtons.end(), areas->GetSelected());
+    stepLabels[BodyArea]->SetText(area != areaButtons.end() ? BodyParts[area - areaButtons.begin()].step : UnchosenSteps[BodyArea]);
+}
+
+// --- In the program
+
+void AddBodyAreaSelection(FeatureTable& table)
+{
+    auto& row = table.forms[ToolForm::BodyAreaSelection];
+    row.make = [] {
+        BodyAreaSelectionFormInstance.Set(
+            MakeControl<BodyAreaSelectionForm>("BodyAreaSelectionForm", 0, 0, std::min(GuiWidth() - 200, 900), 400));
+        return BodyAreaSelectionFormInstance.Get();
+    };
+    row.attached = [] { BodyAreaSelectionFormInstance.Get()->CentreInWindow(); };
+    table.goingHome[HomeStep::ShowSelection] = [] {
+        if (const auto form = BodyAreaSelectionFormInstance.Get()) {
+            form->Show(true);
+            form->Restart();
+        }
+    };
+}
+
+}
