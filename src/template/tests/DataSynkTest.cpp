@@ -133,8 +133,9 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
         c.toBodyArea ? scene->ReorientToBodyArea() : scene->ReorientToImages();
         EXPECT_NEAR(glm::distance(voxelUnder({20, 30, 40}), a), 0, 1e-3) << c.name;
         EXPECT_NEAR(glm::distance(voxelUnder({150, 90, 10}), b), 0, 1e-3) << c.name;
-        if (&c == cases)
+        if (&c == cases) {
             EXPECT_NEAR(glm::distance(glm::dvec3(set->placement.Get().translation), {5, -12, 0}), 0, 1e-9);
+        }
     }
 }
 
