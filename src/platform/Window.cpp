@@ -169,7 +169,7 @@ void Close()
     for (SDL_Window** each : {&workerWindow, &window})
         if (*each)
             SDL_DestroyWindow(std::exchange(*each, nullptr));
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    SDL_Quit();
 }
 
 bool IsOpen()
