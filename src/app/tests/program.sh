@@ -43,7 +43,7 @@ has_ended_well() {   # after WHAT
     check "$1: Scratch is gone" [ ! -e Scratch ]
     check "$1: other files stay" [ -f keep.txt ]
 }
-has_screenshot() { compgen -G 'Screen*1.tiff' >/dev/null; }
+has_screenshot() { compgen -G "Screen* $1.tiff" >/dev/null; }
 click() { xdotool mousemove --window "$window" "$1" "$2" click 1; }
 pixel() { convert "$1" -format "%[fx:int(255*p{$2,$3}.r+0.5)]" info:; }
 
@@ -54,7 +54,7 @@ check "help" grep -q "General Options" <(env -u DISPLAY ./osmara --help)
 start "1600 900 100 0"
 check "a second viewer leaves" grep -q "Viewer Already Running" <(./osmara)
 xdotool key Print
-check "screenshot" waits_for has_screenshot
+check "screenshot" waits_for has_screenshot 1
 sleep 0.3
 # The page begins at 200, 112 and is 1200 by 675 large; around it there is nothing.
 picture=$(ls ./Screen*1.tiff)
@@ -62,14 +62,22 @@ for place in "197 400 0" "204 400 1" "1396 400 1" "1403 400 0" "800 109 0" "800 
     read -r x y inside <<<"$place"
     check "page at $x, $y" [ $(($(pixel "$picture" "$x" "$y") > 20)) = "$inside" ]
 done
+xdotool mousemove --window "$window" 700 400 click 5 click 5
+sleep 0.3
+xdotool key Print
+check "second screenshot" waits_for has_screenshot 2
+sleep 0.3
+cut="400x400+300+200"
+check "the wheel scrolls" [ "$(convert Screen*1.tiff -crop $cut +repage gray:- | cksum)" != "$(convert Screen*2.tiff -crop $cut +repage gray:- | cksum)" ]
 click 852 752
 has_ended_well "Decline"
 
 start "1600 900 100 0"
 xdotool key shift+Escape
 check "question" waits_for logged "Are you sure you want to quit?"
-kill $viewer
-has_ended_well "SIGTERM with an open question"
+sleep 0.3
+click 761 478
+has_ended_well "the question's Yes"
 
 start "1600 900 100 0"
 xdotool key alt+F4
