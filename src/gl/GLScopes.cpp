@@ -91,6 +91,7 @@ void GLAttribScope::BeginStencilClip(double width, double height)
 
     glEnable(GL_STENCIL_TEST);
     if (level == 1) {
+        ScissorToClip();   // clearing the whole buffer for every text box takes longer than all the drawing
         glStencilMask(0xFF);
         glClearStencil(0);
         glClear(GL_STENCIL_BUFFER_BIT);
@@ -105,11 +106,17 @@ void GLAttribScope::BeginScissorRect(int x, int y, int width, int height)
     if (begun != Nothing)
         return;
     begun = Scissor;
+    NarrowScissor(x, y, width, height);
+}
+
+void GLAttribScope::NarrowScissor(int x, int y, int width, int height)
+{
     glGetBooleanv(GL_SCISSOR_TEST, &wasScissoring);
     glGetIntegerv(GL_SCISSOR_BOX, outerScissor);
 
     int right = x + width, top = y + height;
-    if (wasScissoring) {
+    const bool isOuterHere = !previous || previous->framebuffer == framebuffer;
+    if (wasScissoring && isOuterHere) {
         x = std::max(x, outerScissor[0]);
         y = std::max(y, outerScissor[1]);
         right = std::min(right, outerScissor[0] + outerScissor[2]);
@@ -119,9 +126,26 @@ void GLAttribScope::BeginScissorRect(int x, int y, int width, int height)
     glScissor(x, y, std::max(right - x, 0), std::max(top - y, 0));
 }
 
+// To the pixels that the rectangle of the stencil clip touches.
+void GLAttribScope::ScissorToClip()
+{
+    int viewport[4];
+    glGetIntegerv(GL_VIEWPORT, viewport);
+    const glm::dvec2 origin(viewport[0], viewport[1]), size(viewport[2], viewport[3]);
+    glm::dvec2 low = origin + size, high = origin;
+    for (const glm::dvec2 corner : {glm::dvec2(0, 0), {clipWidth, 0}, {0, clipHeight}, {clipWidth, clipHeight}}) {
+        const glm::dvec4 place = projection * modelView * glm::dvec4(corner, 0, 1);
+        const glm::dvec2 pixel = origin + (glm::dvec2(place) / place.w + 1.0) / 2.0 * size;
+        low = glm::min(low, glm::max(pixel, origin));
+        high = glm::max(high, glm::min(pixel, origin + size));
+    }
+    const glm::ivec2 first(glm::floor(low)), end(glm::ceil(high));
+    NarrowScissor(first.x, first.y, end.x - first.x, end.y - first.y);
+}
+
 GLAttribScope::~GLAttribScope()
 {
-    if (begun == Scissor) {
+    if (begun == Scissor || (begun == Stencil && level == 1)) {
         (wasScissoring ? glEnable : glDisable)(GL_SCISSOR_TEST);
         glScissor(outerScissor[0], outerScissor[1], outerScissor[2], outerScissor[3]);
     }

@@ -63,6 +63,8 @@ private:
         void Restore() const;
     };
     void AddToArea(unsigned operation) const;
+    void NarrowScissor(int x, int y, int width, int height);
+    void ScissorToClip();
 
     enum { Nothing, Stencil, Scissor } begun = Nothing;
 

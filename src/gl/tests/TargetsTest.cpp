@@ -93,6 +93,20 @@ TEST_F(Targets, StencilClipsNarrowEachOther)
     EXPECT_EQ(Reached(*screen), "################");
 }
 
+TEST_F(Targets, AClipLeavesNothingToTheNext)
+{
+    {
+        GLAttribScope first;
+        first.BeginStencilClip(64, 256);
+    }
+    const PushedMatrix matrix;
+    glTranslated(128, 0, 0);
+    GLAttribScope second;
+    second.BeginStencilClip(32, 256);
+    glLoadIdentity();
+    EXPECT_EQ(Reached(*screen), "........##......");
+}
+
 TEST_F(Targets, AClipOnAnotherTargetStartsAnew)
 {
     GLAttribScope outer;
