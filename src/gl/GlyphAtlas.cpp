@@ -92,10 +92,10 @@ int Pack(std::vector<Glyph>& glyphs)
     return side;
 }
 
-// The outer half of the margin is left out: text would have to shrink to a fifth before its edges reach that far.
+// Most of the margin is left out: text would have to shrink to a third before its edges reach that far.
 GlyphQuad MakeQuad(const Glyph& glyph, int side)
 {
-    constexpr int drawn = margin / 2;
+    constexpr int drawn = 2;
     const float left = float(glyph.left - drawn), right = float(glyph.left + glyph.width + drawn);
     const float top = float(-glyph.top - drawn), bottom = float(glyph.rows - glyph.top + drawn);
     const float uLeft = float(glyph.x + margin - drawn) / side, uRight = float(glyph.x + margin + glyph.width + drawn) / side;
