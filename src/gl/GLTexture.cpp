@@ -218,12 +218,17 @@ bool GLTexture::LoadResource(int id)
     return KeepWaiting(Decode(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), false));
 }
 
+// Leaves the size alone: other threads read it meanwhile, to make room for the picture on a new button.
 void GLTexture::UploadWaiting()
 {
     if (!waiting)
         return;
-    const std::shared_ptr<const Picture> picture = waiting;
-    Upload2D(picture->rgba.data(), picture->width, picture->height, GL_UNSIGNED_BYTE, GL_RGBA, GL_RGBA8, GL_CLAMP_TO_EDGE);
+    GLTexture uploaded;
+    uploaded.Upload2D(waiting->rgba.data(), waiting->width, waiting->height, GL_UNSIGNED_BYTE, GL_RGBA, GL_RGBA8,
+                      GL_CLAMP_TO_EDGE);
+    texture = std::move(uploaded.texture);
+    storage = uploaded.storage;
+    waiting.reset();
 }
 
 bool GLTexture::CreateFromPixels(const uint8_t* pixels, int newWidth, int newHeight, int channels, bool swapRedAndBlue)

@@ -99,7 +99,7 @@ void EqualHorizontalLayout::SetBounds(int newTop, int newLeft, int newWidth, int
 
 int EqualHorizontalLayout::GetWidth() const
 {
-    return SumChildWidths() + spacing * (static_cast<int>(GetChildren().size()) - 1);
+    return SumChildWidths() + spacing * std::max(static_cast<int>(GetChildren().size()) - 1, 0);
 }
 
 // --- One child

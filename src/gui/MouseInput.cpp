@@ -5,7 +5,6 @@
 #include "gui/RunGuarded.h"
 #include "gui/WindowGeometry.h"
 
-#include <atomic>
 #include <chrono>
 #include <deque>
 #include <future>
@@ -70,15 +69,16 @@ private:
     void Handle(const WindowMessage& message);
     void Dispatch(Event event);
 
-    Mutex lock;   // guards messages
+    Mutex lock;   // guards the next four
     std::deque<WindowMessage> messages;
+    int roots = 0;        // the thread runs while one of them lives
+    bool stop = false;    // it ends all the same
+    bool runs = false;
     Semaphore signal;   // one for each message, and one to stop
 
     Mutex threadLock;   // guards thread and its end
     std::thread thread;
     std::future<void> end;
-    std::atomic<bool> stop{false};
-    std::atomic<int> roots{0};   // the thread runs while one of them lives
 
     Event previous;   // this thread's alone: the last one that a root got
 };
@@ -114,14 +114,20 @@ void PostMouseMessage(const WindowMessage& message)
 
 void MouseInput::Start()
 {
-    ++roots;
-    MutexLock guard(threadLock);
-    if (thread.joinable()) {
-        if (!stop)
+    {
+        MutexLock guard(lock);
+        ++roots;
+        if (runs && !stop)
             return;
-        thread.join();   // the former root's, which was told to stop
     }
-    stop = false;
+    MutexLock threadGuard(threadLock);
+    if (thread.joinable())
+        thread.join();   // the former root's
+    {
+        MutexLock guard(lock);
+        stop = false;
+        runs = true;
+    }
     std::promise<void> ending;
     end = ending.get_future();
     thread = std::thread([this, ending = std::move(ending)]() mutable {
@@ -132,15 +138,19 @@ void MouseInput::Start()
 
 void MouseInput::RequestStop()
 {
-    if (--roots == 0) {
-        stop = true;
-        signal.Release();
+    {
+        MutexLock guard(lock);
+        --roots;
     }
+    signal.Release();
 }
 
 bool MouseInput::Stop(int milliseconds)
 {
-    stop = true;
+    {
+        MutexLock guard(lock);
+        stop = true;
+    }
     signal.Release();
     MutexLock guard(threadLock);
     if (!thread.joinable())
@@ -162,11 +172,14 @@ void MouseInput::Post(const WindowMessage& message)
 
 void MouseInput::Run()
 {
-    while (!stop) {
+    for (;;) {
         signal.Wait();
         WindowMessage message;
         {
             MutexLock guard(lock);
+            runs = roots > 0 && !stop;
+            if (!runs)
+                return;
             if (messages.empty())
                 continue;
             message = std::move(messages.front());

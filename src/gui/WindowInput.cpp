@@ -4,6 +4,7 @@
 #include "gui/HotkeyManager.h"
 #include "gui/KeyboardState.h"
 #include "gui/MouseInput.h"
+#include "gui/RunGuarded.h"
 
 namespace osmara {
 
@@ -12,23 +13,26 @@ static bool IsModifier(int key)
     return key == Key::Shift || key == Key::Ctrl || key == Key::Alt || key == Key::LeftAlt || key == Key::RightAlt;
 }
 
+static void SendToFocused(unsigned code)
+{
+    if (const auto focused = Control::GetKeyboardFocus())
+        RunGuarded("Control::OnKey", [&] { focused->OnKey(code); });
+}
+
 void DispatchInput(const WindowMessage& message, const KeyTable& keys)
 {
     KeyboardState::Update(keys);
 
-    const auto focused = Control::GetKeyboardFocus();
     const int key = static_cast<int>(message.wParam);
     switch (message.number) {
     case Message::KeyDown:
     case Message::SystemKeyDown:
-        if (focused)
-            focused->OnKey(256 + key);
-        if (!IsModifier(key))
-            HotkeyManager::Get()->OnKeyDown(key);   // whether or not the control used it
+        SendToFocused(256 + key);
+        if (!IsModifier(key))   // whether or not the control used it
+            RunGuarded("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(key); });
         break;
     case Message::Character:
-        if (focused)
-            focused->OnKey(key);
+        SendToFocused(key);
         break;
     default:
         if (message.IsMouse())

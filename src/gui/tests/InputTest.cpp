@@ -76,6 +76,13 @@ TEST_F(KeyTest, TheFocusedControlAndTheHotkeysBothGetAKey)
     HotkeyManager::Get()->Register(Key::Shift, false, true, false, {});
 }
 
+TEST_F(KeyTest, AKeyThatThrowsDoesNotEndTheProgram)
+{
+    HotkeyManager::Get()->Register('B', false, false, false, [](HotkeyInfo&, unsigned) { throw std::runtime_error("B"); });
+    EXPECT_NO_THROW(PressKey('B'));
+    HotkeyManager::Get()->Register('B', false, false, false, {});
+}
+
 // A handler may take as long as it likes: what was clicked meanwhile still counts.
 TEST_F(KeyTest, NoClickIsLostOrRunTwiceAcrossRoots)
 {

@@ -95,6 +95,13 @@ TEST_F(LayoutsTest, PlaceTheirChildrenInTheirParentsCoordinates)
     }
 }
 
+TEST_F(LayoutsTest, AskForNothingWithoutChildren)
+{
+    for (const std::shared_ptr<AutoLayout>& layout : std::initializer_list<std::shared_ptr<AutoLayout>>{
+             MakeControl<VerticalLayout>(), MakeControl<HorizontalLayout>(), MakeControl<EqualHorizontalLayout>(10)})
+        EXPECT_EQ(layout->GetWidth() + layout->GetHeight(), 0) << layout->name;
+}
+
 TEST_F(LayoutsTest, PassStatesOnToTheirWidgets)
 {
     const auto a = Soft(), b = Soft();
