@@ -8,7 +8,7 @@ namespace osmara::content {
 static std::vector<TubePoint> ColonCourse()
 {
     return {{{-84, -28, 128}, 25}, {{-92, -14, 168}, 25}, {{-95, 4, 215}, 23},  {{-92, 8, 262}, 22},
-            {{-80, -22, 284}, 21}, {{-48, -62, 262}, 20}, {{0, -68, 244}, 20},  {{46, -66, 262}, 20},
+            {{-80, -22, 284}, 21}, {{-48, -52, 262}, 20}, {{0, -56, 244}, 20},  {{46, -54, 262}, 20},
             {{82, -34, 312}, 20},  {{98, 12, 330}, 20},   {{101, 24, 285}, 18}, {{101, 18, 225}, 17},
             {{98, 2, 168}, 17},    {{80, -8, 134}, 16},   {{46, -12, 112}, 16}, {{10, -14, 122}, 17},
             {{-14, 14, 132}, 17},  {{0, 40, 118}, 16}};
@@ -35,7 +35,7 @@ static Solid SmallIntestine()
             for (int i = 0; i < 7; ++i) {
                 const double x = (leftwards ? i - 3 : 3 - i) * (layer == 2 ? 17.0 : 22.0);
                 const double z = 108 + 23.0 * (layer % 2 ? 5 - row : row) + 7 * std::sin(i * 2.1 + row);
-                loops.push_back({{x + shift(random), -66 + 24 * layer + 0.0012 * x * x * (1 - layer) + shift(random),
+                loops.push_back({{x + shift(random), -60 + 21 * layer + 0.0012 * x * x * (1 - layer) + shift(random),
                                   z + shift(random)},
                                  11.5 + shift(random) / 5});
             }
@@ -47,16 +47,18 @@ static Solid SmallIntestine()
 std::vector<Part> DescribeAbdomen()
 {
     using namespace tissues;
-    const Solid below = Common(Offset(Domes(), -3), Offset(RibCage(), -8), 6);   // the room under the diaphragm
+    const Solid below = Common(Offset(Domes(), -1.5), Offset(RibCage(), -8), 3);   // the room under the diaphragm
     const Tissue gut = {35, 105, 2.5, -1e9, 45};
     std::vector<Part> parts;
 
     const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})),
                                  Ellipsoid({38, 26, 296}, {15, 14, 16}), 10);
     const Solid pelvis = Ellipsoid({50, 32, 296}, {11, 10, 20});
-    const Solid otherKidney = Mirrored(Stretched(kidney, {62, 36, 286}, {1, 1, 0.96}));
+    const auto other = [](const Solid& left) {   // the liver pushes the right one down
+        return Mirrored(Stretched(left, {62, 36, 0}, {1, 1, 0.96}));
+    };
     for (const auto& [side, whole, hollow] :
-         {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, otherKidney, Mirrored(pelvis))}) {
+         {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, other(kidney), other(pelvis))}) {
         parts.push_back({nullptr, side, hollow, fat});
         parts.push_back({"Kidney", side, whole, {165, 215, 7, -1e9, 25}});
     }
@@ -127,7 +129,7 @@ std::vector<Part> DescribeAbdomen()
     parts.push_back(
         {"Liver",
          Side::Middle,
-         Common(Without(Join({Ellipsoid({-72, 6, 366}, {62, 74, 74}), Ellipsoid({-34, -22, 384}, {58, 52, 46}),
+         Common(Without(Join({Ellipsoid({-72, 6, 372}, {74, 84, 80}), Ellipsoid({-34, -22, 384}, {58, 52, 46}),
                               Ellipsoid({22, -40, 394}, {50, 30, 28})},
                              24),
                         Ellipsoid({-6, -10, 286}, {64, 70, 62}), 14),

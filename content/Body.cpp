@@ -20,7 +20,7 @@ Solid BodySurface(Sex sex)
     std::vector<Ring> rings = {
         {-60, 176, 100, 8, 2.4}, {0, 180, 108, 8, 2.5},   {80, 182, 112, 8, 2.5},  {150, 170, 108, 4, 2.5},
         {220, 152, 102, 0, 2.4}, {300, 153, 104, 0, 2.4}, {380, 159, 109, 0, 2.4}, {460, 165, 111, 2, 2.4},
-        {520, 169, 106, 6, 2.4}, {560, 166, 92, 12, 2.3}, {585, 148, 78, 16, 2.2}, {604, 108, 66, 18, 2.1},
+        {520, 172, 106, 6, 2.4}, {560, 177, 92, 12, 2.3}, {585, 164, 78, 16, 2.2}, {604, 112, 66, 18, 2.1},
         {622, 74, 60, 16, 2},    {645, 61, 58, 14, 2},    {690, 60, 60, 14, 2},    {722, 58, 60, 14, 2},
     };
     if (sex == Sex::Female)
@@ -33,9 +33,15 @@ Solid BodySurface(Sex sex)
                              Ellipsoid({0, -60, 690}, {30, 25, 18}),
                              Tube({{{0, -82, 742}, 7}, {{0, -97, 720}, 8.5}, {{0, -95, 711}, 10}})},
                             14);
-    const Solid ears = BothSides(Ellipsoid({74, 14, 728}, {5, 15, 28}, AxesAlong({0.25, 0.15, 1})));
     const Solid covered = Offset(HeadBones(), 5);   // no bone without skin
-    return Join({Without(Barrel(rings), cleft, 14), Join({head, covered}, 8), ears}, 16);
+    const Solid smooth = Join({Without(Barrel(rings), cleft, 14), Join({head, covered}, 8)}, 16);
+
+    const Solid ear = Without(Ellipsoid({74, 16, 728}, {6, 15, 28}, AxesAlong({0.2, 0.15, 1})),
+                              Ellipsoid({83, 13, 729}, {7, 8, 15}), 2);
+    const Solid eyelid = Ellipsoid({32, -65, 742}, {15, 15, 13});
+    const Solid lips = Join({Tube({{{19, -77, 688}, 2.5}, {{8, -84, 692}, 4}, {{0, -85, 691}, 4}}),
+                             Tube({{{19, -77, 687}, 2.5}, {{8, -83, 683}, 4}, {{0, -85, 682}, 4.5}})});
+    return Join({smooth, BothSides(Join({ear, eyelid, lips}))}, 5);
 }
 
 std::vector<Part> DescribeWall(Sex sex)
@@ -85,8 +91,13 @@ std::vector<Part> DescribeWall(Sex sex)
             muscle);
     AddPair(parts, "Pectoralis major", layer(fatMm, fatMm + 11, Ellipsoid({72, -90, 500}, {66, 62, 54})), muscle);
 
+    const Solid diaphragm = Common(Common(Without(Offset(Domes(), 1.5), Offset(Domes(), -1.5)), Offset(RibCage(), -4)),
+                                   HalfSpace({0, 0, 345}, {0, 0, -1}));
+    parts.push_back({nullptr, Side::Middle, diaphragm, {62}});
+
     // Everything between the cavities and the fat below the skin is muscle, too.
-    parts.push_back({nullptr, Side::Middle, Without(Offset(surface, -fatMm), inside, 4), muscle});
+    parts.push_back(
+        {nullptr, Side::Middle, Without(Offset(surface, -fatMm), inside, 4), {62, 25, 0.8, -1e9, 0, {}, 46}});
     parts.push_back({"Skin", Side::Middle, surface, {-100, 30, 2}, false});
     return parts;
 }

@@ -33,7 +33,7 @@ Solid BothSides(const Solid& left);
 // Densities with contrast medium in the vessels.
 namespace tissues {
 inline const Tissue bone{250, 900, 2}, thinBone{500, 900, 1.5}, cartilage{130}, artery{225}, vein{175}, fat{-100},
-    air{-1000, 40, 1.5}, fluid{10}, gland{95, 60, 1}, muscle{62, 25, 0.8, -1e9, 0, {-50, {9, 8, 70}, 0.4}};
+    air{-1000, 40, 1.5}, fluid{10}, gland{95, 60, 1}, muscle{62, -20, 1};
 }
 
 }

@@ -49,6 +49,25 @@ glm::dvec3 Bend(const glm::dvec3& p, double displacementMm)
     return p + displacementMm * glm::dvec3(wave(p.y, p.z, 0.4), wave(p.z, p.x, 1.3), wave(p.x, p.y, 2.2));
 }
 
+// How far the nearest border between two muscle bellies is. They run up and down, and wander a little on their way.
+double DistanceToNextBelly(const glm::dvec3& place, double widthMm)
+{
+    const auto wander = [&](double phase) {
+        return 0.5 * SmoothNoise(place / 80.0 + phase) + 0.16 * SmoothNoise(place / glm::dvec3(18, 18, 60) + phase);
+    };
+    const glm::dvec2 p = glm::dvec2(place) / widthMm + glm::dvec2(wander(0), wander(50));
+    const glm::ivec2 cell(glm::floor(p));
+    double nearest = 9, second = 9;
+    for (int y = cell.y - 1; y <= cell.y + 1; ++y)
+        for (int x = cell.x - 1; x <= cell.x + 1; ++x) {
+            const glm::dvec2 middle(x + 0.5 + 0.4 * Noise(x, y, 1), y + 0.5 + 0.4 * Noise(x, y, 2));
+            const double distance = glm::distance(p, middle);
+            second = std::min(second, std::max(nearest, distance));
+            nearest = std::min(nearest, distance);
+        }
+    return (second - nearest) / 2 * widthMm;
+}
+
 double Density(const Tissue& tissue, double depthMm, const glm::dvec3& place)
 {
     if (depthMm < tissue.rimMm)
@@ -58,14 +77,12 @@ double Density(const Tissue& tissue, double depthMm, const glm::dvec3& place)
     double density = tissue.density;
     if (tissue.mottle > 0)
         density += tissue.mottle * SmoothNoise(place / 5.0);
-    if (tissue.sheets.strength > 0 && depthMm < tissue.sheets.depthMm) {
-        // A gyroid: a smooth surface without end that divides space into two equal halves.
-        const double unrest = SmoothNoise(place / (3.0 * tissue.sheets.windingMm));
-        const glm::dvec3 p = place / tissue.sheets.windingMm + unrest * glm::dvec3(2.2, -1.7, 1);
-        const glm::dvec3 sine = glm::sin(p), cosine = glm::cos(p);
-        const double distance = std::abs(sine.x * cosine.y + sine.y * cosine.z + sine.z * cosine.x);
-        density =
-            glm::mix(density, tissue.sheets.density, tissue.sheets.strength * glm::smoothstep(0.28, 0.08, distance));
+    if (tissue.sheets.strength > 0 && depthMm < tissue.sheets.depthMm)
+        density = glm::mix(density, tissue.sheets.density,
+                           tissue.sheets.strength * glm::smoothstep(0.28, 0.08, tissue.sheets.DistanceFrom(place)));
+    if (tissue.bellyMm > 0) {
+        const double fat = glm::smoothstep(1.7, 0.2, DistanceToNextBelly(place, tissue.bellyMm));
+        density = glm::mix(density, -60.0, fat * glm::smoothstep(4.0, 12.0, depthMm));   // thin layers stay whole
     }
     return density;
 }
@@ -188,6 +205,15 @@ private:
     std::vector<float> density, open;   // what is painted, and how much of the voxel is still to paint
 };
 
+}
+
+// A gyroid: a smooth surface without end that divides space into two equal halves.
+double Sheets::DistanceFrom(const glm::dvec3& place) const
+{
+    const double unrest = SmoothNoise(place / (3.0 * windingMm));
+    const glm::dvec3 p = place / windingMm + unrest * glm::dvec3(2.2, -1.7, 1);
+    const glm::dvec3 sine = glm::sin(p), cosine = glm::cos(p);
+    return std::abs(sine.x * cosine.y + sine.y * cosine.z + sine.z * cosine.x);
 }
 
 AreaModel PaintBody(Area area, const Grid& grid, const std::vector<Part>& parts, const PaintSettings& settings)

@@ -5,12 +5,14 @@
 
 namespace osmara::content {
 
-// Thin sheets that wind through a tissue: fat between a muscle's bundles, water between the brain's folds.
+// Thin sheets that wind through a tissue: water between the brain's folds, fat between a gland's lobes.
 struct Sheets {
     double density = 0;
     glm::dvec3 windingMm{1};   // how far apart they are along each axis, about a third of it
     double strength = 0;       // 0: none, 1: nothing of the tissue is left in them
     double depthMm = 1e9;      // how deep they reach
+
+    double DistanceFrom(const glm::dvec3& place) const;   // 0 in a sheet, about 1 halfway between two
 };
 
 // What a tissue looks like on a CT with contrast medium, in Hounsfield units.
@@ -20,6 +22,7 @@ struct Tissue {
     double gasFrontY = -1e9;            // gas collects in front of this level
     double mottle = 0;                  // uneven contents
     Sheets sheets = {};
+    double bellyMm = 0;   // fat parts it into upright muscles of about this width
 };
 
 enum class Side { Middle, Left, Right };

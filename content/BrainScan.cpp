@@ -204,8 +204,9 @@ AreaModel ReadBrain(const Grid& grid)
     Field head = FindHead(grid, scan);
 
     AreaModel model{grid, std::vector<uint8_t>(grid.Count()), {}};
+    constexpr float brightness = 1.6f;   // the scan's white matter is only half as bright as its skin
     for (size_t i = 0; i < scan.size(); ++i)
-        model.picture[i] = head.values[i] > 0 ? uint8_t(std::clamp(scan[i], 0.f, 255.f)) : 0;
+        model.picture[i] = head.values[i] > 0 ? uint8_t(std::clamp(scan[i] * brightness, 0.f, 255.f)) : 0;
 
     const std::vector<LabelledRegion> regions = ReadRegions();
     model.meshes.resize(regions.size() + 1);

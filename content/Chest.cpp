@@ -43,6 +43,16 @@ static glm::dvec3 OnCage(double degrees, double z)
     return {ring.halfWidth * std::sin(angle), ring.centreY + ring.halfDepth * std::cos(angle), z};
 }
 
+// Halfway between two places, and as far out as the cage's surface.
+static glm::dvec3 OnCageBetween(const glm::dvec3& a, const glm::dvec3& b)
+{
+    glm::dvec3 middle = glm::mix(a, b, 0.5);
+    const Ring ring = RibCageAt(middle.z);
+    const glm::dvec2 fromCentre(middle.x, middle.y - ring.centreY);
+    const double size = glm::length(fromCentre / glm::dvec2(ring.halfWidth, ring.halfDepth));
+    return {fromCentre.x / size, ring.centreY + fromCentre.y / size, middle.z - 3};
+}
+
 static void DescribeRibs(std::vector<Part>& parts)
 {
     // Where each rib leaves the spine, how far it sinks on its way, and the angle at which its bone ends.
@@ -68,15 +78,15 @@ static void DescribeRibs(std::vector<Part>& parts)
         const glm::dvec3 end = places.back();
         if (rib.sternumZ > 0) {
             const glm::dvec3 at(16, RibCageAt(rib.sternumZ).centreY - RibCageAt(rib.sternumZ).halfDepth, rib.sternumZ);
-            cartilages.push_back(Tube({end, glm::mix(end, at, 0.5) + glm::dvec3(0, -3, -3), at}, 4.6));
+            cartilages.push_back(Tube({end, OnCageBetween(end, at), at}, 4.6));
             arch = glm::mix(end, at, 0.3);
         } else if (rib.end > 100) {
-            cartilages.push_back(Tube({end, glm::mix(end, arch, 0.6) + glm::dvec3(0, -4, -3), arch}, 4.2));
+            cartilages.push_back(Tube({end, OnCageBetween(end, arch), arch}, 4.2));
             arch = glm::mix(end, arch, 0.3);
         }
     }
     AddPair(parts, "Ribs", Join(bones, 2), tissues::thinBone);
-    parts.push_back({nullptr, Side::Middle, BothSides(Join(cartilages, 3)), tissues::cartilage});
+    AddPair(parts, "Costal cartilages", Join(cartilages, 3), tissues::cartilage);
 }
 
 static void DescribeShoulders(std::vector<Part>& parts)
@@ -91,14 +101,16 @@ static void DescribeShoulders(std::vector<Part>& parts)
             Tube({{{20, -50, 566}, 8}, {{48, -56, 573}, 6}, {{86, -36, 578}, 5.5}, {{119, -10, 579}, 6.5}}),
             tissues::bone);
 
-    const Solid blade =
-        Common(Without(Offset(RibCage(), 15), Offset(RibCage(), 11)), Ellipsoid({86, 60, 505}, {44, 60, 74}), 2);
+    const Solid triangle = Common(Common(HalfSpace({54, 0, 0}, {-1, 0, -0.12}), HalfSpace({0, 0, 566}, {0.2, 0, 1}), 8),
+                                  HalfSpace({126, 0, 548}, {1, 0, -0.5}), 14);
+    const Solid blade = Common(Common(Without(Offset(RibCage(), 15), Offset(RibCage(), 11)), triangle, 2),
+                               Ellipsoid({86, 70, 505}, {60, 60, 90}), 2);
     AddPair(parts, "Scapula",
             Join({blade, Tube({{{62, 86, 538}, 3}, {{98, 70, 562}, 4.5}, {{128, 34, 586}, 6}}),
                   Ellipsoid({122, 18, 562}, {9, 13, 17}), Tube({{{116, 18, 572}, 5}, {{108, -8, 576}, 5}})},
                  5),
             tissues::thinBone);
-    AddPair(parts, nullptr, Ellipsoid({144, 8, 568}, {19, 21, 21}), tissues::bone);   // head of the humerus
+    AddPair(parts, nullptr, Ellipsoid({142, 8, 566}, {19, 21, 21}), tissues::bone);   // head of the humerus
 }
 
 static void DescribeHeart(std::vector<Part>& parts)
@@ -112,36 +124,55 @@ static void DescribeHeart(std::vector<Part>& parts)
     const Solid heart = Join(
         {Offset(leftVentricle, 11), Offset(rightVentricle, 4), Offset(leftAtrium, 2.5), Offset(rightAtrium, 2.5)}, 14);
 
+    const auto larger = [](const Solid& part) { return Stretched(part, {8, -34, 466}, {1.15, 1.04, 1.15}); };
     parts.push_back({"Superior vena cava", Side::Middle,
                      Tube({{-33, -24, 488}, {-29, -18, 512}, {-27, -12, 545}, {-30, -14, 562}}, 9), tissues::vein});
     parts.push_back(
         {nullptr, Side::Middle, Tube({{-27, -14, 546}, {2, -30, 552}, {32, -24, 568}}, 6.5), tissues::vein});
-    parts.push_back({"Aorta", Side::Middle,
-                     Tube({{{6, -30, 480}, 15},
-                           {{-4, -38, 500}, 15},
-                           {{-12, -32, 522}, 14.5},
-                           {{-4, -14, 542}, 14},
-                           {{14, 10, 544}, 13},
-                           {{22, 28, 528}, 12.5},
-                           {{23, 34, 500}, 12},
-                           {{22, 34, 460}, 11.5},
-                           {{18, 28, 420}, 11},
-                           {{13, 17, 385}, 10.5},
-                           {{8, 7, 350}, 10},
-                           {{5, 1, 315}, 9.5},
-                           {{3, -4, 280}, 9},
-                           {{2, -6, 240}, 8.5},
-                           {{1, -4, 208}, 8}}),
-                     tissues::artery});
-    parts.push_back({"Inferior vena cava", Side::Middle,
-                     Tube({{{-16, -2, 208}, 10},
-                           {{-20, -5, 250}, 10},
-                           {{-21, -1, 300}, 10.5},
-                           {{-25, 6, 345}, 11},
-                           {{-28, 8, 385}, 12},
-                           {{-28, -2, 420}, 12.5},
-                           {{-30, -14, 446}, 12}}),
-                     tissues::vein});
+    const Solid aorta = Tube({{{6, -30, 480}, 15},
+                              {{-4, -38, 500}, 15},
+                              {{-12, -32, 522}, 14.5},
+                              {{-4, -14, 542}, 14},
+                              {{14, 10, 544}, 13},
+                              {{22, 28, 528}, 12.5},
+                              {{23, 34, 500}, 12},
+                              {{22, 34, 460}, 11.5},
+                              {{18, 28, 420}, 11},
+                              {{13, 17, 385}, 10.5},
+                              {{8, 7, 350}, 10},
+                              {{5, 1, 315}, 9.5},
+                              {{3, -4, 280}, 9},
+                              {{2, -6, 240}, 8.5},
+                              {{1, -4, 208}, 8}});
+    const Solid aorticBranches = Join({
+        Tube({{{16, 2, 546}, 5},
+              {{32, -4, 576}, 4.5},
+              {{56, -12, 592}, 4.2},
+              {{84, -14, 584}, 4},
+              {{112, -14, 558}, 4}}),
+        Tube({{{-6, -18, 544}, 6},
+              {{-30, -6, 576}, 4.5},
+              {{-56, -12, 592}, 4.2},
+              {{-84, -14, 584}, 4},
+              {{-112, -14, 558}, 4}}),                                                                  // to the arms
+        Tube({{{6, 0, 333}, 4}, {{4, -18, 336}, 3.6}, {{-14, -30, 342}, 3}, {{-32, -26, 353}, 2.6}}),   // liver
+        Tube({{{4, -18, 336}, 3.5}, {{32, -18, 339}, 3}, {{68, 8, 350}, 2.8}, {{86, 26, 358}, 2.4}}),   // spleen
+        Tube({{{5, -4, 314}, 4}, {{2, -23, 295}, 3.8}, {{0, -35, 262}, 3.4}, {{-6, -42, 205}, 2.4}}),   // gut
+        Tube({{{6, 2, 300}, 3.2}, {{26, 10, 298}, 3}, {{48, 26, 297}, 2.6}}),                           // left kidney
+        Tube({{{0, 4, 298}, 3.2}, {{-14, 11, 296}, 3}, {{-34, 14, 290}, 3}, {{-48, 26, 286}, 2.6}}),    // right kidney
+    });
+    parts.push_back({"Aorta", Side::Middle, Join({aorta, aorticBranches}, 3), tissues::artery});
+    const Solid cava = Tube({{{-16, -2, 208}, 10},
+                             {{-20, -5, 250}, 10},
+                             {{-21, -1, 300}, 10.5},
+                             {{-25, 6, 345}, 11},
+                             {{-28, 8, 385}, 12},
+                             {{-28, -2, 420}, 12.5},
+                             {{-30, -14, 446}, 12}});
+    const Solid kidneyVeins =
+        Join({Tube({{{-18, -6, 294}, 4}, {{3, -16, 297}, 3.6}, {{24, 0, 301}, 4}, {{48, 24, 303}, 3.4}}),
+              Tube({{{-22, -2, 290}, 4}, {{-48, 24, 291}, 3.6}})});
+    parts.push_back({"Inferior vena cava", Side::Middle, Join({cava, kidneyVeins}, 3), tissues::vein});
     parts.push_back(
         {"Pulmonary arteries", Side::Middle,
          Join({Tube({{{16, -56, 482}, 13},
@@ -159,13 +190,13 @@ static void DescribeHeart(std::vector<Part>& parts)
                      {200}});
 
     const auto add = [&](const char* name, const Solid& chamber, double density) {
-        parts.push_back({name, Side::Middle, chamber, {density}, false});
+        parts.push_back({name, Side::Middle, larger(chamber), {density}, false});
     };
     add("Left ventricle", leftVentricle, 215);
     add("Right ventricle", rightVentricle, 180);
     add("Left atrium", leftAtrium, 210);
     add("Right atrium", rightAtrium, 180);
-    parts.push_back({"Heart", Side::Middle, heart, {95}});
+    parts.push_back({"Heart", Side::Middle, larger(heart), {95}});
 }
 
 static void DescribeAirways(std::vector<Part>& parts)
@@ -222,7 +253,7 @@ static void DescribeLungs(std::vector<Part>& parts)
                                   {480, 25, 92, 8, 1.7},
                                   {540, 29, 84, 12, 1.8},
                                   {620, 32, 70, 18, 2}});
-    const Solid both = Without(Without(Offset(RibCage(), -6.5), Offset(Domes(), 2.5)), between, 6);
+    const Solid both = Without(Without(Offset(RibCage(), -6.5), Offset(Domes(), 1.5)), between, 6);
     for (const int side : {1, -1}) {
         const Solid lung = Common(both, HalfSpace({4.0 * side, 0, 0}, {-side, 0, 0}), 4);
         std::mt19937 random(side + 7);

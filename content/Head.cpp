@@ -23,6 +23,16 @@ static Solid Cerebrum()
     return Without(hemispheres, below, 6);
 }
 
+// The folds go as deep into the surface as they go into the picture.
+static Solid Folded(const Solid& brain, const Sheets& folds)
+{
+    return {brain.box, [=](const glm::dvec3& place) {
+                const double distance = brain(place);
+                return std::abs(distance) < 8 ? distance + 3.5 * glm::smoothstep(0.8, 0.0, folds.DistanceFrom(place))
+                                              : distance;
+            }};
+}
+
 static Solid SkullCavity()
 {
     return Join({Offset(Cerebrum(), 2), Offset(Cerebellum(), 3), Offset(BrainStem(), 4)}, 14);
@@ -56,7 +66,9 @@ static Solid FaceBones()
     const Solid cheek =
         Join({Tube({{{56, 8, 726}, 4.5}, {{60, -16, 727}, 3.6}, {{53, -44, 725}, 5.5}, {{37, -58, 721}, 8}}),
               Tube({{{53, -46, 728}, 4.5}, {{52, -52, 746}, 4}, {{36, -70, 763}, 4.5}, {{0, -75, 760}, 5.5}}),
-              Tube({{{0, -76, 754}, 4.5}, {{0, -85, 738}, 3.2}}), Ellipsoid({52, 26, 714}, {10, 13, 16})},
+              Tube({{{3, -75, 756}, 5}, {{3, -82, 742}, 3.2}}),                           // bridge of the nose
+              Tube({{{7, -75, 754}, 4.5}, {{15, -68, 734}, 4.5}, {{20, -62, 716}, 6}}),   // beside its opening
+              Ellipsoid({52, 26, 714}, {10, 13, 16})},
              4);
     const Solid palate = Join({Ellipsoid({0, -44, 712}, {37, 30, 18}), ToothRow(701, 0, 6.5)}, 8);
     return Join({palate, BothSides(cheek), Ellipsoid({0, -6, 722}, {30, 24, 9})}, 6);
@@ -114,7 +126,8 @@ std::vector<Part> DescribeHead()
     parts.push_back({"Brain stem", Side::Middle, stem, {40}});
     parts.push_back({"Cerebellum", Side::Middle, cerebellum, {46, 20, 1, -1e9, 12, {12, {3, 6, 1.6}, 0.5}}});
     parts.push_back({nullptr, Side::Middle, Join({ventricles, Common(gap, cerebrum)}), {5}, false});
-    parts.push_back({"Brain", Side::Middle, cerebrum, {38, 0, 0, -1e9, 12, {4, {4.2, 4.2, 4.2}, 1, 19}}});
+    const Sheets folds = {4, {4.2, 4.2, 4.2}, 1, 19};
+    parts.push_back({"Brain", Side::Middle, Folded(cerebrum, folds), {38, 0, 0, -1e9, 12, folds}});
     parts.push_back({nullptr, Side::Middle, SkullCavity(), {8}});
 
     parts.push_back({"Skull", Side::Middle, Join({Offset(SkullCavity(), 6.5), FaceBones()}, 5), {280, 900, 2}});

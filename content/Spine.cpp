@@ -119,11 +119,12 @@ std::vector<Part> DescribeSpine()
             body = Join({body, Tube({{0, 19, 684}, {0, 17, 704}}, 4.8)}, 3);
         parts.push_back({v.name, Side::Middle, Without(Join({body, Arch(i)}, 2), hollow), tissues::bone});
     }
+    std::vector<Solid> discs;   // what shows of drums that are higher than the bones
     for (int i = 2; i < count; ++i) {
         const Vertebra& v = vertebrae[i];
-        parts.push_back(
-            {nullptr, Side::Middle, Drum(i, v.height * 1.45, v.width * 0.95, v.depth * 0.95), {85}});   // discs
+        discs.push_back(Drum(i, v.height * 1.45, v.width * 0.95, v.depth * 0.95));
     }
+    parts.push_back({"Intervertebral discs", Side::Middle, Join(discs), {85}});
     return parts;
 }
 

@@ -252,6 +252,8 @@ static std::vector<Structure> MakeStructures()
         {5000127, "Sacrum", single, {226, 208, 166}, outer, Bones, abdomen, {"Coccyx"}},
         {5000128, "Hip bone", pair, {236, 222, 186}, outer, Bones, abdomen, {"Ilium", "Ischium", "Pubis"}},
         {5000129, "Femur", pair, bone, outer, Bones, abdomen, {"Thigh bone"}},
+        {5000131, "Costal cartilages", pair, {176, 204, 214}, outer, Bones, chest, {}},
+        {5000132, "Intervertebral discs", single, {150, 190, 206}, outer, Bones, body, {"Discs"}},
 
         {5000150, "Psoas muscle", pair, muscle, outer, Muscles, abdomen, {}},
         {5000151, "Erector spinae", pair, {164, 62, 56}, outer, Muscles, trunk, {"Back muscles"}},
