@@ -10,8 +10,11 @@ namespace osmara {
 
 String GetBaseDirectory()
 {
-    BaseDirectory = FromNativePath(CurrentDirectory());
-    return BaseDirectory;
+    // Other threads read it: it is written only when the folder has really changed, which happens at the start.
+    String current = FromNativePath(CurrentDirectory());
+    if (current != BaseDirectory)
+        BaseDirectory = current;
+    return current;
 }
 
 String NormalizePath(const String& path)
