@@ -72,16 +72,19 @@ void ImportPatientSelectionForm::Connect()
     });
     Listen(discButton->clicked, [this](auto) { dialog->Start(); });
     const auto clear = MakeLargeButton("ButtonClear", clearPicture, "Clear");
-    Listen(clear->clicked, [this](auto) {
-        ++walk;
-        ClearPatients();
-    });
+    Listen(clear->clicked, [this](auto) { OnClear(); });
 
     const auto buttons = Stack<HorizontalLayout>({discButton, DefaultSpacer(), clear});
     const auto head = MakeControl<RightPriorityLayout>(MakeHeading("a disk"),
                                                        MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4);
     SetContent(Stack<VerticalLayout>({head, DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
     ConnectDirectory();
+}
+
+void ImportPatientSelectionForm::OnClear()
+{
+    ++walk;
+    ClearPatients();
 }
 
 void ImportPatientSelectionForm::LoadFolder(const String& folder)

@@ -20,6 +20,7 @@ public:
     ~ImportPatientSelectionForm() override;
     void Connect() override;
 
+    void OnClear() override;                 // ends a walk, too
     void LoadFolder(const String& folder);   // from any thread; returns when the walk is over
     void OnUpdate() override;
 

@@ -29,7 +29,7 @@ void PatientSelectionForm::Connect()
     contextMenu = MakeControl<Menu>();
     contextMenu->AddItem("Clear Patients", [self = std::weak_ptr(SharedFromThisAs<PatientSelectionForm>())] {
         if (const auto panel = self.lock())
-            panel->ClearPatients();
+            panel->OnClear();
     });
 }
 

@@ -31,6 +31,8 @@ public:
     // then calls `installed` with the new collection.
     void ClearPatients(std::function<void(std::shared_ptr<DicomDirectory>)> installed = {});
 
+    virtual void OnClear() { ClearPatients(); }   // the user wants an empty list
+
 protected:
     void ConnectDirectory();              // lists the collection that the document holds now
     void SetFilter(const String& text);   // of two characters or more, in name or ID
