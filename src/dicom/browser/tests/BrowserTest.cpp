@@ -44,6 +44,8 @@ public:
     using PatientSelectionForm::ConnectDirectory;
     using PatientSelectionForm::SetFilter;
 
+    auto Children() const { return list->GetChildren(); }
+
     std::vector<String> Rows() const
     {
         std::vector<String> ids;
@@ -96,6 +98,38 @@ TEST_F(BrowserTest, AfterAClearTheNewCollectionIsListed)
     Add(*panel->GetDirectory(), Of("3"));
     RunGuiTasks();
     EXPECT_EQ(panel->Rows(), Ids{"3"});
+}
+
+TEST_F(BrowserTest, ViewingAndClearingWhileSeveralSend)
+{
+    const auto panel = MakeControl<TestPanel>();
+    root->AddChild(panel);
+    panel->ConnectDirectory();
+    std::atomic<int> running{4};
+    std::vector<std::jthread> senders;
+    for (int sender = 0; sender < 4; ++sender)
+        senders.emplace_back([&, sender] {
+            for (int i = 0; i < 60; ++i) {
+                const std::string study = "1." + std::to_string(i % 3);
+                Add(*panel->GetDirectory(), Of(std::to_string(sender % 2), study, study + "." + std::to_string(i % 5)),
+                    i);
+            }
+            --running;
+        });
+    for (int i = 0; running > 0 || i < 20; ++i) {
+        RunGuiTasks();
+        for (const auto& row : panel->Children())
+            std::static_pointer_cast<PatientSummary>(row)->OnView();
+        root->Update();
+        if (i % 7 == 6)
+            panel->ClearPatients();
+    }
+    senders.clear();
+    panel->ClearPatients();
+    RunGuiTasks();
+    EXPECT_EQ(panel->Rows(), Ids{});
+    EXPECT_EQ(root->GetChildren().size(), 1u);   // the study windows went with their rows
+    root->RemoveChild(panel);
 }
 
 TEST_F(BrowserTest, FilterFindsNamesAndIdsFromTwoCharactersOn)
