@@ -94,11 +94,16 @@ void ProgressBarForm::SetMessage(String message)
     Relayout();
 }
 
+// With two parents it would be seen twice.
 void ProgressBarForm::Show(bool raise)
 {
     const auto root = RootControl.Get();
-    if (root && !root->HasChild(shared_from_this()))
-        root->AddChild(shared_from_this());
+    const auto self = shared_from_this();
+    if (root && !root->HasChild(self)) {
+        if (const auto path = root->GetPathTo(self); path.size() > 1)
+            path[1]->RemoveChild(self);
+        root->AddChild(self);
+    }
     Form::Show(raise);
 }
 

@@ -227,6 +227,7 @@ TEST_F(FormsTest, AProgressFormLeavesWithItsJob)
         EXPECT_EQ(progress->bar->GetCount() * 4, progress->bar->GetTotal());
         EXPECT_EQ(progress->width, 300);
         EXPECT_TRUE(root->HasChild(progress));
+        EXPECT_FALSE(panel->HasChild(progress)) << "it would be drawn twice";
     }
     EXPECT_FALSE(root->HasChild(progress));
     EXPECT_FALSE(panel->HasChild(progress));
