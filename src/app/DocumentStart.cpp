@@ -3,6 +3,7 @@
 #include "app/ApplicationState.h"
 #include "app/EULAForm.h"
 #include "app/GLDocument.h"
+#include "app/developer/DeveloperForms.h"
 #include "foundation/Log.h"
 #include "foundation/Thread.h"
 #include "gl/DrawSettings.h"
@@ -20,6 +21,7 @@ namespace osmara {
 void GLDocument::CreateStandardForms()
 {
     MainWindow::MakeMainContextCurrent();
+    RegisterDeveloperForms();
     HeadControl::CreateStandardForms();
     StartCapture();
     ShowEula();
@@ -63,17 +65,6 @@ void GLDocument::ShowEula()
         if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
             document->CreateForms(answer);
     });
-}
-
-void GLDocument::CreateForms(int answer)
-{
-    if (answer == DeclineAnswer) {
-        Log("User declined the terms of the agreement");
-        AppRunning = false;
-        return;
-    }
-    Log("User accepted the terms of the agreement");
-    OnFormsCreated();
 }
 
 void GLDocument::EnterCaptureMode()

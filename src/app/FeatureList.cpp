@@ -3,6 +3,7 @@
 #include "app/Features.h"
 #include "app/StructureMenu.h"
 #include "dicom/browser/PACSPatientForm.h"
+#include "app/SearchForm.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
@@ -32,6 +33,7 @@ void FillFeatureTable()
     AddNavigation(Features);
     AddServerStatus(Features);
     AddPatientBrowser(Features);
+    AddToolbar(Features);
 }
 
 }

@@ -1,5 +1,6 @@
 #include "app/Frame.h"
 
+#include "app/AfterFrame.h"
 #include "app/ApplicationState.h"
 #include "app/Features.h"
 #include "app/GLDocument.h"
@@ -133,6 +134,7 @@ void RenderFrame()
         SaveScreenshot(picture);
     }
     DeleteReleasedNames();
+    RunTasksAfterFrame();
 }
 
 }

@@ -12,6 +12,7 @@
 #include "foundation/Paths.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/MessageBoxForm.h"
+#include "gui/WindowGeometry.h"
 #include "gui/Workers.h"
 #include "net/ServerInterface.h"
 #include "template/Element.h"
@@ -155,6 +156,17 @@ void GLDocument::NavigateToUID(int uid)
         });
     }
     currentUIDChanged(uid);
+}
+
+void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
+{
+    HeadControl::SetBounds(newTop, newLeft, newWidth, newHeight);
+    if (const auto toolbar = FindForm(ToolForm::Search)) {
+        toolbar->SetWidth(GuiWidth());
+        toolbar->Relayout();
+    }
+    if (const auto information = FindForm(ToolForm::Info))
+        information->Relayout();
 }
 
 }

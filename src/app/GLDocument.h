@@ -64,6 +64,7 @@ public:
 
     String currentStructureName;   // under the pointer; main thread
 
+    void SetBounds(int top, int left, int width, int height) override;   // what spans the window follows it
     void Render() override;                   // the scene, then the GUI over it
     void FillRect(const Color&) override {}   // the frame is cleared already
     void OnUpdate() override;
@@ -80,7 +81,7 @@ public:
     bool StopServices(int milliseconds);
 
 protected:
-    virtual void CreateForms(int answer);   // to the agreement
+    virtual void CreateForms(int answer);   // to the agreement: the scene and all tools, or the program's end
     virtual void OnFormsCreated() {}
 
 private:
@@ -92,6 +93,7 @@ private:
     void DrawStructureName();
     void DrawCaption();
 
+    bool hasToolForms = false;
     const std::unique_ptr<PageText> pageText;
     std::atomic<bool> captureEnding = false;
     std::future<void> captureThread;

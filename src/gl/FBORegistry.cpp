@@ -44,6 +44,15 @@ std::weak_ptr<FrameBufferObject> FBORegistry::Find(const String& name)
     return Handle(objects[name]);   // leaves an empty entry for a name that has none
 }
 
+std::vector<String> FBORegistry::Names()
+{
+    const MutexLock guard(lock);
+    std::vector<String> names;
+    for (const auto& [name, object] : objects)
+        names.push_back(name);
+    return names;
+}
+
 void FBORegistry::Clear()
 {
     const MutexLock guard(lock);

@@ -53,6 +53,7 @@ public:
     std::weak_ptr<FrameBufferObject> Get(const String& name, int count, int width, int height, unsigned target);
     std::weak_ptr<FrameBufferObject> Create(const String& name, int count, int width, int height, unsigned target);
     std::weak_ptr<FrameBufferObject> Find(const String& name);
+    std::vector<String> Names();
     void Clear();
 
 private:

@@ -29,6 +29,13 @@ void Slider::Bind(float* value, float newDefault, float newMin, float newMax)
     GetPosition();
 }
 
+void Slider::Bind(Relaxed<float>& value, float newDefault, float newMin, float newMax)
+{
+    // Both are nothing but an atomic float, and the slider treats every bound float as one.
+    static_assert(std::is_standard_layout_v<Relaxed<float>> && sizeof(Relaxed<float>) == sizeof(float));
+    Bind(reinterpret_cast<float*>(&value), newDefault, newMin, newMax);
+}
+
 // Moves the thumb, and the bound float with it.
 void Slider::Write(float newPosition)
 {

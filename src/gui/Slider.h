@@ -15,6 +15,7 @@ public:
     boost::signals2::signal<void(std::shared_ptr<Slider>, float value)> valueChanged;
 
     void Bind(float* value, float defaultValue, float minValue, float maxValue);
+    void Bind(Relaxed<float>& value, float defaultValue, float minValue, float maxValue);
     void SetPosition(float newPosition, bool notify);   // held between 0 and 1
     float GetPosition() const;
     float GetValue() const;   // the bound float; the position when there is none

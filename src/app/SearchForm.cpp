@@ -1,0 +1,316 @@
+#include "app/SearchForm.h"
+
+#include "app/ApplicationState.h"
+#include "app/GLDocument.h"
+#include "app/developer/DeveloperForms.h"
+#include "foundation/Log.h"
+#include "foundation/Settings.h"
+#include "gl/DrawSettings.h"
+#include "gui/Button.h"
+#include "gui/CheckBox.h"
+#include "gui/Drawing.h"
+#include "gui/Label.h"
+#include "gui/Layouts.h"
+#include "gui/Menu.h"
+#include "gui/MessageBoxForm.h"
+#include "gui/Slider.h"
+#include "gui/Spacer.h"
+#include "gui/WindowGeometry.h"
+#include "platform/Window.h"
+#include "search/SearchBox.h"
+#include "vr/CaptureBase.h"
+#include "vr/Headset.h"
+
+namespace osmara {
+
+// --- The buttons
+
+template <class T>
+static std::shared_ptr<T> MakePictureButton(const char* name, const char* text, int picture, int pressedPicture,
+                                            const char* tooltip)
+{
+    const int line = GuiMetrics().GetLineHeight();
+    const auto button = MakeControl<T>(name, 0, 0, 4 * line, 3 * line, picture, pressedPicture, text);
+    button->SetTooltip(tooltip);
+    return button;
+}
+
+template <class T>
+static std::shared_ptr<T> MakeTextButton(const char* name, const char* text, const char* tooltip)
+{
+    const auto button = MakeControl<T>(name, 0, 0, text);
+    button->SetTooltip(tooltip);
+    return button;
+}
+
+std::vector<SearchForm::ToolButton> SearchForm::MakeToolButtons()
+{
+    const struct {
+        ToolForm tool;
+        const char *name, *text;
+        int picture, pressedPicture;
+        const char* tooltip;
+        bool needsScans = false;
+    } rows[] = {
+        {ToolForm::PACSPatient, "PACSPreviewButton", "Import", 240, 240,
+         "Opens/Closes the form for importing patient files."},
+        {ToolForm::Volume, "VolumesButton", "Volumes", 245, 245,
+         "Opens/Closes the form for arranging and viewing loaded volumes.", true},
+        {ToolForm::Windowing, "VolumeRenderButton", "Rendering", 276, 276,
+         "Opens/Closes the form for managing and controlling volume rendering.", true},
+        {ToolForm::KeyAlign, "EnableAlignButton", "QuadView", 162, 162, "Open the alignment tool.", true},
+        {ToolForm::Presentation, "TogglePresentation", "Presenter", 277, 277,
+         "Opens/Closes the window for making presentations.", true},
+        {ToolForm::VRControl, "ToggleVR", "VR", 284, 284, "Opens/Closes the window for VR mode configurations."},
+        {ToolForm::IGTL, "NavigationButton", "Navigate", 250, 250, "Opens/Closes the form for surgical navigation."},
+        {ToolForm::Logic, "LogicButton", "Expert", 235, 236, "Opens/Closes the form for intelligent analysis."},
+        {ToolForm::Tavrel, "NetworkButton", "Status", 260, 260, "Shows the current status for Updates and Text."},
+    };
+    std::vector<ToolButton> tools;
+    for (const auto& row : rows)
+        if (row.tool != ToolForm::VRControl || VRConnection.Get())
+            tools.push_back({row.tool,
+                             MakePictureButton<PictureToggleButton>(row.name, row.text, row.picture, row.pressedPicture,
+                                                                    row.tooltip),
+                             row.needsScans});
+    return tools;
+}
+
+SearchForm::SearchForm(String name, int top, int left, int width, int height)
+    : MinimalForm(std::move(name), top, left, width, height), searchBox(MakeControl<SearchBox>("Searchbox", 0, 130, 0)),
+      searchButton(MakeTextButton<Button>("GoButton", "Search", "Performs the search.")),
+      resetButton(MakeTextButton<Button>("ResetButton", "Reset", "Resets the text in the search box.")),
+      minimizeButton(MakeTextButton<Button>("ButtonMinimum", "Minimize",
+                                            "Minimizes the Application so the user can see the desktop.")),
+      onTopButton(MakeTextButton<ToggleButton>(
+          "OnTop", "On Top", "Enables/Disables the Osmara Viewer being the top-most application on the desktop.")),
+      homeButton(
+          MakePictureButton<PictureButton>("Home", "Home", 225, 225, "Returns to the body area selection screen.")),
+      screenshotButton(MakePictureButton<PictureButton>("ScreenshotScreenshotButton", "Snapshot", 255, 255,
+                                                        "Takes a screenshot of the current screen.")),
+      quitButton(MakePictureButton<PictureButton>("QuitButton", "Quit", 265, 266, "Quits Osmara Viewer.")),
+      captureButton(MakePictureButton<PictureToggleButton>("CaptureButton", "Overlay", 230, 231,
+                                                           "Enables/Disables video overlay.")),
+      tools(MakeToolButtons()),
+      reverseEyesButton(MakeTextButton<ToggleButton>("StereoReverseEyesToggle", "Reverse",
+                                                     "Reverses the eye separation in Stereo mode.")),
+      recenterButton(MakeTextButton<Button>("ButtonRecenterStereo", "Recenter",
+                                            "Recenters the eye separation to make the image 2D again.")),
+      eyeSeparation(
+          MakeControl<Slider>("StereoSlider", 0, 0, width - 100, GuiMetrics().GetLineHeight(), true))
+{
+}
+
+void SearchForm::Connect()
+{
+    MinimalForm::Connect();
+    SetText("Search");
+    eyeSeparation->SetTooltip("Changes the magnitude of the eye separation (which defines depth perception).");
+    eyeSeparation->Bind(Settings::StereoSeparation, 0, -0.5f, 0.5f);
+    eyeSeparation->SetPosition(0.5f, false);
+    ConnectButtons();
+    for (const ToolButton& tool : tools)
+        ConnectTool(tool);
+    AddMenus();
+
+    const auto rows = MakeControl<VerticalLayout>();
+    rows->AddContent(MakeControl<StretchHorizontalLayout>(MakeSearchRow()));
+    rows->AddContent(DefaultSpacer());
+    rows->AddContent(MakeControl<StretchHorizontalLayout>(MakeToolRow()));
+    SetContent(MakeControl<BottomPriorityLayout>(rows, MakeStereoRow(), 4));
+    Show(false);
+    canFloat = false;
+    SetDockSide(Settings::FullScreen ? DockedTop : Undocked, false);
+    Log("Finished SearchForm");
+}
+
+// --- Where they stand
+
+static std::shared_ptr<Control> MakeRow(const std::vector<ControlPtr>& controls)
+{
+    const auto row = MakeControl<HorizontalLayout>();
+    for (const ControlPtr& control : controls) {
+        if (control != controls.front())
+            row->AddContent(DefaultSpacer());
+        row->AddContent(control);
+    }
+    return row;
+}
+
+std::shared_ptr<Control> SearchForm::MakeSearchRow()
+{
+    const auto field = MakeControl<HorizontalLayout>();
+    field->AddContent(MakeControl<Label>("SearchLabel", 0, 0, 75, "Search: ", Label::Right));
+    field->AddContent(MakeControl<StretchHorizontalLayout>(searchBox));
+    std::vector<ControlPtr> buttons{NullSpacer(), searchButton, resetButton};
+    if (!IsThinClient())
+        buttons.insert(buttons.end(), {onTopButton, minimizeButton});
+    return MakeControl<RightPriorityLayout>(field, MakeRow(buttons), 4);
+}
+
+// A thin client has no picture of its own to lay over others or to store.
+std::shared_ptr<Control> SearchForm::MakeToolRow()
+{
+    std::vector<ControlPtr> buttons{homeButton};
+    if (!IsThinClient())
+        buttons.push_back(captureButton);
+    for (const ToolButton& tool : tools) {
+        if (tool.tool == ToolForm::Tavrel && !IsThinClient())
+            buttons.push_back(screenshotButton);
+        buttons.push_back(tool.button);
+    }
+    buttons.push_back(quitButton);
+    return MakeRow(buttons);
+}
+
+std::shared_ptr<Control> SearchForm::MakeStereoRow()
+{
+    if (Settings::StereoMode == Settings::NoStereo)
+        return MakeControl<HorizontalLayout>();
+    return MakeRow({reverseEyesButton, recenterButton, MakeControl<StretchHorizontalLayout>(eyeSeparation)});
+}
+
+// --- What they do
+
+// Asks before the document does what can't be undone.
+static void Ask(const char* caption, const char* question, void (GLDocument::*onAnswer)(int))
+{
+    ShowMessageBox(caption, question, YesButton | NoButton, [onAnswer](int answer) {
+        if (const auto document = Document.Get())
+            (document.get()->*onAnswer)(answer);
+    });
+}
+
+void SearchForm::ConnectButtons()
+{
+    Listen(searchButton->clicked, [this](auto) { searchBox->Submit(); });
+    Listen(searchBox->EnterPressed, [this](auto, auto) { searchBox->Submit(); });
+    Listen(resetButton->clicked, [this](auto) { searchBox->Reset(); });
+    Listen(minimizeButton->clicked, [](auto) { MainWindow::Minimize(); });
+    Listen(onTopButton->changed, [](auto, bool isOn) { MainWindow::SetAlwaysOnTop(isOn); });
+    Listen(screenshotButton->clicked, [](auto) { ScreenshotRequested = true; });
+    Listen(recenterButton->clicked, [](auto) { Settings::StereoSeparation = 0; });
+    Listen(homeButton->clicked, [](auto) {
+        Log("Home Button Hit");
+        const auto document = Document.Get();
+        if (document && document->bodyAreaActive)
+            Ask("Home?",
+                "Are you sure you want to return to the home screen?  (Any unsaved progress will be permanently lost.)",
+                &GLDocument::OnHomeAnswer);
+    });
+    Listen(quitButton->clicked, [](auto) {
+        Log("Quit Button Hit");
+        Ask("Quit?", "Are you sure you want to quit?", &GLDocument::OnQuitAnswer);
+    });
+}
+
+static void PressCancel(const Control& form)
+{
+    for (const auto& child : form.GetChildren())
+        if (const auto button = std::dynamic_pointer_cast<Button>(child); button && button->GetText() == "Cancel")
+            button->PerformClick();
+}
+
+// Who closes the import has no more use for what it opened.
+static void CloseImportTools()
+{
+    if (IsShown(ToolForm::DTIImport))
+        PressCancel(*FindForm(ToolForm::DTIImport));
+    if (IsShown(ToolForm::KeyAlign))
+        if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::KeyAlign)); form && form->closeBox)
+            form->closeBox->PerformClick();
+    if (IsShown(ToolForm::Windowing))
+        FindForm(ToolForm::Windowing)->Hide();
+}
+
+void SearchForm::ConnectTool(const ToolButton& tool)
+{
+    if (tool.tool == ToolForm::PACSPatient)
+        Listen(tool.button->changed, [](auto, bool) {
+            if (IsShown(ToolForm::PACSPatient))
+                CloseImportTools();
+        });
+    if (tool.tool == ToolForm::Tavrel)
+        Listen(tool.button->changed, [](auto, bool) { Log("Network Button Hit"); });
+    Listen(tool.button->switchedOn, [wanted = tool.tool](auto, bool) {
+        if (const auto form = FindForm(wanted))
+            form->Show(true);
+    });
+    Listen(tool.button->switchedOff, [wanted = tool.tool](auto, bool) {
+        if (const auto form = FindForm(wanted))
+            form->Hide();
+    });
+}
+
+static void AddToggleItem(Menu& menu, const char* text, const std::shared_ptr<Control>& control)
+{
+    if (const auto form = std::dynamic_pointer_cast<Form>(control))
+        menu.AddItem(text, [form] { form->ToggleVisible(true); });
+}
+
+void SearchForm::AddMenus()
+{
+    homeButton->contextMenu = MakeControl<Menu>();
+    for (const auto& [text, form] : ListDeveloperForms())
+        AddToggleItem(*homeButton->contextMenu, text, form);
+
+    captureButton->contextMenu = MakeControl<Menu>();
+    captureButton->contextMenu->AddItem("Capture Mode", [] {
+        if (const auto document = Document.Get())
+            document->EnterCaptureMode();
+    });
+    AddToggleItem(*captureButton->contextMenu, "Overlay Import", FindForm(ToolForm::OverlayImport));
+
+    for (const ToolButton& tool : tools)
+        if (tool.tool == ToolForm::Volume && FindForm(ToolForm::Windowing)) {
+            tool.button->contextMenu = MakeControl<Menu>();
+            AddToggleItem(*tool.button->contextMenu, "Volume Rendering Window", FindForm(ToolForm::Windowing));
+        }
+}
+
+// --- Each frame
+
+void SearchForm::OnUpdate()
+{
+    const bool hasScans = Features.sceneVolumeCount && Features.sceneVolumeCount() > 0;
+    for (const ToolButton& tool : tools) {
+        IsShown(tool.tool) ? tool.button->Check(false) : tool.button->Uncheck(false);
+        tool.button->disabled = !FindForm(tool.tool) || (tool.needsScans && !hasScans);
+    }
+    if (const auto document = Document.Get())
+        captureButton->Bind(&document->captureOverlayOn);
+    captureButton->disabled = !CaptureDevice.Get();
+    if (const auto settings = DrawSettings(); settings && Settings::StereoMode != Settings::NoStereo)
+        reverseEyesButton->Bind(&settings->ReverseEyes);
+    MinimalForm::OnUpdate();
+}
+
+// --- Joining the program
+
+static void PlaceFormsBelow(const Control& toolbar)
+{
+    for (const ToolForm tool : {ToolForm::Displacement, ToolForm::AreaOfInterest, ToolForm::HTML, ToolForm::Info,
+                                ToolForm::DTIImport, ToolForm::PACSPatient, ToolForm::DrawTools})
+        if (const auto form = FindForm(tool))
+            form->SetTop(toolbar.Bottom() + 10);
+}
+
+void AddToolbar(FeatureTable& table)
+{
+    auto& row = table.forms[ToolForm::Search];
+    row.make = [] {
+        SearchFormInstance.Set(MakeControl<SearchForm>("SearchForm", 0, 0, GuiWidth(), 20));
+        return SearchFormInstance.Get();
+    };
+    row.attached = [] {
+        const auto toolbar = SearchFormInstance.Get();
+        toolbar->Hide();   // until all forms are made
+        PlaceFormsBelow(*toolbar);
+    };
+    table.goingHome[HomeStep::ShowSearch] = [] {
+        if (const auto toolbar = SearchFormInstance.Get())
+            toolbar->Show(true);
+    };
+}
+
+}

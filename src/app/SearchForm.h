@@ -1,0 +1,51 @@
+#pragma once
+
+#include "app/Features.h"
+#include "gui/MinimalForm.h"
+
+namespace osmara {
+
+class Button;
+class PictureToggleButton;
+class SearchBox;
+class Slider;
+class ToggleButton;
+
+// The toolbar at the top of the window: the search for structures, and a button for every tool. A tool's button follows
+// its form, which may also be opened and closed elsewhere, and is disabled while there is nothing for it to show.
+class SearchForm : public MinimalForm {
+public:
+    SearchForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    struct ToolButton {
+        ToolForm tool;
+        std::shared_ptr<PictureToggleButton> button;
+        bool needsScans;
+    };
+    static std::vector<ToolButton> MakeToolButtons();
+    void ConnectButtons();
+    void ConnectTool(const ToolButton& tool);
+    void AddMenus();
+    std::shared_ptr<Control> MakeSearchRow();
+    std::shared_ptr<Control> MakeToolRow();
+    std::shared_ptr<Control> MakeStereoRow();
+
+    const std::shared_ptr<SearchBox> searchBox;
+    const std::shared_ptr<Button> searchButton, resetButton, minimizeButton;
+    const std::shared_ptr<ToggleButton> onTopButton;
+    const std::shared_ptr<PictureButton> homeButton, screenshotButton, quitButton;
+    const std::shared_ptr<PictureToggleButton> captureButton;   // the frame grabber's picture below the scene
+    const std::vector<ToolButton> tools;   // in the order in which they stand
+    const std::shared_ptr<ToggleButton> reverseEyesButton;
+    const std::shared_ptr<Button> recenterButton;
+    const std::shared_ptr<Slider> eyeSeparation;
+};
+
+inline Instance<SearchForm> SearchFormInstance;
+
+void AddToolbar(FeatureTable& table);
+
+}

@@ -1,0 +1,57 @@
+// Where the scene and all tool forms come into being.
+
+#include "app/ApplicationState.h"
+#include "app/Features.h"
+#include "app/GLDocument.h"
+#include "foundation/Log.h"
+#include "gui/MessageBoxForm.h"
+#include "template/Element.h"
+
+#include <GL/glew.h>
+
+namespace osmara {
+
+static void MakeScene(GLDocument& document)
+{
+    Log("Make Synk");
+    if (Features.makeScene)
+        document.SetBackgroundControl(Features.makeScene());
+}
+
+// One after the other, as each may be placed beside earlier ones.
+static void MakeToolForms(GLDocument& document)
+{
+    for (auto& [tool, row] : Features.forms) {
+        const std::shared_ptr<Control> form = row.make ? row.make() : nullptr;
+        if (!form)
+            continue;
+        row.form.Set(form);
+        document.AddChild(form);
+        if (row.attached)
+            row.attached();
+    }
+    if (const auto selection = FindForm(ToolForm::BodyAreaSelection))
+        selection->SetHidden(false);
+    if (const auto toolbar = FindForm(ToolForm::Search))
+        toolbar->Show(true);
+}
+
+void GLDocument::CreateForms(int answer)
+{
+    if (answer == DeclineAnswer) {
+        Log("User declined the terms of the agreement");
+        AppRunning = false;
+        return;
+    }
+    Log("User accepted the terms of the agreement");
+    if (!std::exchange(hasToolForms, true)) {
+        MakeScene(*this);
+        MakeToolForms(*this);
+    }
+    for (const auto& [listener, connect] : Features.sceneListeners)
+        connect();
+    UseGeometryShaders = GLEW_VERSION_3_2;
+    OnFormsCreated();
+}
+
+}
