@@ -34,6 +34,8 @@ static void MakeToolForms(GLDocument& document)
         selection->SetHidden(false);
     if (const auto toolbar = FindForm(ToolForm::Search))
         toolbar->Show(true);
+    // The agreement's button is no longer under the pointer: else the toolbar would slide away before it was seen.
+    Control::SetHoveredControl(nullptr);
 }
 
 void GLDocument::CreateForms(int answer)
