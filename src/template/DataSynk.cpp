@@ -162,11 +162,6 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
     ElementManager::ClearSelection(true);
     ElementManager::HideAll();
 
-    if (!Settings::NoBodyArea)
-        PostBackgroundOpenGLTask("DataSynk::LoadBodyArea", [opened = std::weak_ptr(area), number] { LoadStructures(opened, number); });
-    else if (const auto document = Document.Get())
-        document->FocusSelectedStructure();
-
     Log("Loading Volume");
     const bool hasOwnPicture = !Settings::NoBodyAreaTexture && LoadPicture(number, tumourKey, side);
     Log("Loading Typical Elements");
@@ -177,6 +172,12 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
         SaveAlignment();
     else
         ReadAlignment();   // of the patient's scan that is still there
+
+    // Last, since the window waits for the picture, and both would take the processors from one another.
+    if (!Settings::NoBodyArea)
+        PostBackgroundOpenGLTask("DataSynk::LoadBodyArea", [opened = std::weak_ptr(area), number] { LoadStructures(opened, number); });
+    else if (const auto document = Document.Get())
+        document->FocusSelectedStructure();
 }
 
 bool DataSynk::LoadPicture(int number, int tumourKey, int side)

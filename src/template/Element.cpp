@@ -128,8 +128,10 @@ void Element::SetObject(std::shared_ptr<ComplexObject> mesh)
 
 void Element::SetReferenceObject(std::shared_ptr<ComplexObject> mesh)
 {
+    const vtkBoundingBox newBounds = mesh ? mesh->GetBounds() : vtkBoundingBox();
     MutexLock guard(lock);
     referenceMesh.swap(mesh);
+    referenceBounds = newBounds;
 }
 
 void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)
@@ -142,7 +144,7 @@ void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)
 
     MutexLock guard(lock);
     sourceMesh = displayMesh = referenceMesh = whole;
-    bounds = whole->GetBounds();
+    bounds = referenceBounds = whole->GetBounds();
     outlineColour = whole->IsClosed() ? Color::Black : Color(colour);
     ++StructuresVersion;
 }
@@ -155,6 +157,7 @@ void Element::ClearObject()
     former[0].swap(sourceMesh);
     former[1].swap(displayMesh);
     former[2].swap(referenceMesh);
+    referenceBounds = vtkBoundingBox();
     ++StructuresVersion;
 }
 
@@ -194,7 +197,16 @@ bool Element::IntersectLine(const glm::dvec3& a, const glm::dvec3& b, glm::dvec3
 
 bool Element::IsWithin(const glm::dvec3& point, double distance) const
 {
-    const auto mesh = GetReferenceObject();
+    std::shared_ptr<ComplexObject> mesh;
+    {
+        MutexLock guard(lock);
+        // The pointer asks this of every structure with each of its moves.
+        const double *low = referenceBounds.GetMinPoint(), *high = referenceBounds.GetMaxPoint();
+        for (int axis = 0; axis < 3; ++axis)
+            if (!(point[axis] >= low[axis] - distance && point[axis] <= high[axis] + distance))
+                return false;
+        mesh = referenceMesh;
+    }
     return mesh && mesh->IsWithin(point, distance * distance);
 }
 

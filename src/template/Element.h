@@ -108,6 +108,7 @@ private:
     mutable Mutex lock;   // guards the meshes and the bounds, each time for a moment only
     std::shared_ptr<ComplexObject> sourceMesh, displayMesh, referenceMesh;
     vtkBoundingBox bounds{0, 0, 0, 0, 0, 0};
+    vtkBoundingBox referenceBounds;   // empty without a mesh
 
     QueryName query;
     unsigned querySamples = 0;

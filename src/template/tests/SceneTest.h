@@ -1,7 +1,5 @@
 #pragma once
 
-#include "foundation/EncryptedFile.h"
-#include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gl/DrawSettings.h"
 #include "gl/FrameBufferObject.h"
@@ -17,10 +15,9 @@
 #include "template/DataSynk.h"
 #include "template/ElementGroup.h"
 #include "template/ElementManager.h"
-#include "volume/SetFile.h"
+#include "template/tests/SampleArea.h"
 #include "volume/VolumeTexture.h"
 
-#include <bit>
 #include <filesystem>
 
 namespace osmara {
@@ -76,63 +73,14 @@ protected:
         GLTest::TearDown();
     }
 
-    // All areas of one size, with every slice, and a ball of radius 25 in the middle of the first.
-    void WriteAreas(const glm::dvec3& extentMm, double thicknessMm)
+    static void WriteAreas(const glm::dvec3& extentMm, double thicknessMm)
     {
-        EncryptedFileWriter file(MadePath(GetBodyAreaDataPath()), MakeDataFileKey(dataFileTexts.bodyAreas));
-        const auto slices = uint32_t(std::round(extentMm.z / thicknessMm));
-        file.WriteUInt32(2);
-        for (const uint32_t number : {Area, OtherArea}) {
-            file.WriteUInt32(number);
-            file.WriteUInt32(number);
-            file.WriteString("");
-            file.WriteString("");
-            for (const uint32_t value : {0u, 0u, 1u, slices})
-                file.WriteUInt32(value);
-            for (const double length : {thicknessMm, extentMm.x, extentMm.y, extentMm.z})
-                file.WriteUInt64(std::bit_cast<uint64_t>(length));
-            for (int i = 0; i < 3; ++i)
-                file.WriteUInt32(0);
-            file.WriteUInt32(slices);
-            for (uint32_t slice = 1; slice <= slices; ++slice)
-                file.WriteUInt32(slice);
-        }
-        ASSERT_TRUE(file.Close());
+        ASSERT_TRUE(WriteAreaRecords({Area, OtherArea}, extentMm, thicknessMm));
         LoadBodyAreaData();
         WriteBundle(Area, {{BallId, MakeBall(extentMm / 2.0, 25, 20000)}});
-        WritePicture(Area, extentMm, 0.5f);
-        WritePicture(OtherArea, extentMm, 0.25f);
+        ASSERT_TRUE(WriteAreaPicture(Area, extentMm, 0.5f) && WriteAreaPicture(OtherArea, extentMm, 0.25f));
     }
-
-    static String MadePath(const String& path)
-    {
-        MakeDirectories(path);
-        return path;
-    }
-
-    static void WriteBundle(int area, const std::vector<std::pair<int, std::shared_ptr<ComplexObject>>>& meshes)
-    {
-        EncryptedFileWriter file(MadePath(BaseDirectory + "\\Viewer\\Data\\Y" + String(area) + ".zip.tiny"),
-                                 MakeDataFileKey(dataFileTexts.elements));
-        file.WriteUInt32(uint32_t(meshes.size()));
-        for (const auto& [id, mesh] : meshes) {
-            ElementManager::GetElement(id, true);   // as if the library named it
-            file.WriteUInt32(uint32_t(id));
-            file.WriteString(mesh->Serialize(true));
-        }
-        ASSERT_TRUE(file.Close());
-    }
-
-    static void WritePicture(int area, const glm::dvec3& extentMm, float grey)
-    {
-        SetFileHeader header;
-        header.name = "Body Area Series";
-        header.dimensions = {20, 20, 18};
-        header.spacingMm = extentMm / glm::dvec3(header.dimensions);
-        const std::vector<float> voxels(20 * 20 * 18, grey);
-        ASSERT_TRUE(WriteSetFile(MadePath(BaseDirectory + "\\Viewer\\Scans\\S" + String(area) + ".tiny"), header,
-                                 voxels.data(), voxels.size()));
-    }
+    static void WriteBundle(int area, const AreaMeshes& meshes) { ASSERT_TRUE(WriteAreaMeshes(area, meshes)); }
 
     static void WaitForWorker()
     {

@@ -1,0 +1,154 @@
+// What the open body area costs: a frame at rest, a move of the mouse, saving an alignment, and opening.
+
+#include "bench/Bench.h"
+#include "foundation/Settings.h"
+#include "gl/ShaderManager.h"
+#include "gl/tests/host/MeshSamples.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/Workers.h"
+#include "template/Alignment.h"
+#include "template/DataSynk.h"
+#include "template/ElementGroup.h"
+#include "template/tests/SampleArea.h"
+#include "volume/VolumeTexture.h"
+
+#include <filesystem>
+
+using namespace osmara;
+
+constexpr int Area = 1, StructureCount = 300;
+constexpr glm::dvec3 Extent(200, 200, 180);
+
+static DataSynk& Scene() { return *DataSynkInstance.Get(); }
+
+static void DrawFrame()
+{
+    RunGuiTasks();
+    Scene().OnUpdate();
+    Scene().Draw();
+    glFinish();
+}
+
+static void Show(bool show)
+{
+    for (const auto& element : Scene().GetBodyArea()->anatomicalStructures->GetElements())
+        element->SetVisible(true, true, show, show);
+    DrawFrame();
+}
+
+static double FramesAtRest() { return Seconds([] { for (int i = 0; i < 5; ++i) DrawFrame(); }); }
+
+static void MeasureFrames()
+{
+    Show(false);
+    const double empty2D = FramesAtRest();
+    Show(true);
+    Report("2D frame at rest with 300 structures / with none", FramesAtRest() / empty2D, 1.2);
+
+    const auto settings = DrawSettings();
+    settings->Show2DView = false;
+    settings->Show3DView = settings->Render3DView = true;
+    Show(false);
+    const double empty3D = FramesAtRest();
+    Show(true);
+    Report("3D frame at rest with 300 structures / with none", FramesAtRest() / empty3D, 1.2);
+    settings->Show3DView = settings->Render3DView = false;
+    settings->Show2DView = true;
+    DrawFrame();
+}
+
+static void MeasureHover()
+{
+    const auto move = [] {
+        for (int i = 0; i < 200; ++i) {
+            MouseEventArgs event(360 + i % 7, 280);   // a corner that no structure reaches
+            event.type = MouseEventArgs::Move;
+            Scene().OnMouseEvent(event);
+        }
+    };
+    Show(false);
+    const double empty = Seconds(move);
+    Show(true);
+    Report("mouse move with 300 structures elsewhere / with none", Seconds(move) / empty, 2);
+}
+
+static void MeasureSaving()
+{
+    Alignment alignment;
+    alignment.bodyArea.emplace();
+    alignment.view.emplace();
+    alignment.global.emplace();
+    alignment.local.emplace();
+    alignment.thresholds.emplace();
+    alignment.scanHash = Scene().GetVolumeTexture()->GetDataHash();
+    const double text = Seconds([&] { for (int i = 0; i < 200; ++i) alignment.Write(); });
+    const double saving = Seconds([] { for (int i = 0; i < 200; ++i) Scene().SaveAlignment(); });
+    Report("saving an alignment / making its text", saving / text, 1.5);
+}
+
+static void MeasureOpening()
+{
+    // As grainy as a scan, or reading would be too easy.
+    SetFileHeader header;
+    header.dimensions = {256, 256, 180};
+    header.spacingMm = Extent / glm::dvec3(header.dimensions);
+    std::vector<float> voxels(256 * 256 * 180);
+    for (size_t i = 0; i < voxels.size(); ++i)
+        voxels[i] = float(i * 2654435761u >> 26 & 63) / 255;
+    header.hash = "ABC";   // it comes with the file
+    WriteSetFile(BaseDirectory + "\\Viewer\\Scans\\S1.tiny", header, voxels.data(), voxels.size());
+    const auto volume = std::make_shared<BasicVolumeTexture>("");
+    const double reading = Seconds([&] { BasicVolumeTexture::LoadSetFile(BaseDirectory + "\\Viewer\\Scans\\S1.tiny", volume); });
+    const double opening = Seconds([] {
+        Scene().ChangeBodyArea(-1);
+        Scene().OpenBodyArea(Area, 0, 0);
+        DrawFrame();
+    });
+    Report("opening until the first slice is seen / reading the picture's file", opening / reading, 2);
+}
+
+int main()
+{
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("scene" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    std::filesystem::current_path(folder);
+    GetBaseDirectory();
+    std::freopen("log.txt", "w", stderr);
+    Settings::GuiScalePercent = 100;
+    UpdateWindowGeometry(1280, 800);
+    StartOffscreenGL();
+    {
+        const OffscreenScreen screen(1280, 800);
+        LoadShaders();
+        StartBackgroundOpenGLTask([] {
+            static thread_local OffscreenWorkerContext context;
+            return true;
+        });
+        RootControl.Set(MakeControl<HeadControl>());
+        ElementManager::EnsureInstance();
+
+        AreaMeshes meshes;
+        for (int i = 0; i < StructureCount; ++i)
+            meshes.emplace_back(i + 1, MakeBall({60 + i % 20 * 5, 60 + i / 20 * 5, 90}, 4, 1000));
+        WriteAreaRecords({Area}, Extent, 2.5);
+        WriteAreaMeshes(Area, meshes);
+        WriteAreaPicture(Area, Extent, 0.5f);
+        LoadBodyAreaData();
+        DataSynkInstance.Set(MakeControl<DataSynk>());
+        Scene().OpenBodyArea(Area, 0, 0);
+        Semaphore loaded;
+        PostBackgroundOpenGLTask("Loaded", [&] { loaded.Release(); });
+        loaded.Wait();
+
+        MeasureFrames();
+        MeasureHover();
+        MeasureSaving();
+        MeasureOpening();
+        std::fflush(stdout);
+    }
+    std::filesystem::remove_all(folder);
+    std::_Exit(0);
+}
