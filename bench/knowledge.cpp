@@ -53,6 +53,10 @@ static double LoadSeconds(void (*load)())
         if (pipe(ends) != 0)
             return best;
         if (fork() == 0) {
+            // The element library is read before the hierarchy. It is made here, since the first touch of what a
+            // parent process made costs a copy.
+            for (int id = 1; id <= 200000; ++id)
+                ElementManager::GetElement(id, true);
             const double seconds = Seconds(load, 1);
             const bool written = write(ends[1], &seconds, sizeof seconds) == sizeof seconds;
             _exit(written ? 0 : 1);
@@ -73,8 +77,6 @@ int main()
     std::filesystem::create_directories(folder);
     std::filesystem::current_path(folder);
     MakeDirectories(GetHierarchiesPath());
-    for (int id = 1; id <= 200000; ++id)   // the element library is read before the hierarchy
-        ElementManager::GetElement(id, true);
 
     const struct {
         const char *cost, *growth;

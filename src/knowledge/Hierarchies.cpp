@@ -7,19 +7,21 @@
 #include "knowledge/HierarchyItem.h"
 #include "template/ElementManager.h"
 
+#include <algorithm>
 #include <atomic>
-#include <map>
+#include <deque>
 #include <memory>
+#include <unordered_map>
 
 namespace osmara {
 
 struct Record : HierarchyItem {
-    using HierarchyItem::HierarchyItem;
+    Record(int32_t key, HierarchyItem item) : HierarchyItem(std::move(item)), key(key) {}
+    int32_t key;           // the id of the item that it hangs below
     bool linked = false;   // its own children are attached
 };
 
-// Items by the id of the item that they hang below.
-using HierarchyTable = std::multimap<int32_t, Record>;
+using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;   // equal keys in the file's order
 
 static Mutex loading;                                // one load at a time
 static std::atomic<HierarchyItem*> root = nullptr;   // never deleted: others keep pointers into the tree
@@ -34,27 +36,30 @@ String GetHierarchiesPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\Hierarchies.tss";
 }
 
-static HierarchyTable::value_type ReadItem(KnowledgeReader& reader)
+static Record ReadItem(KnowledgeReader& reader)
 {
     const int32_t key = reader.Number();
     const int32_t id = reader.Number();
     const int32_t parentId = reader.Number();
     const int32_t elementId = reader.Number();
     const uint32_t order = reader.Number();
-    return {key, Record(id, parentId, elementId, order, reader.Text())};
+    return {key, HierarchyItem(id, parentId, elementId, order, reader.Text())};
 }
 
 // An item can hang below several others of one id; its own children are linked once.
-static void LinkHierarchy(HierarchyTable& table, Record& item)
+static void LinkHierarchy(const RecordsByKey& records, Record& item)
 {
     if (item.linked)
         return;
     item.linked = true;
-    for (auto entry = table.lower_bound(item.id); entry != table.end() && entry->first == item.id; ++entry)
-        if (!item.Adopt(&entry->second))
-            Log("Hierarchy item " + String(entry->second.id) + " can't hang below item " + String(item.id));
+    if (const auto found = records.find(item.id); found != records.end()) {
+        item.children.reserve(found->second.size());
+        for (Record* record : found->second)
+            if (!item.Adopt(record))
+                Log("Hierarchy item " + String(record->id) + " can't hang below item " + String(item.id));
+    }
     for (size_t i = 0; i < item.children.size(); ++i)
-        LinkHierarchy(table, static_cast<Record&>(*item.children[i]));
+        LinkHierarchy(records, static_cast<Record&>(*item.children[i]));
 }
 
 void LoadHierarchies()
@@ -62,21 +67,24 @@ void LoadHierarchies()
     MutexLock guard(loading);
     if (root)
         return;
-    auto table = std::make_unique<HierarchyTable>();
+    auto items = std::make_unique<std::deque<Record>>();   // links point into it, so it must not move them
     if (!ReadKnowledgeFile(
             GetHierarchiesPath(), dataFileTexts.hierarchies,
-            [&](KnowledgeReader& reader) { reader.ReadTable(*table, [&] { return ReadItem(reader); }); }) ||
-        table->empty())
+            [&](KnowledgeReader& reader) { reader.ReadTable(*items, [&] { return ReadItem(reader); }); }) ||
+        items->empty())
         return;
 
     // Only now that the file is known to be sound: the registry makes what it does not know.
-    for (auto& [key, item] : *table)
+    RecordsByKey byKey;
+    for (Record& item : *items) {
         item.element = ElementManager::GetElement(item.elementId ? item.elementId : item.id, true);
+        byKey[item.key].push_back(&item);
+    }
 
-    Record& top = table->begin()->second;
-    LinkHierarchy(*table, top);
+    Record& top = *std::ranges::min_element(*items, {}, &Record::key);   // the first of the smallest key
+    LinkHierarchy(byKey, top);
     top.SortChildren();
-    table.release();
+    items.release();
     root = &top;
 }
 

@@ -33,7 +33,8 @@ bool HierarchyItem::Adopt(HierarchyItem* candidate)
     if (candidate->parentId != id)
         return std::ranges::any_of(LastToFirst(children),
                                    [&](HierarchyItem* child) { return child->Adopt(candidate); });
-    if (IsOrLiesBelow(candidate))
+    constexpr int deepest = 1000;   // all walks through the tree call themselves
+    if (depth >= deepest || IsOrLiesBelow(candidate))
         return false;
     candidate->depth = depth + 1;
     candidate->parent = this;

@@ -18,10 +18,12 @@ class Element;
 class HierarchyItem {
 public:
     HierarchyItem(int32_t id, int32_t parentId, int32_t elementId, uint32_t order, String name);
+    HierarchyItem(HierarchyItem&&) = default;   // only before it is linked
+    HierarchyItem& operator=(HierarchyItem&&) = default;
     virtual ~HierarchyItem() = default;
 
     // Takes the candidate as a child, or hands it to the child below which its parent is found. False when it belongs
-    // nowhere here, or would end up below itself.
+    // nowhere here, would end up below itself, or a thousand levels deep.
     bool Adopt(HierarchyItem* candidate);
     void SortChildren();
     HierarchyItem* FindById(int32_t wantedId);

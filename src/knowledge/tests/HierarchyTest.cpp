@@ -44,7 +44,7 @@ using Ids = std::vector<int32_t>;
 
 TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
 {
-    WriteHierarchy({
+    std::vector<Record> records = {
         {0, 1, 0, 0, 0, "root"},
         {1, 2, 1, 0, 0xFFFFFFFF, "last"},
         {1, 3, 1, 0, 1, "first"},
@@ -53,7 +53,11 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
         {4, 3, 4, 0, 0, "below its own child"},
         {4, 4, 4, 0, 0, "below its own id"},
         {99, 5, 99, 0, 0, "without a parent"},
-    });
+        {4, 1000, 4, 0, 0, "top of an endless chain"},
+    };
+    for (int id = 1001; id < 100000; ++id)
+        records.push_back({id - 1, id, id - 1, 0, 0, "link"});
+    WriteHierarchy(records);
     LoadHierarchies();
     HierarchyItem* root = HierarchyRoot();
     ASSERT_TRUE(root);
@@ -61,6 +65,8 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
     EXPECT_EQ(ChildIds(*root->children[0]), Ids{4});
     EXPECT_EQ(ChildIds(*root->children[1]), Ids{3});
     EXPECT_EQ(root->FindById(5), nullptr);
+    EXPECT_TRUE(root->FindById(1500));
+    EXPECT_FALSE(root->FindById(5000));
     EXPECT_EQ(root->FindById(4)->element->id, 5000001);
     EXPECT_EQ(root->FindById(2)->element->id, 2) << "an item without element stands for the one with its own id";
 
