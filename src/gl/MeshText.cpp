@@ -62,7 +62,7 @@ public:
         return count;
     }
 
-    // Hands each value to `keep`. What the text cannot hold is refused before anybody makes room for it.
+    // Hands each value to `keep`.
     template <class Stored, class Keep>
     void Values(size_t count, Keep keep)
     {
@@ -72,6 +72,7 @@ public:
             return;
         }
         Line();   // the bytes begin on a line of their own
+        Need(count, sizeof(Stored));
         const char* data = rest.data();
         for (size_t i = 0; i < count; ++i) {
             char bytes[sizeof(Stored)];
@@ -83,6 +84,7 @@ public:
         rest.remove_prefix(count * sizeof(Stored));
     }
 
+    // What the text cannot hold is refused, before anybody makes room for it.
     void Need(size_t count, size_t bytesEach) const
     {
         if (count > rest.size() / (binary ? bytesEach : 1))
@@ -122,10 +124,7 @@ private:
 template <class Keep>
 void ReadValues(Scanner& scanner, const std::string& type, size_t count, Keep keep)
 {
-    const auto read = [&]<class Stored>(Stored) {
-        scanner.Need(count, sizeof(Stored));
-        scanner.template Values<Stored>(count, keep);
-    };
+    const auto read = [&]<class Stored>(Stored) { scanner.template Values<Stored>(count, keep); };
     if (type == "float")
         read(float());
     else if (type == "double")

@@ -185,7 +185,6 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
     const String head = "# vtk DataFile Version 4.2\nmesh\nASCII\nDATASET POLYDATA\n";
     const String newHead = head.ReplaceAll("4.2", "5.1");
     const String points = "POINTS 3 float\n0 0 0 1 0 0 0 1 0\n";
-    const String whole = MakeBall({0, 0, 0}, 1)->Serialize(false);
     std::mt19937 random(1);
     String noise(4000, ' ');
     for (char& ch : noise)
@@ -211,8 +210,13 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
     };
     for (const auto& c : cases)
         ExpectNoAnswers(ComplexObject(c.text), c.name);
-    for (size_t length = 0; length < whole.size(); length += 97)
-        ComplexObject(whole.Substring(0, length)).IsInside({0, 0, 0});
+    for (const bool binary : {false, true}) {
+        const String whole = MakeBall({0, 0, 0}, 1)->Serialize(binary);
+        for (size_t length = 0; length < whole.size(); length += 97)
+            ComplexObject(whole.Substring(0, length)).IsInside({0, 0, 0});
+        const size_t points = whole.Find("POINTS");   // the line that tells how many has no end: nothing follows it
+        EXPECT_FALSE(ComplexObject(whole.Substring(0, points) + "POINTS 900 float " + String(20000, 'x')).HasGeometry());
+    }
 }
 
 TEST(Mesh, PointsThatAreNoNumbersGiveNoAnswers)
