@@ -7,7 +7,7 @@ namespace osmara {
 
 void BeginStencilClip(GLAttribScope& scope, const Control& control)
 {
-    scope.BeginStencilClip(control.GetWidth(), control.GetHeight());
+    scope.BeginStencilClip(control.width, control.height);   // what it has, not what it would like to have
 }
 
 void BeginScissor(GLAttribScope& scope, const std::shared_ptr<Control>& control)

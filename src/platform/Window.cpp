@@ -31,6 +31,15 @@ static std::array<SDL_Cursor*, 12> cursors{};
 static std::mutex laterLock;   // guards later
 static std::vector<std::function<void()>> later;
 
+// Whether the processor draws, for want of a graphics card.
+static bool IsSoftwareDriver()
+{
+    const auto getString = reinterpret_cast<const unsigned char* (*)(unsigned)>(SDL_GL_GetProcAddress("glGetString"));
+    constexpr unsigned renderer = 0x1F01;
+    const std::string name = reinterpret_cast<const char*>(getString(renderer));
+    return name.starts_with("llvmpipe") || name.starts_with("softpipe");
+}
+
 static bool CreateWindowAndContext(const Setup& setup, int major, int minor, bool stereo, int samples)
 {
     SDL_GL_ResetAttributes();
@@ -53,6 +62,8 @@ static bool CreateWindowAndContext(const Setup& setup, int major, int minor, boo
     window = SDL_CreateWindow(setup.title.c_str(), setup.area.left, setup.area.top, std::max(setup.area.width, 1),
                               std::max(setup.area.height, 1), SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN | style);
     mainContext = window ? SDL_GL_CreateContext(window) : nullptr;
+    if (mainContext && samples > 0 && IsSoftwareDriver())   // a frame would take twice as long
+        DeleteMainContext();
     if (mainContext)
         return true;
     if (window)
