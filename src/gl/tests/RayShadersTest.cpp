@@ -139,6 +139,12 @@ TEST_F(RayShaders, AddUpSamplesUntilTheRayIsNearlyOpaque)
     }
 }
 
+TEST_F(RayShaders, ShowValuesAsGreyWithoutATable)
+{
+    Cast("Volume 0D Transfer Function");
+    ExpectColor(At(0.5f, 0.5f), {0.5f, 0.5f, 0.5f, 1}, "a volume of 0.5");
+}
+
 TEST_F(RayShaders, MixWithSlicesAtTheirDepth)
 {
     const glm::vec4 red(0.5f, 0, 0, 0.5f);
