@@ -16,6 +16,7 @@
 #include <cstring>
 #include <map>
 #include <stdexcept>
+#include <type_traits>
 
 namespace osmara {
 
@@ -108,13 +109,12 @@ private:
     template <class Stored>
     static Stored Parse(std::string_view word)
     {
-        Stored value{};
+        // A coordinate may be too small for a float, and is 0 then.
+        std::conditional_t<std::is_same_v<Stored, float>, double, Stored> value{};
         const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
-        if (error == std::errc::result_out_of_range)
-            return value;   // a coordinate too small to matter
         if (error != std::errc() || end != word.data() + word.size())
             Fail("no number");
-        return value;
+        return static_cast<Stored>(value);
     }
 
     std::string_view rest;

@@ -198,6 +198,7 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
         {"noise behind a good head", head + noise},
         {"points without end", head + "POINTS 4000000000000 float\n0 0 0\n"},
         {"foreign point", head + points + "POLYGONS 1 4\n3 0 1 7\n"},
+        {"point of a number that no id can be", head + points + "POLYGONS 1 4\n3 0 1 99999999999\n"},
         {"negative point", head + points + "POLYGONS 1 4\n3 0 1 -1\n"},
         {"long cell", head + points + "POLYGONS 1 4\n3000 0 1 2\n"},
         {"negative cell", head + points + "POLYGONS 1 4\n-3 0 1 2\n"},
@@ -210,6 +211,8 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
     };
     for (const auto& c : cases)
         ExpectNoAnswers(ComplexObject(c.text), c.name);
+    const ComplexObject tiny(head + "POINTS 3 float\n0 0 1e-60 1 0 0 0 1 0\nPOLYGONS 1 4\n3 0 1 2\n");
+    EXPECT_TRUE(tiny.HasGeometry()) << "smaller than a float can tell is 0";
     for (const bool binary : {false, true}) {
         const String whole = MakeBall({0, 0, 0}, 1)->Serialize(binary);
         for (size_t length = 0; length < whole.size(); length += 97)
