@@ -18,6 +18,8 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 using namespace osmara;
 
 // Collects what another thread delivers.
@@ -66,7 +68,9 @@ protected:
     void SetUp() override
     {
         GLTest::SetUp();
-        ReplaceFile("SCPSettings.xml", "<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"0\" UseTLS=\"false\"/></Settings>");
+        // The usual port needs rights, and other tests may run beside this one.
+        ReplaceFile("SCPSettings.xml", String::Format("<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"%d\" "
+                                                      "UseTLS=\"false\"/></Settings>", 30000 + getpid() % 10000));
         Settings::GuiScalePercent = 100;
         UpdateWindowGeometry(1024, 768);
         ASSERT_TRUE(LoadFonts(false));

@@ -6,7 +6,7 @@ folder=$(mktemp -d)
 trap 'kill $viewer $manager 2>/dev/null; rm -rf "$folder"' EXIT
 cp "$program" "$folder/osmara" && cd "$folder" || exit 1
 echo "somebody's file" >keep.txt
-printf '<Settings><Setting Alias="Test" Title="TEST" Port="0" UseTLS="false"/></Settings>' >SCPSettings.xml
+printf '<Settings><Setting Alias="Test" Title="TEST" Port="%d" UseTLS="false"/></Settings>' $((20000 + $$ % 10000)) >SCPSettings.xml
 ulimit -c 0
 
 failures=0
@@ -103,7 +103,8 @@ for i in {1..20}; do
     echo "1600 900 100 0" >config.cfg
     rm -rf Viewer/Logs
     ./osmara >/dev/null & viewer=$!
-    sleep "0.$((i * 7 % 9 + 1))"
+    waits_for logged "Version"
+    sleep "0.$((i * 7 % 10))"
     kill $viewer
     has_ended_well "start and quit $i"
 done
