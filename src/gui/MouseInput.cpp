@@ -165,6 +165,15 @@ void MouseInput::Post(const WindowMessage& message)
 {
     {
         MutexLock guard(lock);
+        // Handlers that can't keep up with the mouse skip places that it has left, or they would trail behind it.
+        constexpr size_t tooMany = 32;
+        const auto isMove = [&](const WindowMessage& m) {
+            return m.number == Message::MouseMove && m.wParam == message.wParam;
+        };
+        if (messages.size() >= tooMany && isMove(message) && isMove(messages.back())) {
+            messages.back() = message;
+            return;
+        }
         messages.push_back(message);
     }
     signal.Release();

@@ -151,6 +151,40 @@ TEST_F(ThreadsTest, FormsAreUsedWhileAWorkerChangesThem)
     ClearInstances();
 }
 
+TEST_F(ThreadsTest, ASlowHandlerDoesNotTrailBehindTheMouse)
+{
+    struct Slow : Control {
+        using Control::Control;
+        Semaphore started, mayEnd, clicked;
+        int moves = 0;
+        double lastX = 0;
+        void OnMouseMove(MouseEventArgs& event) override
+        {
+            if (moves++ == 0) {
+                started.Release();
+                mayEnd.Wait(5000);
+            }
+            lastX = event.x;
+        }
+        void OnLeftClick(MouseEventArgs&) override { clicked.Release(); }
+    };
+    const auto slow = MakeControl<Slow>("slow", 0, 0, 256, 200);
+    root->AddChild(slow);
+    for (int x = 0; x <= 250; ++x) {
+        Post(Message::MouseMove, x, 5, 0);
+        if (x == 0) {
+            ASSERT_TRUE(slow->started.Wait(5000));
+        }
+    }
+    Post(Message::LeftDown, 250, 5, MouseFlag::Left);
+    Post(Message::LeftUp, 250, 5, 0);
+    slow->mayEnd.Release();
+    EXPECT_TRUE(slow->clicked.Wait(5000));
+    ASSERT_TRUE(StopMouseInput(5000));
+    EXPECT_LT(slow->moves, 50);
+    EXPECT_EQ(slow->lastX, 250);
+}
+
 TEST_F(ThreadsTest, TheEndWaitsForARunningHandler)
 {
     const auto button = MakeControl<Button>("button", 0, 0, "button");
