@@ -1,11 +1,11 @@
 #include "bench/Bench.h"
 
+#include "app/ApplicationState.h"
 #include "app/EULAForm.h"
 #include "app/Fonts.h"
 #include "app/Frame.h"
 #include "app/GLDocument.h"
 #include "app/GLWindow.h"
-#include "app/Screenshot.h"
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gui/MessageBoxForm.h"
@@ -66,6 +66,12 @@ int main()
     Report("Frame with the agreement against clear and swap", frame / bare, 10);
     page->ShowText(Lines(2000), {});
     Report("Frame with 2,000 lines of text against 200", SecondsAFrame() / frame, 1.5);
+
+    const double withScreenshot = Seconds([] {
+        ScreenshotRequested = true;
+        RenderFrame();
+    });
+    Report("Frame that is written as a screenshot against the others", withScreenshot / frame, 5);
 
     document->StopServices(1000);
     std::filesystem::remove_all(folder);

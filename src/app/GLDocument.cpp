@@ -73,12 +73,11 @@ bool GLDocument::StopServices(int milliseconds)
         service->Stop();
         storeSCP.Set(nullptr);
     }
-    pageText->Stop();
     captureEnding = true;
-    const bool ended = !captureThread.valid() ||
-                       captureThread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    const bool captureEnded = !captureThread.valid() || captureThread.wait_for(std::chrono::milliseconds(milliseconds)) ==
+                                                            std::future_status::ready;
     CaptureDevice.Set(nullptr);
-    return ended;
+    return pageText->Stop(milliseconds) && captureEnded;
 }
 
 // --- Going from place to place

@@ -2,6 +2,7 @@
 
 #include "foundation/Thread.h"
 
+#include <chrono>
 #include <utility>
 
 namespace osmara {
@@ -11,14 +12,20 @@ PageText::PageText(std::function<void(String)> deliver) : deliver(std::move(deli
     thread = StartThread([this] { Run(); });
 }
 
-void PageText::Stop()
+PageText::~PageText()
+{
+    Stop(0);
+    thread.wait();
+}
+
+bool PageText::Stop(int milliseconds)
 {
     {
         MutexLock guard(lock);
         ending = true;
     }
     signal.Release();
-    thread.wait();
+    return thread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
 }
 
 bool PageText::SetCurrent(int uid)

@@ -12,8 +12,8 @@ namespace osmara {
 class PageText {
 public:
     explicit PageText(std::function<void(String)> deliver);   // called on a thread of its own
-    ~PageText() { Stop(); }
-    void Stop();                         // and waits for the thread
+    ~PageText();
+    bool Stop(int milliseconds);         // false when a delivery takes longer than that
 
     bool SetCurrent(int uid);            // false when it is the current one already
     void Receive(int uid, String text);  // any thread; the text of another entry than the current one comes too late

@@ -30,7 +30,7 @@ static bool StopThreads()
     };
     check("mouse input", StopMouseInput(patienceMilliseconds));
     if (const auto document = Document.Get())
-        check("capture", document->StopServices(patienceMilliseconds));
+        check("services", document->StopServices(patienceMilliseconds));
     CloseFileDialogs();   // the workers wait for them
     check("tasks", StopBackgroundTasks(patienceMilliseconds));
     return allEnded;
@@ -41,7 +41,11 @@ void ShutDown()
     if (const auto headset = VRConnection.Get())
         headset->Shutdown();
     VRConnection.Set(nullptr);
-    const bool allEnded = StopThreads();
+    if (!StopThreads()) {
+        // What hangs may still use everything that would be taken away now.
+        Log("Goodbye. LogOffQuit=0");
+        LeaveAtOnce(0);
+    }
 
     ClearAndSwap();
     GuiFont = SmallFont = FixedFont = nullptr;
@@ -53,8 +57,6 @@ void ShutDown()
     ClearInstances();
     MainWindow::Close();
     Log("Goodbye. LogOffQuit=0");
-    if (!allEnded)
-        LeaveAtOnce(0);
 }
 
 }

@@ -4,11 +4,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -36,12 +38,18 @@ static int RunInFolder(const std::string& folder, char** arguments)
 
 int main(int count, char** arguments)
 {
-    if (getenv(folderVariable)) {
+    // Tests that expect a process to end start this program again, and stay in the folder.
+    const bool isDeathTest = std::any_of(arguments, arguments + count, [](const char* argument) {
+        return std::string_view(argument).starts_with("--gtest_internal_run_death_test");
+    });
+    if (isDeathTest || getenv(folderVariable)) {
         unsetenv(folderVariable);   // a program that a test starts is on its own
         testing::InitGoogleTest(&count, arguments);
         return RUN_ALL_TESTS();
     }
 
+    std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    arguments[0] = program.data();   // it may be a path from the current folder
     std::string folder = std::filesystem::temp_directory_path() / "osmara-test-XXXXXX";
     if (!mkdtemp(folder.data())) {
         perror(folder.c_str());
