@@ -124,8 +124,8 @@ inline constexpr int32_t WireframeCategory = 0;
 // Off: sections are cut by the processor instead. Set when the window's context is made.
 inline Relaxed<bool> UseGeometryShaders{true};
 
-// Another number after each change in what structures look like: meshes, colours, and what is selected, shown or listed.
-// Views that keep their picture go by it.
+// Another number after each change in what structures look like: meshes, colours, and what is selected, shown or
+// listed. Views that keep their picture go by it.
 inline std::atomic<int> StructuresVersion = 0;
 
 // The target in which the inside of sections is found. Called once a frame, so that it follows the window's size.

@@ -133,7 +133,7 @@ private:
     mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it
     Guarded<glm::dmat4> imageMatrix{glm::dmat4(1)};
     Guarded<std::weak_ptr<VolumeTexture>> parent;
-    Relaxed<bool> uploaded{false};
+    std::atomic<bool> uploaded = false;   // once it is true, texture and octree may be used
     Relaxed<bool> histogramOutdated{false};
 
     std::atomic<bool> hasBoundingBox = false;

@@ -114,7 +114,7 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
 
 bool BasicVolumeTexture::DrawVisibleBoxes()
 {
-    if (!octree || !uploaded)
+    if (!uploaded || !octree)
         return false;
     const float lowest = std::min(GetLower(), float(threshold)), highest = GetUpper();
     if (!boxBuffer || lowest != boxLowest || highest != boxHighest) {
