@@ -41,7 +41,13 @@ static Solid SmallIntestine()
             }
             leftwards = !leftwards;
         }
-    return Tube(loops);
+
+    std::vector<TubePoint> first;   // where it begins, beside the left kidney
+    for (int row = 0; row < 4; ++row)
+        for (int i = 0; i < 4; ++i)
+            first.push_back(
+                {{40 + 15 * (row % 2 ? 3 - i : i), -14 + shift(random), 303 - 22 * row + shift(random) / 2}, 11});
+    return Join({Tube(loops), Tube(first)});
 }
 
 std::vector<Part> DescribeAbdomen()

@@ -95,7 +95,7 @@ std::vector<Part> DescribeHead()
     AddPair(parts, "Maxillary sinus", Ellipsoid({27, -50, 714}, {12, 16, 15}), {-1000, 50, 1.2});
     AddPair(parts, nullptr, Ellipsoid({9, -75, 766}, {8, 3.5, 9}), air);                    // frontal sinus
     parts.push_back({nullptr, Side::Middle, Ellipsoid({0, -16, 720}, {12, 11, 6}), air});   // sphenoid sinus
-    const Solid nose = Join({Ellipsoid({0, -54, 717}, {11, 34, 17}), Tube({{0, -84, 708}, {0, -92, 702}}, 6)}, 5);
+    const Solid nose = Join({Ellipsoid({0, -54, 717}, {11, 34, 17}), Tube({{0, -84, 710}, {0, -90, 708}}, 5)}, 5);
     parts.push_back(
         {nullptr, Side::Middle, Common(Ellipsoid({0, -52, 717}, {1.3, 40, 24}), nose), {150}, false});   // septum
     parts.push_back({"Nasal cavity", Side::Middle, nose, {-1000, 70, 1.8}});
