@@ -141,11 +141,12 @@ static double DistanceToRing(const Ring& ring, const glm::dvec3& point)
 {
     const double n = ring.roundness;
     const double x = std::abs(point.x) / ring.halfWidth, y = std::abs(point.y - ring.centreY) / ring.halfDepth;
-    const double size = std::pow(std::pow(x, n) + std::pow(y, n), 1 / n);
+    const double xPower = std::pow(x, n), yPower = std::pow(y, n), sum = xPower + yPower;
+    const double size = std::pow(sum, 1 / n);
     if (size < 1e-6)
         return -std::min(ring.halfWidth, ring.halfDepth);
-    const double slopeX = std::pow(x, n - 1) / ring.halfWidth, slopeY = std::pow(y, n - 1) / ring.halfDepth;
-    return (size - 1) / (std::pow(size, 1 - n) * std::sqrt(slopeX * slopeX + slopeY * slopeY));
+    const double slopeX = x > 0 ? xPower / x / ring.halfWidth : 0, slopeY = y > 0 ? yPower / y / ring.halfDepth : 0;
+    return (size - 1) * sum / (size * std::sqrt(slopeX * slopeX + slopeY * slopeY));
 }
 
 Solid Barrel(const std::vector<Ring>& rings)
