@@ -89,7 +89,11 @@ std::vector<Part> DescribeWall(Sex sex)
     AddPair(parts, "Gluteus maximus",
             Common(Ellipsoid({72, 84, 82}, {66, 34, 72}, AxesAlong({0.35, -0.2, 1})), Offset(surface, -fatMm * 2)),
             muscle);
-    AddPair(parts, "Pectoralis major", layer(fatMm, fatMm + 11, Ellipsoid({72, -90, 500}, {66, 62, 54})), muscle);
+    // From the breastbone and the clavicle it narrows towards the arm.
+    const Solid fan = Common(Common(HalfSpace({7, 0, 0}, {-1, 0, 0}), HalfSpace({10, 0, 552}, {-0.1, 0, 1}), 10),
+                             HalfSpace({10, 0, 432}, {0.62, 0, -0.78}), 24);
+    AddPair(parts, "Pectoralis major",
+            layer(fatMm, fatMm + 11, Common(fan, Ellipsoid({60, -80, 500}, {76, 84, 90}), 6)), muscle);
 
     const Solid diaphragm = Common(Common(Without(Offset(Domes(), 1.5), Offset(Domes(), -1.5)), Offset(RibCage(), -4)),
                                    HalfSpace({0, 0, 345}, {0, 0, -1}));
