@@ -11,13 +11,6 @@
 
 namespace osmara {
 
-static void MakeScene(GLDocument& document)
-{
-    Log("Make Synk");
-    if (Features.makeScene)
-        document.SetBackgroundControl(Features.makeScene());
-}
-
 // One after the other, as each may be placed beside earlier ones.
 static void MakeToolForms(GLDocument& document)
 {
@@ -47,7 +40,8 @@ void GLDocument::CreateForms(int answer)
     }
     Log("User accepted the terms of the agreement");
     if (!std::exchange(hasToolForms, true)) {
-        MakeScene(*this);
+        if (Features.makeScene)
+            SetBackgroundControl(Features.makeScene());
         MakeToolForms(*this);
     }
     for (const auto& [listener, connect] : Features.sceneListeners)
