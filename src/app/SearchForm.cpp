@@ -96,8 +96,7 @@ SearchForm::SearchForm(String name, int top, int left, int width, int height)
                                                      "Reverses the eye separation in Stereo mode.")),
       recenterButton(MakeTextButton<Button>("ButtonRecenterStereo", "Recenter",
                                             "Recenters the eye separation to make the image 2D again.")),
-      eyeSeparation(
-          MakeControl<Slider>("StereoSlider", 0, 0, width - 100, GuiMetrics().GetLineHeight(), true))
+      eyeSeparation(MakeControl<Slider>("StereoSlider", 0, 0, width - 100, GuiMetrics().GetLineHeight(), true))
 {
 }
 

@@ -38,7 +38,7 @@ private:
     const std::shared_ptr<ToggleButton> onTopButton;
     const std::shared_ptr<PictureButton> homeButton, screenshotButton, quitButton;
     const std::shared_ptr<PictureToggleButton> captureButton;   // the frame grabber's picture below the scene
-    const std::vector<ToolButton> tools;   // in the order in which they stand
+    const std::vector<ToolButton> tools;                        // in the order in which they stand
     const std::shared_ptr<ToggleButton> reverseEyesButton;
     const std::shared_ptr<Button> recenterButton;
     const std::shared_ptr<Slider> eyeSeparation;

@@ -19,7 +19,8 @@ inline constexpr WebService WebServices[] = {
 
 String GetSearchAddress(const WebService& service, const String& name);
 
-// Opens the service's page of results in the browser. Structures and items of the hierarchy have a GetSearchName for it.
+// Opens the service's page of results in the browser. Structures and items of the hierarchy have a GetSearchName for
+// it.
 void SearchWeb(const WebService& service, const String& name);
 
 }

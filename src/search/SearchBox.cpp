@@ -236,8 +236,8 @@ bool SearchBox::IsPopupOpen() const
 bool SearchBox::IsOverBoxOrList(const MouseEventArgs& event) const
 {
     const List now = GetList();
-    return Control::HitTest(event) || (event.y >= Bottom() && event.y <= Bottom() + now.height && event.x >= left &&
-                                       event.x <= left + now.width);
+    return Control::HitTest(event) ||
+           (event.y >= Bottom() && event.y <= Bottom() + now.height && event.x >= left && event.x <= left + now.width);
 }
 
 int SearchBox::RowAt(const MouseEventArgs& event) const

@@ -5,8 +5,8 @@
 
 namespace osmara {
 
-// A field that lists the structures of a name while it is typed. The pointer on a row selects the structure, Shift and a
-// click show or hide it, a click takes it. Enter takes the only row, or else searches all names for the text.
+// A field that lists the structures of a name while it is typed. The pointer on a row selects the structure, Shift and
+// a click show or hide it, a click takes it. Enter takes the only row, or else searches all names for the text.
 //
 // Taking a structure navigates to its information. A subclass may offer other rows and do something else.
 class SearchBox : public TextBox {
@@ -36,8 +36,8 @@ protected:
 
     // Changes the text and the choice together, and closes the list.
     void Choose(const String& newText, int elementId);
-    int ChosenId() const;   // 0 for none
-    void SearchAllNames();  // on a thread of its own; nothing while another search runs, or for less than 3 letters
+    int ChosenId() const;    // 0 for none
+    void SearchAllNames();   // on a thread of its own; nothing while another search runs, or for less than 3 letters
 
 private:
     struct List {
@@ -57,8 +57,8 @@ private:
 
     // Guarded by textLock, like the text: all of them change together.
     List list;
-    String lastText;                                  // for which the rows were found, and
-    std::shared_ptr<const StructureIndex> lastIndex;  // in which index
+    String lastText;                                   // for which the rows were found, and
+    std::shared_ptr<const StructureIndex> lastIndex;   // in which index
     int chosenId = 0;
 };
 

@@ -13,10 +13,10 @@ struct SearchMatch {
 // "Left kidney", or "Left kidney aka Ren sinister".
 String FormatNameWithAliases(const SearchMatch& match);
 
-// What is offered while somebody types: the structures of which a search name starts with the text, then, when those fill
-// fewer than `maxRows` rows, all that hold it further in. Each of the two blocks is in the order of the names. Many
-// matches give more rows than can be shown, but not all of them. A structure with several fitting names comes several
-// times: see RemoveRepeated.
+// What is offered while somebody types: the structures of which a search name starts with the text, then, when those
+// fill fewer than `maxRows` rows, all that hold it further in. Each of the two blocks is in the order of the names.
+// Many matches give more rows than can be shown, but not all of them. A structure with several fitting names comes
+// several times: see RemoveRepeated.
 struct SuggestionRules {
     bool findsIds = true;       // a typed id of a structure finds it
     bool showsAliases = true;   // when only an alias holds the text

@@ -64,7 +64,8 @@ void FBOPreviewForm::Connect()
     });
 
     const auto row = MakeControl<HorizontalLayout>();
-    for (const std::shared_ptr<Control>& control : {ControlPtr(targetList), ControlPtr(layerList), ControlPtr(depthToggle)}) {
+    for (const std::shared_ptr<Control>& control :
+         {ControlPtr(targetList), ControlPtr(layerList), ControlPtr(depthToggle)}) {
         row->AddContent(MakeControl<FixedSizeLayout>(control));
         row->AddContent(DefaultSpacer());
     }

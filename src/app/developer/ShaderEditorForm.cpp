@@ -41,9 +41,8 @@ void ShaderEditorForm::Connect()
         RunOnGuiThread("ShaderEditorForm::OnShaderSelected",
                        [self = SharedFromThisAs<ShaderEditorForm>()] { self->OnShaderSelected(); });
     });
-    Listen(applyButton->clicked, [this](auto) {
-        PostAfterFrame([self = SharedFromThisAs<ShaderEditorForm>()] { self->Apply(); });
-    });
+    Listen(applyButton->clicked,
+           [this](auto) { PostAfterFrame([self = SharedFromThisAs<ShaderEditorForm>()] { self->Apply(); }); });
     row->AddContent(MakeControl<FixedSizeLayout>(shaderList));
     row->AddContent(DefaultSpacer());
     row->AddContent(applyButton);

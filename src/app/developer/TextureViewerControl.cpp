@@ -101,7 +101,8 @@ void TextureViewerControl::DrawQuad(const glm::dvec2& size) const
     const double right = inTexels ? info.width : 1, end = inTexels ? info.height : 1;
     const bool upsideDown = options && options->upsideDown;
     const double bottom = upsideDown ? end : 0, top = end - bottom;
-    const double corners[][4] = {{0, bottom, 0, size.y}, {0, top, 0, 0}, {right, top, size.x, 0}, {right, bottom, size.x, size.y}};
+    const double corners[][4] = {
+        {0, bottom, 0, size.y}, {0, top, 0, 0}, {right, top, size.x, 0}, {right, bottom, size.x, size.y}};
     glBegin(GL_QUADS);
     for (const auto& [s, t, x, y] : corners) {
         glTexCoord3d(s, t, 0.5);

@@ -39,10 +39,10 @@ private:
     void ShowValueUnderPointer(const glm::dvec2& size);
 
     const bool keepsSize;
-    TextureInfo info;                                     // main thread
-    Relaxed<int> textureWidth{0}, textureHeight{0};       // as of the last look
+    TextureInfo info;                                 // main thread
+    Relaxed<int> textureWidth{0}, textureHeight{0};   // as of the last look
     std::atomic<bool> resized = false;
-    Relaxed<float> mouseX{0}, mouseY{0};                  // from the control's corner
+    Relaxed<float> mouseX{0}, mouseY{0};   // from the control's corner
 };
 
 }

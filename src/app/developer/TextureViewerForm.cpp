@@ -25,9 +25,11 @@ TextureViewerForm::TextureViewerForm(String name, int top, int left, int width, 
       scroller(MakeControl<ScrollingControl>("TextureScroller", 0, 0, 0, height)),
       nameBox(MakeControl<TextBox>("TextTextureID", 0, 0, 100, false, false, TextEdit::KeepCase)),
       blendToggle(MakeToggle("ToggleBlending", "Blend")), flipToggle(MakeToggle("ToggleFlipVertical", "Flip Y")),
-      texelToggle(MakeToggle("ToggleRectangle", "Rectangle")),
-      channelToggles{MakeToggle("ToggleAll", "All"), MakeToggle("ToggleRed", "Red"), MakeToggle("ToggleGreen", "Green"),
-                     MakeToggle("ToggleBlue", "Blue"), MakeToggle("ToggleAlpha", "Alpha")}
+      texelToggle(MakeToggle("ToggleRectangle", "Rectangle")), channelToggles{MakeToggle("ToggleAll", "All"),
+                                                                              MakeToggle("ToggleRed", "Red"),
+                                                                              MakeToggle("ToggleGreen", "Green"),
+                                                                              MakeToggle("ToggleBlue", "Blue"),
+                                                                              MakeToggle("ToggleAlpha", "Alpha")}
 {
     scroller->fitWidth = true;
 }

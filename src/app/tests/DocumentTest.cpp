@@ -1,24 +1,18 @@
 #include "app/ApplicationState.h"
 #include "app/EULAForm.h"
 #include "app/Features.h"
-#include "app/Fonts.h"
-#include "app/GLDocument.h"
 #include "app/PageText.h"
+#include "app/tests/DocumentTest.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
-#include "foundation/Settings.h"
-#include "gl/tests/host/GLTest.h"
 #include "gui/Button.h"
 #include "gui/ControlGroup.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/MessageBoxForm.h"
-#include "gui/MouseInput.h"
-#include "gui/WindowGeometry.h"
 #include "net/ServerInterface.h"
 
 #include <gtest/gtest.h>
 
-#include <unistd.h>
 
 using namespace osmara;
 
@@ -63,32 +57,6 @@ TEST(PageText, OnlyTheCurrentEntrysTextIsShown)
     EXPECT_TRUE(page.IsQuiet());
 }
 
-class DocumentTest : public GLTest {
-protected:
-    void SetUp() override
-    {
-        GLTest::SetUp();
-        // The usual port needs rights, and other tests may run beside this one.
-        ReplaceFile("SCPSettings.xml", String::Format("<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"%d\" "
-                                                      "UseTLS=\"false\"/></Settings>", 30000 + getpid() % 10000));
-        Settings::GuiScalePercent = 100;
-        UpdateWindowGeometry(1024, 768);
-        ASSERT_TRUE(LoadFonts(false));
-        document = MakeControl<GLDocument>();
-        Document.Set(document);
-        RootControl.Set(document);
-    }
-    void TearDown() override
-    {
-        EXPECT_TRUE(StopMouseInput(5000));
-        EXPECT_TRUE(document->StopServices(5000));
-        ClearInstances();
-        GLTest::TearDown();
-    }
-
-    std::shared_ptr<GLDocument> document;
-};
-
 TEST_F(DocumentTest, ShowsTheTextOfTheEntryThatWasChosen)
 {
     ReplaceFile("servers.cfg", "server");
@@ -132,21 +100,11 @@ TEST_F(DocumentTest, TheAgreementIsOneLabelALineAndItsAnswerComesWithTheNextFram
     EXPECT_EQ(page->ToString(), "(128x96, 768x576)");
     int answer = -1;
     page->ShowText("one\n\nthree\n", [&answer](int pressed) { answer = pressed; });
-    const auto find = [&page](const String& name) {
-        std::vector<std::shared_ptr<Control>> waiting{page};
-        for (size_t i = 0; i < waiting.size(); ++i) {
-            if (waiting[i]->name == name)
-                return waiting[i];
-            for (const auto& child : waiting[i]->GetChildren())
-                waiting.push_back(child);
-        }
-        return std::shared_ptr<Control>();
-    };
-    ASSERT_TRUE(find("Label_3"));
-    EXPECT_FALSE(find("Label_4"));
-    EXPECT_EQ(find("Label_3")->GetText(), "three");
+    ASSERT_TRUE(FindControl(page, "Label_3"));
+    EXPECT_FALSE(FindControl(page, "Label_4"));
+    EXPECT_EQ(FindControl(page, "Label_3")->GetText(), "three");
 
-    find("Accept")->PerformClick();
+    FindControl(page, "Accept")->PerformClick();
     EXPECT_TRUE(page->IsHidden());
     EXPECT_EQ(answer, -1);
     RunGuiTasks();

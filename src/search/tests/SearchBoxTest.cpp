@@ -2,8 +2,8 @@
 
 #include "gui/GuiTaskQueue.h"
 #include "gui/KeyboardState.h"
-#include "gui/tests/GuiTest.h"
 #include "gui/Workers.h"
+#include "gui/tests/GuiTest.h"
 #include "template/ElementLibrary.h"
 
 namespace osmara {

@@ -40,8 +40,12 @@ using Numbers = std::vector<int>;
 
 TEST(StructureSearch, OffersNamesThatStartWithTheTextFirst)
 {
-    const auto index = MakeIndex({{1, "Left kidney", {"Ren sinister"}}, {2, "kidney stone", {}}, {3, "Kidney", {}},
-                                  {4, "A kidney", {}}, {5, "Hidden kidney", {}, false}, {6, "Aorta", {"Kidney feeder"}}});
+    const auto index = MakeIndex({{1, "Left kidney", {"Ren sinister"}},
+                                  {2, "kidney stone", {}},
+                                  {3, "Kidney", {}},
+                                  {4, "A kidney", {}},
+                                  {5, "Hidden kidney", {}, false},
+                                  {6, "Aorta", {"Kidney feeder"}}});
     const struct {
         const char* text;
         int maxRows;
@@ -88,8 +92,11 @@ TEST(StructureSearch, ARowThatFitsTwiceIsShownOnce)
 
 TEST(StructureSearch, TheFullSearchSortsByHowWellTheWordsFit)
 {
-    const auto index = MakeIndex({{5000103, "Kidney left pole", {}}, {5000101, "Left kidney", {"Kidney"}},
-                                  {5000102, "Upper left kidney", {}}, {5000104, "Kidney stone", {}}, {7, "Heart", {}}});
+    const auto index = MakeIndex({{5000103, "Kidney left pole", {}},
+                                  {5000101, "Left kidney", {"Kidney"}},
+                                  {5000102, "Upper left kidney", {}},
+                                  {5000104, "Kidney stone", {}},
+                                  {7, "Heart", {}}});
     const String page = MakeSearchPage("kidney left", FindStructures(*index, "kidney left"));
     EXPECT_EQ(page, "Your search for kidney left returned the follow results: \n\n"
                     "\n\n<HR>\n\nAbsolute matches: \n"
@@ -97,7 +104,8 @@ TEST(StructureSearch, TheFullSearchSortsByHowWellTheWordsFit)
                     "\n\n<HR>\n\nClose matches: \n\t<{5000102, Upper left kidney}>\n"
                     "\n\n<HR>\n\nPartial matches: \n\t<{5000104, Kidney stone}>\n");
     EXPECT_EQ(MakeSearchPage("Xyz", FindStructures(*index, "Xyz")), SearchPageTitle("Xyz"));
-    EXPECT_EQ(Ids(FindStructures(*index, "kidney  left").partial), (Numbers{7, 5000104})) << "every name has the empty word";
+    EXPECT_EQ(Ids(FindStructures(*index, "kidney  left").partial), (Numbers{7, 5000104}))
+        << "every name has the empty word";
 }
 
 TEST(StructureSearch, ANewLibraryBringsANewIndex)

@@ -1,0 +1,119 @@
+#include "app/ApplicationState.h"
+#include "app/Features.h"
+#include "app/SearchForm.h"
+#include "app/tests/DocumentTest.h"
+#include "gui/Button.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/MessageBoxForm.h"
+
+namespace osmara {
+namespace {
+
+class ToolbarTest : public DocumentTest {
+protected:
+    void SetUp() override
+    {
+        DocumentTest::SetUp();
+        Features = {};
+        AddToolbar(Features);
+    }
+    void TearDown() override
+    {
+        Features = {};
+        AppRunning = true;
+        DocumentTest::TearDown();
+    }
+
+    void AddForm(ToolForm tool)
+    {
+        Features.forms[tool].make = [this, tool] {
+            made.push_back(tool);
+            return MakeControl<Form>("form", 5, 5, 100, 100, true);
+        };
+    }
+    void Answer(int answer)
+    {
+        document->CreateStandardForms();
+        FindControl(document, answer == AcceptAnswer ? "Accept" : "Decline")->PerformClick();
+        RunGuiTasks();
+    }
+    std::shared_ptr<Control> Button(const char* name) { return FindControl(SearchFormInstance.Get(), name); }
+
+    std::vector<ToolForm> made;
+};
+
+TEST_F(ToolbarTest, AcceptingMakesAllFormsOnceAndInOrder)
+{
+    for (const ToolForm tool : {ToolForm::Info, ToolForm::BodyAreaSelection, ToolForm::Lighting})
+        AddForm(tool);
+    std::vector<String> calls;
+    Features.makeScene = [&] {
+        calls.push_back("scene");
+        return MakeControl<Control>("Scene");
+    };
+    Features.sceneListeners[SceneListener::Smudge] = [&] { calls.push_back("smudge"); };
+    Features.sceneListeners[SceneListener::Proximity] = [&] { calls.push_back("proximity"); };
+    Answer(AcceptAnswer);
+    EXPECT_EQ(made, (std::vector<ToolForm>{ToolForm::Lighting, ToolForm::BodyAreaSelection, ToolForm::Info}));
+    EXPECT_EQ(calls, (std::vector<String>{"scene", "proximity", "smudge"}));
+    EXPECT_EQ(document->GetBackgroundControl()->name, "Scene");
+
+    const auto toolbar = SearchFormInstance.Get();
+    EXPECT_FALSE(toolbar->IsHidden());
+    EXPECT_EQ(toolbar->width, GuiWidth());
+    EXPECT_EQ(FindForm(ToolForm::Info)->top, toolbar->Bottom() + 10);
+    EXPECT_TRUE(IsShown(ToolForm::BodyAreaSelection));
+    EXPECT_FALSE(IsShown(ToolForm::Lighting));
+
+    for (const int width : {1400, 1000}) {
+        UpdateWindowGeometry(width, 768);
+        document->SetBounds(0, 0, width, 768);
+        EXPECT_EQ(toolbar->width, width);
+    }
+}
+
+TEST_F(ToolbarTest, DecliningMakesNothing)
+{
+    AddForm(ToolForm::Lighting);
+    Answer(DeclineAnswer);
+    EXPECT_FALSE(AppRunning);
+    EXPECT_TRUE(made.empty());
+    EXPECT_FALSE(SearchFormInstance.Get());
+}
+
+TEST_F(ToolbarTest, AToolsButtonFollowsItsForm)
+{
+    for (const ToolForm tool : {ToolForm::PACSPatient, ToolForm::Volume, ToolForm::Windowing, ToolForm::KeyAlign})
+        AddForm(tool);
+    int scans = 0;
+    Features.sceneVolumeCount = [&] { return scans; };
+    Answer(AcceptAnswer);
+    const auto toolbar = SearchFormInstance.Get();
+    toolbar->Update();
+    EXPECT_TRUE(Button("LogicButton")->disabled) << "a tool that does not exist";
+    EXPECT_TRUE(Button("VolumesButton")->disabled) << "no scan yet";
+    EXPECT_FALSE(Button("PACSPreviewButton")->disabled);
+    scans = 1;
+    toolbar->Update();
+    EXPECT_FALSE(Button("VolumesButton")->disabled);
+
+    const auto volumes = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::Volume));
+    Button("VolumesButton")->PerformClick();
+    EXPECT_TRUE(IsShown(ToolForm::Volume));
+    volumes->closeBox->PerformClick();
+    toolbar->Update();
+    Button("VolumesButton")->PerformClick();
+    EXPECT_TRUE(IsShown(ToolForm::Volume)) << "opened anew by the first click";
+
+    // Closing the import closes what belongs to it; opening it closes nothing.
+    FindForm(ToolForm::Windowing)->Show(true);
+    FindForm(ToolForm::KeyAlign)->Show(true);
+    toolbar->Update();
+    Button("PACSPreviewButton")->PerformClick();
+    EXPECT_TRUE(IsShown(ToolForm::PACSPatient) && IsShown(ToolForm::KeyAlign) && IsShown(ToolForm::Windowing));
+    Button("PACSPreviewButton")->PerformClick();
+    EXPECT_FALSE(IsShown(ToolForm::PACSPatient) || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Windowing));
+}
+
+}
+}
