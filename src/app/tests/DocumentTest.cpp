@@ -3,7 +3,6 @@
 #include "app/Features.h"
 #include "app/PageText.h"
 #include "app/tests/DocumentTest.h"
-#include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "gui/Button.h"
 #include "gui/ControlGroup.h"
@@ -12,7 +11,6 @@
 #include "net/ServerInterface.h"
 
 #include <gtest/gtest.h>
-
 
 using namespace osmara;
 
