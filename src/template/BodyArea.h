@@ -157,7 +157,7 @@ private:
     void DrawSliceLayers(const View& view, const glm::dvec4& position, const glm::dvec4& normal,
                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);
     void DrawCrossSections(const View& view, const glm::dvec4& position, const glm::dvec4& normal);
-    void DrawPeelScene(const glm::dmat4& sceneMatrix);
+    void DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<std::shared_ptr<Element>>& structures);
     void DrawStrokes(const ElementShaderState& state) const;
     DisplacementGrid GetDisplacement() const;
 

@@ -60,8 +60,13 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         });
     }
 
-    if (drawStructures)
-        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix); });
+    if (drawStructures) {
+        const CameraView seen = camera->View();
+        const glm::dmat4 matrix = seen.Projection * seen.ModelView * sceneMatrix * matrices.placementMatrix;
+        // Each pass draws the same ones. Where a grid bends them, boxes tell nothing.
+        const auto structures = displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
+        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix, structures); });
+    }
 
     const auto volumes = sceneVolume.Get();
     if (castsRays) {
@@ -79,7 +84,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
 }
 
 // One of several passes over the scene, with the program in use.
-void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix)
+void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<std::shared_ptr<Element>>& structures)
 {
     const CurrentDrawSettings settings = *DrawSettings();
     const PushedMatrix matrix;
@@ -97,7 +102,7 @@ void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix)
     setOpacity(settings.StructureOpacity3D);
     state.displacementGrid = GetDisplacement();
     SetElementShaderState(state);
-    anatomicalStructures->DrawPlain();
+    anatomicalStructures->DrawPlain(structures);
     setOpacity(1);
     state.displacementGrid = {};
     SetElementShaderState(state);

@@ -1,6 +1,7 @@
 #include "template/ElementGroup.h"
 
 #include "foundation/Parallel.h"
+#include "gl/BoxCorners.h"
 #include "gl/FrameBufferObject.h"
 #include "gui/ProgressIndicator.h"
 #include "template/ElementManager.h"
@@ -324,12 +325,35 @@ void ElementGroup::Draw(const std::shared_ptr<FrameBufferObject>& view, bool pla
     drawLists[view->Framebuffer()] = std::move(fresh);
 }
 
-void ElementGroup::DrawPlain()
+// Whether all corners lie beyond one and the same side of the view.
+static bool IsOutside(const vtkBoundingBox& box, const glm::dmat4& matrix)
+{
+    int beyond[6] = {};
+    for (const glm::dvec4& corner : BoundingBoxCorners(box)) {
+        const glm::dvec4 point = matrix * corner;
+        for (int axis = 0; axis < 3; ++axis) {
+            beyond[2 * axis] += point[axis] < -point.w;
+            beyond[2 * axis + 1] += point[axis] > point.w;
+        }
+    }
+    return std::ranges::find(beyond, 8) != std::end(beyond);
+}
+
+ElementGroup::Elements ElementGroup::FindInView(const glm::dmat4& matrix) const
+{
+    Elements seen = GetElements();
+    std::erase_if(seen, [&](const std::shared_ptr<Element>& element) {
+        return (!element->IsShown() && !element->selected) || IsOutside(element->GetBounds(), matrix);
+    });
+    return seen;
+}
+
+void ElementGroup::DrawPlain(const Elements& members) const
 {
     const ElementPass pass;
     if (const auto first = GetRepresentative())
         first->DrawPlain();
-    for (const auto& element : GetElements())
+    for (const auto& element : members)
         element->DrawPlain();
 }
 

@@ -51,7 +51,10 @@ public:
     // Sections into the view's second target. The plain way draws every shown member; the other one remembers which of
     // them produced pixels, and draws only those until something changes.
     void Draw(const std::shared_ptr<FrameBufferObject>& view, bool plain);
-    void DrawPlain();   // whole meshes, with the program in use
+    void DrawPlain() const { DrawPlain(GetElements()); }   // whole meshes, with the program in use
+    void DrawPlain(const Elements& members) const;         // of these alone, for one who draws them several times
+    // The members that are seen through a matrix which leads from the group's space to clip coordinates.
+    Elements FindInView(const glm::dmat4& matrix) const;
     void ClearDrawCache();
     static void ClearAllDrawCaches();
     static void GetElementFBO() { osmara::GetElementFBO(); }
