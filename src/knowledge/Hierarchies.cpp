@@ -15,6 +15,8 @@
 
 namespace osmara {
 
+namespace {
+
 struct Record : HierarchyItem {
     Record(int32_t key, HierarchyItem item) : HierarchyItem(std::move(item)), key(key) {}
     int32_t key;           // the id of the item that it hangs below
@@ -23,12 +25,20 @@ struct Record : HierarchyItem {
 
 using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;   // equal keys in the file's order
 
-static Mutex loading;                                // one load at a time
-static std::atomic<HierarchyItem*> root = nullptr;   // never deleted: others keep pointers into the tree
+struct Hierarchy {
+    std::deque<Record> items;   // links point into it, so it must not move them
+    HierarchyItem* root = nullptr;
+};
+
+}
+
+static Mutex loading;                              // one load at a time
+static std::atomic<Hierarchy*> loaded = nullptr;   // never deleted: others keep pointers into the tree
 
 HierarchyItem* HierarchyRoot()
 {
-    return root;
+    const Hierarchy* hierarchy = loaded;
+    return hierarchy ? hierarchy->root : nullptr;
 }
 
 String GetHierarchiesPath()
@@ -65,27 +75,28 @@ static void LinkHierarchy(const RecordsByKey& records, Record& item)
 void LoadHierarchies()
 {
     MutexLock guard(loading);
-    if (root)
+    if (loaded)
         return;
-    auto items = std::make_unique<std::deque<Record>>();   // links point into it, so it must not move them
+    auto hierarchy = std::make_unique<Hierarchy>();
+    std::deque<Record>& items = hierarchy->items;
     if (!ReadKnowledgeFile(
             GetHierarchiesPath(), dataFileTexts.hierarchies,
-            [&](KnowledgeReader& reader) { reader.ReadTable(*items, [&] { return ReadItem(reader); }); }) ||
-        items->empty())
+            [&](KnowledgeReader& reader) { reader.ReadTable(items, [&] { return ReadItem(reader); }); }) ||
+        items.empty())
         return;
 
     // Only now that the file is known to be sound: the registry makes what it does not know.
     RecordsByKey byKey;
-    for (Record& item : *items) {
+    for (Record& item : items) {
         item.element = ElementManager::GetElement(item.elementId ? item.elementId : item.id, true);
         byKey[item.key].push_back(&item);
     }
 
-    Record& top = *std::ranges::min_element(*items, {}, &Record::key);   // the first of the smallest key
+    Record& top = *std::ranges::min_element(items, {}, &Record::key);   // the first of the smallest key
     LinkHierarchy(byKey, top);
     top.SortChildren();
-    items.release();
-    root = &top;
+    hierarchy->root = &top;
+    loaded = hierarchy.release();
 }
 
 }
