@@ -252,6 +252,13 @@ void SearchForm::AddMenus()
     homeButton->contextMenu = MakeControl<Menu>();
     for (const auto& [text, form] : ListDeveloperForms())
         AddToggleItem(*homeButton->contextMenu, text, form);
+    if (Settings::DebugMode)
+        homeButton->contextMenu->AddItem("3D View", [] {   // until there are buttons for the views
+            if (const auto settings = DrawSettings()) {
+                settings->Show2DView = settings->Show3DView;
+                settings->Show3DView = !settings->Show2DView;
+            }
+        });
 
     captureButton->contextMenu = MakeControl<Menu>();
     captureButton->contextMenu->AddItem("Capture Mode", [] {

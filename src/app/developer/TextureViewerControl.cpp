@@ -6,6 +6,8 @@
 #include "gl/GLScopes.h"
 #include "gl/ViewSettings.h"
 #include "gl/glShader.h"
+#include "gui/WindowGeometry.h"
+#include "template/DataSynk.h"
 
 #include <GL/glew.h>
 #include <glm/common.hpp>
@@ -124,6 +126,24 @@ void TextureViewerControl::OnMouseMove(MouseEventArgs& event)
 {
     mouseX = static_cast<float>(event.x - left);
     mouseY = static_cast<float>(event.y - top);
+    PassTo3DView(event, &BodyArea::OnMouseMove3D);
+}
+
+void TextureViewerControl::OnRightDrag(MouseEventArgs& event) { PassTo3DView(event, &BodyArea::OnRightDrag3D); }
+void TextureViewerControl::OnMouseWheel(MouseEventArgs& event) { PassTo3DView(event, &BodyArea::OnMouseWheel3D); }
+
+void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto area = scene ? scene->GetBodyArea() : nullptr;
+    const glm::dvec2 size = ShownSize();
+    if (!area || event.handled || !(size.x > 0 && size.y > 0))
+        return;
+    MouseEventArgs inWindow = event;
+    inWindow.x = (event.x - left) / size.x * GuiWidth();
+    inWindow.y = (event.y - top) / size.y * GuiHeight();
+    (*area.*handler)(inWindow, true);
+    event.handled = inWindow.handled;
 }
 
 void TextureViewerControl::OnLeftClick(MouseEventArgs& event)

@@ -8,6 +8,8 @@
 
 namespace osmara {
 
+class BodyArea;
+
 // A texture of OpenGL's, as large as fits; the value under the pointer is its tooltip. Clicking it chooses the texture.
 class TextureViewerControl : public Control {
 public:
@@ -32,8 +34,12 @@ public:
     void Draw() override;
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+    void OnMouseWheel(MouseEventArgs& event) override;
 
 private:
+    // As if it had happened at the matching point of the window: the picture may be that of the 3D view.
+    void PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const;
     glm::dvec2 ShownSize() const;
     void DrawQuad(const glm::dvec2& size) const;
     void ShowValueUnderPointer(const glm::dvec2& size);
