@@ -1,6 +1,7 @@
 #include "template/BodyArea.h"
 
 #include "foundation/DateTime.h"
+#include "gui/GuiTaskQueue.h"
 #include "gui/WindowGeometry.h"
 #include "template/Element.h"
 #include "template/ElementGroup.h"
@@ -44,6 +45,14 @@ void BodyArea::SetBodyArea(int number)
         settings->ViewZoom = ZoomToFit(*opened);
     }
     CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) { pose.Distance = static_cast<float>(opened->DiagonalMm()); });
+}
+
+void BodyArea::ChangeSettings(std::function<void(CurrentDrawSettings&)> change)
+{
+    RunOnGuiThread("BodyArea::ChangeSettings", [change = std::move(change)] {
+        if (const auto settings = DrawSettings())
+            change(*settings);
+    });
 }
 
 void BodyArea::ResetTransforms()

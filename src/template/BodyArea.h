@@ -13,6 +13,7 @@
 
 #include <boost/signals2/signal.hpp>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -53,6 +54,7 @@ public:
     // Where everything lies, and what followed from it when the views were drawn last.
     Guarded<TemplatePlacement> placement;
     TemplateMatrices GetMatrices() const { return drawn.Get().matrices; }
+    CurrentDrawSettings GetSettings() const { return drawn.Get().settings; }
     void ResetTransforms();
 
     // The matrix leads on from the space of the views: the identity for that space itself.
@@ -144,6 +146,8 @@ private:
     void PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
     bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     void DrawOutline(const glm::dvec4& pointInTemplate);
+    // The settings themselves belong to the main thread: others look at those of the last frame, and change them so.
+    static void ChangeSettings(std::function<void(CurrentDrawSettings&)> change);
     void GoToSlice(std::optional<int> number, int otherwiseStep);
     void UpdateMatrices();
     void StepViewTransition();
@@ -164,6 +168,7 @@ private:
     SharedObject<const TemplateGeometry> geometry;
     // What was drawn last: all that is told of points on the screen goes by this.
     struct Drawn {
+        CurrentDrawSettings settings = CurrentDrawSettings();
         TemplateMatrices matrices;
         glm::dmat4 modelView3D{1}, projection3D{1};
         glm::ivec4 viewport3D{0};

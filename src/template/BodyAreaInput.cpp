@@ -56,15 +56,15 @@ void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
 
 bool BodyArea::DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
 {
-    const auto settings = DrawSettings();
-    if (!settings || !settings->DrawingMode || !(event.leftDown || event.leftChanged))
+    const CurrentDrawSettings settings = GetSettings();
+    if (!settings.DrawingMode || !(event.leftDown || event.leftChanged))
         return false;
     if (!event.leftDown)
         drawing.EndStroke();
-    else if (settings->EraseMode || IsHeld(Key::Shift))
+    else if (settings.EraseMode || IsHeld(Key::Shift))
         drawing.Erase(pointInTemplate);
     else
-        drawing.AddPoint(pointInTemplate, drawing.currentColor, settings->PenWidth);
+        drawing.AddPoint(pointInTemplate, drawing.currentColor, settings.PenWidth);
     return true;
 }
 
@@ -79,8 +79,7 @@ void BodyArea::DrawOutline(const glm::dvec4& pointInTemplate)
 // Selects what lies under the pointer and tells of it; the event that goes out carries the point in the template.
 void BodyArea::PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const
 {
-    const auto settings = DrawSettings();
-    const double justBelowOnePixel = 0.99 / std::max(settings->ViewZoom, 0.01f);
+    const double justBelowOnePixel = 0.99 / std::max(GetSettings().ViewZoom, 0.01f);
     const auto picked = anatomicalStructures->PickAt(view, {event.x, event.y, event.z}, justBelowOnePixel);
     if (picked.empty())
         return;
@@ -99,8 +98,8 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetClickPosition(position);
     SetHoverPosition(position);
-    const auto settings = DrawSettings();
-    if (event.handled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled)
         return;
     transitionActive = false;
     if (!enabled)
@@ -108,7 +107,7 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
 
     MouseEventArgs inTemplate = event;
     SetPoint(inTemplate, GetMatrices().ToTemplate(position));
-    if (settings->RoiDrawMode && !IsModifierHeld()) {
+    if (settings.RoiDrawMode && !IsModifierHeld()) {
         if (event.leftDown)
             DrawOutline(GetMatrices().ToTemplate(position));
         else if (event.leftChanged && roiStrokeActive)
@@ -127,7 +126,7 @@ void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetClickPosition(position);
     SetHoverPosition(position);
-    if (event.handled || !DrawSettings())
+    if (event.handled)
         return;
     transitionActive = false;
     if (!enabled)
@@ -144,8 +143,8 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetHoverPosition(position);
-    const auto settings = DrawSettings();
-    if (event.handled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled)
         return;
     transitionActive = false;
 
@@ -153,7 +152,7 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
         const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(position);
         MouseEventArgs inTemplate = event;
         SetPoint(inTemplate, pointInTemplate);
-        if (settings->RoiDrawMode) {
+        if (settings.RoiDrawMode) {
             ElementManager::ClearSelection(true);
             if (event.leftDown)
                 DrawOutline(pointInTemplate);
@@ -165,9 +164,11 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
             inTemplate.handled = true;
         }
         AnnouncePosition(inTemplate, position);
-        if (!inTemplate.handled && settings->Show2DView && IsPointerOnScene()) {
-            settings->ViewOffsetX += event.dx;
-            settings->ViewOffsetY += event.dy;
+        if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene()) {
+            ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
+                current.ViewOffsetX += x;
+                current.ViewOffsetY += y;
+            });
             inTemplate.handled = true;
         }
         event.handled = inTemplate.handled;
@@ -191,8 +192,7 @@ void BodyArea::OnMiddleDrag2D(const View&, MouseEventArgs& event, const glm::dve
 void BodyArea::OnRightDrag2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool)
 {
     SetHoverPosition({event.x, event.y, event.z, 1});
-    const auto settings = DrawSettings();
-    if (event.handled || !settings || settings->Show3DView || event.dy == 0)
+    if (event.handled || GetSettings().Show3DView || event.dy == 0)
         return;
     MoveClickPosition(event.dy > 0 ? normal : -normal);
     event.handled = true;
@@ -202,20 +202,20 @@ void BodyArea::OnMouseMove2D(const View& view, MouseEventArgs& event, const glm:
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetHoverPosition(position);
-    const auto settings = DrawSettings();
-    if (event.handled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled)
         return;
     if (enabled) {
         MouseEventArgs inTemplate = event;
         SetPoint(inTemplate, GetMatrices().ToTemplate(position));
-        if (settings->RoiDrawMode) {
+        if (settings.RoiDrawMode) {
             ElementManager::ClearSelection(true);
             if (!event.leftDown && roiStrokeActive) {
                 FinalizeDrawnElement();
                 inTemplate.handled = true;
             }
         }
-        if (!inTemplate.handled && settings->DrawingMode && !event.leftDown) {
+        if (!inTemplate.handled && settings.DrawingMode && !event.leftDown) {
             drawing.EndStroke();
             inTemplate.handled = true;
         }
@@ -234,26 +234,29 @@ void BodyArea::OnMouseMove2D(const View& view, MouseEventArgs& event, const glm:
 void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool enabled)
 {
     SetHoverPosition({event.x, event.y, event.z, 1});
-    const auto settings = DrawSettings();
-    if (event.handled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled)
         return;
     SelectionChanged();
     const double step = event.wheel;
     const bool isFine = IsHeld(Key::Shift);
 
     if (enabled && IsHeld(Key::Ctrl)) {
-        settings->ViewRoll = std::clamp(settings->ViewRoll + step * (isFine ? 5 : 1), -90.0, 90.0);
-    } else if (enabled && settings->WheelStepsSlices) {
+        ChangeSettings([degrees = step * (isFine ? 5 : 1)](CurrentDrawSettings& current) {
+            current.ViewRoll = std::clamp(current.ViewRoll + degrees, -90.0, 90.0);
+        });
+    } else if (enabled && settings.WheelStepsSlices) {
         if (normal != glm::dvec4(0, 0, 1, 0))
             MoveClickPosition(step > 0 ? normal : -normal);
         else if (step > 0)
             SliceUp();
         else
             SliceDown();
-    } else if (enabled && settings->Show2DView && step != 0) {
-        const double change = settings->ViewZoom / (isFine ? 25 : 5);
-        settings->ViewZoom = static_cast<float>(std::clamp(settings->ViewZoom + (step > 0 ? change : -change), 0.5, 32.0));
-    } else if (!settings->Show2DView) {
+    } else if (enabled && settings.Show2DView && step != 0) {
+        ChangeSettings([share = (step > 0 ? 1 : -1) / (isFine ? 25.0 : 5.0)](CurrentDrawSettings& current) {
+            current.ViewZoom = static_cast<float>(std::clamp(current.ViewZoom * (1 + share), 0.5, 32.0));
+        });
+    } else if (!settings.Show2DView) {
         MoveClickPosition(step > 0 ? normal : -normal);
     } else {
         return;
@@ -293,14 +296,14 @@ void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
 
 void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
 {
-    const auto settings = DrawSettings();
-    if (event.handled || !enabled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled || !enabled)
         return;
     const Picked picked = PickAtScreenPoint(event);
     if (!picked.element)
         return;
     const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(picked.point);
-    if (settings->RoiDrawMode && !IsModifierHeld()) {
+    if (settings.RoiDrawMode && !IsModifierHeld()) {
         if (event.leftDown)
             DrawOutline(pointInTemplate);
         else if (event.leftChanged)
@@ -332,8 +335,8 @@ void BodyArea::OnRightDrag3D(MouseEventArgs& event, bool)
 
 void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
 {
-    const auto settings = DrawSettings();
-    if (event.handled || !enabled || !settings)
+    const CurrentDrawSettings settings = GetSettings();
+    if (event.handled || !enabled)
         return;
     const Picked picked = PickAtScreenPoint(event);
     if (picked.element) {
@@ -343,7 +346,7 @@ void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
             ElementManager::Select(picked.element, true, false);
         }
         event.handled = true;
-    } else if (!settings->Show2DView) {
+    } else if (!settings.Show2DView) {
         Deselect();
     }
 }

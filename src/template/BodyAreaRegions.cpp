@@ -35,15 +35,14 @@ void BodyArea::SetDrawColor(const Color& color) { drawing.currentColor = color; 
 void BodyArea::SetRoiColor(const Color& color)
 {
     roiStrokes.currentColor = color;
-    if (const auto settings = DrawSettings())
-        settings->RoiColor = color;
+    ChangeSettings([color](CurrentDrawSettings& settings) { settings.RoiColor = color; });
 }
 
 void BodyArea::FinalizeDrawnElement()
 {
     LogEnter("FinalizeDrawnElement");
     roiStrokeActive = false;
-    if (const auto region = roiPool.Create(roiStrokes.GetLastStrokePoints(), GetGeometry()->voxelSizeMm)) {
+    if (const auto region = roiPool.Create(roiStrokes.GetLastStrokePoints(), GetGeometry()->voxelSizeMm, GetSettings().RoiColor)) {
         customObjects->AddElement(region);
         roiStrokes.Clear();
         RegionsOfInterestChanged();

@@ -22,8 +22,7 @@ constexpr double CameraPose::*Gliding[] = {&CameraPose::PanX, &CameraPose::PanY,
 void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera, const glm::dvec4& click)
 {
     transition.Set({settings, camera.Pose(), click});
-    if (const auto current = DrawSettings())
-        current->TakeSwitches(settings);
+    ChangeSettings([settings](CurrentDrawSettings& current) { current.TakeSwitches(settings); });
     transitionActive = true;
 }
 

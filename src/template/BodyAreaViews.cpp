@@ -33,9 +33,13 @@ void BodyArea::UpdateMatrices()
         current.LimitScales();
         place = current;
     });
-    const auto settings = DrawSettings();
-    const TemplateMatrices matrices(place, GetExtentMm(), settings ? *settings : CurrentDrawSettings());
-    drawn.Change([&](Drawn& last) { last.matrices = matrices; });
+    const auto current = DrawSettings();
+    const CurrentDrawSettings settings = current ? *current : CurrentDrawSettings();
+    const TemplateMatrices matrices(place, GetExtentMm(), settings);
+    drawn.Change([&](Drawn& last) {
+        last.settings = settings;
+        last.matrices = matrices;
+    });
 }
 
 void BodyArea::DrawViews()

@@ -33,22 +33,22 @@ template <class Argument>
 void DataSynk::Route(MouseEventArgs& event, Handler2D<Argument> in2D, const Argument& argument, Handler3D in3D)
 {
     const auto area = GetBodyArea();
-    const auto settings = DrawSettings();
-    if (!area || !settings)
+    if (!area)
         return;
-    if (settings->Show2DView) {
+    const CurrentDrawSettings settings = area->GetSettings();
+    if (settings.Show2DView) {
         const auto view = FindFrameBufferObject("BodyArea2D").lock();
         if (!view)
             return;
         MouseEventArgs onSlice = event;
-        const glm::dvec3 point = PointOnSlice(*area, *settings, event);
+        const glm::dvec3 point = PointOnSlice(*area, settings, event);
         onSlice.x = point.x;
         onSlice.y = point.y;
         onSlice.z = point.z;
         (*area.*in2D)(view, onSlice, argument, true);
         event.handled |= onSlice.handled;
     }
-    if (settings->Show3DView)
+    if (settings.Show3DView)
         (*area.*in3D)(event, true);
 }
 

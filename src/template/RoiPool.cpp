@@ -1,6 +1,5 @@
 #include "template/RoiPool.h"
 
-#include "gl/DrawSettings.h"
 #include "template/ElementManager.h"
 #include "template/RegionSolid.h"
 
@@ -8,14 +7,14 @@
 
 namespace osmara {
 
-std::shared_ptr<Element> RoiPool::Create(const std::vector<glm::dvec3>& outline, const glm::dvec3& voxelSizeMm)
+std::shared_ptr<Element> RoiPool::Create(const std::vector<glm::dvec3>& outline, const glm::dvec3& voxelSizeMm,
+                                         const Color& colour)
 {
-    const auto settings = DrawSettings();
     const auto solid = MakeRegionSolid(outline, std::max({voxelSizeMm.x, voxelSizeMm.y, voxelSizeMm.z}));
-    if (!settings || !solid || solid->GetVolume() == 0)
+    if (!solid || solid->GetVolume() == 0)
         return nullptr;
     const auto region = ElementManager::CreateToolElement("QEV Region of Interest");
-    region->SetColor(settings->RoiColor);
+    region->SetColor(colour);
     ElementManager::AssignObject(region, solid);
     region->SetVisible(true, true, true, true);
     MutexLock guard(lock);
