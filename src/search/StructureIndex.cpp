@@ -2,6 +2,8 @@
 
 #include "foundation/Mutex.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 StructureIndex::Structure::Structure(std::shared_ptr<Element> newElement)
@@ -13,16 +15,18 @@ StructureIndex::Structure::Structure(std::shared_ptr<Element> newElement)
 
 StructureIndex::StructureIndex(std::shared_ptr<const ElementManager::NameMap> names) : source(std::move(names))
 {
-    std::unordered_map<const Element*, size_t> places;
-    searchNames.reserve(source->size());
-    for (const auto& [name, element] : *source) {
-        if (!element || !element->searchable)
-            continue;
-        const auto [place, isNew] = places.try_emplace(element.get(), structures.size());
-        if (isNew)
+    std::unordered_map<std::shared_ptr<Element>, size_t> places;
+    for (const auto& [name, element] : *source)
+        if (element && element->searchable && places.try_emplace(element).second)
             structures.emplace_back(element);
-        searchNames.push_back({name.ToLower(), place->second});
-    }
+    std::ranges::stable_sort(structures, {}, &Structure::name);
+    for (size_t i = 0; i < structures.size(); ++i)
+        places[structures[i].element] = i;
+
+    searchNames.reserve(source->size());
+    for (const auto& [name, element] : *source)
+        if (const auto place = places.find(element); place != places.end())
+            searchNames.push_back({name.ToLower(), place->second});
 }
 
 std::shared_ptr<const StructureIndex> StructureIndex::Current()

@@ -28,7 +28,7 @@ public:
         String lower;
         size_t structure;   // its place in Structures()
     };
-    const std::vector<Structure>& Structures() const { return structures; }
+    const std::vector<Structure>& Structures() const { return structures; }   // in the order of their names
     const std::vector<SearchName>& Names() const { return searchNames; }   // in the order in which they are written
 
 private:

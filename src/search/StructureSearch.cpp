@@ -97,12 +97,19 @@ Section Judge(const String& name, const std::vector<String>& words)
     return hasAny ? Partial : Missed;
 }
 
-bool ComesBefore(const Structure* a, const Structure* b)
+// The index has them in the order of their names; what is left is to put the smaller of two namesakes first.
+void SortNamesakes(std::vector<const Structure*>& structures)
 {
-    if (const int order = a->name.compare(b->name))
-        return order < 0;
-    const double volumeA = a->element->GetVolume(), volumeB = b->element->GetVolume();
-    return volumeA != volumeB ? volumeA < volumeB : a->element->id < b->element->id;
+    const auto size = [](const Structure* structure) {
+        return std::pair(structure->element->GetVolume(), structure->element->id);
+    };
+    for (auto first = structures.begin(); first != structures.end();) {
+        const auto last = std::find_if(first + 1, structures.end(),
+                                       [&](const Structure* other) { return other->name != (*first)->name; });
+        if (last - first > 1)
+            std::ranges::sort(first, last, {}, size);
+        first = last;
+    }
 }
 
 }
@@ -120,7 +127,7 @@ SearchResults FindStructures(const StructureIndex& index, const String& text)
     SearchResults results;
     std::vector<SearchMatch>* const lists[] = {&results.absolute, &results.close, &results.partial};
     for (const Section section : {Absolute, Close, Partial}) {
-        std::ranges::sort(found[section], ComesBefore);
+        SortNamesakes(found[section]);
         for (const Structure* const structure : found[section])
             lists[section]->push_back({structure->element});
     }
@@ -151,7 +158,11 @@ String MakeSearchPage(const String& text, const SearchResults& results)
         page += "\n\n<HR>\n\n";
         page += heading;
         for (const SearchMatch& match : matches)
-            page += "\t<{" + String(match.element->id) + ", " + FormatNameWithAliases(match) + "}>\n";
+            page.append("\t<{")
+                .append(String(match.element->id))
+                .append(", ")
+                .append(FormatNameWithAliases(match))
+                .append("}>\n");
     }
     return page;
 }

@@ -137,7 +137,7 @@ void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*
     const auto scene = DataSynkInstance.Get();
     const auto area = scene ? scene->GetBodyArea() : nullptr;
     const glm::dvec2 size = ShownSize();
-    if (!area || event.handled || !(size.x > 0 && size.y > 0))
+    if (!area || event.handled || textureWidth == 0 || textureHeight == 0 || !(size.x > 0 && size.y > 0))
         return;
     MouseEventArgs inWindow = event;
     inWindow.x = (event.x - left) / size.x * GuiWidth();

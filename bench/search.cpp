@@ -1,0 +1,125 @@
+// Searching for structures, against bare substring searches over the same names; and frames with long lists open.
+#include "app/developer/TextureViewerForm.h"
+#include "bench/Bench.h"
+#include "foundation/Settings.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/HeadControl.h"
+#include "gui/MouseInput.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "search/SearchBox.h"
+#include "template/ElementLibrary.h"
+
+#include <GL/glew.h>
+
+#include <random>
+
+using namespace osmara;
+
+// Names such as "Left inferior gyrus 7", each with a search name of its own.
+static std::shared_ptr<const StructureIndex> PublishNames(int count)
+{
+    static const char* const words[] = {"Left", "Right", "Inferior", "Superior", "gyrus", "nerve", "artery", "muscle"};
+    std::mt19937 random(1);
+    ElementManager::ElementMap elements;
+    ElementManager::NameMap names;
+    for (int i = 0; i < count; ++i) {
+        const auto element = std::make_shared<Element>(5000000 + i);
+        for (int word = 0; word < 3; ++word)
+            element->name += words[random() % 8] + String(" ");
+        element->name += String(i);
+        elements.emplace(element->id, element);
+        names.emplace(element->name, element);
+    }
+    ElementManager::PublishLibrary(elements, names);
+    return StructureIndex::Current();
+}
+
+static double SecondsForPass(const StructureIndex& index, const String& text)
+{
+    volatile size_t found = 0;
+    return Seconds(
+        [&] {
+            for (const auto& name : index.Names())
+                found = found + (name.lower.find(text) != String::npos);
+        },
+        50);
+}
+
+static double SecondsForRows(const StructureIndex& index, const String& text)
+{
+    return Seconds([&] { FindSuggestions(index, text, 50); }, 50);
+}
+
+static double SecondsForPage(const StructureIndex& index, const String& text)
+{
+    return Seconds([&] { MakeSearchPage(text, FindStructures(index, text)); }, 50);
+}
+
+struct Root : HeadControl {
+    void FillRect(const Color&) override {}
+};
+
+static double SecondsForFrame(HeadControl& root)
+{
+    return Seconds(
+        [&] {
+            root.Update();
+            root.BeginGuiFrame();
+            root.Render();
+            root.EndGuiFrame();
+            glFinish();
+        },
+        10);
+}
+
+static void MeasureOpenList(const std::shared_ptr<Root>& root)
+{
+    const auto box = MakeControl<SearchBox>("box", 0, 0, 400);
+    root->AddChild(box);
+    const double closed = SecondsForFrame(*root);
+    box->SetText("le");
+    Report("a frame with the open list, against one without", SecondsForFrame(*root) / closed, 2);
+    root->RemoveChild(box);
+}
+
+static double SecondsForViewer(const std::shared_ptr<Root>& root, int textures)
+{
+    std::vector<GLuint> names(textures);
+    glCreateTextures(GL_TEXTURE_2D, textures, names.data());
+    for (const GLuint name : names)
+        glTextureStorage2D(name, 1, GL_RGBA8, 64, 64);
+    const auto form = MakeControl<TextureViewerForm>("viewer", 40, 40, 1200, 700);
+    root->AddChild(form);
+    form->Show(true);
+    const double seconds = SecondsForFrame(*root);
+    root->RemoveChild(form);
+    glDeleteTextures(textures, names.data());
+    return seconds;
+}
+
+int main()
+{
+    const auto few = PublishNames(5000), many = PublishNames(20000);
+    Report("rows for a text that nothing starts with, against one pass",
+           SecondsForRows(*many, "erior 123") / SecondsForPass(*many, "erior 123"), 2);
+    Report("the same with 20,000 names, against 5,000",
+           SecondsForRows(*many, "erior 123") / SecondsForRows(*few, "erior 123"), 6);
+    const double passes = SecondsForPass(*many, "artery") + SecondsForPass(*many, "123");
+    Report("a page of results for two words, against two passes", SecondsForPage(*many, "artery 123") / passes, 5);
+
+    StartOffscreenGL();
+    LoadOffscreenFonts();
+    const OffscreenScreen screen(1600, 900);
+    screen.Bind();
+    Settings::GuiScalePercent = 100;
+    UpdateWindowGeometry(1600, 900);
+    InitGLState();
+    const auto root = MakeControl<Root>();
+    RootControl.Set(root);
+    MeasureOpenList(root);
+    Report("the texture viewer with 300 textures, against 30", SecondsForViewer(root, 300) / SecondsForViewer(root, 30),
+           1.5);
+    StopMouseInput(1000);
+    RootControl.Set(nullptr);
+}
