@@ -145,7 +145,7 @@ void Form::Draw()
         FillBox(margin, titleHeight + margin, w - margin, h - margin);
     }
     if (GuiFont)
-        GuiFont->DrawText(Color::White, 55, 6, GetText());
+        GuiFont->DrawText(Color::White, 55, 6, GetText().ReplaceAll("\n", "   "));   // there is room for one line
 }
 
 // --- Input

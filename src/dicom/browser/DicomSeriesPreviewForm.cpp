@@ -61,7 +61,7 @@ void DicomSeriesPreviewForm::OnUpdate()
 {
     Form::OnUpdate();
     if (const auto series = view->GetSeries())
-        if (const String title = SeriesCaption(*series); title != GetText())
+        if (const String title = SeriesCaption(*series, series->currentImage); title != GetText())
             SetText(title);
 }
 

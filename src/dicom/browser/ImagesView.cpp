@@ -81,17 +81,19 @@ void ImagesView::Connect()
 
 void ImagesView::SetSeries(std::shared_ptr<ImportDicomSeries> newSeries)
 {
+    Source next;
     if (newSeries) {
         // The middle image comes first, unless another view has chosen one.
         const size_t count = newSeries->GetChildCount();
         if (newSeries->currentImage >= count)
             newSeries->currentImage = count / 2;
+        next.index = newSeries->currentImage;
     } else {
         SetTooltip("");
     }
     MutexLock guard(viewLock);
     series = std::move(newSeries);
-    source = {};
+    source = next;
     newPicture.emplace();
 }
 
@@ -101,12 +103,18 @@ std::shared_ptr<ImportDicomSeries> ImagesView::GetSeries() const
     return series;
 }
 
+ImagesView::Source ImagesView::WantedOf(const ImportDicomSeries& shown)
+{
+    const size_t index = shown.currentImage;
+    return {index, shown.GetChild(index), shown.GetWindow()};
+}
+
 // Once a frame at most, and with the newest image and window.
 void ImagesView::RequestPicture()
 {
     {
         MutexLock guard(viewLock);
-        if (!series || isLoading || source == Source{series->GetChild(series->currentImage), series->GetWindow()})
+        if (!series || isLoading || source == WantedOf(*series))
             return;
         isLoading = true;
     }
@@ -123,7 +131,7 @@ void ImagesView::LoadPicture()
     DicomPicture picture;
     if (shown) {
         shown->SortImages();
-        made = {shown->GetChild(shown->currentImage), shown->GetWindow()};
+        made = WantedOf(*shown);
         if (made.image) {
             const DicomWindow window = WindowOf(*shown, *made.image);
             shown->ReplaceWindow(made.window, window);
@@ -164,16 +172,17 @@ void ImagesView::RenderToTexture()
     {
         MutexLock guard(viewLock);
         picture.swap(newPicture);
+        if (!picture)
+            return;
+        shownIndex = source.index;
     }
-    if (!picture)
-        return;
     if (picture->channels == 0) {
         texture.Delete();
         return;
     }
     const bool isGrey = picture->channels == 1;
     texture.Upload2D(picture->bytes.data(), picture->width, picture->height, GL_UNSIGNED_BYTE, isGrey ? GL_RED : GL_RGB,
-                     isGrey ? GL_R8 : GL_RGB8, GL_REPEAT);
+                     isGrey ? GL_R8 : GL_RGB8, GL_CLAMP_TO_EDGE);
     // The texture keeps its swizzle when a colour image follows a grey one.
     texture.SetSwizzle(GL_RED, isGrey ? GL_RED : GL_GREEN, isGrey ? GL_RED : GL_BLUE, GL_ONE);
 }
@@ -182,7 +191,8 @@ void ImagesView::OnUpdate()
 {
     RenderToTexture();
     if (const auto shown = GetSeries()) {
-        const String caption = SeriesCaption(*shown);
+        // Of the picture that is seen, also while the next one is still being decoded.
+        const String caption = SeriesCaption(*shown, shownIndex);
         if (caption != GetTooltip())
             SetTooltip(caption);
     }
@@ -201,8 +211,13 @@ void ImagesView::DrawCaption()
     const std::vector<String> lines = GetTooltip().Split('\n');
     if (lines.size() < 2)
         return;
-    GuiFont->DrawText(Color::White, 5, 5, lines[0]);
-    GuiFont->DrawText(Color::White, 5, height - GuiFont->GetLineHeight() - 5, lines[1]);
+    // With a shadow, to be read on bright images too.
+    const auto draw = [](int x, int y, const String& text) {
+        GuiFont->DrawText(Color::Black, x + 1, y + 1, text);
+        GuiFont->DrawText(Color::White, x, y, text);
+    };
+    draw(5, 5, lines[0]);
+    draw(5, height - GuiFont->GetLineHeight() - 5, lines[1]);
 }
 
 void ImagesView::OnRightClick(MouseEventArgs& event)

@@ -47,15 +47,20 @@ private:
 
     // What a picture was made of.
     struct Source {
+        size_t index = 0;
         std::shared_ptr<ImportDicomImage> image;
         DicomWindow window;
         bool operator==(const Source&) const = default;
     };
+    static Source WantedOf(const ImportDicomSeries& shown);
+
     mutable Mutex viewLock;   // guards all below
     std::shared_ptr<ImportDicomSeries> series;
     Source source;
     bool isLoading = false;
     std::optional<DicomPicture> newPicture;   // waits for its upload
+
+    size_t shownIndex = 0;   // of the picture in the texture; main thread
 
     // Main thread. They live as long as they are shown, and no longer than the view.
     std::shared_ptr<PropertiesForm> propertiesForm;

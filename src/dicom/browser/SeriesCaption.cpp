@@ -10,9 +10,9 @@
 
 namespace osmara {
 
-String SeriesCaption(const ImportDicomSeries& series)
+String SeriesCaption(const ImportDicomSeries& series, size_t image)
 {
-    return series.GetTag(DCM_SeriesDescription) + "\t(" + String(series.currentImage + 1) + "/" +
+    return series.GetTag(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
            String(series.GetChildCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
            series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
 }

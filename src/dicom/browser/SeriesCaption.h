@@ -6,8 +6,8 @@ namespace osmara {
 
 class ImportDicomSeries;
 
-// Two lines: "Head\t(3/120)" and "[4] 20250131 120000", for the image that the views show.
-String SeriesCaption(const ImportDicomSeries& series);
+// Two lines: "Head\t(3/120)" and "[4] 20250131 120000". The index counts from 0.
+String SeriesCaption(const ImportDicomSeries& series, size_t image);
 
 // "Patients: 1, Studies: 1, Series: 3, Images: 120": what the program holds.
 String RecordCounts();

@@ -198,7 +198,7 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     const auto series = directory->FindSeries("1.1.1");
     const auto view = MakeControl<ImagesView>("view", 0, 0, 256, 256, true);
     view->SetSeries(series);
-    EXPECT_EQ(SeriesCaption(*series), "Sample\t(5/9)\n[4] 20250131 ");
+    EXPECT_EQ(SeriesCaption(*series, series->currentImage), "Sample\t(5/9)\n[4] 20250131 ");
 
     int changes = 0;
     view->ImageChanged.connect([&](auto) { ++changes; });
