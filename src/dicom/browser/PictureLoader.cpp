@@ -11,12 +11,13 @@ namespace osmara {
 namespace {
 
 constexpr char name[] = "ImagesView::UpdateRenderImage";
-constexpr int mostThreads = 4;
+constexpr size_t mostThreads = 4;
 
 struct Tasks {
-    Mutex lock;   // guards all below
+    Mutex lock;   // guards all below but the signal
     std::deque<std::function<void()>> wanted, ahead;
-    int threadCount = 0;
+    size_t threadCount = 0, idleCount = 0;
+    Semaphore signal;   // wakes an idle thread
 };
 
 Tasks& AllTasks()
@@ -25,18 +26,30 @@ Tasks& AllTasks()
     return tasks;
 }
 
+// Empty when the thread should end.
 std::function<void()> TakeTask()
 {
+    constexpr int patienceMs = 200;   // while somebody turns the wheel, the threads stay
     Tasks& tasks = AllTasks();
-    MutexLock guard(tasks.lock);
-    auto& queue = tasks.wanted.empty() ? tasks.ahead : tasks.wanted;
-    if (queue.empty() || ProgramIsEnding()) {
-        --tasks.threadCount;
-        return {};
+    for (bool isPatient = true;;) {
+        {
+            MutexLock guard(tasks.lock);
+            auto& queue = tasks.wanted.empty() ? tasks.ahead : tasks.wanted;
+            if (ProgramIsEnding() || (queue.empty() && !isPatient)) {
+                --tasks.threadCount;
+                return {};
+            }
+            if (!queue.empty()) {
+                std::function<void()> task = std::move(queue.front());
+                queue.pop_front();
+                return task;
+            }
+            ++tasks.idleCount;
+        }
+        isPatient = tasks.signal.Wait(patienceMs);
+        MutexLock guard(tasks.lock);
+        --tasks.idleCount;
     }
-    std::function<void()> task = std::move(queue.front());
-    queue.pop_front();
-    return task;
 }
 
 void Work()
@@ -51,6 +64,10 @@ void Add(std::deque<std::function<void()>> Tasks::*queue, std::function<void()> 
     {
         MutexLock guard(tasks.lock);
         (tasks.*queue).push_back(std::move(task));
+        if (tasks.wanted.size() + tasks.ahead.size() <= tasks.idleCount) {
+            tasks.signal.Release();
+            return;
+        }
         if (tasks.threadCount == mostThreads)
             return;
         ++tasks.threadCount;
