@@ -203,10 +203,13 @@ AreaModel ReadBrain(const Grid& grid)
     const std::vector<float> scan = ReadScan("ch2.nii.gz", grid), labels = ReadScan("aal.nii.gz", grid);
     Field head = FindHead(grid, scan);
 
+    // Noise around the head goes, but the skin keeps its soft edge: cut off sharply, it would look rough in 3D.
+    Field share = head;
+    Blur(share, 1.5);
     AreaModel model{grid, std::vector<uint8_t>(grid.Count()), {}};
     constexpr float brightness = 1.6f;   // the scan's white matter is only half as bright as its skin
     for (size_t i = 0; i < scan.size(); ++i)
-        model.picture[i] = head.values[i] > 0 ? uint8_t(std::clamp(scan[i] * brightness, 0.f, 255.f)) : 0;
+        model.picture[i] = uint8_t(std::clamp(scan[i] * brightness * std::min(4 * share.values[i], 1.f), 0.f, 255.f));
 
     const std::vector<LabelledRegion> regions = ReadRegions();
     model.meshes.resize(regions.size() + 1);

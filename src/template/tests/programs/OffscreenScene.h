@@ -1,0 +1,66 @@
+#pragma once
+
+#include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "gl/ShaderManager.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/Workers.h"
+#include "template/DataSynk.h"
+#include "template/ElementManager.h"
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+namespace osmara {
+
+// The program's scene without a window: all that a small program needs around it, for the length of the process.
+// The folder is the program's own, with the sample anatomy in it. False when OpenGL has no shaders.
+inline bool StartOffscreenScene(const char* programFolder, int width, int height)
+{
+    std::filesystem::current_path(programFolder);
+    GetBaseDirectory();
+    Settings::GuiScalePercent = 100;
+    UpdateWindowGeometry(width, height);
+    StartOffscreenGL();
+    if (!LoadShaders())
+        return false;
+    StartBackgroundOpenGLTask([] {
+        static thread_local OffscreenWorkerContext context;
+        return true;
+    });
+    RootControl.Set(MakeControl<HeadControl>());
+    ElementManager::EnsureInstance();
+    LoadBodyAreaData();
+    DataSynkInstance.Set(MakeControl<DataSynk>());
+    return true;
+}
+
+// With its picture and all structures.
+inline std::shared_ptr<BodyArea> OpenBodyAreaAndWait(int number)
+{
+    DataSynkInstance.Get()->OpenBodyArea(number, 0, 0);
+    std::atomic<bool> loaded = false;
+    PostBackgroundOpenGLTask("OpenBodyAreaAndWait", [&] { loaded = true; });
+    while (!loaded) {
+        RunGuiTasks();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return DataSynkInstance.Get()->GetBodyArea();
+}
+
+inline void DrawOffscreenScene(const OffscreenScreen& screen)
+{
+    const auto scene = DataSynkInstance.Get();
+    RunGuiTasks();
+    scene->OnUpdate();
+    screen.Bind();
+    screen.Clear(Color::Black);
+    scene->Draw();
+}
+
+}
