@@ -211,13 +211,17 @@ void ImagesView::DrawCaption()
     const std::vector<String> lines = GetTooltip().Split('\n');
     if (lines.size() < 2)
         return;
-    // With a shadow, to be read on bright images too.
-    const auto draw = [](int x, int y, const String& text) {
-        GuiFont->DrawText(Color::Black, x + 1, y + 1, text);
-        GuiFont->DrawText(Color::White, x, y, text);
-    };
-    draw(5, 5, lines[0]);
-    draw(5, height - GuiFont->GetLineHeight() - 5, lines[1]);
+    // A long description gives way to the image's number, and nothing reaches into the view beside this one.
+    String first = lines[0];
+    const int room = width - 10;
+    if (GuiFont->GetTextWidth(first) > room) {
+        const size_t tab = first.rfind('\t');
+        const String number = " " + first.Substring(tab + 1);
+        first = GuiFont->FitText(first.Substring(0, tab), room - GuiFont->GetTextWidth(number)) + number;
+    }
+    // On black, to be read on bright images too.
+    GuiFont->DrawTextWithBackground(Color::White, 5, 5, first, Color::Black);
+    GuiFont->DrawTextWithBackground(Color::White, 5, height - GuiFont->GetLineHeight() - 5, lines[1], Color::Black);
 }
 
 void ImagesView::OnRightClick(MouseEventArgs& event)
