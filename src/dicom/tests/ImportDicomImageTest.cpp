@@ -142,7 +142,14 @@ TEST(LoadDatasetHeader, TakesOnlyReadableInstances)
     nameless.elements = {{DCM_SOPInstanceUID, ""}};
     const std::string good = WriteSeries(SampleSeries(), "files/good")[0];
 
-    for (const char* path : {"files\\empty", "files\\text", "files\\folder", "files\\missing"})
+    // The toolkit throws when it shortens this kind of record.
+    DcmFileFormat index(MakeInstance(SampleSeries(), 0).release(), OFFalse);
+    DcmItem* record = nullptr;
+    index.getDataset()->findOrCreateSequenceItem(DCM_DirectoryRecordSequence, record, -2);
+    record->putAndInsertString(DCM_DirectoryRecordType, "A TYPE THAT IS TOO LONG\\AND ANOTHER THAT IS TOO LONG");
+    ASSERT_TRUE(index.saveFile("files/index", EXS_LittleEndianExplicit).good());
+
+    for (const char* path : {"files\\empty", "files\\text", "files\\folder", "files\\missing", "files\\index"})
         EXPECT_EQ(LoadDatasetHeader(path), nullptr) << path;
     EXPECT_EQ(GetDatasetString(LoadDatasetHeader(good), DCM_PatientName), "Sample^Anna");
 }
