@@ -3,6 +3,7 @@
 #include <fstream>
 #include <string>
 
+#include <malloc.h>
 #include <unistd.h>
 
 namespace osmara {
@@ -15,6 +16,11 @@ uint64_t AvailableMemory()
         if (name == "MemAvailable:")
             return kilobytes * 1024;
     return uint64_t(sysconf(_SC_PHYS_PAGES)) * uint64_t(sysconf(_SC_PAGESIZE));
+}
+
+void ReturnFreeMemory()
+{
+    malloc_trim(0);
 }
 
 }

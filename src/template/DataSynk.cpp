@@ -13,6 +13,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/Workers.h"
 #include "platform/Input.h"
+#include "platform/Memory.h"
 #include "template/AlignmentFiles.h"
 #include "template/BMPSet.h"
 #include "template/ElementManager.h"
@@ -133,6 +134,7 @@ static void LoadStructures(const std::weak_ptr<BodyArea>& opened, int number)
     progress->Show(true);
     progress->SetMessage("Clearing Loaded Anatomical Objects...");
     ElementManager::ClearMeshes(*progress->bar);
+    ReturnFreeMemory();
     progress->SetMessage("Loading Anatomical Objects...");
     const String path = BaseDirectory + "\\Viewer\\Data\\Y" + String(number) + ".zip.tiny";
     if (!ElementManager::LoadObjects(*area->anatomicalStructures, *progress->bar, path))

@@ -44,6 +44,10 @@ ElementGroup::ElementGroup(String name, bool registerByName, int32_t representat
 ElementGroup::~ElementGroup()
 {
     ElementManager::UnregisterGroup(groupName);
+    ElementManager::ForgetToolElement(groupElement->id);
+    for (const auto& [category, list] : categories)
+        for (const auto& element : list)
+            ElementManager::ForgetToolElement(element->id);
     if (!categories.empty())
         GroupChanged(this);
 }

@@ -47,6 +47,21 @@ ElementManager::ElementMap CopyOf(Mutex& lock, const ElementManager::ElementMap&
 
 namespace ElementManager {
 
+void ForgetToolElement(int32_t id)
+{
+    ElementMap::node_type entries[4];   // die outside the locks
+    if (id >= 0)
+        return;
+    {
+        MutexLock guard(RegistryLock);
+        entries[0] = ElementRegistry.extract(id);
+        entries[1] = VisibleElements.extract(id);
+        entries[2] = SelectedElements.extract(id);
+    }
+    MutexLock guard(HighlightLock);
+    entries[3] = HighlightedElements.extract(id);
+}
+
 void EnsureInstance()
 {
     static std::once_flag made;

@@ -44,6 +44,7 @@ void ClearAllGroupCaches();
 std::shared_ptr<Element> GetElement(int32_t id, bool create);
 String GetElementName(int32_t id);   // "ERROR" without such an element
 std::shared_ptr<Element> CreateToolElement(const String& name);
+void ForgetToolElement(int32_t id);   // once nothing uses it
 void AssignObject(const std::shared_ptr<Element>& element, const std::shared_ptr<ComplexObject>& mesh);
 ElementMap GetElements();
 ElementMap GetMeshedElements();
@@ -74,7 +75,7 @@ ElementMap GetShownIds();   // highlighted or shown
 // The meshes of a body area. False when the file, or a part of it, could not be read.
 bool LoadObjects(ElementGroup& group, ProgressIndicator& progress, const String& path);
 void ClearObjects(ProgressIndicator& progress);   // hides and deselects all first
-void ClearMeshes(ProgressIndicator& progress);    // the meshes alone
+void ClearMeshes(ProgressIndicator& progress);    // the meshes alone; tools keep theirs
 
 }
 

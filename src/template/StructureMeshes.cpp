@@ -138,7 +138,8 @@ void ElementManager::ClearMeshes(ProgressIndicator& progress)
 {
     std::vector<std::shared_ptr<Element>> elements;
     for (const auto& [id, element] : GetElements())
-        elements.push_back(element);
+        if (id >= 0)
+            elements.push_back(element);
     progress.SetTotal(static_cast<int>(elements.size()));
     progress.ResetCount();
     RunParallel(elements.size(), [&](size_t i) {

@@ -42,6 +42,26 @@ TEST_F(Opening, OneAreaAfterTheOther)
     EXPECT_FALSE(ElementManager::GetElement(BallId, true)->IsShown());
 }
 
+TEST_F(Opening, GoingHomeLetsEverythingGo)
+{
+    DrawSettings()->Render3DView = true;
+    Open(Area);
+    Show(BallId, Color::Green);
+    DrawFrame();
+    const std::weak_ptr<BodyArea> area = scene->GetBodyArea();
+    const std::weak_ptr<VolumeTexture> volumes = scene->GetVolumeTexture();
+    const std::weak_ptr<BasicVolumeTexture> picture = scene->GetVolumeTexture()->GetTexture(0);
+    const std::weak_ptr<Element> box = volumes.lock()->toolGroup->GetElements().at(0);
+    const std::weak_ptr<Element> crosshair = area.lock()->bodyAreaTools->GetElements().at(0);
+    scene->ChangeBodyArea(-1);
+    DrawFrame();
+    EXPECT_TRUE(area.expired());
+    EXPECT_TRUE(volumes.expired());
+    EXPECT_TRUE(picture.expired());
+    EXPECT_TRUE(box.expired()) << box.use_count();
+    EXPECT_TRUE(crosshair.expired()) << crosshair.use_count();
+}
+
 TEST_F(Opening, GoesOnWithoutWhatIsMissing)
 {
     scene->OpenBodyArea(Unknown, 0, 0);
