@@ -1,6 +1,7 @@
 #include "app/AfterFrame.h"
 
 #include "foundation/Mutex.h"
+#include "gui/FrameRequest.h"
 #include "gui/RunGuarded.h"
 
 #include <utility>
@@ -20,6 +21,7 @@ void PostAfterFrame(std::function<void()> task)
 {
     MutexLock guard(lock);
     Tasks().push_back(std::move(task));
+    RequestFrame();
 }
 
 void RunTasksAfterFrame()

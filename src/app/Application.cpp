@@ -91,7 +91,7 @@ static void RunMainLoop()
         HandleMessages();
         if (const auto headset = VRConnection.Get(); headset && !headset->RenderFrame())
             VRConnection.Set(nullptr);
-        RenderFrame();
+        RunFrame();
         // Where swapping waits for the screen, nothing is left to wait for.
         MainWindow::Wait(static_cast<int>(start + framePeriod - Milliseconds()));
     }

@@ -8,6 +8,7 @@
 #include "gl/Font.h"
 #include "gl/GLScopes.h"
 #include "gl/GLTexture.h"
+#include "gui/FrameRequest.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
 #include "vr/CaptureBase.h"
@@ -36,6 +37,7 @@ void GLDocument::DrawScene()
         SetWindowViewport();
         const PushedMatrix matrix;
         grabber->Draw();
+        RequestFrame();   // a film
     }
     if (GLTexture* const picture = overlayImage) {
         SetTileProjection();
@@ -81,6 +83,7 @@ void GLDocument::DrawCaption()
     if (toldCount > 0 && seconds <= 1) {
         alpha = static_cast<int>(255 * std::sqrt(0.5 + 0.5 * std::sqrt(1 - seconds)));
         caption = caption + " (Screenshot Captured #" + toldCount + ")";
+        RequestFrame();   // until it has faded
     }
     SetTileProjection();
     SetTileViewport();

@@ -5,6 +5,7 @@
 #include "app/GLDocument.h"
 #include "gl/DrawSettings.h"
 #include "gui/Cursor.h"
+#include "gui/FrameRequest.h"
 #include "template/DataSynk.h"
 #include "template/ElementManager.h"
 #include "template/ElementShaders.h"
@@ -16,7 +17,10 @@ void GLDocument::OnUpdate()
 {
     MakeElementShaders();
     GetElementFBO();
-    currentStructureName = ElementManager::GetSelectedText();
+    if (String name = ElementManager::GetSelectedText(); name != currentStructureName) {
+        currentStructureName = std::move(name);
+        RequestFrame();
+    }
 
     const bool isCovered = IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume);
     if (const auto settings = DrawSettings())

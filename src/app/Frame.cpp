@@ -12,6 +12,7 @@
 #include "gl/Camera.h"
 #include "gl/DrawSettings.h"
 #include "gl/GLName.h"
+#include "gui/FrameRequest.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
 #include "platform/Window.h"
@@ -116,7 +117,6 @@ static void RenderDocument(GLDocument& document)
 
 void RenderFrame()
 {
-    UpdateFrameTime();
     const std::shared_ptr<GLDocument> document = Document.Get();
     if (!document)
         return;
@@ -132,9 +132,40 @@ void RenderFrame()
     if (wanted) {
         Log(String("Screenshot signalled ") + ScreenshotCount);
         SaveScreenshot(picture);
+        RequestFrame();   // the caption tells of it
     }
     DeleteReleasedNames();
     RunTasksAfterFrame();
+}
+
+static bool IsPictureOld(const GLDocument& document)
+{
+    constexpr int64_t longest = 3000;   // for a change that nobody told
+    static unsigned formerRequests = 0;
+    static size_t formerLook = 0;
+    static int64_t drawn = 0;
+    // As they were before the frame: what changes while it is drawn is seen in the next one.
+    const unsigned requests = FrameRequests.load(std::memory_order_acquire);
+    const size_t look = LookOf(document);
+    const int64_t now = Milliseconds();
+    if (requests == formerRequests && look == formerLook && now - drawn < longest && !ScreenshotRequested)
+        return false;
+    formerRequests = requests;
+    formerLook = look;
+    drawn = now;
+    return true;
+}
+
+void RunFrame()
+{
+    UpdateFrameTime();
+    const std::shared_ptr<GLDocument> document = Document.Get();
+    if (!document)
+        return;
+    if (IsPictureOld(*document))
+        RenderFrame();
+    else
+        document->Update();
 }
 
 }

@@ -6,4 +6,8 @@ namespace osmara {
 // was asked for. Nothing happens before there is a document.
 void RenderFrame();
 
+// A pass of the main loop: a new picture when the old one is no longer true (gui/FrameRequest.h), otherwise the document
+// only updates itself.
+void RunFrame();
+
 }

@@ -4,6 +4,8 @@
 #include "app/GLDocument.h"
 #include "foundation/DateTime.h"
 #include "gl/ScreenTarget.h"
+#include "gui/Control.h"
+#include "gui/FrameRequest.h"
 #include "gui/WindowGeometry.h"
 #include "gui/WindowInput.h"
 #include "net/ServerInterface.h"
@@ -30,8 +32,12 @@ static void OnFilesDropped(const std::vector<std::string>& files)
     document->filesDropped(paths);
 }
 
+static int64_t lastMessage = 0;   // in Milliseconds()
+
 static void Handle(const WindowMessage& message)
 {
+    lastMessage = Milliseconds();
+    RequestFrame();
     DispatchInput(message, MainWindow::Keys());
     switch (message.number) {
     case Message::Size:
@@ -71,11 +77,21 @@ private:
     int64_t last = Milliseconds();
 };
 
+// While nobody does anything the text caret stands still, or it alone would have the window drawn twice a second.
+static void BlinkCaret()
+{
+    constexpr int64_t patience = 10000;
+    const bool visible = !CaretVisible || Milliseconds() - lastMessage > patience;
+    if (visible != CaretVisible && Control::GetKeyboardFocus())
+        RequestFrame();
+    CaretVisible = visible;
+}
+
 static void RunTimers()
 {
     static Timer keepAlive(15000), caret(530), update(2 * 60 * 60 * 1000);
     if (caret.IsDue())
-        CaretVisible = !CaretVisible;
+        BlinkCaret();
     const bool isKeepAliveDue = keepAlive.IsDue(), isUpdateDue = update.IsDue();
     const auto servers = isKeepAliveDue || isUpdateDue ? ServerInterfaceInstance.Get() : nullptr;
     if (servers && isKeepAliveDue)

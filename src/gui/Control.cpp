@@ -5,6 +5,7 @@
 #include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/DrawingPlace.h"
+#include "gui/FrameRequest.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 
@@ -192,8 +193,10 @@ void Control::DrawTooltip() const
         return;
     {
         MutexLock guard(attention.lock);
-        if ((DateTime::Now() - attention.hoverStart).Seconds() <= TooltipDelay())
+        if ((DateTime::Now() - attention.hoverStart).Seconds() <= TooltipDelay()) {
+            RequestFrame();   // until it is time
             return;
+        }
     }
     const Unclipped unclipped;
     const PushedMatrix matrix;

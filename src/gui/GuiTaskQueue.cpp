@@ -1,6 +1,7 @@
 #include "gui/GuiTaskQueue.h"
 
 #include "foundation/Mutex.h"
+#include "gui/FrameRequest.h"
 #include "gui/RunGuarded.h"
 #include "platform/Threads.h"
 
@@ -36,6 +37,7 @@ static void Append(GuiTaskQueue& queue, GuiTask task)
 {
     auto& tasks = queue.drains > 0 && !IsGuiThread() ? queue.nextFrame : queue.tasks;
     tasks.push_back(std::move(task));
+    RequestFrame();   // which runs it
 }
 
 void PostToGuiThread(String name, std::function<void()> task)

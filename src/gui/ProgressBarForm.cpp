@@ -2,6 +2,7 @@
 
 #include "gl/Font.h"
 #include "gui/Drawing.h"
+#include "gui/FrameRequest.h"
 #include "gui/HeadControl.h"
 #include "gui/Layouts.h"
 #include "gui/WindowGeometry.h"
@@ -32,6 +33,7 @@ void ProgressBarControl::OnUpdate()
 
 void ProgressBarControl::Draw()
 {
+    RequestFrame();   // it moves as long as it is there
     const int lineHeight = GuiMetrics().GetLineHeight();
     const double w = width;
     const auto fill = [&](double from, double to) { FillBox(w * from, 0, w * to, lineHeight); };

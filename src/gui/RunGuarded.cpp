@@ -1,6 +1,7 @@
 #include "gui/RunGuarded.h"
 
 #include "foundation/Log.h"
+#include "gui/FrameRequest.h"
 
 #include <exception>
 
@@ -16,6 +17,7 @@ void RunGuarded(const String& name, const std::function<void()>& task)
     } catch (...) {
         Log("Crashed: " + name);
     }
+    RequestFrame();
 }
 
 }

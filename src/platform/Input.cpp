@@ -118,6 +118,8 @@ std::vector<WindowMessage> InputTranslator::Translate(const SDL_Event& event)
     case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_CLOSE)
             return {{.number = Message::Close}};
+        if (event.window.event == SDL_WINDOWEVENT_EXPOSED)
+            return {{.number = Message::Paint}};
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED)
             return {{.number = Message::Size,
                      .lParam = (event.window.data1 & 0xFFFFu) | static_cast<uint32_t>(event.window.data2) << 16}};

@@ -12,6 +12,7 @@ namespace osmara {
 // The program was designed with these numbers for what happens to its window, and speaks them on every system.
 namespace Message {
 inline constexpr unsigned Size = 5;              // lParam: width and height of the client area
+inline constexpr unsigned Paint = 15;            // the window's picture was lost, as when another lay over it
 inline constexpr unsigned Close = 16;
 inline constexpr unsigned KeyDown = 256;         // wParam: the key; comes again while it is held
 inline constexpr unsigned KeyUp = 257;

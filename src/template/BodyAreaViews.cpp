@@ -1,5 +1,6 @@
 // The views' part in a frame: what lies where, which pictures must be drawn anew, and how they come onto the screen.
 
+#include "gui/FrameRequest.h"
 #include "template/BodyArea.h"
 
 #include "app/Features.h"
@@ -73,6 +74,8 @@ bool BodyArea::HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& n
 {
     const bool changed = !former || !now.IsStill() || !(*former == now);
     former = std::make_unique<SceneLook>(now);
+    if (changed)
+        RequestFrame();
     return changed;
 }
 

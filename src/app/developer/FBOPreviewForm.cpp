@@ -7,6 +7,7 @@
 #include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/DropDownBox.h"
+#include "gui/FrameRequest.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Layouts.h"
 #include "gui/Spacer.h"
@@ -24,6 +25,7 @@ void FBOPreview::Draw()
     DrawBorder(DefaultBorderColor);
     if (!target || layer >= target->Count())
         return;
+    RequestFrame();   // others may draw into it at any time
     GLAttribScope clip;
     BeginScissor(clip, shared_from_this());
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);

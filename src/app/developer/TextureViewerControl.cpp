@@ -6,6 +6,7 @@
 #include "gl/GLScopes.h"
 #include "gl/ViewSettings.h"
 #include "gl/glShader.h"
+#include "gui/FrameRequest.h"
 #include "gui/WindowGeometry.h"
 #include "template/DataSynk.h"
 
@@ -69,6 +70,7 @@ static void UseDepthProgram()
 void TextureViewerControl::Draw()
 {
     Inspect();
+    RequestFrame();   // others may draw into the texture at any time
     const bool canDraw = info.target == GL_TEXTURE_1D || info.target == GL_TEXTURE_2D || info.target == GL_TEXTURE_3D ||
                          info.target == GL_TEXTURE_RECTANGLE;
     if (!canDraw || !(info.isColor || info.isDepth) || info.width == 0 || info.height == 0)

@@ -43,6 +43,7 @@ has_ended_well() {   # after WHAT
     check "$1: Scratch is gone" [ ! -e Scratch ]
     check "$1: other files stay" [ -f keep.txt ]
 }
+ticks() { awk '{ print $14 + $15 }' /proc/$viewer/stat; }   # processor time in hundredths of a second
 has_screenshot() { compgen -G "Screen* $1.tiff" >/dev/null; }
 click() { xdotool mousemove --window "$window" "$1" "$2" click 1; }
 pixel() { convert "$1" -format "%[fx:int(255*p{$2,$3}.r+0.5)]" info:; }
@@ -53,6 +54,9 @@ check "help" grep -q "General Options" <(env -u DISPLAY ./osmara --help)
 # --- The agreement page and the ways to end
 start "1600 900 100 0"
 check "a second viewer leaves" grep -q "Viewer Already Running" <(./osmara)
+sleep 1
+before=$(ticks) && sleep 5
+check "it rests while nothing changes" [ $(($(ticks) - before)) -lt 100 ]   # of 500; drawing all the time takes most
 xdotool key Print
 check "screenshot" waits_for has_screenshot 1
 sleep 0.3

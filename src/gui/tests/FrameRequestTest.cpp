@@ -1,0 +1,55 @@
+#include "gui/FrameRequest.h"
+#include "gui/GuiTaskQueue.h"
+#include "gui/Label.h"
+#include "gui/RunGuarded.h"
+#include "gui/tests/GuiTest.h"
+
+namespace osmara {
+
+using FrameRequestTest = GuiTest;
+
+TEST_F(FrameRequestTest, AControlThatLooksDifferentIsNoticed)
+{
+    const auto group = MakeControl<Control>("group", 0, 0, 100, 100);
+    const auto label = MakeControl<Label>("label", 0, 0, 100, "Brain", Label::Left);
+    root->AddChild(group);
+    group->AddChild(label);
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        bool isSeen = true;
+    } cases[] = {
+        {"place", [&] { label->top = 5; }},
+        {"the same place", [&] { label->top = 5; }, false},
+        {"state", [&] { label->Disable(); }},
+        {"colour", [&] { group->backgroundColor = Color::Red; }},
+        {"text", [&] { label->SetText("Skull"); }},
+        {"tooltip", [&] { label->SetTooltip("Skull"); }},
+        {"order", [&] { root->AddChild(MakeControl<Control>("new")); }},
+        {"hidden", [&] { group->Hide(); }},
+        {"below a hidden one", [&] { label->top = 6; }, false},
+        {"shown again", [&] { group->Show(false); }},
+        {"removed", [&] { root->RemoveChild(group); }},
+    };
+    for (const auto& c : cases) {
+        const size_t before = LookOf(*root);
+        c.change();
+        EXPECT_EQ(LookOf(*root) != before, c.isSeen) << c.name;
+    }
+}
+
+TEST_F(FrameRequestTest, WhateverRanAsksForAFrame)
+{
+    const auto asks = [](const std::function<void()>& action) {
+        const unsigned before = FrameRequests;
+        action();
+        return FrameRequests != before;
+    };
+    EXPECT_TRUE(asks([] { RunGuarded("handler", [] {}); }));
+    EXPECT_TRUE(asks([] { PostToGuiThread("task", [] {}); })) << "it runs in the frame";
+    EXPECT_TRUE(asks([] { RunGuiTasks(); }));
+    EXPECT_FALSE(asks([] { RunGuiTasks(); })) << "there was none";
+    EXPECT_FALSE(asks([this] { root->Update(); }));
+}
+
+}
