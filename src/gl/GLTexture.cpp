@@ -122,18 +122,24 @@ static bool IsTooLarge(std::initializer_list<int> sizes)
     return true;
 }
 
+bool GLTexture::AllocateOnce(const Storage& wanted, int wrap)
+{
+    if (IsStoredAs(wanted))
+        return true;
+    if (!Allocate(wanted)) {
+        Log("FAILED TO LOAD TEXTURE INTO MEMORY");
+        return false;
+    }
+    SetFilterAndWrap(GL_LINEAR, wrap);
+    return true;
+}
+
 bool GLTexture::Upload1D(const void* data, int newWidth, unsigned type, unsigned format, unsigned internalFormat, int wrap)
 {
     if (newWidth <= 0 || IsTooLarge({newWidth}))
         return false;
-    const Storage wanted{GL_TEXTURE_1D, SizedFormat(internalFormat), newWidth, 1, 1};
-    if (!IsStoredAs(wanted)) {
-        if (!Allocate(wanted)) {
-            Log("FAILED TO LOAD TEXTURE INTO MEMORY");
-            return false;
-        }
-        SetFilterAndWrap(GL_LINEAR, wrap);
-    }
+    if (!AllocateOnce({GL_TEXTURE_1D, SizedFormat(internalFormat), newWidth, 1, 1}, wrap))
+        return false;
     if (data)
         glTextureSubImage1D(texture, 0, 0, newWidth, format, type, data);
     return true;
@@ -144,14 +150,8 @@ bool GLTexture::Upload2D(const void* data, int newWidth, int newHeight, unsigned
 {
     if (newWidth <= 0 || newHeight <= 0 || IsTooLarge({newWidth, newHeight}))
         return false;
-    const Storage wanted{GL_TEXTURE_2D, SizedFormat(internalFormat), newWidth, newHeight, 1};
-    if (!IsStoredAs(wanted)) {
-        if (!Allocate(wanted)) {
-            Log("FAILED TO LOAD TEXTURE INTO MEMORY");
-            return false;
-        }
-        SetFilterAndWrap(GL_LINEAR, wrap);
-    }
+    if (!AllocateOnce({GL_TEXTURE_2D, SizedFormat(internalFormat), newWidth, newHeight, 1}, wrap))
+        return false;
     if (data)
         glTextureSubImage2D(texture, 0, 0, 0, newWidth, newHeight, format, type, data);
     return true;

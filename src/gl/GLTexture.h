@@ -67,6 +67,7 @@ private:
     void UploadWaiting();
     bool IsStoredAs(const Storage& wanted) const { return texture && !waiting && storage == wanted; }
     bool Allocate(const Storage& wanted);   // a new texture; false when the driver has no room for it
+    bool AllocateOnce(const Storage& wanted, int wrap);   // keeps one that fits
     void SetFilterAndWrap(int filter, int wrap);
 
     TextureName texture;

@@ -253,11 +253,6 @@ bool MakeWorkerContextCurrent()
     return workerContext && SDL_GL_MakeCurrent(workerWindow, workerContext) == 0;
 }
 
-void ReleaseContext()
-{
-    SDL_GL_MakeCurrent(nullptr, nullptr);
-}
-
 void DeleteMainContext()
 {
     if (mainContext)

@@ -43,7 +43,6 @@ void SwapBuffers();
 
 bool MakeMainContextCurrent();
 bool MakeWorkerContextCurrent();   // the OpenGL worker's thread, for as long as it lives
-void ReleaseContext();             // the calling thread's
 void DeleteMainContext();
 
 // Any thread may call the following. They return at once; the main thread carries them out at its next message.
