@@ -9,6 +9,7 @@
 #include "gui/Menu.h"
 
 #include <GL/glew.h>
+#include <algorithm>
 #include <atomic>
 
 namespace osmara {
@@ -145,10 +146,11 @@ int Slider::CapLength() const
     return horizontal ? cap->Width() : cap->Height();
 }
 
+// A float beyond the range leaves the thumb at that end: it would stand somewhere in the form.
 int Slider::ThumbCentre() const
 {
     const int length = (horizontal ? width : height) - CapLength();
-    return static_cast<int>(length * GetPosition()) + CapLength() / 2 + 2;
+    return static_cast<int>(length * std::clamp(GetPosition(), 0.f, 1.f)) + CapLength() / 2 + 2;
 }
 
 void Slider::Draw()

@@ -155,6 +155,21 @@ TEST_F(WidgetsTest, ASliderFollowsThePointerAndItsFloat)
     EXPECT_EQ(signals, 2);
 }
 
+TEST_F(WidgetsTest, AThumbStaysOnItsTrack)
+{
+    struct VisibleSlider : Slider {
+        using Slider::Slider;
+        using Slider::ThumbCentre;
+    };
+    float value = 1;
+    const auto slider = MakeControl<VisibleSlider>("s", 0, 0, 218, 16, true);
+    slider->Bind(&value, 1, 0.25f, 0.75f);
+    const int centre = slider->ThumbCentre();
+    EXPECT_EQ(value, 1) << "looking at it changes nothing";
+    slider->SetPosition(1, false);
+    EXPECT_EQ(centre, slider->ThumbCentre());
+}
+
 TEST_F(WidgetsTest, AnEmptyRangeOrTrackGivesNoNonsense)
 {
     float value = 7;
