@@ -30,6 +30,12 @@ static int MaxRows()
     return lineHeight > 0 ? std::max(GuiHeight() / lineHeight - 5, 0) : 0;
 }
 
+// While nobody does, the list is all that a search can give.
+static bool CanShowPages()
+{
+    return !SearchPageReady.empty();
+}
+
 SearchBox::SearchBox(String name, int top, int left, int width)
     : TextBox(std::move(name), top, left, width, false, false, TextEdit::KeepCase)
 {
@@ -47,6 +53,11 @@ SearchBox::List SearchBox::GetList() const
 {
     MutexLock guard(textLock);
     return list;
+}
+
+bool SearchBox::IsListOpen() const
+{
+    return !GetList().rows->empty();
 }
 
 void SearchBox::CloseList()
@@ -73,7 +84,6 @@ SearchBox::List SearchBox::MakeList(const StructureIndex& index, const String& t
     made.width += 8;
     const int count = static_cast<int>(rows.size());
     made.height = (std::min(maxRows, count) + (count > maxRows)) * metrics.GetLineHeight() + 2 * listMarginTop;
-    RemoveRepeated(rows);
     made.rows = std::make_shared<Rows>(std::move(rows));
     return made;
 }
@@ -121,7 +131,7 @@ void SearchBox::Raise()
 
 void SearchBox::OnUpdate()
 {
-    if (!GetList().rows->empty())
+    if (IsListOpen())
         SetKeyboardFocus(shared_from_this());
     TextBox::OnUpdate();
 
@@ -205,6 +215,11 @@ void SearchBox::SearchAllNames()
     const String typed = GetText();
     if (typed.size() < 3)
         return;
+    if (!CanShowPages()) {
+        MutexLock guard(textLock);
+        lastIndex = nullptr;   // finds the rows again where a click on "Search" has closed the list
+        return;
+    }
     RunDetachedTask("SearchBox::Submit", [typed] {
         if (isSearching.test_and_set())
             return;
@@ -224,7 +239,9 @@ void ShowSearchResults(const String& text)
 
 bool SearchBox::HitTest(const MouseEventArgs& event) const
 {
-    return Control::HitTest(event) || !GetList().rows->empty();
+    // The buttons beside the box stay usable: "Search" is for the text that has opened the list.
+    const bool isBeside = event.y >= top && event.y <= Bottom();
+    return Control::HitTest(event) || (!isBeside && IsListOpen());
 }
 
 bool SearchBox::IsPopupOpen() const
@@ -368,10 +385,12 @@ void SearchBox::DrawList(const List& shown, const String& typed) const
         DrawRow((*shown.rows)[i], i == shown.hovered, typed);
         glTranslated(0, lineHeight, 0);
     }
-    if (count > maxRows)
+    if (count > maxRows) {
+        const String advice = CanShowPages() ? "More Results, Refine Search or hit ENTER... (%Count more)"
+                                             : "More Results, Refine Search... (%Count more)";
         GuiFont->DrawText(Color::Grey, listMarginLeft, listMarginTop,
-                          String("More Results, Refine Search or hit ENTER... (%Count more)")
-                              .ReplaceFirst("%Count", String(count - maxRows)));
+                          advice.ReplaceFirst("%Count", String(count - maxRows)));
+    }
 }
 
 // A star marks the structures that the open body area has.

@@ -18,8 +18,9 @@ public:
     virtual void Submit();   // takes the chosen structure, or searches for the text; any thread
     void Reset();            // empties the box and forgets what was chosen
     void CloseList();
+    bool IsListOpen() const;
 
-    bool HitTest(const MouseEventArgs& event) const override;   // true everywhere while the list is open
+    bool HitTest(const MouseEventArgs& event) const override;   // while the list is open also above and below the box
     bool IsPopupOpen() const override;
     void OnUpdate() override;
     void Draw() override;
@@ -65,7 +66,8 @@ private:
 // Looks for the text in all names, on the calling thread, and sends the page to whoever shows it.
 void ShowSearchResults(const String& text);
 
-// A page of results for the hypertext viewer, with the title that its form gets. On the main thread.
+// A page of results for the hypertext viewer, with the title that its form gets. On the main thread. While nobody
+// listens, the boxes search for no pages and keep their lists open instead.
 inline boost::signals2::signal<void(String page, String title)> SearchPageReady;
 
 }

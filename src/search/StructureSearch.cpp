@@ -34,7 +34,6 @@ static int FindAlias(const Structure& structure, const String& typed)
 
 static void SortByName(std::vector<const Structure*>& structures)
 {
-    // The id keeps the entries of one structure together where another has the same name.
     std::ranges::sort(structures, [](const Structure* a, const Structure* b) {
         const int order = a->lowerName.compare(b->lowerName);
         return order != 0 ? order < 0 : a->element->id < b->element->id;
@@ -49,17 +48,25 @@ std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const Stri
     const std::optional<Structure> withId = rules.findsIds ? FindById(typed) : std::nullopt;
     if (withId)
         starting.push_back(&*withId);
-    for (const auto& [name, structure] : index.Names()) {
-        const size_t position = name.Find(typed);
+
+    enum Fit : char { Misses, Holds, Starts };
+    std::vector<Fit> fits(index.Structures().size(), Misses);   // the best of all names
+    for (const auto& [name, place] : index.Names()) {
+        const size_t position = fits[place] == Starts ? String::npos : name.Find(typed);
         if (position == String::npos)
             continue;
-        (position == 0 ? starting : holding).push_back(&index.Structures()[structure]);
+        fits[place] = position == 0 ? Starts : Holds;
+        if (position == 0)
+            starting.push_back(&index.Structures()[place]);
         if (static_cast<int>(starting.size()) > 2 * maxRows)
             break;
     }
 
     SortByName(starting);
     if (static_cast<int>(starting.size()) < maxRows) {
+        for (size_t i = 0; i < fits.size(); ++i)
+            if (fits[i] == Holds)
+                holding.push_back(&index.Structures()[i]);
         SortByName(holding);
         starting.insert(starting.end(), holding.begin(), holding.end());
     }
@@ -67,14 +74,9 @@ std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const Stri
     std::vector<SearchMatch> rows;
     rows.reserve(starting.size());
     for (const Structure* const structure : starting)
-        rows.push_back({structure->element, rules.showsAliases ? FindAlias(*structure, typed) : -1});
+        if (!withId || structure == &*withId || structure->element != withId->element)
+            rows.push_back({structure->element, rules.showsAliases ? FindAlias(*structure, typed) : -1});
     return rows;
-}
-
-void RemoveRepeated(std::vector<SearchMatch>& rows)
-{
-    const auto repeated = std::ranges::unique(rows, {}, [](const SearchMatch& row) { return row.element->id; });
-    rows.erase(repeated.begin(), repeated.end());
 }
 
 // --- The full search

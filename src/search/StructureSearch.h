@@ -14,16 +14,14 @@ struct SearchMatch {
 String FormatNameWithAliases(const SearchMatch& match);
 
 // What is offered while somebody types: the structures of which a search name starts with the text, then, when those
-// fill fewer than `maxRows` rows, all that hold it further in. Each of the two blocks is in the order of the names.
-// Many matches give more rows than can be shown, but not all of them. A structure with several fitting names comes
-// several times: see RemoveRepeated.
+// fill fewer than `maxRows` rows, all that hold it further in. Each of the two blocks is in the order of the names, and
+// each structure comes once. Many matches give more rows than can be shown, but not all of them.
 struct SuggestionRules {
     bool findsIds = true;       // a typed id of a structure finds it
     bool showsAliases = true;   // when only an alias holds the text
 };
 std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const String& text, int maxRows,
                                          const SuggestionRules& rules = {});
-void RemoveRepeated(std::vector<SearchMatch>& rows);   // of neighbours that are the same structure all but one
 
 // The matches of a full search, word by word. Each structure comes once, in the best section that one of its names
 // deserves, in the order of the names; of two with one name the smaller comes first.

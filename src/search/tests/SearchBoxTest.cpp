@@ -139,6 +139,15 @@ TEST_F(SearchBoxTest, TheListClosesWithoutAChoice)
     EXPECT_TRUE(box->chosen.empty());
 }
 
+TEST_F(SearchBoxTest, AButtonBesideTheOpenListCanBePressed)
+{
+    Type("l");
+    box->OnUpdate();
+    ASSERT_TRUE(IsOpen());
+    EXPECT_EQ(root->GetControlAt(MouseEventArgs(300, 48)), below);
+    EXPECT_EQ(root->GetControlAt(MouseEventArgs(300, 80)), box);
+}
+
 TEST_F(SearchBoxTest, ALibraryThatComesLateIsSearchedForWhatIsTyped)
 {
     PublishNames({});
@@ -148,6 +157,24 @@ TEST_F(SearchBoxTest, ALibraryThatComesLateIsSearchedForWhatIsTyped)
     PublishNames({{4, "Spleen"}});
     box->OnUpdate();
     EXPECT_TRUE(IsOpen());
+}
+
+TEST_F(SearchBoxTest, TheListAnswersWhileNobodyShowsPages)
+{
+    const auto plain = MakeControl<SearchBox>("plain", 0, 0, 100);
+    PublishNames({{1, "Liver"}, {2, "Liver vein"}});
+    plain->SetText("liver");
+    plain->OnUpdate();
+    const auto isOpen = [&] {
+        return plain->IsOverBoxOrList(MouseEventArgs(50, 40)) && plain->HitTest(MouseEventArgs(390, 290));
+    };
+    ASSERT_TRUE(isOpen());
+    plain->OnKey('\r');
+    EXPECT_TRUE(isOpen());
+    plain->CloseList();   // as a click on a button does
+    plain->Submit();
+    plain->OnUpdate();
+    EXPECT_TRUE(isOpen());
 }
 
 TEST_F(SearchBoxTest, ASearchForATextGivesAPage)

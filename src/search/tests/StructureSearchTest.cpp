@@ -81,13 +81,17 @@ TEST(StructureSearch, ATypedNumberFindsItsStructure)
     EXPECT_TRUE(FindSuggestions(*index, "5000123", 9, {.findsIds = false}).empty());
 }
 
-TEST(StructureSearch, ARowThatFitsTwiceIsShownOnce)
+TEST(StructureSearch, AStructureWithSeveralFittingNamesIsOfferedOnce)
 {
-    const auto index = MakeIndex({{1, "Liver", {"Liver, whole"}}, {2, "Liver", {}}});
-    auto rows = FindSuggestions(*index, "liver", 9);
-    EXPECT_EQ(Ids(rows), (Numbers{1, 1, 2}));
-    RemoveRepeated(rows);
-    EXPECT_EQ(Ids(rows), (Numbers{1, 2}));
+    const auto index = MakeIndex(
+        {{1, "Left kidney", {"A kidney", "Kidney, left"}}, {2, "Kidney", {"Kidney, whole"}}, {3, "A kidney", {}}});
+    EXPECT_EQ(Ids(FindSuggestions(*index, "kidney", 9)), (Numbers{2, 1, 3})) << "in its better block";
+
+    const auto numbered = ElementManager::GetElement(5000123, true);
+    numbered->name = "Region 5000123";
+    const StructureIndex named(
+        std::make_shared<ElementManager::NameMap>(ElementManager::NameMap{{"Region 5000123", numbered}}));
+    EXPECT_EQ(Ids(FindSuggestions(named, "5000123", 9)), Numbers{5000123}) << "found by its id and by its name";
 }
 
 TEST(StructureSearch, TheFullSearchSortsByHowWellTheWordsFit)
