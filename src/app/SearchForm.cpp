@@ -276,8 +276,16 @@ void SearchForm::AddMenus()
 
 // --- Each frame
 
+// Who types into the search need not keep the pointer here.
+bool SearchForm::IsPointerAway() const
+{
+    return !searchBox->IsListOpen() && MinimalForm::IsPointerAway();
+}
+
 void SearchForm::OnUpdate()
 {
+    if (searchBox->IsListOpen())
+        Expand();
     const bool hasScans = Features.sceneVolumeCount && Features.sceneVolumeCount() > 0;
     for (const ToolButton& tool : tools) {
         IsShown(tool.tool) ? tool.button->Check(false) : tool.button->Uncheck(false);

@@ -19,6 +19,9 @@ public:
     void Connect() override;
     void OnUpdate() override;
 
+protected:
+    bool IsPointerAway() const override;
+
 private:
     struct ToolButton {
         ToolForm tool;

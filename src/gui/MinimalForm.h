@@ -47,8 +47,9 @@ protected:
     enum DockState { Collapsed, Collapsing, Expanding, Expanded };
     Relaxed<int> dockState{Expanded};
 
+    virtual bool IsPointerAway() const;   // the form hides when this lasts for a second
+
 private:
-    bool IsPointerAway() const;
     int EdgePosition(bool away) const;
     void MoveFromEdge(int position);
     void StartSlide(DockState newState);

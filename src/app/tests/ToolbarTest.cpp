@@ -5,6 +5,7 @@
 #include "gui/Button.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/MessageBoxForm.h"
+#include "template/ElementLibrary.h"
 
 namespace osmara {
 namespace {
@@ -79,6 +80,27 @@ TEST_F(ToolbarTest, DecliningMakesNothing)
     EXPECT_FALSE(AppRunning);
     EXPECT_TRUE(made.empty());
     EXPECT_FALSE(SearchFormInstance.Get());
+}
+
+TEST_F(ToolbarTest, TypingBringsTheToolbarBackAndKeepsIt)
+{
+    const auto liver = std::make_shared<Element>(1);
+    liver->name = "Liver";
+    ElementManager::PublishLibrary({{1, liver}}, {{"Liver", liver}});
+    Answer(AcceptAnswer);
+    const auto toolbar = SearchFormInstance.Get();
+    Control::SetHoveredControl(document);   // the pointer is over the scene
+    const auto waitForTop = [&](bool atEdge, int milliseconds) {
+        for (const int64_t start = Milliseconds();
+             (toolbar->top == 0) != atEdge && Milliseconds() - start < milliseconds;)
+            toolbar->Update();
+        return (toolbar->top == 0) == atEdge;
+    };
+    EXPECT_TRUE(waitForTop(false, 5000));
+    Button("Searchbox")->OnKey('l');
+    EXPECT_TRUE(waitForTop(true, 5000));
+    EXPECT_FALSE(waitForTop(false, 1500));
+    ElementManager::PublishLibrary({}, {});
 }
 
 TEST_F(ToolbarTest, AToolsButtonFollowsItsForm)
