@@ -272,6 +272,8 @@ void SearchBox::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled || !IsOverBoxOrList(event)) {
         SetCursorShape(ArrowCursor);
+        MutexLock guard(textLock);
+        list.hovered = -1;
         return;
     }
     TextBox::OnMouseMove(event);

@@ -144,8 +144,11 @@ TEST_F(SearchBoxTest, AButtonBesideTheOpenListCanBePressed)
     Type("l");
     box->OnUpdate();
     ASSERT_TRUE(IsOpen());
-    EXPECT_EQ(root->GetControlAt(MouseEventArgs(300, 48)), below);
-    EXPECT_EQ(root->GetControlAt(MouseEventArgs(300, 80)), box);
+    Move(x, firstRow);
+    Move(300, 80);
+    EXPECT_EQ(Control::GetHoveredControl(), box);
+    Move(300, 48);
+    EXPECT_EQ(Control::GetHoveredControl(), below);
 }
 
 TEST_F(SearchBoxTest, ALibraryThatComesLateIsSearchedForWhatIsTyped)
