@@ -2,9 +2,9 @@
 
 #include "foundation/Settings.h"
 #include "gl/Font.h"
+#include "gl/GLScopes.h"
 #include "gl/GLTexture.h"
 #include "gui/ButtonFace.h"
-#include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 
@@ -269,7 +269,7 @@ void DropDownBox::Draw()
         DrawTexture(background->Texture());
     {
         GLAttribScope clip;
-        BeginStencilClip(clip, *this);   // the open list is inside
+        clip.BeginStencilClip(width, GetHeight());   // with the open list
         const DropDownItem* item = ItemAt(selected);
         if (item && GuiFont)
             GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 2, item->text);

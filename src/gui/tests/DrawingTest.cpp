@@ -1,5 +1,6 @@
 #include "gui/tests/DrawingTest.h"
 #include "gui/Button.h"
+#include "gui/DropDownBox.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
 #include "gui/Layouts.h"
@@ -34,6 +35,20 @@ TEST_F(DrawingTest, TheSceneNeverShinesThroughAnOpaqueButton)
     }
     EXPECT_EQ(over[0], over[1]);
     EXPECT_NE(std::count_if(over[0].begin(), over[0].end(), [](const Color& c) { return c.r > 200; }), 0) << "no text";
+}
+
+TEST_F(DrawingTest, AnOpenDropDownShowsItsList)
+{
+    const auto box = MakeControl<DropDownBox>("d", 10, 10, 100);
+    box->AddItem("One");
+    box->AddItem("Two");
+    root->AddChild(box);
+    MouseEventArgs click(20, 15);
+    box->OnLeftClick(click);
+    DrawOver(Color::Blue);
+    EXPECT_NE(screen->At(100, 10 + box->height + 5), Color::Blue);
+    EXPECT_NE(screen->At(100, 10 + 2 * box->height + 5), Color::Blue);
+    ExpectNear(100, 10 + 4 * box->height, Color::Blue);
 }
 
 TEST_F(DrawingTest, TheGuiFillsANewWindowSize)
