@@ -6,6 +6,7 @@
 #include "dicom/browser/PACSImport.h"
 #include "dicom/browser/PictureLoader.h"
 #include "dicom/browser/SeriesCaption.h"
+#include "foundation/Log.h"
 #include "gl/Font.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Menu.h"
@@ -132,13 +133,11 @@ void ImagesView::LoadPicture()
     if (shown) {
         shown->SortImages();
         made = WantedOf(*shown);
-        if (made.image) {
-            const DicomWindow window = WindowOf(*shown, *made.image);
-            shown->ReplaceWindow(made.window, window);
-            made.window = window;
-            picture = RenderPicture(*made.image, window);
-            shown->KeepDecoded(made.image);
-            DecodeAhead(shown);
+        try {
+            if (made.image)
+                picture = MakePicture(shown, made);
+        } catch (const std::exception& error) {   // the toolkit throws at some kinds of damage: the view stays black
+            Log(String("An image cannot be shown: ") + error.what());
         }
     }
 
@@ -150,6 +149,17 @@ void ImagesView::LoadPicture()
     minimumValue = picture.lowest;
     maximumValue = picture.highest;
     newPicture = std::move(picture);
+}
+
+DicomPicture ImagesView::MakePicture(const std::shared_ptr<ImportDicomSeries>& shown, Source& wanted)
+{
+    const DicomWindow window = WindowOf(*shown, *wanted.image);
+    shown->ReplaceWindow(wanted.window, window);
+    wanted.window = window;
+    DicomPicture picture = RenderPicture(*wanted.image, window);
+    shown->KeepDecoded(wanted.image);
+    DecodeAhead(shown);
+    return picture;
 }
 
 // The next few images in the direction in which the user pages.

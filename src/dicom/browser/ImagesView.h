@@ -53,6 +53,7 @@ private:
         bool operator==(const Source&) const = default;
     };
     static Source WantedOf(const ImportDicomSeries& shown);
+    DicomPicture MakePicture(const std::shared_ptr<ImportDicomSeries>& shown, Source& wanted);
 
     mutable Mutex viewLock;   // guards all below
     std::shared_ptr<ImportDicomSeries> series;
