@@ -1,4 +1,5 @@
-// What looking through studies costs: opening one, paging through a series, and the memory that this takes.
+// What looking through studies costs: opening one, listing patients, paging through a series, and the memory that this
+// takes.
 
 #include "bench/Bench.h"
 #include "dicom/DicomDirectory.h"
@@ -7,6 +8,7 @@
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/browser/PACSStudyForm.h"
+#include "dicom/browser/PatientSelectionForm.h"
 #include "dicom/browser/PictureLoader.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/Settings.h"
@@ -79,6 +81,30 @@ void MeasureOpening(const std::shared_ptr<HeadControl>& root, const std::string&
     Report("opening a study of 60 series / making 60 panels", Seconds(open, 10) / panels, 1.5);
 }
 
+class PatientList : public PatientSelectionForm {
+public:
+    explicit PatientList(std::shared_ptr<DicomDirectory> directory)
+        : PatientSelectionForm("patients", &GLDocument::importDirectory), directory(std::move(directory))
+    {
+    }
+    std::shared_ptr<DicomDirectory> GetDirectory() const override { return directory; }
+    using PatientSelectionForm::ConnectDirectory;
+
+private:
+    const std::shared_ptr<DicomDirectory> directory;
+};
+
+double SecondsToList(int patients)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    for (int i = 0; i < patients; ++i) {
+        SampleSeries sample;
+        sample.patientId = std::to_string(i);
+        directory->AddFile(MakeInstance(sample, 0), "");
+    }
+    return Seconds([&] { MakeControl<PatientList>(directory)->ConnectDirectory(); }, 2);
+}
+
 size_t KeptPictures(const ImportDicomSeries& series)
 {
     size_t count = 0;
@@ -136,6 +162,7 @@ int main()
     const auto root = MakeControl<Root>();
     RootControl.Set(root);
     MeasureOpening(root, folder);
+    Report("listing 10,000 patients / 1,000", SecondsToList(10000) / SecondsToList(1000), 15);
     MeasurePaging(folder);
     StopBackgroundTasks(5000);
     RootControl.Set(nullptr);
