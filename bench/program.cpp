@@ -6,8 +6,11 @@
 #include "app/Frame.h"
 #include "app/GLDocument.h"
 #include "app/GLWindow.h"
+#include "dicom/StoreSCP.h"
+#include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
+#include "gl/ShaderManager.h"
 #include "gui/MessageBoxForm.h"
 #include "gui/WindowGeometry.h"
 #include "platform/Process.h"
@@ -16,6 +19,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 
 using namespace osmara;
 
@@ -28,6 +32,24 @@ static double SecondsAFrame()
         for (int i = 0; i < 10; ++i)
             RenderFrame();
     }) / 10;
+}
+
+// While a thousand instances arrive, as they do after the storage service has written them.
+static double LongestFrameWhileReceiving(GLDocument& document, const std::string& folder)
+{
+    SampleSeries series;
+    series.columns = series.rows = 16;
+    series.slices = 1000;
+    const std::vector<std::string> paths = WriteSeries(series, folder + "/series");
+    const auto arrival = std::async(std::launch::async, [&] {
+        const auto service = document.storeSCP.Get();
+        for (const std::string& path : paths)
+            service->FileReceived(service, FromNativePath(path));
+    });
+    double longest = 0;
+    while (arrival.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        longest = std::max(longest, Seconds(RenderFrame, 1));
+    return longest;
 }
 
 static String Lines(int count)
@@ -48,7 +70,14 @@ int main()
     Settings::WindowWidth = width;
     Settings::WindowHeight = height;
     Settings::GuiScalePercent = 100;
-    if (!CreateGLWindow("Benchmark") || !LoadFonts(false))
+    bool isOpen = false;
+    const double window = Seconds(
+        [&] {
+            isOpen = CreateGLWindow("Benchmark");
+            ClearAndSwap();
+        },
+        1);
+    if (!isOpen)
         return 1;
     UpdateWindowGeometry(width, height);
     const double bare = Seconds([] {
@@ -56,10 +85,20 @@ int main()
         glFinish();
     });
 
-    const auto document = MakeControl<GLDocument>();
-    Document.Set(document);
-    RootControl.Set(document);
-    document->CreateStandardForms();
+    std::shared_ptr<GLDocument> document;
+    const double start = Seconds(
+        [&] {
+            LoadFonts(false);
+            LoadShaders();
+            document = MakeControl<GLDocument>();
+            Document.Set(document);
+            RootControl.Set(document);
+            document->CreateStandardForms();
+            RenderFrame();
+        },
+        1);
+    Report("Start until the agreement is seen against the bare window", (window + start) / window, 3);
+
     const auto page = EULAFormInstance.Get();
     page->ShowText(Lines(200), {});
     const double frame = SecondsAFrame();
@@ -72,6 +111,8 @@ int main()
         RenderFrame();
     });
     Report("Frame that is written as a screenshot against the others", withScreenshot / frame, 5);
+
+    Report("Longest frame while 1,000 instances arrive against the others", LongestFrameWhileReceiving(*document, folder) / frame, 3);
 
     document->StopServices(1000);
     std::filesystem::remove_all(folder);

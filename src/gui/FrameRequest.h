@@ -21,7 +21,8 @@ inline void RequestFrame()   // any thread
     FrameRequests.fetch_add(1, std::memory_order_release);
 }
 
-// A number that is another one when a control or anything below it looks different. Hidden ones do not count.
+// A number that is another one when a control or anything below it looks different. What is hidden or out of sight does
+// not count.
 size_t LookOf(const Control& control);
 
 }

@@ -1,7 +1,10 @@
+#include "gui/ControlGroup.h"
 #include "gui/FrameRequest.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
 #include "gui/RunGuarded.h"
+#include "gui/ScrollingControl.h"
+#include "gui/Slider.h"
 #include "gui/tests/GuiTest.h"
 
 namespace osmara {
@@ -14,6 +17,17 @@ TEST_F(FrameRequestTest, AControlThatLooksDifferentIsNoticed)
     const auto label = MakeControl<Label>("label", 0, 0, 100, "Brain", Label::Left);
     root->AddChild(group);
     group->AddChild(label);
+    const auto list = MakeControl<ScrollingControl>("list", 100, 0, 200, 160);
+    const auto content = MakeControl<VerticalControlGroup>("rows", 0, 0, 0, 0, false);
+    std::vector<std::shared_ptr<Label>> rows;
+    for (int i = 0; i < 91; ++i) {
+        rows.push_back(MakeControl<Label>("row", 0, 0, 100, "old", Label::Left));
+        content->AddAsChild(rows.back());
+    }
+    list->SetContent(content);
+    list->SetBounds(100, 0, 200, 160);
+    root->AddChild(list);
+
     const struct {
         const char* name;
         std::function<void()> change;
@@ -29,6 +43,9 @@ TEST_F(FrameRequestTest, AControlThatLooksDifferentIsNoticed)
         {"hidden", [&] { group->Hide(); }},
         {"below a hidden one", [&] { label->top = 6; }, false},
         {"shown again", [&] { group->Show(false); }},
+        {"scrolled out of sight", [&] { rows[90]->SetText("new"); }, false},
+        {"scrolled into sight", [&] { list->verticalScrollbar->SetPosition(1, false); }},
+        {"in sight now", [&] { rows[90]->SetText("newer"); }},
         {"removed", [&] { root->RemoveChild(group); }},
     };
     for (const auto& c : cases) {
