@@ -3,6 +3,7 @@
 cd "$(dirname "${BASH_SOURCE[0]}")" || exit 1
 
 say() { printf '\033[1m%s\033[0m\n' "== $*"; }
+stop() { echo "$*" >&2; exit 1; }
 
 # help_of FILE: the comment at the head of a script is its help.
 help_of() { sed -n '2,/^[^#]/s/^# \{0,1\}//p' "$1"; }
@@ -18,11 +19,34 @@ install_packages() {
     say "Installing packages:" $missing
     local root=()
     if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || { echo "Please install these packages as root, then try again." >&2; exit 1; }
+        command -v sudo >/dev/null || stop "Please install these packages as root, then try again."
         root=(sudo)
     fi
-    local apt=("${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=300 -o Acquire::Retries=3)
-    "${apt[@]}" update && "${apt[@]}" install --no-install-recommends $missing || { echo "Installing failed." >&2; exit 1; }
+    local log apt=("${root[@]}" env DEBIAN_FRONTEND=noninteractive LC_ALL=C.UTF-8
+                   apt-get -q -y -o DPkg::Lock::Timeout=300 -o Acquire::Retries=3 -o Dpkg::Use-Pty=0)
+    log=$(mktemp)
+    { "${apt[@]}" update && "${apt[@]}" -o APT::Status-Fd=1 install --no-install-recommends $missing; } 2>&1 | show_progress "$log"
+    if [ "${PIPESTATUS[0]}" != 0 ]; then
+        grep -E '^(E|W|Err|dpkg):|No space left' "$log" | tail -n 20
+        stop "Installing failed. All that was said about it is in $log"
+    fi
+    rm "$log"
+}
+
+# show_progress LOG: a line for each tenth of what apt-get does; its other texts go to the log.
+show_progress() {
+    local line step percent shown
+    while IFS= read -r line; do
+        case $line in
+            dlstatus:*) step=Fetching ;;
+            pmstatus:*) step=Installing ;;
+            *) echo "$line" >>"$1"; continue ;;
+        esac
+        IFS=: read -r _ _ percent _ <<<"$line"
+        step="  $step: $((${percent%.*} / 10 * 10)) %"
+        [ "$step" = "$shown" ] || echo "$step"
+        shown=$step
+    done
 }
 
 # build PRESET TARGET...: configures the first time, then compiles what changed.
@@ -31,6 +55,9 @@ build() {
     shift
     [ "$preset" = default ] || folder=build-$preset
     if [ ! -f "$folder/build.ninja" ]; then
+        local free needed=3000   # MB, with the compiler's cache
+        free=$(($(df --output=avail -k . | tail -n 1) / 1024))
+        [ "$free" -ge $needed ] || stop "Building takes $needed MB of disk space, and here are only $free MB left."
         say "Configuring"
         cmake --preset "$preset" >"$folder.log" 2>&1 || { cat "$folder.log"; exit 1; }
         mv "$folder.log" "$folder/configure.log"

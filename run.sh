@@ -10,6 +10,7 @@
 
 [ "$1" = --help ] && { help_of run.sh; exit; }
 [ "$1" = -- ] && shift
+[ -n "$DISPLAY$WAYLAND_DISPLAY$SDL_VIDEODRIVER" ] || stop "There is no display for the viewer's window: DISPLAY is not set. Start it from a desktop."
 
 install_packages run
 build default osmara make_content

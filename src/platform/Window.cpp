@@ -138,10 +138,19 @@ static void MakeRoomForFrame(const Setup& setup)
     }
 }
 
+// Without a display SDL draws into memory, where nobody would see the window. Only tests ask for that.
+static bool HasDisplay()
+{
+    if (SDL_GetHint(SDL_HINT_VIDEODRIVER) || std::string(SDL_GetCurrentVideoDriver()) != "offscreen")
+        return true;
+    SDL_SetError("There is no display to show the window on");
+    return false;
+}
+
 std::string Open(const Setup& setup)
 {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");   // no flicker when other windows open
-    if (SDL_Init(SDL_INIT_VIDEO) != 0 || !CreateMainContext(setup)) {
+    if (SDL_Init(SDL_INIT_VIDEO) != 0 || !HasDisplay() || !CreateMainContext(setup)) {
         const std::string error = SDL_GetError();
         Close();
         return error;

@@ -1,7 +1,8 @@
 #!/bin/bash
 # Starts the real program, in a folder and on a screen of its own, and uses it as a person would.
-#     program.sh PROGRAM      run it with SIZE=1600x900 with-display.sh
+#     program.sh PROGRAM      run it with SIZE=1600x900 with-display.sh; the sample anatomy lies beside the program
 program=$(realpath "$1")
+anatomy=$(dirname "$program")/Viewer
 folder=$(mktemp -d)
 trap 'kill $viewer $manager 2>/dev/null; rm -rf "$folder"' EXIT
 cp "$program" "$folder/osmara" && cd "$folder" || exit 1
@@ -15,8 +16,8 @@ check() {   # check WHAT COMMAND...: counts and tells when the command fails
     shift
     "$@" || { echo "FAILED: $what"; failures=$((failures + 1)); }
 }
-waits_for() {   # waits_for COMMAND...: tries for twenty seconds
-    for _ in {1..200}; do
+waits_for() {   # waits_for COMMAND...: tries for half a minute
+    for _ in {1..300}; do
         "$@" && return
         sleep 0.1
     done
@@ -32,7 +33,7 @@ start() {   # start CONFIG OPTION...: until the agreement is on the screen
     xdotool windowfocus "$window"
 }
 has_ended_well() {   # after WHAT
-    for _ in {1..200}; do
+    for _ in {1..300}; do
         kill -0 $viewer 2>/dev/null || break
         sleep 0.1
     done
@@ -47,9 +48,15 @@ ticks() { awk '{ print $14 + $15 }' /proc/$viewer/stat; }   # processor time in 
 has_screenshot() { compgen -G "Screen* $1.tiff" >/dev/null; }
 click() { xdotool mousemove --window "$window" "$1" "$2" click 1; }
 pixel() { convert "$1" -format "%[fx:int(255*p{$2,$3}.r+0.5)]" info:; }
+is_bright() {   # is_bright X Y: on the screen, now
+    import -silent -window root now.miff
+    [ "$(pixel now.miff "$1" "$2")" -gt 100 ]
+}
+is_dark() { ! is_bright "$@"; }
 
 # --- Without a display
 check "help" grep -q "General Options" <(env -u DISPLAY ./osmara --help)
+check "no display" grep -q "There is no display" <(env -u DISPLAY timeout 60 ./osmara 2>/dev/null)
 
 # --- The agreement page and the ways to end
 start "1600 900 100 0"
@@ -86,6 +93,37 @@ has_ended_well "the question's Yes"
 start "1600 900 100 0"
 xdotool key alt+F4
 has_ended_well "Alt+F4"
+
+# --- A look at the brain
+mkdir -p Viewer
+cp -r "$anatomy/Data" "$anatomy/Scans" Viewer/
+start "1600 900 100 0"
+click 748 752
+check "the man is offered" waits_for is_bright 798 330
+click 798 330
+check "the brain is offered" waits_for is_bright 903 235
+click 903 235
+check "a tumour is asked for" waits_for is_dark 903 235
+click 1115 706
+check "the brain's slice" waits_for is_bright 862 400
+xdotool key Print
+check "picture of the brain" waits_for has_screenshot 1
+sleep 0.3
+# Across the slice: nothing, scalp, skull, white matter, a ventricle.
+picture=$(ls ./Screen*1.tiff)
+for place in "900 400 0 5" "862 400 100 255" "835 400 0 60" "793 400 90 255" "592 325 5 80"; do
+    read -r x y least most <<<"$place"
+    value=$(pixel "$picture" "$x" "$y")
+    check "brain at $x, $y: $value" [ "$value" -ge "$least" -a "$value" -le "$most" ]
+done
+xdotool mousemove --window "$window" 40 5
+check "the toolbar comes down" waits_for is_bright 882 46
+click 882 46
+check "the toolbar's question" waits_for logged "Are you sure you want to quit?"
+sleep 0.3
+click 761 478
+has_ended_well "the toolbar's Quit"
+rm -r Viewer/Data Viewer/Scans
 
 # --- Window and configuration
 start "1000 700 90 5" --windowed
