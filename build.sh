@@ -22,10 +22,11 @@ install_packages() {
         command -v sudo >/dev/null || stop "Please install these packages as root, then try again."
         root=(sudo)
     fi
-    local log apt=("${root[@]}" env DEBIAN_FRONTEND=noninteractive LC_ALL=C.UTF-8
-                   apt-get -q -y -o DPkg::Lock::Timeout=300 -o Acquire::Retries=3 -o Dpkg::Use-Pty=0)
+    # The progress has a channel of its own, which the packages' scripts do not get; sudo would close it, so it opens later.
+    local log apt=("${root[@]}" env DEBIAN_FRONTEND=noninteractive LC_ALL=C.UTF-8 sh -c 'exec "$@" 3>&1' sh
+                   apt-get -q -y -o DPkg::Lock::Timeout=300 -o Acquire::Retries=3 -o Dpkg::Use-Pty=0 -o APT::Status-Fd=3)
     log=$(mktemp)
-    { "${apt[@]}" update && "${apt[@]}" -o APT::Status-Fd=1 install --no-install-recommends $missing; } 2>&1 | show_progress "$log"
+    { "${apt[@]}" update && "${apt[@]}" install --no-install-recommends $missing; } 2>&1 | show_progress "$log"
     if [ "${PIPESTATUS[0]}" != 0 ]; then
         grep -E '^(E|W|Err|dpkg):|No space left' "$log" | tail -n 20
         stop "Installing failed. All that was said about it is in $log"

@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 namespace osmara {
 namespace {
@@ -101,8 +102,9 @@ TEST_F(AlignmentFilesTest, AnyNameStaysInTheFolder)
     const char* names[] = {"../T2: \"axial\"?", "a\\b", "..", "x\n|*<>", longName.c_str()};
     const auto countOutside = [] {
         return std::distance(std::filesystem::directory_iterator("."), std::filesystem::directory_iterator()) +
-               std::distance(std::filesystem::directory_iterator(".."), std::filesystem::directory_iterator());
+               std::distance(std::filesystem::directory_iterator("program"), std::filesystem::directory_iterator());
     };
+    const String formerBase = std::exchange(BaseDirectory, BaseDirectory + "\\program");
     Save("first", "1", 0);
     const auto before = countOutside();
     for (const char* name : names) {
@@ -110,6 +112,8 @@ TEST_F(AlignmentFilesTest, AnyNameStaysInTheFolder)
         EXPECT_EQ(Read(name, "1"), 5) << name;
     }
     EXPECT_EQ(countOutside(), before);
+    BaseDirectory = formerBase;
+    std::filesystem::remove_all("program");
 }
 
 TEST_F(AlignmentFilesTest, AWaitingTextIsReadBeforeTheFile)
