@@ -1,9 +1,9 @@
 #include "app/FeatureList.h"
 
 #include "app/Features.h"
+#include "app/SearchForm.h"
 #include "app/StructureMenu.h"
 #include "dicom/browser/PACSPatientForm.h"
-#include "app/SearchForm.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
