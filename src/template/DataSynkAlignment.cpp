@@ -43,6 +43,17 @@ void Apply(const Alignment::Global& read, VolumePlacement& place)
     place.scale = UsableScale(read.scale);
 }
 
+// In files from before scans had a hash, a set turns about a point that lies as far from the middle of its first volume as
+// that lies from the scanner's own origin. This much the set must move for all to stay where it was.
+glm::dvec4 WayFromFormerPlace(const VolumeTexture& set, const BasicVolumeTexture& volume)
+{
+    const VolumePlacement place = set.placement.Get();
+    VolumePlacement former = place;
+    former.origin = volume.placement.Get().translation;
+    const glm::dvec3 formerCentre(volume.GetHalfExtent() - former.origin);
+    return VolumeTexture::Compose(former, formerCentre)[3] - VolumeTexture::Compose(place, set.GetCenter())[3];
+}
+
 void Apply(const Alignment& alignment, TemplatePlacement& place)
 {
     if (!alignment.bodyArea)
@@ -93,6 +104,10 @@ void DataSynk::ReadAlignment()
                 place.origin = alignment.local->origin;
             });
             volume->SetImageMatrix(alignment.local->fixed);
+            if (alignment.scanHash.empty()) {
+                const glm::dvec4 way = WayFromFormerPlace(*set, *volume);
+                set->placement.Change([&](VolumePlacement& place) { place.translation += way; });
+            }
         }
         if (alignment.thresholds) {
             volume->SetLower(alignment.thresholds->minimum);
@@ -110,13 +125,6 @@ void DataSynk::ReadAlignment()
 
 static bool IsEven(const glm::dvec4& scale) { return scale.x == scale.y && scale.y == scale.z; }
 
-static glm::dmat4 ComposeSet(const VolumePlacement& place, const glm::dvec3& centre)
-{
-    glm::dmat4 matrix = glm::translate(glm::dmat4(1), centre + glm::dvec3(place.translation));
-    matrix = glm::scale(matrix, glm::dvec3(place.scale)) * place.rotation;
-    return glm::translate(matrix, -glm::dvec3(place.origin) - centre);
-}
-
 void DataSynk::Reorient(bool toBodyArea)
 {
     const auto area = GetBodyArea();
@@ -131,7 +139,7 @@ void DataSynk::Reorient(bool toBodyArea)
         const glm::dvec3 extent = area->GetExtentMm(), centre(set->GetCenter());
         const glm::dvec4 between(centre - extent / 2.0, 0);
         const glm::dmat4 placementBefore = place.PlacementMatrix(extent);
-        const glm::dmat4 setBefore = ComposeSet(scans, centre);
+        const glm::dmat4 setBefore = VolumeTexture::Compose(scans, centre);
 
         const glm::dvec4 a(glm::dvec3(place.templateTranslate), 0), t(glm::dvec3(scans.translation), 0);
         if (toBodyArea) {
@@ -154,7 +162,7 @@ void DataSynk::Reorient(bool toBodyArea)
         // A stretched template or scan cannot be turned without shearing: the set's fixed matrix takes what is left.
         if (!IsEven(place.templateScale) || !IsEven(scans.scale)) {
             const glm::dmat4 placementAfter = place.PlacementMatrix(extent);
-            set->SetFixedMatrix(glm::inverse(ComposeSet(scans, centre)) * placementAfter * glm::inverse(placementBefore) *
+            set->SetFixedMatrix(glm::inverse(VolumeTexture::Compose(scans, centre)) * placementAfter * glm::inverse(placementBefore) *
                                 setBefore * set->GetFixedMatrix());
         }
         area->placement.Set(place);

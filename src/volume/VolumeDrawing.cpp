@@ -96,7 +96,9 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
     const glm::dvec3 unitNormal = glm::normalize(normal);
     const glm::dvec3 across = std::abs(unitNormal.x) < 0.9 ? glm::dvec3(1, 0, 0) : glm::dvec3(0, 1, 0);
     const glm::dvec3 t = reach * glm::normalize(glm::cross(unitNormal, across)), s = glm::cross(t, unitNormal);
-    const glm::dvec3 centre = point + spacingMm / 2.0;
+    // A scanner tells where the middle of a voxel is, not its edge.
+    const glm::dmat4 fromVoxels = glm::inverse(GetModelMatrix() * matrix);
+    const glm::dvec3 centre = point + glm::dvec3(fromVoxels * glm::dvec4(spacingMm / 2.0, 0));
 
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix pushedMatrix;

@@ -42,6 +42,16 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
     return found == children.end() ? -1 : found - children.begin();
 }
 
+// Where the scene begins. For a straight scan that is its first voxel; one that was taken in other directions, such as from
+// side to side, comes to lie where it would have been if taken straight.
+static glm::dvec4 FindOrigin(const BasicVolumeTexture& volume)
+{
+    const glm::dmat3 directions(glm::transpose(volume.GetImageMatrix()));
+    const glm::dvec3 half = (volume.GetExtentMm() - volume.spacingMm) / 2.0;   // from a corner voxel to the middle
+    const glm::dvec3 reach = glm::matrixCompMult(directions, directions) * half;
+    return {glm::dvec3(volume.GetInverseModelMatrix() * glm::dvec4(half, 1)) - reach, 1};
+}
+
 void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront)
 {
     if (!volume)
@@ -72,8 +82,7 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
                 attached = false;
             VolumeSelectionIndex = moveToFront ? 0 : index;
             if (index == 0 || moveToFront)
-                placement.Change(
-                    [origin = volume->placement.Get().translation](VolumePlacement& place) { place.origin = origin; });
+                placement.Change([origin = FindOrigin(*volume)](VolumePlacement& place) { place.origin = origin; });
             ++notices;
         }
         if (moveToFront) {
@@ -241,7 +250,10 @@ void VolumeTexture::ResetTransform(bool resetChildren)
 glm::dvec4 VolumeTexture::GetCenter() const
 {
     const auto first = GetTexture(0);
-    return first ? first->GetLocalMatrix() * first->GetHalfExtent() : glm::dvec4(0);
+    if (!first)
+        return glm::dvec4(0);
+    const glm::dvec4 middle = first->GetInverseModelMatrix() * first->GetHalfExtent();
+    return {glm::dvec3(middle - placement.Get().origin), 1};
 }
 
 vtkBoundingBox VolumeTexture::GetBounds() const
@@ -322,13 +334,16 @@ void VolumeTexture::RefreshTextures()
         volume->ComputeHistogram();
 }
 
-void VolumeTexture::PlaceVolumes()
+glm::dmat4 VolumeTexture::Compose(const VolumePlacement& place, const glm::dvec3& centre)
 {
-    const VolumePlacement place = placement.Get();
-    const glm::dvec3 centre(GetCenter());
     glm::dmat4 matrix = glm::translate(glm::dmat4(1), centre + glm::dvec3(place.translation));
     matrix = glm::scale(matrix, glm::dvec3(place.scale)) * place.rotation;
-    matrix = glm::inverse(glm::translate(matrix, -glm::dvec3(place.origin) - centre));
+    return glm::translate(matrix, -glm::dvec3(place.origin) - centre);
+}
+
+void VolumeTexture::PlaceVolumes()
+{
+    const glm::dmat4 matrix = glm::inverse(Compose(placement.Get(), GetCenter()));
     MutexLock guard(matrixLock);
     localMatrix = matrix;
 }

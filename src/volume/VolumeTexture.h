@@ -69,6 +69,7 @@ public:
 
     // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
     Guarded<VolumePlacement> placement;
+    static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);   // from the volumes to the scene
     void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
     glm::dmat4 GetFixedMatrix() const;
     glm::dmat4 GetModelMatrix() const;
@@ -76,7 +77,7 @@ public:
     glm::dvec4 ToLocal(const glm::dvec4& point) const { return GetInverseModelMatrix() * point; }
     void ResetTransform(bool resetChildren);   // always posts the notice
 
-    glm::dvec4 GetCenter() const;       // zero without volumes
+    glm::dvec4 GetCenter() const;       // of the first volume, in the scene as long as nothing moves the set; zero without any
     vtkBoundingBox GetBounds() const;   // of all volumes; a point at the origin without any
     glm::dvec3 GetExtent() const;       // of the first volume; (1, 1, 1) without any
     glm::dvec3 GetMaxExtent() const;

@@ -163,6 +163,24 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
     }
 }
 
+TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
+{
+    const String whole = "1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1", one = "1\\1\\1\\1", zero = "0\\0\\0\\1";
+    const auto place = [&](const char* name, const String& translate, const String& rotate) {
+        return String("<") + name + " Translate=\"" + translate + "\" Rotate=\"" + rotate + "\" Scale=\"" + one + "\" Fixed=\"" + whole + "\"/>";
+    };
+    ASSERT_TRUE(ReplaceFile(MadePath(BaseDirectory + "\\Alignments\\Alignment.Old.xml"),
+                            place("Template", zero, whole) + place("View", zero, whole) + "<Scans>" +
+                                place("Global", "5\\0\\0\\1", "0\\1\\0\\0\\-1\\0\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1") +
+                                place("Local", "-80\\-60\\10\\1", whole) + "</Scans>"));
+    Open(Area);
+    AddScan("Old", 0.5f);
+    DrawFrame();
+    // Turned by 90 degrees about z, around (100, 100) less the scan's origin, and moved by 5.
+    const glm::dvec4 corner = scene->GetVolumeTexture()->ToLocal({-80, -60, 10, 1});
+    EXPECT_NEAR(glm::distance(glm::dvec3(corner), {180 + 160 + 5, 160 - 180, 0}), 0, 1e-6);
+}
+
 TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
 {
     const auto area = Open(Area);

@@ -123,6 +123,34 @@ TEST_F(VolumeSet, PlacesItsVolumesTogether)
     EXPECT_EQ(set->GetModelMatrix(), glm::dmat4(1));
 }
 
+// The same part of a patient, stored with its rows and columns in other directions.
+TEST_F(VolumeSet, ScansOfEveryDirectionLieInOnePlace)
+{
+    const glm::dvec3 lowest(-30, 40, 7), highest = lowest + glm::dvec3(19, 2 * 9, 3 * 4);   // middles of corner voxels
+    const glm::dmat3 axial(1), sagittal({0, 1, 0}, {0, 0, -1}, {-1, 0, 0}), prone({-1, 0, 0}, {0, -1, 0}, {0, 0, 1});
+    for (const glm::dmat3& directions : {axial, sagittal, prone}) {
+        const glm::dmat3 toVolume = glm::transpose(directions);
+        const auto volume = MakeVolume("Scan", glm::ivec3(glm::abs(toVolume * glm::dvec3(20, 10, 5))));
+        volume->spacingMm = glm::abs(toVolume * glm::dvec3(1, 2, 3));
+        glm::dvec3 first;
+        for (int axis = 0; axis < 3; ++axis)
+            first[axis] = directions[0][axis] + directions[1][axis] + directions[2][axis] > 0 ? lowest[axis] : highest[axis];
+        volume->SetImageMatrix(glm::dmat4(toVolume));
+        volume->placement.Change([&](VolumePlacement& place) { place.translation = {first, 1}; });
+
+        set->ClearTextures();
+        set->ResetTransform(false);
+        set->AddTexture(volume, false);
+        set->Update();
+        EXPECT_NEAR(glm::length(set->ToLocal({lowest, 1}) - glm::dvec4(0, 0, 0, 1)), 0, 1e-9) << "the scene begins there";
+
+        const glm::dvec4 middle = volume->GetInverseModelMatrix() * volume->GetHalfExtent(), before = set->ToLocal(middle);
+        set->placement.Change([](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1}); });
+        set->Update();
+        EXPECT_NEAR(glm::length(set->ToLocal(middle) - before), 0, 1e-9) << "turned about its middle";
+    }
+}
+
 TEST_F(VolumeSet, EmptySetHasNeutralAnswers)
 {
     set->Update();
