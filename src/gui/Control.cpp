@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <glm/vec2.hpp>
 #include <optional>
+#include <utility>
 
 namespace osmara {
 
@@ -178,12 +179,27 @@ void Control::Render()
     }
     if (drawBorder)
         DrawBorder(borderColor);
-    DrawTooltip();
+    OfferTooltip();
+}
+
+static const Control* offersTooltip = nullptr;   // main thread
+
+void Control::OfferTooltip() const
+{
+    if (IsMouseOver())
+        offersTooltip = this;
+}
+
+void Control::DrawOfferedTooltip()
+{
+    const auto hovered = GetHoveredControl();
+    if (hovered && hovered.get() == std::exchange(offersTooltip, nullptr))
+        hovered->DrawTooltip();
 }
 
 void Control::DrawTooltip() const
 {
-    if (!GuiFont || !IsMouseOver())
+    if (!GuiFont)
         return;
     const MouseEventArgs mouse = LastGuiMouseEvent();
     if ((mouse.leftDown || mouse.rightDown) && !TooltipAlways())
@@ -201,7 +217,15 @@ void Control::DrawTooltip() const
     const Unclipped unclipped;
     const PushedMatrix matrix;
     glLoadIdentity();
-    GuiFont->DrawLinesWithBackground(Color::White, int(mouse.x) + 20, int(mouse.y) + 20, GuiFont->WrapText(shown, 0),
+    const std::vector<String> lines = GuiFont->WrapText(shown, 0);
+    int widest = 0;
+    for (const String& line : lines)
+        widest = std::max(widest, GuiFont->GetTextWidth(line));
+    // Beside the pointer, but inside the window.
+    const int x = std::max(std::min(int(mouse.x) + 20, GuiWidth() - widest - 4), 0);
+    const int tall = int(lines.size()) * GuiFont->GetLineHeight();
+    const int below = int(mouse.y) + 20, above = int(mouse.y) - tall - 8;
+    GuiFont->DrawLinesWithBackground(Color::White, x, below + tall > GuiHeight() && above > 0 ? above : below, lines,
                                      Color::Black);
 }
 

@@ -145,11 +145,16 @@ protected:
     }
 
     void StoreText(String newText);
-    void DrawTooltip() const;
+    // After its parts are drawn, a control offers its tooltip; that of the hovered one comes last, over all others.
+    void OfferTooltip() const;
+    static void DrawOfferedTooltip();
 
     mutable Mutex textLock;   // guards text and tooltip, and what subclasses draw of their text
     String text;
     String tooltip;
+
+private:
+    void DrawTooltip() const;
 };
 
 // Makes a control, and then lets it connect its slots. Used wherever a control is made.

@@ -41,6 +41,7 @@ void HeadControl::Render()
         const PushedMatrix matrix;
         popup->Render();
     }
+    DrawOfferedTooltip();
 }
 
 void HeadControl::BeginGuiFrame()

@@ -342,7 +342,7 @@ void MinimalForm::Render()
             for (auto child = now.rbegin(); child != now.rend(); ++child)
                 (*child)->Render();
         DrawOverlay();
-        DrawTooltip();
+        OfferTooltip();
     }
 }
 
