@@ -48,7 +48,7 @@ static void AddControl(size_t& look, const Control& control, View view)
             continue;
         View seen = view;
         if (clips) {   // it may have scrolled its children
-            const MouseEventArgs corner = control.ToLocal({control.left, control.top}, child);
+            const MouseEventArgs corner = control.ToLocal({double(control.left), double(control.top)}, child);
             seen = view.MovedBy(int(corner.x), int(corner.y));
         }
         if (seen.Shows(*child))   // a list may have thousands that are out of sight
