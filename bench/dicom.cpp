@@ -120,7 +120,7 @@ void MeasureFolderImport(const std::string& folder)
 // Seconds that so many senders at once need for their files.
 double Sending(int port, const std::string& folder, int senders)
 {
-    const std::string send = "storescu +sd localhost " + std::to_string(port) + " " + folder + " & ";
+    const std::string send = "storescu +sd 127.0.0.1 " + std::to_string(port) + " " + folder + " & ";
     std::string command;
     for (int i = 0; i < senders; ++i)
         command += send;

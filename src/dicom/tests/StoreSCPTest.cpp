@@ -123,7 +123,7 @@ protected:
 
     Outcome Send(const std::string& files) const { return RunTool("storescu -v +sd " + Target() + " " + files); }
     Outcome Echo() const { return RunTool("echoscu -to 5 " + Target()); }
-    std::string Target() const { return "localhost " + std::to_string(service->GetSettings().port); }
+    std::string Target() const { return "127.0.0.1 " + std::to_string(service->GetSettings().port); }
 
     std::vector<String> Received()
     {
