@@ -51,9 +51,9 @@ void AlignmentFiles::WriteWaiting()
     {
         MutexLock guard(lock);
         const int64_t now = Milliseconds();
-        if (waiting.empty() || isPosted || now - lastWrite < 200)
+        if (waiting.empty() || isPosted || now < nextWrite)
             return;
-        lastWrite = now;
+        nextWrite = now + 200;
         isPosted = true;
     }
     PostBackgroundRegularTask("AlignmentFiles::WriteNow", [files = shared_from_this()] { files->WriteNow(); });
@@ -68,12 +68,16 @@ void AlignmentFiles::WriteNow()
         texts = waiting;
         isPosted = false;
     }
-    for (const auto& [path, text] : texts) {
-        MakeDirectories(path);
-        if (!ReplaceFile(path, text))
-            Log("Alignment could not be written: " + path);
-    }
+    const size_t refused = std::erase_if(texts, [](const auto& entry) {
+        MakeDirectories(entry.first);
+        if (ReplaceFile(entry.first, entry.second))
+            return false;
+        Log("Alignment could not be written: " + entry.first);
+        return true;
+    });
     MutexLock guard(lock);   // only now, so that readers never find an older file in between
+    if (refused > 0)
+        nextWrite = Milliseconds() + 10000;   // these go on waiting: the scan must not jump back to its older place
     std::erase_if(waiting, [&](const auto& entry) {
         const auto written = texts.find(entry.first);
         return written != texts.end() && written->second == entry.second;

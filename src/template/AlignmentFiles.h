@@ -25,7 +25,7 @@ public:
 private:
     mutable Mutex lock;   // guards all below
     std::map<String, String> waiting;   // texts by path
-    int64_t lastWrite = 0;
+    int64_t nextWrite = 0;   // not before this time
     bool isPosted = false;
     String knownName, knownHash, knownPath;   // the last answer of FindPath
 

@@ -1,3 +1,4 @@
+#include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "template/Alignment.h"
 #include "template/AlignmentFiles.h"
@@ -125,6 +126,11 @@ TEST_F(AlignmentFilesTest, AWaitingTextIsReadBeforeTheFile)
     files->Save(path, "second");
     EXPECT_EQ(files->Read(path), "second");
     EXPECT_EQ(BytesToString(ReadFileBytes(path)), "first");
+
+    std::filesystem::remove_all("Alignments");
+    ASSERT_TRUE(ReplaceFile(BaseDirectory + "\\Alignments", "no folder"));
+    files->WriteNow();
+    EXPECT_EQ(files->Read(path), "second") << "also while it cannot be written";
 }
 
 }
