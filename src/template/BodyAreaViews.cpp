@@ -176,7 +176,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
     };
 
-    for (const SideLetter& side : PlaceSideLetters(matrices, extent))
+    for (const SideLetter& side : PlaceSideLetters(matrices, placement.Get().viewOrientation, extent))
         write(offset + side.pixel, side.letter);
 
     const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);

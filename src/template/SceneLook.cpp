@@ -19,7 +19,7 @@ SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
         return described;
     described.modelMatrix = set->GetModelMatrix();
     for (const auto& volume : set->GetTextures())
-        described.volumes.push_back({volume.get(), volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold,
+        described.volumes.push_back({{volume}, volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold,
                                      volume->band, volume->GetLower(), volume->GetUpper(), volume->GetBaseColor(),
                                      volume->GetTableVersion(), volume->GetModelMatrix()});
     return described;

@@ -27,8 +27,16 @@ public:
     bool operator==(const SceneLook&) const = default;
 
 private:
+    // Which volume it was. An address alone could be that of another patient's scan by now.
+    struct Identity {
+        std::weak_ptr<const BasicVolumeTexture> volume;
+        bool operator==(const Identity& other) const
+        {
+            return !volume.owner_before(other.volume) && !other.volume.owner_before(volume);
+        }
+    };
     struct Volume {
-        const BasicVolumeTexture* volume;
+        Identity identity;
         bool hidden, uploaded;
         int kind;
         float threshold, band, lower, upper;
