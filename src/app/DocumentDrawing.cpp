@@ -15,6 +15,7 @@
 
 #include <GL/glew.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace osmara {
@@ -61,9 +62,10 @@ void GLDocument::DrawStructureName()
         return;
     const MouseEventArgs pointer = LastGuiMouseEvent();
     const int lineHeight = GuiFont->GetLineHeight();
-    int y = static_cast<int>(pointer.y) - lineHeight;
+    int y = std::max(static_cast<int>(pointer.y) - lineHeight, 0);
     for (const String& line : GuiFont->WrapText(currentStructureName, 0)) {
-        GuiFont->DrawTextWithBackground(Color::LightBlue, static_cast<int>(pointer.x) + lineHeight, y, line, Color::Black);
+        const int x = std::min(static_cast<int>(pointer.x) + lineHeight, GuiWidth() - GuiFont->GetTextWidth(line) - 4);
+        GuiFont->DrawTextWithBackground(Color::LightBlue, x, y, line, Color::Black);
         y += lineHeight;
     }
 }

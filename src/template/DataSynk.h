@@ -65,6 +65,7 @@ public:
     bool HitTest(const MouseEventArgs&) const override { return true; }
     void OnMouseEvent(MouseEventArgs& event) override;
     void OnMouseMove(MouseEventArgs& event) override;
+    void OnMouseLeave() override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
     void OnMiddleClick(MouseEventArgs& event) override;

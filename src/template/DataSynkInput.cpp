@@ -4,7 +4,9 @@
 
 #include "gl/FrameBufferObject.h"
 #include "gui/Cursor.h"
+#include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "template/ElementManager.h"
 
 #include <cmath>
 
@@ -55,6 +57,13 @@ void DataSynk::Route(MouseEventArgs& event, Handler2D<Argument> in2D, const Argu
 void DataSynk::RouteTo(MouseEventArgs& event, Handler2D<glm::dvec4> in2D, Handler3D in3D)
 {
     Route(event, in2D, SliceNormal, in3D);
+}
+
+// To a control above the scene. The structure of an open menu stays marked.
+void DataSynk::OnMouseLeave()
+{
+    if (!OpenPopup.Get())
+        ElementManager::ClearSelection(true);
 }
 
 void DataSynk::OnMouseEvent(MouseEventArgs& event)
