@@ -156,7 +156,7 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         receiver = GetControlAt(guiEvent);
 
     if (receiver != hovered) {
-        if (!hovered && background)
+        if ((!hovered || hovered == root) && receiver != root && background)
             background->OnMouseLeave();
         SetHoveredControl(receiver);
     }
