@@ -58,7 +58,7 @@ void GLDocument::DrawScene()
 void GLDocument::DrawStructureName()
 {
     const auto settings = DrawSettings();
-    if (!bodyAreaActive || currentStructureName.empty() || !settings || !settings->ShowNames)
+    if (!bodyAreaActive || currentStructureName.empty() || !settings || !settings->ShowNames || OpenPopup.Get())
         return;
     const MouseEventArgs pointer = LastGuiMouseEvent();
     const int lineHeight = GuiFont->GetLineHeight();

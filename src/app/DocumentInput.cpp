@@ -67,10 +67,10 @@ void GLDocument::OnMouseMove(MouseEventArgs& event)
         ElementManager::ClearSelection(true);
 }
 
-// Nothing took the event, so the pointer is over no structure.
+// Nothing took the event, so the pointer is over no structure. That of an open menu stays marked.
 void GLDocument::PostMouseEvent(MouseEventArgs& event)
 {
-    if (!event.handled && bodyAreaActive && !VRConnection.Get())
+    if (!event.handled && bodyAreaActive && !VRConnection.Get() && !OpenPopup.Get())
         ElementManager::ClearSelection(true);
 }
 

@@ -135,7 +135,8 @@ void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm
     MouseEventArgs inTemplate = event;
     SetPoint(inTemplate, GetMatrices().ToTemplate(position));
     PickIn2D(view, inTemplate, &Element::NotifyRightClicked, false);
-    Deselect();
+    if (!OpenPopup.Get())   // what its menu is about stays marked
+        Deselect();
     event.handled = inTemplate.handled;
 }
 
