@@ -128,6 +128,7 @@ void BodyArea::DrawCrossSections(const View& view, const glm::dvec4& position, c
     state.cutPlane = {position, normal};
     state.alignmentMatrix = matrices.ViewFromTemplate();
     state.volumeSize = GetExtentMm();
+    state.midline = FindMidline(state.alignmentMatrix, state.volumeSize);
     const bool isPlain = Settings::StereoMode != Settings::HeadsetStereo;
     const auto draw = [&](ElementGroup& group, float leftOpacity, float rightOpacity, const DisplacementGrid& grid) {
         state.leftOpacity = leftOpacity;

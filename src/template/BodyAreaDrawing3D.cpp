@@ -97,6 +97,7 @@ void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<st
     state.cutPlane = {glm::dvec4(0), glm::dvec4(0)};
     state.alignmentMatrix = sceneMatrix * GetMatrices().placementMatrix;
     state.volumeSize = GetExtentMm();
+    state.midline = FindMidline(state.alignmentMatrix, state.volumeSize);
     const auto setOpacity = [&](float opacity) { state.opacity = state.leftOpacity = state.rightOpacity = opacity; };
 
     setOpacity(settings.StructureOpacity3D);

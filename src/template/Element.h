@@ -32,8 +32,8 @@ struct OverlapInfo {
     const DiagEntry* entry = nullptr;   // what the report says of it; lives as long as the program
 };
 
-// Which halves of the screen show the sides of the patient. The half with x below the middle, which `showLeft` means,
-// is lettered "R": it shows the patient's right.
+// Which sides of the patient are shown, by where they stand on the screen. The half with x below the middle, which
+// `showLeft` means, is lettered "R": it shows the patient's right.
 struct ShownSides {
     bool showLeft = false, showRight = false;
 };

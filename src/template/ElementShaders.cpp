@@ -68,7 +68,7 @@ void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
     Set("LeftOpacity", state.leftOpacity);
     Set("RightOpacity", state.rightOpacity);
     Set("DepthScale", DepthScale);
-    Set("MidlinePlane", glm::vec4(1, 0, 0, 0));
+    Set("MidlinePlane", glm::vec4(state.midline));
     Set("OutlineThickness", OutlineThickness);
     Set("ShouldDisplace", bool(state.displacementGrid));
     Set("VolumeSize", glm::vec3(state.volumeSize));

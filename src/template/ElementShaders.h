@@ -23,7 +23,9 @@ struct ElementShaderState {
     CuttingPlane cutPlane;
     glm::dmat4 alignmentMatrix{1};   // places the template's millimetres in the view's space
     float opacity = 1;
-    float leftOpacity = 1, rightOpacity = 1;   // of the screen's halves: x below and above the middle
+    // Parts a structure's two sides, in the view's space: `showLeft` and the left opacity are for the side below it.
+    glm::dvec4 midline{1, 0, 0, 0};
+    float leftOpacity = 1, rightOpacity = 1;
     DisplacementGrid displacementGrid;
     glm::dvec3 volumeSize{0};   // the template's extent
 };

@@ -58,4 +58,10 @@ glm::dvec4 TemplateMatrices::ToTemplate(const glm::dvec4& pointInView) const
     return glm::inverse(ViewFromTemplate()) * glm::dvec4(glm::dvec3(pointInView), 1);
 }
 
+glm::dvec4 FindMidline(const glm::dmat4& fromTemplate, const glm::dvec3& extentMm)
+{
+    const glm::dvec4 plane = glm::transpose(glm::inverse(fromTemplate)) * glm::dvec4(1, 0, 0, -extentMm.x / 2);
+    return plane / glm::length(glm::dvec3(plane));
+}
+
 }

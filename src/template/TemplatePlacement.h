@@ -46,4 +46,7 @@ struct TemplateMatrices {
     glm::dvec4 ToTemplate(const glm::dvec4& pointInView) const;
 };
 
+// The plane between the template's right and left, where the matrix takes the template. Above it lies the patient's left.
+glm::dvec4 FindMidline(const glm::dmat4& fromTemplate, const glm::dvec3& extentMm);
+
 }

@@ -47,6 +47,30 @@ TEST_F(SceneViews, LowXIsOnTheLeftUntilTheViewIsMirrored)
     EXPECT_GT(std::abs(place.y), 100);
 }
 
+// A structure on the patient's right, shown on that side only, wherever the template lies on the scan.
+TEST_F(SceneViews, SidesBelongToTheTemplate)
+{
+    WriteBundle(Area, {{BallId, MakeBall({70, 100, 90}, 15, 2000)}});
+    const auto area = Open(Area);
+    const auto ball = ElementManager::GetElement(BallId, true);
+    ball->SetColor(Color::Green);
+    scene->GetVolumeTexture()->HideTexturesFrom(0);
+    const struct { bool in3D; double moved, turned; } cases[] = {{false, 0, 0}, {false, 60, 0}, {false, 0, 180}, {true, 60, 180}};
+    for (const auto& c : cases) {
+        DrawSettings()->Show2DView = !c.in3D;
+        DrawSettings()->Show3DView = DrawSettings()->Render3DView = c.in3D;
+        area->placement.Change([&](TemplatePlacement& place) {
+            place.templateTranslate.x = c.moved;
+            place.viewRotate = glm::rotate(glm::dmat4(1), glm::radians(c.turned), {0, 0, 1});
+        });
+        for (const bool right : {true, false}) {
+            ElementManager::SetVisible(ball, true, true, right, !right, true);
+            DrawFrame();
+            EXPECT_EQ(FindBox(IsGreenish).z >= 0, right) << c.in3D << ", moved by " << c.moved << ", turned by " << c.turned;
+        }
+    }
+}
+
 TEST_F(SceneViews, ThePictureFollowsEveryChange)
 {
     const auto area = Open(Area);
