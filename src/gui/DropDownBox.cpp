@@ -272,7 +272,7 @@ void DropDownBox::Draw()
         clip.BeginStencilClip(width, GetHeight());   // with the open list
         const DropDownItem* item = ItemAt(selected);
         if (item && GuiFont)
-            GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 2, item->text);
+            GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 0, item->text);
         const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
         arrow->Draw(width - arrowWidth - 2, height / (LooksPressed(*this) ? 2 : 3), arrowWidth, arrowHeight,
                     Settings::GuiOpacity);
@@ -294,7 +294,7 @@ void DropDownBox::DrawList()
     DrawOutline(width, bottom - lineHeight);
     if (GuiFont)
         for (int i = 0; i < static_cast<int>(items.size()); ++i)
-            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight + 2,
+            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight,
                               items[i].text);
 }
 
