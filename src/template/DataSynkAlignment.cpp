@@ -13,9 +13,25 @@
 namespace osmara {
 namespace {
 
+// Where the set stands, told as if the first volume had come alone: another one may have been the first before, with
+// another origin, and next time this scan may come without it.
+VolumePlacement PlaceOfFirst(const VolumeTexture& set, const BasicVolumeTexture& volume)
+{
+    VolumePlacement place = set.placement.Get();
+    const glm::dvec4 origin = VolumeTexture::FindOrigin(volume);
+    if (origin == place.origin)
+        return place;
+    const glm::dvec3 middle(set.GetCenter() + place.origin);
+    const auto whereItIs = [&] { return VolumeTexture::Compose(place, middle - glm::dvec3(place.origin))[3]; };
+    const glm::dvec4 before = whereItIs();
+    place.origin = origin;
+    place.translation += before - whereItIs();
+    return place;
+}
+
 Alignment Describe(const TemplatePlacement& place, const VolumeTexture& set, BasicVolumeTexture& volume)
 {
-    const VolumePlacement global = set.placement.Get(), local = volume.placement.Get();
+    const VolumePlacement global = PlaceOfFirst(set, volume), local = volume.placement.Get();
     Alignment alignment;
     alignment.bodyArea = {place.templateTranslate, place.templateRotate, place.templateScale};
     alignment.view = {place.viewTranslate, place.viewRotate, place.viewScale, place.viewOrientation};
@@ -94,16 +110,19 @@ void DataSynk::ReadAlignment()
         MutexLock guard(alignmentLock);
         alignment = Alignment::Read(alignmentFiles->Read(alignmentFiles->FindPath(volume->name, volume->GetDataHash())));
         area->placement.Change([&](TemplatePlacement& place) { Apply(alignment, place); });
-        if (alignment.global) {
-            set->placement.Change([&](VolumePlacement& place) { Apply(*alignment.global, place); });
-            set->SetFixedMatrix(alignment.global->fixed);
-        }
         if (alignment.local) {
             volume->placement.Change([&](VolumePlacement& place) {
                 Apply(*alignment.local, place);
                 place.origin = alignment.local->origin;
             });
             volume->SetImageMatrix(alignment.local->fixed);
+        }
+        if (alignment.global) {
+            set->placement.Change([&, origin = VolumeTexture::FindOrigin(*volume)](VolumePlacement& place) {
+                Apply(*alignment.global, place);
+                place.origin = origin;
+            });
+            set->SetFixedMatrix(alignment.global->fixed);
             if (alignment.scanHash.empty()) {
                 const glm::dvec4 way = WayFromFormerPlace(*set, *volume);
                 set->placement.Change([&](VolumePlacement& place) { place.translation += way; });

@@ -42,9 +42,9 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
     return found == children.end() ? -1 : found - children.begin();
 }
 
-// Where the scene begins. For a straight scan that is its first voxel; one that was taken in other directions, such as from
-// side to side, comes to lie where it would have been if taken straight.
-static glm::dvec4 FindOrigin(const BasicVolumeTexture& volume)
+// For a straight scan that is its first voxel; one that was taken in other directions, such as from side to side, comes to
+// lie where it would have been if taken straight.
+glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
     const glm::dmat3 directions(glm::transpose(volume.GetImageMatrix()));
     const glm::dvec3 half = (volume.GetExtentMm() - volume.spacingMm) / 2.0;   // from a corner voxel to the middle

@@ -163,6 +163,40 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
     }
 }
 
+// Aligned as one of two, and then brought in alone.
+TEST_F(Aligning, AScanNeedsNotTheOthersToFindItsPlace)
+{
+    Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto add = [&](const char* name, const glm::dvec4& origin) {
+        const auto scan = std::make_shared<BasicVolumeTexture>(name);
+        scan->dimensions = {20, 20, 18};
+        scan->spacingMm = {10, 10, 10};
+        scan->voxels.assign(20 * 20 * 18, 0.5f);
+        scan->placement.Change([&](VolumePlacement& place) { place.translation = origin; });
+        set->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    };
+    set->ClearTextures();
+    add("T1", {-100, -90, 30, 1});
+    set->MoveTextureUp(add("T2", {-80, -95, 70, 1}));
+    DrawFrame();
+    set->placement.Change([](VolumePlacement& place) {
+        place.translation = {3, 4, 5, 1};
+        place.rotation = glm::rotate(glm::dmat4(1), 0.2, {1, 0, 0});
+    });
+    DrawFrame();
+    scene->SaveAlignment();
+    const glm::dvec4 lesion(10, 20, 90, 1), place = set->ToLocal(lesion);
+
+    set->ClearTextures();
+    scene->RefreshVolumes();
+    add("T2", {-80, -95, 70, 1});
+    DrawFrame();
+    EXPECT_NEAR(glm::distance(set->ToLocal(lesion), place), 0, 0.01);
+}
+
 TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
 {
     const String whole = "1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1", one = "1\\1\\1\\1", zero = "0\\0\\0\\1";
