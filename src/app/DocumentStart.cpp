@@ -58,7 +58,10 @@ void GLDocument::ShowEula()
         page = MakeControl<EULAForm>("EULAForm", height / 8, width / 8, 3 * width / 4, 3 * height / 4);
         EULAFormInstance.Set(page);
     }
-    AddChild(page);
+    if (HasChild(page))
+        page->SetBounds(height / 8, width / 8, 3 * width / 4, 3 * height / 4);
+    else
+        AddChild(page);
     const std::weak_ptr<Control> self = weak_from_this();
     const String agreement = LoadTextResource(135).c_str();   // without the NUL at its end
     page->ShowText(agreement.RemoveAll("\r"), [self](int answer) {

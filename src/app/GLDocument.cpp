@@ -1,6 +1,7 @@
 #include "app/GLDocument.h"
 
 #include "app/ApplicationState.h"
+#include "app/EULAForm.h"
 #include "app/Features.h"
 #include "app/PageText.h"
 #include "app/SaveFolder.h"
@@ -12,11 +13,14 @@
 #include "foundation/Paths.h"
 #include "gui/GuiTaskQueue.h"
 #include "gui/MessageBoxForm.h"
+#include "gui/MinimalForm.h"
 #include "gui/WindowGeometry.h"
 #include "gui/Workers.h"
 #include "net/ServerInterface.h"
 #include "template/Element.h"
 #include "vr/CaptureBase.h"
+
+#include <algorithm>
 
 namespace osmara {
 
@@ -166,6 +170,25 @@ void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     }
     if (const auto information = FindForm(ToolForm::Info))
         information->Relayout();
+    if (const auto agreement = EULAFormInstance.Get(); agreement && !agreement->IsHidden() && HasChild(agreement))
+        ShowEula();
+    KeepFormsInside();
+}
+
+// A smaller window must not leave a form out of reach. Those at an edge keep to it by themselves.
+void GLDocument::KeepFormsInside()
+{
+    for (const auto& child : GetChildren()) {
+        const auto form = std::dynamic_pointer_cast<Form>(child);
+        const auto docked = std::dynamic_pointer_cast<MinimalForm>(child);
+        if (!form || (docked && !docked->IsFloating()))
+            continue;
+        if (form->Right() > GuiWidth() || form->Bottom() > GuiHeight()) {
+            const int newWidth = std::min<int>(form->width, GuiWidth() - 10), newHeight = std::min<int>(form->height, GuiHeight() - 10);
+            form->SetBounds(std::clamp<int>(form->top, 0, std::max(GuiHeight() - newHeight, 0)),
+                            std::clamp<int>(form->left, 0, std::max(GuiWidth() - newWidth, 0)), newWidth, newHeight);
+        }
+    }
 }
 
 }

@@ -88,7 +88,8 @@ private:
     void Forward(MouseEventArgs& event, void (Control::*handler)(MouseEventArgs&));
     void StartStorageService();
     void StartCapture();
-    void ShowEula();
+    void ShowEula();   // in the middle; again when the window has another size
+    void KeepFormsInside();
     void DrawScene();
     void DrawStructureName();
     void DrawCaption();
