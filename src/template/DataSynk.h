@@ -42,6 +42,10 @@ public:
     // After new scans came in: scans and template lie as they did at first.
     void RefreshVolumes();
 
+    // Before a patient's scan joins the template's own picture: they shall lie on one another, wherever the scanner's
+    // origin is. Among other scans it keeps the place that the scanner gave it.
+    void PrepareFor(const BasicVolumeTexture& scan);
+
     // The first scan's own alignment file. Any change of placement or window is followed by SaveAlignment; reading
     // happens by itself whenever the list of volumes changes. Resetting a transform posts such a reading, so reset and
     // save in one task of the main thread.

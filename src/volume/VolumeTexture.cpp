@@ -247,6 +247,14 @@ void VolumeTexture::ResetTransform(bool resetChildren)
     NotifyTexturesModified();
 }
 
+void VolumeTexture::MoveOrigin(const glm::dvec4& origin)
+{
+    const glm::dvec4 way = origin - placement.Get().origin;
+    for (const auto& volume : GetTextures())
+        volume->placement.Change([&](VolumePlacement& place) { place.translation += way; });
+    placement.Change([&](VolumePlacement& place) { place.origin = origin; });
+}
+
 glm::dvec4 VolumeTexture::GetCenter() const
 {
     const auto first = GetTexture(0);

@@ -70,6 +70,7 @@ public:
     // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
     Guarded<VolumePlacement> placement;
     static glm::dvec4 FindOrigin(const BasicVolumeTexture& volume);   // where the scene begins when it is the first volume
+    void MoveOrigin(const glm::dvec4& origin);   // the volumes go along, so that in the scene all stays where it is
     static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);   // from the volumes to the scene
     void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
     glm::dmat4 GetFixedMatrix() const;

@@ -185,7 +185,7 @@ void PACSImport::LoadSeriesVolume(const std::shared_ptr<ImportDicomSeries>& seri
         ReportFailure();
         return;
     }
-    volumes->AddTexture(volume, false);
+    AddSceneVolume(volume);
 }
 
 }

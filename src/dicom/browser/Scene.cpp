@@ -21,6 +21,16 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes()
     return volumes;
 }
 
+void AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan)
+{
+    const auto volumes = OpenSceneVolumes();
+    if (!volumes)
+        return;
+    if (const auto scene = DataSynkInstance.Get())
+        scene->PrepareFor(*scan);
+    volumes->AddTexture(scan, false);
+}
+
 void ClearSceneVolumes()
 {
     const auto volumes = OpenSceneVolumes();

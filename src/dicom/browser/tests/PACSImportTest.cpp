@@ -88,6 +88,13 @@ TEST_F(PACSImportTest, AScanJoinsTheSceneWithTheWindowItWasLookedAt)
     EXPECT_FALSE(scan->hidden);
     EXPECT_TRUE(volumes.front()->hidden);
 
+    DrawFrame();
+    const glm::dmat4 toScene = scene->GetVolumeTexture()->GetInverseModelMatrix();
+    for (const auto& volume : volumes) {
+        const glm::dvec4 corner = toScene * volume->GetInverseModelMatrix() * glm::dvec4(0, 0, 0, 1);
+        EXPECT_NEAR(glm::distance(corner, {0, 0, 0, 1}), 0, 1e-4) << volume->name << " begins where the template does";
+    }
+
     Import(Scan(), "Replace All Images");
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     Import(Scan(), "Cancel Import");

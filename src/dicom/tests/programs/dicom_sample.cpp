@@ -67,8 +67,8 @@ void Write(const Picture& head, const std::string& folder)
     const int white = int(highest * 0.65f);   // the brain is then bright; only fat is brighter
     const std::string width = std::to_string(white), centre = std::to_string(white / 2);
     for (unsigned slice = 0; slice < size[2]; ++slice) {
-        // The first voxel lies at zero, as in the scan of the sample anatomy: appended to that, the two cover each other.
-        const double corner[] = {0, 0, slice * spacing[2]};
+        Picture::PointType corner;
+        head.TransformIndexToPhysicalPoint({0, 0, long(slice)}, corner);
         series.elements = {
             {DCM_SOPClassUID, UID_MRImageStorage},      {DCM_SeriesNumber, "1"},    {DCM_StudyDescription, "Sample"},
             {DCM_ImagePositionPatient, Joined(corner)}, {DCM_WindowCenter, centre}, {DCM_WindowWidth, width}};
