@@ -175,7 +175,8 @@ void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     KeepFormsInside();
 }
 
-// A smaller window must not leave a form out of reach. Those at an edge keep to it by themselves.
+// A smaller window must not leave a form out of reach. Those at an edge keep to it by themselves. None gets smaller,
+// since it would stay so.
 void GLDocument::KeepFormsInside()
 {
     for (const auto& child : GetChildren()) {
@@ -183,11 +184,10 @@ void GLDocument::KeepFormsInside()
         const auto docked = std::dynamic_pointer_cast<MinimalForm>(child);
         if (!form || (docked && !docked->IsFloating()))
             continue;
-        if (form->Right() > GuiWidth() || form->Bottom() > GuiHeight()) {
-            const int newWidth = std::min<int>(form->width, GuiWidth() - 10), newHeight = std::min<int>(form->height, GuiHeight() - 10);
-            form->SetBounds(std::clamp<int>(form->top, 0, std::max(GuiHeight() - newHeight, 0)),
-                            std::clamp<int>(form->left, 0, std::max(GuiWidth() - newWidth, 0)), newWidth, newHeight);
-        }
+        if (form->Right() > GuiWidth())
+            form->SetLeft(std::max(GuiWidth() - form->width, 0));
+        if (form->Bottom() > GuiHeight())
+            form->SetTop(std::max(GuiHeight() - form->height, 0));
     }
 }
 
