@@ -94,6 +94,36 @@ TEST_F(SceneViews, ThePictureFollowsEveryChange)
     EXPECT_EQ(colourInTheMiddle().r, 0) << "above the template";
 }
 
+// One patient, bright from 120 mm on to his left, scanned from below to above and from left to right.
+TEST_F(SceneViews, ScansOfOnePatientLieOnOneAnother)
+{
+    Open(Area);
+    const glm::dmat4 axial(1), sagittal(glm::dmat3({0, 1, 0}, {0, 0, -1}, {-1, 0, 0}));
+    int edges[2];
+    for (const bool fromTheSide : {false, true}) {
+        const auto scan = std::make_shared<BasicVolumeTexture>("Scan");
+        scan->dimensions = fromTheSide ? glm::ivec3(20, 18, 20) : glm::ivec3(20, 20, 18);
+        scan->spacingMm = {10, 10, 10};
+        scan->AllocateVoxels();
+        for (size_t i = 0; i < scan->voxels.size(); ++i) {
+            const size_t column = fromTheSide ? 19 - i / (20 * 18) : i % 20;
+            scan->voxels[i] = column >= 12 ? 1 : 0.2f;
+        }
+        scan->SetImageMatrix(glm::transpose(fromTheSide ? sagittal : axial));
+        scan->placement.Change([&](VolumePlacement& place) {
+            place.translation = fromTheSide ? glm::dvec4(190, 0, 170, 1) : glm::dvec4(0, 0, 0, 1);
+        });
+        scene->GetVolumeTexture()->ClearTextures();
+        scene->GetVolumeTexture()->AddTexture(scan, false);
+        DrawFrame();
+        DrawFrame();
+        for (edges[fromTheSide] = 300; edges[fromTheSide] < 700 && screen->At(edges[fromTheSide], 340).r < 150;)
+            ++edges[fromTheSide];
+    }
+    EXPECT_NEAR(edges[0], 441 + 20 * 2.58, 8);
+    EXPECT_NEAR(edges[1], edges[0], 1);
+}
+
 TEST_F(SceneViews, AStructureIsPickedFromEverySide)
 {
     const auto area = Open(Area);
