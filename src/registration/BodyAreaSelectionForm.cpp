@@ -213,9 +213,9 @@ void BodyAreaSelectionForm::Connect()
 void BodyAreaSelectionForm::ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action)
 {
     const std::weak_ptr<Control> self = weak_from_this();
-    Listen(button->clicked, [=, this](auto) {
+    Listen(button->clicked, [this, self, task, action, pressed = button.get()](auto) {   // the form keeps its buttons
         PostToGuiThread(task, [=, this] {
-            if (const auto form = self.lock(); form && !button->disabled)
+            if (const auto form = self.lock(); form && !pressed->disabled)
                 (this->*action)();
         });
     });
