@@ -9,6 +9,7 @@
 #include "gui/Button.h"
 #include "gui/CheckBox.h"
 #include "gui/Drawing.h"
+#include "gui/GuiTaskQueue.h"
 #include "gui/Label.h"
 #include "gui/Layouts.h"
 #include "gui/Menu.h"
@@ -254,10 +255,12 @@ void SearchForm::AddMenus()
         AddToggleItem(*homeButton->contextMenu, text, form);
     if (Settings::DebugMode)
         homeButton->contextMenu->AddItem("3D View", [] {   // until there are buttons for the views
-            if (const auto settings = DrawSettings()) {
-                settings->Show2DView = settings->Show3DView;
-                settings->Show3DView = !settings->Show2DView;
-            }
+            PostToGuiThread("SearchForm::ToggleView", [] {
+                if (const auto settings = DrawSettings()) {
+                    settings->Show2DView = settings->Show3DView;
+                    settings->Show3DView = !settings->Show2DView;
+                }
+            });
         });
 
     captureButton->contextMenu = MakeControl<Menu>();
