@@ -22,6 +22,8 @@
 #include "vr/CaptureBase.h"
 #include "vr/Headset.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 // --- The buttons
@@ -31,7 +33,8 @@ static std::shared_ptr<T> MakePictureButton(const char* name, const char* text, 
                                             const char* tooltip)
 {
     const int line = GuiMetrics().GetLineHeight();
-    const auto button = MakeControl<T>(name, 0, 0, 4 * line, 3 * line, picture, pressedPicture, text);
+    const int width = std::max(4 * line, GuiMetrics().GetTextWidth(text) + line);
+    const auto button = MakeControl<T>(name, 0, 0, width, 3 * line, picture, pressedPicture, text);
     button->SetTooltip(tooltip);
     return button;
 }
