@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <glm/geometric.hpp>
+#include <glm/matrix.hpp>
 
 namespace osmara::content {
 
@@ -28,6 +29,15 @@ struct Quadric {
     {
         return m[0] * p.x * p.x + 2 * m[1] * p.x * p.y + 2 * m[2] * p.x * p.z + 2 * m[3] * p.x + m[4] * p.y * p.y +
                2 * m[5] * p.y * p.z + 2 * m[6] * p.y + m[7] * p.z * p.z + 2 * m[8] * p.z + m[9];
+    }
+    // The place of the smallest sum, or the given one where the planes are too much alike to tell.
+    glm::dvec3 FindLowest(const glm::dvec3& otherwise) const
+    {
+        const glm::dmat3 products(m[0], m[1], m[2], m[1], m[4], m[5], m[2], m[5], m[7]);
+        const double trace = m[0] + m[4] + m[7];
+        if (glm::determinant(products) < 1e-4 * trace * trace * trace)
+            return otherwise;
+        return glm::inverse(products) * -glm::dvec3(m[3], m[6], m[8]);
     }
 };
 
@@ -143,8 +153,8 @@ private:
             return false;
         Quadric sum = quadrics[size_t(a)];
         sum.Add(quadrics[size_t(b)]);
-        const glm::dvec3 choices[] = {(points[size_t(a)] + points[size_t(b)]) / 2.0, points[size_t(a)],
-                                      points[size_t(b)]};
+        const glm::dvec3 middle = (points[size_t(a)] + points[size_t(b)]) / 2.0;
+        const glm::dvec3 choices[] = {middle, points[size_t(a)], points[size_t(b)], sum.FindLowest(middle)};
         const glm::dvec3 place =
             *std::ranges::min_element(choices, {}, [&](const glm::dvec3& choice) { return sum.At(choice); });
         if (sum.At(place) > highestCost)

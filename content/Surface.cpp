@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <vtkCellArray.h>
 #include <vtkFeatureEdges.h>
@@ -119,6 +120,8 @@ vtkSmartPointer<vtkPolyData> MakeSurface(const Field& field, const Grid& grid, d
         return nullptr;
     Triangles triangles = ToTriangles(contour->GetOutput());
     Simplify(triangles, toleranceMm);
+    for (glm::dvec3& point : triangles.points)   // a flat end at the border may have moved a little
+        point = glm::clamp(point, glm::dvec3(0), grid.ExtentMm());
     const auto surface = ToPolyData(triangles, false);
     return WithNormals(SignedVolume(surface) >= 0 ? surface : ToPolyData(triangles, true));
 }

@@ -22,7 +22,7 @@ private:
 // The closed surface around all values below 0, facing outwards, in the grid's millimetres; null when there are none.
 // Where the shape reaches the field's border it ends there, half a voxel outside the last centre.
 // It may leave the exact place by the tolerance where that saves triangles.
-vtkSmartPointer<vtkPolyData> MakeSurface(const Field& field, const Grid& grid, double toleranceMm = 0.3);
+vtkSmartPointer<vtkPolyData> MakeSurface(const Field& field, const Grid& grid, double toleranceMm = 1);
 
 bool IsClosed(vtkPolyData* surface);
 double SignedVolume(vtkPolyData* surface);   // above 0 when it faces outwards
