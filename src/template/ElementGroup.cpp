@@ -291,6 +291,8 @@ ElementGroup::Elements ElementGroup::DrawCandidates() const
     std::erase_if(candidates, [](const std::shared_ptr<Element>& element) {
         return !element->IsShown() && !element->selected && !(WireframeMode && IsWireframe(*element));
     });
+    candidates = InPickOrder(candidates);
+    std::reverse(candidates.begin(), candidates.end());   // what is picked first lies on top
     return candidates;
 }
 

@@ -133,6 +133,17 @@ TEST_P(ElementDrawing, FillsClosedStructuresAndOutlinesThem)
     EXPECT_EQ(CountPixels(none), Size * Size);
 }
 
+TEST_P(ElementDrawing, SmallStructuresLieOnLargeOnes)
+{
+    Add(MakeBall({0, 0, 0}, 20, 1000), Color::Green);
+    Add(MakeBall({0, 0, 0}, 40, 1000), Color::Red);
+    for (const bool plain : {true, false, false}) {
+        Draw(plain);
+        EXPECT_EQ(At(0, 0), Color::Green);
+        EXPECT_EQ(At(30, 0), Color::Red);
+    }
+}
+
 TEST_P(ElementDrawing, OutlinesOpenStructuresInTheirColour)
 {
     const auto tube = MakeCylinderObject({0, 0, -20}, {0, 0, 40}, 20);
