@@ -3,6 +3,7 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "platform/Files.h"
+#include "testing/TemporaryFolder.h"
 
 #include <filesystem>
 
@@ -54,10 +55,12 @@ static void BenchmarkLog()
 
     LocalLog log;
     const auto add = [&log](int count) {
-        return Seconds([&] {
-            for (int i = 0; i < count; ++i)
-                log.Add("a message", "local.log");
-        }, 1);
+        return Seconds(
+            [&] {
+                for (int i = 0; i < count; ++i)
+                    log.Add("a message", "local.log");
+            },
+            1);
     };
     add(50);
     const double early = add(100);
@@ -84,11 +87,9 @@ static void BenchmarkPaths()
 
 int main()
 {
-    std::string folder = std::filesystem::temp_directory_path() / "osmara-bench-XXXXXX";
-    if (!mkdtemp(folder.data()) || chdir(folder.c_str()) != 0)
-        return 1;
+    const TemporaryFolder folder;
+    std::filesystem::current_path(folder.Path());
     BenchmarkText();
     BenchmarkLog();
     BenchmarkPaths();
-    std::filesystem::remove_all(folder);
 }

@@ -6,6 +6,7 @@
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "template/ElementManager.h"
+#include "testing/TemporaryFolder.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -73,9 +74,8 @@ static double LoadSeconds(void (*load)())
 
 int main()
 {
-    const auto folder = std::filesystem::temp_directory_path() / ("knowledge" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
-    std::filesystem::current_path(folder);
+    const TemporaryFolder folder;
+    std::filesystem::current_path(folder.Path());
     MakeDirectories(GetHierarchiesPath());
 
     const struct {
@@ -101,6 +101,4 @@ int main()
         }
         Report(file.growth, seconds[1] / seconds[0], 13);
     }
-    std::filesystem::current_path("/");
-    std::filesystem::remove_all(folder);
 }

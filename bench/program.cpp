@@ -14,6 +14,7 @@
 #include "gui/MessageBoxForm.h"
 #include "gui/WindowGeometry.h"
 #include "platform/Process.h"
+#include "testing/TemporaryFolder.h"
 
 #include <GL/glew.h>
 
@@ -29,9 +30,10 @@ static double SecondsAFrame()
 {
     RenderFrame();
     return Seconds([] {
-        for (int i = 0; i < 10; ++i)
-            RenderFrame();
-    }) / 10;
+               for (int i = 0; i < 10; ++i)
+                   RenderFrame();
+           }) /
+           10;
 }
 
 // While a thousand instances arrive, as they do after the storage service has written them.
@@ -62,9 +64,8 @@ static String Lines(int count)
 
 int main()
 {
-    std::string folder = std::filesystem::temp_directory_path() / "osmara-bench-XXXXXX";
-    if (!mkdtemp(folder.data()) || !SetCurrentDirectory(folder))
-        return 1;
+    const TemporaryFolder folder;
+    std::filesystem::current_path(folder.Path());
     GetBaseDirectory();
     setenv("SDL_VIDEODRIVER", "offscreen", 0);
     Settings::WindowWidth = width;
@@ -112,10 +113,11 @@ int main()
     });
     Report("Frame that is written as a screenshot against the others", withScreenshot / frame, 5);
 
-    Report("Longest frame while 1,000 instances arrive against the others", LongestFrameWhileReceiving(*document, folder) / frame, 3);
+    Report("Longest frame while 1,000 instances arrive against the others",
+           LongestFrameWhileReceiving(*document, folder.Path()) / frame, 3);
 
     document->StopServices(1000);
-    std::filesystem::remove_all(folder);
     std::fflush(stdout);
+    std::filesystem::remove_all(folder.Path());   // nothing is destroyed on this way out
     LeaveAtOnce(0);
 }

@@ -13,6 +13,7 @@
 #include "template/DataSynk.h"
 #include "template/ElementGroup.h"
 #include "template/tests/SampleArea.h"
+#include "testing/TemporaryFolder.h"
 #include "volume/VolumeTexture.h"
 
 #include <filesystem>
@@ -22,7 +23,10 @@ using namespace osmara;
 constexpr int Area = 1, StructureCount = 300;
 constexpr glm::dvec3 Extent(200, 200, 180);
 
-static DataSynk& Scene() { return *DataSynkInstance.Get(); }
+static DataSynk& Scene()
+{
+    return *DataSynkInstance.Get();
+}
 
 static void DrawFrame()
 {
@@ -39,7 +43,13 @@ static void Show(bool show)
     DrawFrame();
 }
 
-static double FramesAtRest() { return Seconds([] { for (int i = 0; i < 5; ++i) DrawFrame(); }); }
+static double FramesAtRest()
+{
+    return Seconds([] {
+        for (int i = 0; i < 5; ++i)
+            DrawFrame();
+    });
+}
 
 static void MeasureFrames()
 {
@@ -84,8 +94,14 @@ static void MeasureSaving()
     alignment.local.emplace();
     alignment.thresholds.emplace();
     alignment.scanHash = Scene().GetVolumeTexture()->GetDataHash();
-    const double text = Seconds([&] { for (int i = 0; i < 200; ++i) alignment.Write(); });
-    const double saving = Seconds([] { for (int i = 0; i < 200; ++i) Scene().SaveAlignment(); });
+    const double text = Seconds([&] {
+        for (int i = 0; i < 200; ++i)
+            alignment.Write();
+    });
+    const double saving = Seconds([] {
+        for (int i = 0; i < 200; ++i)
+            Scene().SaveAlignment();
+    });
     Report("saving an alignment / making its text", saving / text, 1.5);
 }
 
@@ -101,7 +117,8 @@ static void MeasureOpening()
     header.hash = "ABC";   // it comes with the file
     WriteSetFile(BaseDirectory + "\\Viewer\\Scans\\S1.tiny", header, voxels.data(), voxels.size());
     const auto volume = std::make_shared<BasicVolumeTexture>("");
-    const double reading = Seconds([&] { BasicVolumeTexture::LoadSetFile(BaseDirectory + "\\Viewer\\Scans\\S1.tiny", volume); });
+    const double reading =
+        Seconds([&] { BasicVolumeTexture::LoadSetFile(BaseDirectory + "\\Viewer\\Scans\\S1.tiny", volume); });
     const double opening = Seconds([] {
         Scene().ChangeBodyArea(-1);
         Scene().OpenBodyArea(Area, 0, 0);
@@ -112,9 +129,8 @@ static void MeasureOpening()
 
 int main()
 {
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / ("scene" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
-    std::filesystem::current_path(folder);
+    const TemporaryFolder folder;
+    std::filesystem::current_path(folder.Path());
     GetBaseDirectory();
     std::freopen("log.txt", "w", stderr);
     Settings::GuiScalePercent = 100;
@@ -149,6 +165,5 @@ int main()
         MeasureOpening();
         std::fflush(stdout);
     }
-    std::filesystem::remove_all(folder);
     std::_Exit(0);
 }

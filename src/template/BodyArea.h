@@ -31,11 +31,12 @@ class VolumeTexture;
 struct DisplacementGrid;
 struct ElementShaderState;
 
-// The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is looked
-// at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body area.
+// The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is
+// looked at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body
+// area.
 //
-// Three spaces, all in millimetres (see TemplatePlacement.h): the template's own, in which the meshes lie; the scene's, in
-// which the scans stand; and that of the views, in which click, hover and picked points are told.
+// Three spaces, all in millimetres (see TemplatePlacement.h): the template's own, in which the meshes lie; the scene's,
+// in which the scans stand; and that of the views, in which click, hover and picked points are told.
 //
 // Any thread may ask, move and pick; the views are drawn on the main thread.
 class BodyArea : public std::enable_shared_from_this<BodyArea> {
@@ -46,7 +47,7 @@ public:
     const std::shared_ptr<ElementGroup> anatomicalStructures, bodyAreaTools, customObjects;
 
     // The template's box and slices
-    void SetBodyArea(int number);                               // one without a record changes nothing
+    void SetBodyArea(int number);                                  // one without a record changes nothing
     std::shared_ptr<const TemplateGeometry> GetGeometry() const;   // never null
     int GetNumber() const { return GetGeometry()->bodyAreaNumber; }
     glm::dvec3 GetExtentMm() const { return GetGeometry()->extentMm; }
@@ -70,7 +71,7 @@ public:
     void SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix);
     void MoveClickPosition(const glm::dvec4& step);   // x and y in pixels of the template, z in slices
     void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
-    void FocusElement(int elementId);                 // the middle of that structure
+    void FocusElement(int elementId);   // the middle of that structure
 
     // Slices
     int GetCurrentSliceIndex() const;
@@ -90,7 +91,7 @@ public:
     DrawMode drawing, roiStrokes;
     bool LoadDrawing(const String& path, bool direct);   // direct: adds to what is there
     bool SaveDrawing(const String& path) const;
-    void ResetDrawing(int answer);                       // of a message box
+    void ResetDrawing(int answer);   // of a message box
     void SetDrawColor(const Color& color);
     void SetRoiColor(const Color& color);
     RoiPool roiPool;
@@ -144,6 +145,8 @@ public:
 private:
     using ElementNotice = void (Element::*)(MouseEventArgs&);
     void PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
+    template <class Notify>
+    void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
     bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     void DrawOutline(const glm::dvec4& pointInTemplate);
     // The settings themselves belong to the main thread: others look at those of the last frame, and change them so.
@@ -186,9 +189,9 @@ private:
     Relaxed<bool> roiStrokeActive{false};
 
     // All that follows is the main thread's.
-    std::unique_ptr<SceneLook> drawn2D, drawn3D;     // what the views' pictures show
+    std::unique_ptr<SceneLook> drawn2D, drawn3D;   // what the views' pictures show
     bool wasTurned = false;
-    std::map<String, DualDepthPeel> peels;           // by the name of the framebuffer
+    std::map<String, DualDepthPeel> peels;   // by the name of the framebuffer
 
     // Markers, made when they are first needed
     struct Crosshair {

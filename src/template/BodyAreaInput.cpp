@@ -1,4 +1,5 @@
-// What the mouse does in the 2D and 3D views. Runs on the mouse input thread, or on that of a tool that passes events on.
+// What the mouse does in the 2D and 3D views. Runs on the mouse input thread, or on that of a tool that passes events
+// on.
 
 #include "template/BodyArea.h"
 
@@ -19,7 +20,10 @@ using KeyboardState::IsHeld;
 
 constexpr float RoiPenWidth = 2;
 
-bool IsModifierHeld() { return IsHeld(Key::Shift) || IsHeld(Key::Ctrl) || IsHeld(Key::Alt); }
+bool IsModifierHeld()
+{
+    return IsHeld(Key::Shift) || IsHeld(Key::Ctrl) || IsHeld(Key::Alt);
+}
 
 // No form or control lies over the scene there.
 bool IsPointerOnScene()
@@ -267,7 +271,9 @@ void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dve
 
 // --- 3D
 
-void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
+// The structure under the pointer tells of the click and stays selected.
+template <class Notify>
+void BodyArea::Click3D(MouseEventArgs& event, bool enabled, Notify notify)
 {
     if (event.handled || !enabled)
         return;
@@ -275,24 +281,23 @@ void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
     if (!picked.element)
         return;
     SetClickPosition(picked.point);
-    picked.element->NotifyLeftClicked(event);
-    if (!event.handled)
-        AnnouncePosition(event, picked.point);
+    notify(picked);
     ElementManager::Select(picked.element, true, false);
     event.handled = true;
 }
 
+void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
+{
+    Click3D(event, enabled, [&](const Picked& picked) {
+        picked.element->NotifyLeftClicked(event);
+        if (!event.handled)
+            AnnouncePosition(event, picked.point);
+    });
+}
+
 void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
 {
-    if (event.handled || !enabled)
-        return;
-    const Picked picked = PickAtScreenPoint(event);
-    if (!picked.element)
-        return;
-    SetClickPosition(picked.point);
-    picked.element->NotifyRightClicked(event);
-    ElementManager::Select(picked.element, true, false);
-    event.handled = true;
+    Click3D(event, enabled, [&](const Picked& picked) { picked.element->NotifyRightClicked(event); });
 }
 
 void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)

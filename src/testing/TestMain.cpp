@@ -2,6 +2,8 @@
 // The folder must be current before the first static object is made, hence the second process. It also outlives a
 // crash, so that nothing is left behind. In gdb: set follow-fork-mode child.
 
+#include "testing/TemporaryFolder.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -50,13 +52,6 @@ int main(int count, char** arguments)
 
     std::string program = std::filesystem::read_symlink("/proc/self/exe");
     arguments[0] = program.data();   // it may be a path from the current folder
-    std::string folder = std::filesystem::temp_directory_path() / "osmara-test-XXXXXX";
-    if (!mkdtemp(folder.data())) {
-        perror(folder.c_str());
-        return 1;
-    }
-    const int result = RunInFolder(folder, arguments);
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
-    return result;
+    const osmara::TemporaryFolder folder;
+    return RunInFolder(folder.Path(), arguments);
 }

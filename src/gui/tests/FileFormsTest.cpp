@@ -6,6 +6,7 @@
 #include "gui/SaveForm.h"
 #include "gui/Workers.h"
 #include "gui/tests/GuiTest.h"
+#include "testing/TemporaryFolder.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -44,8 +45,6 @@ protected:
     void SetUp() override
     {
         GuiTest::SetUp();
-        char name[] = "/tmp/forms_XXXXXX";
-        folder = mkdtemp(name);
         setenv("HOME", folder.c_str(), 1);
         FileDialogProgram = folder + "/dialog";
         StartBackgroundOpenGLTask([] { return true; });
@@ -58,7 +57,6 @@ protected:
         EXPECT_TRUE(StopBackgroundTasks(5000));
         FileDialogProgram = "zenity";
         ClearInstances();
-        std::filesystem::remove_all(folder);
         GuiTest::TearDown();
     }
 
@@ -110,7 +108,8 @@ protected:
         EXPECT_FALSE(dialog.IsBusy());
     }
 
-    std::string folder;
+    const TemporaryFolder temporary;
+    const std::string folder = temporary.Path();
 };
 
 TEST_F(FileFormsTest, ADialogIsReadyAgainHoweverItEnds)

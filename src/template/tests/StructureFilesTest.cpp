@@ -8,6 +8,7 @@
 #include "gui/ProgressIndicator.h"
 #include "platform/Files.h"
 #include "template/ElementLibrary.h"
+#include "testing/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -21,8 +22,6 @@ class StructureFiles : public testing::Test {
 protected:
     void SetUp() override
     {
-        folder = std::filesystem::temp_directory_path() / ("structures" + std::to_string(getpid()));
-        std::filesystem::create_directories(folder);
         library = FromNativePath((folder / "Elements.tss").string());
         bundle = FromNativePath((folder / "Y1.zip.tiny").string());
         RootControl.Set(std::make_shared<HeadControl>());
@@ -32,7 +31,6 @@ protected:
     {
         StopMouseInput(2000);
         RootControl.Set(nullptr);
-        std::filesystem::remove_all(folder);
     }
 
     struct Record {
@@ -86,7 +84,8 @@ protected:
         ASSERT_TRUE(file.Close());
     }
 
-    std::filesystem::path folder;
+    const TemporaryFolder temporary;
+    const std::filesystem::path folder = temporary.Path();
     String library, bundle;
     ProgressIndicator progress;
 };
