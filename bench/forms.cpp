@@ -1,8 +1,8 @@
 // Typing into a long text, and filling a long list of properties.
 #include "bench/Bench.h"
 #include "gl/tests/host/OffscreenGL.h"
-#include "gui/PropertiesForm.h"
-#include "gui/TextBox.h"
+#include "gui/forms/PropertiesForm.h"
+#include "gui/widgets/TextBox.h"
 
 #include <malloc.h>
 

@@ -1,8 +1,8 @@
 #include "bench/Bench.h"
-#include "gl/CurrentProgram.h"
-#include "gl/Font.h"
-#include "gl/glShader.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/shaders/glShader.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/text/Font.h"
 #include "platform/Fonts.h"
 
 #include <GL/glew.h>

@@ -2,16 +2,16 @@
 #include "bench/Bench.h"
 #include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
-#include "gui/Button.h"
-#include "gui/CheckBox.h"
 #include "gui/ControlGroup.h"
 #include "gui/HeadControl.h"
-#include "gui/Label.h"
-#include "gui/MouseInput.h"
 #include "gui/Projection.h"
-#include "gui/ScrollingControl.h"
-#include "gui/Slider.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Slider.h"
 
 #include <GL/glew.h>
 

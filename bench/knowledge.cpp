@@ -5,7 +5,7 @@
 #include "foundation/Paths.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 #include "testing/TemporaryFolder.h"
 
 #include <sys/wait.h>

@@ -2,11 +2,11 @@
 // The yardstick is the same scene with a tiny heap of layers in a corner, which keeps every pass busy.
 
 #include "bench/Bench.h"
-#include "gl/DualDepthPeel.h"
-#include "gl/FrameBufferObject.h"
-#include "gl/MeshShapes.h"
-#include "gl/ShaderManager.h"
+#include "gl/mesh/MeshShapes.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/DualDepthPeel.h"
 
 #include <glm/gtc/type_ptr.hpp>
 

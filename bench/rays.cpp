@@ -2,11 +2,11 @@
 // between samples, table and light.
 
 #include "bench/Bench.h"
-#include "gl/Camera.h"
-#include "gl/FrameBufferObject.h"
-#include "gl/ShaderManager.h"
-#include "gl/ViewSettings.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/Camera.h"
+#include "gl/view/ViewSettings.h"
 #include "volume/VolumeRenderer.h"
 
 #include <vtkCamera.h>

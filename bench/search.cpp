@@ -1,14 +1,14 @@
 // Searching for structures, against bare substring searches over the same names; and frames with long lists open.
-#include "app/developer/TextureViewerForm.h"
 #include "bench/Bench.h"
+#include "developer/TextureViewerForm.h"
 #include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/HeadControl.h"
-#include "gui/MouseInput.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
 #include "search/SearchBox.h"
-#include "template/ElementLibrary.h"
+#include "structures/ElementLibrary.h"
 
 #include <GL/glew.h>
 

@@ -2,17 +2,17 @@
 
 #include "bench/Bench.h"
 #include "foundation/EncryptedFile.h"
-#include "gl/FrameBufferObject.h"
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/MeshSamples.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/textures/FrameBufferObject.h"
 #include "gui/HeadControl.h"
-#include "gui/MouseInput.h"
-#include "gui/ProgressIndicator.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
+#include "gui/tasks/ProgressIndicator.h"
 #include "platform/Files.h"
-#include "template/ElementManager.h"
-#include "template/StructureKnowledge.h"
+#include "structures/ElementManager.h"
+#include "structures/StructureKnowledge.h"
 #include "testing/TemporaryFolder.h"
 
 #include <sys/resource.h>

@@ -1,8 +1,8 @@
 // What happens to the voxels of a scan while it loads.
 
 #include "bench/Bench.h"
-#include "gl/GLTexture.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/textures/GLTexture.h"
 #include "volume/Histogram.h"
 #include "volume/VolumeOctree.h"
 

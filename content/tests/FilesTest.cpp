@@ -4,14 +4,14 @@
 #include "Surface.h"
 #include "foundation/EncryptedFile.h"
 #include "foundation/Paths.h"
-#include "gl/ComplexObject.h"
+#include "gl/mesh/ComplexObject.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/HierarchyItem.h"
 #include "knowledge/Intelligence.h"
 #include "knowledge/TumorStages.h"
+#include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
-#include "template/ElementManager.h"
 #include "volume/SetFile.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 #include "app/ControllerInput.h"
 
-#include "app/Features.h"
-#include "gl/Camera.h"
-#include "gl/DrawSettings.h"
-#include "gui/Form.h"
-#include "gui/GuiTaskQueue.h"
+#include "document/Features.h"
+#include "gl/view/Camera.h"
+#include "gl/view/DrawSettings.h"
+#include "gui/forms/Form.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "template/DataSynk.h"
 #include "volume/RendererState.h"
 

@@ -1,9 +1,8 @@
 #include "app/FeatureList.h"
 
-#include "app/Features.h"
 #include "app/SearchForm.h"
-#include "app/StructureMenu.h"
-#include "dicom/browser/PACSPatientForm.h"
+#include "browser/PACSPatientForm.h"
+#include "document/Features.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
@@ -11,9 +10,10 @@
 #include "navigation/IGTLForm.h"
 #include "net/TavrelForm.h"
 #include "registration/BodyAreaSelectionForm.h"
+#include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
-#include "template/ElementManager.h"
+#include "views/StructureMenu.h"
 
 namespace osmara {
 

@@ -4,10 +4,10 @@
 #include "foundation/Log.h"
 #include "foundation/Settings.h"
 #include "gl/GLContext.h"
-#include "gl/ScreenTarget.h"
 #include "gl/UnitQuad.h"
+#include "gl/textures/ScreenTarget.h"
 #include "gui/Projection.h"
-#include "gui/Workers.h"
+#include "gui/tasks/Workers.h"
 #include "platform/Window.h"
 
 #include <GL/glew.h>

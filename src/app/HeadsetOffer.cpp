@@ -1,11 +1,11 @@
 #include "app/HeadsetOffer.h"
 
+#include "devices/Headset.h"
 #include "foundation/Log.h"
 #include "foundation/Settings.h"
-#include "gui/HotkeyManager.h"
+#include "gui/input/HotkeyManager.h"
 #include "platform/Input.h"
 #include "platform/MessageBox.h"
-#include "vr/Headset.h"
 
 namespace osmara {
 

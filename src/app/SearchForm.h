@@ -1,7 +1,7 @@
 #pragma once
 
-#include "app/Features.h"
-#include "gui/MinimalForm.h"
+#include "document/Features.h"
+#include "gui/forms/MinimalForm.h"
 
 namespace osmara {
 

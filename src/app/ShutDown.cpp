@@ -1,20 +1,20 @@
 #include "app/ShutDown.h"
 
-#include "app/Features.h"
-#include "app/GLDocument.h"
 #include "app/GLWindow.h"
+#include "devices/Headset.h"
+#include "document/Features.h"
+#include "document/GLDocument.h"
 #include "foundation/Instance.h"
 #include "foundation/Log.h"
-#include "gl/Font.h"
 #include "gl/GLContext.h"
-#include "gui/MouseInput.h"
-#include "gui/Workers.h"
+#include "gl/text/Font.h"
+#include "gui/input/MouseInput.h"
+#include "gui/tasks/Workers.h"
 #include "navigation/IGTLForm.h"
 #include "net/ServerInterface.h"
 #include "platform/FileDialog.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
-#include "vr/Headset.h"
 
 namespace osmara {
 

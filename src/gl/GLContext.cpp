@@ -1,10 +1,10 @@
 #include "gl/GLContext.h"
 
-#include "gl/Font.h"
-#include "gl/FrameBufferObject.h"
 #include "gl/GLName.h"
-#include "gl/GLTexture.h"
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gl/text/Font.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/textures/GLTexture.h"
 #include "platform/Threads.h"
 
 #include <GL/glew.h>

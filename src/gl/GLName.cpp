@@ -1,6 +1,6 @@
 #include "gl/GLName.h"
 
-#include "gl/CurrentProgram.h"
+#include "gl/shaders/CurrentProgram.h"
 #include "platform/Threads.h"
 
 #include <GL/glew.h>

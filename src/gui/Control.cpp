@@ -1,13 +1,13 @@
 #include "gui/Control.h"
 
 #include "foundation/DateTime.h"
-#include "gl/Font.h"
+#include "gl/text/Font.h"
 #include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/DrawingPlace.h"
-#include "gui/FrameRequest.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/tasks/FrameRequest.h"
 
 #include <GL/glew.h>
 #include <algorithm>

@@ -4,8 +4,8 @@
 #include "foundation/Mutex.h"
 #include "foundation/Relaxed.h"
 #include "foundation/String.h"
-#include "gui/MouseEventArgs.h"
 #include "gui/UseChildren.h"
+#include "gui/input/MouseEventArgs.h"
 
 #include <boost/signals2/signal.hpp>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "gui/ControlGroup.h"
 
-#include "gui/Layouts.h"
+#include "gui/layouts/Layouts.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "gui/Drawing.h"
 
 #include "foundation/Settings.h"
-#include "gl/Font.h"
 #include "gl/GLScopes.h"
-#include "gl/GLTexture.h"
+#include "gl/text/Font.h"
+#include "gl/textures/GLTexture.h"
 
 #include <GL/glew.h>
 

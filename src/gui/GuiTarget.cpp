@@ -1,9 +1,9 @@
 #include "gui/GuiTarget.h"
 
 #include "foundation/Log.h"
-#include "gl/CurrentProgram.h"
 #include "gl/GLScopes.h"
-#include "gl/ScreenTarget.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/textures/ScreenTarget.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
 

@@ -2,7 +2,7 @@
 
 #include "foundation/Relaxed.h"
 #include "gl/GLName.h"
-#include "gl/glShader.h"
+#include "gl/shaders/glShader.h"
 
 namespace osmara {
 

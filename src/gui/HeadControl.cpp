@@ -3,9 +3,9 @@
 #include "foundation/Settings.h"
 #include "gl/GLScopes.h"
 #include "gui/GuiTarget.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/MouseInput.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "platform/Window.h"
 
 #include <GL/glew.h>

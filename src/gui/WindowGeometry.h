@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/MouseEventArgs.h"
+#include "gui/input/MouseEventArgs.h"
 
 namespace osmara {
 

@@ -4,7 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
-#include "template/StructureKnowledge.h"
+#include "structures/StructureKnowledge.h"
 
 #include <algorithm>
 #include <atomic>

@@ -5,7 +5,7 @@
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
 #include "knowledge/HierarchyItem.h"
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 
 #include <algorithm>
 #include <atomic>

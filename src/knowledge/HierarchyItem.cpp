@@ -1,7 +1,7 @@
 #include "knowledge/HierarchyItem.h"
 
-#include "template/Element.h"
-#include "template/ElementManager.h"
+#include "structures/Element.h"
+#include "structures/ElementManager.h"
 
 #include <algorithm>
 #include <ranges>

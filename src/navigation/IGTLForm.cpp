@@ -1,10 +1,10 @@
 #include "navigation/IGTLForm.h"
 
-#include "app/Features.h"
-#include "gui/Button.h"
-#include "gui/Label.h"
-#include "gui/Layouts.h"
-#include "gui/Spacer.h"
+#include "document/Features.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
 
 namespace osmara {
 

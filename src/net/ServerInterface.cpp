@@ -1,7 +1,7 @@
 #include "net/ServerInterface.h"
 
 #include "foundation/Paths.h"
-#include "gui/Workers.h"
+#include "gui/tasks/Workers.h"
 
 #include <filesystem>
 

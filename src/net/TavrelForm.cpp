@@ -1,9 +1,9 @@
 #include "net/TavrelForm.h"
 
-#include "app/Features.h"
-#include "gui/Label.h"
-#include "gui/Layouts.h"
-#include "gui/Spacer.h"
+#include "document/Features.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/widgets/Label.h"
 #include "net/ServerInterface.h"
 
 namespace osmara {

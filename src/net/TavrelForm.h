@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/Instance.h"
-#include "gui/Form.h"
+#include "gui/forms/Form.h"
 
 namespace osmara {
 

@@ -1,17 +1,17 @@
 #include "search/SearchBox.h"
 
-#include "app/GLDocument.h"
+#include "document/GLDocument.h"
 #include "foundation/Log.h"
-#include "gl/Font.h"
 #include "gl/GLScopes.h"
-#include "gl/GLTexture.h"
-#include "gui/Cursor.h"
+#include "gl/text/Font.h"
+#include "gl/textures/GLTexture.h"
 #include "gui/Drawing.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/KeyboardState.h"
-#include "gui/ProgressBarForm.h"
 #include "gui/WindowGeometry.h"
-#include "gui/Workers.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/input/Cursor.h"
+#include "gui/input/KeyboardState.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 
 #include <GL/glew.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/TextBox.h"
+#include "gui/widgets/TextBox.h"
 #include "search/StructureSearch.h"
 
 namespace osmara {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 
 #include <memory>
 #include <vector>

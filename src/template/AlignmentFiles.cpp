@@ -4,7 +4,7 @@
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
-#include "gui/Workers.h"
+#include "gui/tasks/Workers.h"
 #include "template/Alignment.h"
 
 #include <algorithm>

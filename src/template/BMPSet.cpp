@@ -4,7 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "knowledge/TumorStages.h"
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 #include "template/SliceThicknesses.h"
 
 #include <png.h>

@@ -1,11 +1,11 @@
 #include "template/BodyArea.h"
 
 #include "foundation/DateTime.h"
-#include "gui/GuiTaskQueue.h"
 #include "gui/WindowGeometry.h"
-#include "template/Element.h"
-#include "template/ElementGroup.h"
-#include "template/ElementManager.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "structures/Element.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementManager.h"
 #include "template/SceneLook.h"
 
 #include <cmath>

@@ -3,12 +3,12 @@
 #include "template/BodyArea.h"
 
 #include "foundation/Settings.h"
-#include "gl/FrameBufferObject.h"
 #include "gl/GLScopes.h"
-#include "gui/KeyboardState.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/input/KeyboardState.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementShaders.h"
 #include "template/DataSynk.h"
-#include "template/ElementGroup.h"
-#include "template/ElementShaders.h"
 #include "template/SceneLight.h"
 #include "volume/VolumeTexture.h"
 

@@ -2,14 +2,14 @@
 
 #include "template/BodyArea.h"
 
-#include "gl/DualDepthPeel.h"
-#include "gl/FrameBufferObject.h"
 #include "gl/GLScopes.h"
-#include "gl/ViewSettings.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/DualDepthPeel.h"
+#include "gl/view/ViewSettings.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
-#include "template/ElementGroup.h"
-#include "template/ElementShaders.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementShaders.h"
 #include "template/SceneLight.h"
 #include "volume/VolumeRenderer.h"
 

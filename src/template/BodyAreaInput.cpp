@@ -4,12 +4,12 @@
 #include "template/BodyArea.h"
 
 #include "foundation/DateTime.h"
-#include "gui/CameraInput.h"
-#include "gui/Cursor.h"
 #include "gui/HeadControl.h"
-#include "gui/KeyboardState.h"
+#include "gui/input/CameraInput.h"
+#include "gui/input/Cursor.h"
+#include "gui/input/KeyboardState.h"
+#include "structures/ElementManager.h"
 #include "template/DataSynk.h"
-#include "template/ElementManager.h"
 
 #include <algorithm>
 

@@ -3,10 +3,10 @@
 #include "template/BodyArea.h"
 
 #include "foundation/Settings.h"
-#include "gl/MeshShapes.h"
-#include "template/Element.h"
-#include "template/ElementGroup.h"
-#include "template/ElementManager.h"
+#include "gl/mesh/MeshShapes.h"
+#include "structures/Element.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementManager.h"
 #include "volume/BoxFrame.h"
 
 namespace osmara {

@@ -3,8 +3,8 @@
 #include "template/BodyArea.h"
 
 #include "foundation/Log.h"
-#include "gl/DrawSettings.h"
-#include "template/ElementGroup.h"
+#include "gl/view/DrawSettings.h"
+#include "structures/ElementGroup.h"
 
 namespace osmara {
 

@@ -2,11 +2,11 @@
 
 #include "template/DataSynk.h"
 
-#include "gl/FrameBufferObject.h"
-#include "gui/Cursor.h"
+#include "gl/textures/FrameBufferObject.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "template/ElementManager.h"
+#include "gui/input/Cursor.h"
+#include "structures/ElementManager.h"
 
 #include <cmath>
 

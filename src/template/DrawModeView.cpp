@@ -1,7 +1,7 @@
 #include "template/DrawMode.h"
 
 #include "gl/GLScopes.h"
-#include "gl/Shader.h"
+#include "gl/shaders/Shader.h"
 
 #include <GL/glew.h>
 #include <glm/gtc/constants.hpp>

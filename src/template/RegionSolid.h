@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gl/ComplexObject.h"
+#include "gl/mesh/ComplexObject.h"
 
 namespace osmara {
 

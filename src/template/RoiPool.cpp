@@ -1,6 +1,6 @@
 #include "template/RoiPool.h"
 
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 #include "template/RegionSolid.h"
 
 #include <algorithm>

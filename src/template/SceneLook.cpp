@@ -1,11 +1,11 @@
 #include "template/SceneLook.h"
 
 #include "foundation/Settings.h"
-#include "gl/Camera.h"
-#include "gl/FrameBufferObject.h"
-#include "gl/Shader.h"
+#include "gl/shaders/Shader.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/Camera.h"
+#include "structures/Element.h"
 #include "template/BodyArea.h"
-#include "template/Element.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>

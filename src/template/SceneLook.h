@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gl/DrawSettings.h"
+#include "gl/view/DrawSettings.h"
 #include "template/TemplatePlacement.h"
 #include "volume/RendererState.h"
 #include "volume/VolumePlacement.h"

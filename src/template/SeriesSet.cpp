@@ -8,7 +8,7 @@
 #include "foundation/Hash.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
-#include "gui/MessageBoxForm.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "template/SliceThicknesses.h"
 
 #include <dcmtk/dcmdata/dctk.h>

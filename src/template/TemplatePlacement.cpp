@@ -1,6 +1,6 @@
 #include "template/TemplatePlacement.h"
 
-#include "gl/DrawSettings.h"
+#include "gl/view/DrawSettings.h"
 
 #include <glm/gtc/matrix_transform.hpp>
 

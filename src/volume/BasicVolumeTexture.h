@@ -2,8 +2,8 @@
 
 #include "foundation/Guarded.h"
 #include "foundation/Relaxed.h"
-#include "gl/GLTexture.h"
-#include "gl/TransferFunction.h"
+#include "gl/textures/GLTexture.h"
+#include "gl/textures/TransferFunction.h"
 #include "volume/SetFile.h"
 #include "volume/VolumePlacement.h"
 

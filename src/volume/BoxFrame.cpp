@@ -1,6 +1,6 @@
 #include "volume/BoxFrame.h"
 
-#include "gl/MeshShapes.h"
+#include "gl/mesh/MeshShapes.h"
 
 #include <vtkAppendPolyData.h>
 #include <vtkNew.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "gl/BoxCorners.h"
-#include "gl/ComplexObject.h"
+#include "gl/mesh/BoxCorners.h"
+#include "gl/mesh/ComplexObject.h"
 
 namespace osmara {
 

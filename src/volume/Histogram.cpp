@@ -2,7 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "foundation/Parallel.h"
-#include "gl/CurrentProgram.h"
+#include "gl/shaders/CurrentProgram.h"
 #include "volume/TextureTools.h"
 
 #include <GL/glew.h>

@@ -1,5 +1,5 @@
 #include "gl/GLScopes.h"
-#include "gl/GLTexture.h"
+#include "gl/textures/GLTexture.h"
 #include "volume/Histogram.h"
 
 #include <GL/glew.h>

@@ -2,7 +2,7 @@
 
 #include "foundation/CompressedBlock.h"
 #include "foundation/FileReplacement.h"
-#include "gl/TextureFormats.h"
+#include "gl/textures/TextureFormats.h"
 #include "platform/Files.h"
 
 #include <GL/glew.h>

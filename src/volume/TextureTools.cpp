@@ -1,6 +1,6 @@
 #include "volume/TextureTools.h"
 
-#include "gl/TextureFormats.h"
+#include "gl/textures/TextureFormats.h"
 
 #include <GL/glew.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gl/GLName.h"
-#include "gl/glComputeShader.h"
+#include "gl/shaders/glComputeShader.h"
 
 #include <glm/vec3.hpp>
 

@@ -1,10 +1,10 @@
 // How a volume draws itself: as a plane, on the slices of its set, and as the boxes that rays begin and end on.
 
-#include "gl/Camera.h"
 #include "gl/GLScopes.h"
-#include "gl/ShaderManager.h"
-#include "gl/ViewSettings.h"
-#include "template/ElementGroup.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gl/view/Camera.h"
+#include "gl/view/ViewSettings.h"
+#include "structures/ElementGroup.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/VolumeOctree.h"
 #include "volume/VolumePrograms.h"

@@ -1,7 +1,7 @@
 #include "volume/VolumePrograms.h"
 
 #include "foundation/Log.h"
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
 
 #include <set>
 

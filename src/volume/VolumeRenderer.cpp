@@ -1,11 +1,11 @@
 #include "volume/VolumeRenderer.h"
 
-#include "gl/Camera.h"
-#include "gl/DrawSettings.h"
-#include "gl/FrameBufferObject.h"
 #include "gl/GLScopes.h"
-#include "gl/Shader.h"
-#include "gl/ViewSettings.h"
+#include "gl/shaders/Shader.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/Camera.h"
+#include "gl/view/DrawSettings.h"
+#include "gl/view/ViewSettings.h"
 #include "gui/Projection.h"
 #include "volume/VolumePrograms.h"
 

@@ -1,9 +1,9 @@
 // How the set of volumes is drawn: as planes, as stacked slices, and with its tools.
 
-#include "gl/Camera.h"
 #include "gl/GLScopes.h"
-#include "template/ElementGroup.h"
-#include "template/ElementShaders.h"
+#include "gl/view/Camera.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementShaders.h"
 #include "volume/VolumeTexture.h"
 
 #include <GL/glew.h>

@@ -1,6 +1,6 @@
 #include "volume/VolumeSlicing.h"
 
-#include "gl/BoxCorners.h"
+#include "gl/mesh/BoxCorners.h"
 
 #include <vtkBoundingBox.h>
 

@@ -1,10 +1,10 @@
 #include "volume/VolumeTexture.h"
 
-#include "gl/BoxCorners.h"
 #include "gl/GLContext.h"
-#include "gui/GuiTaskQueue.h"
-#include "template/ElementGroup.h"
-#include "template/ElementManager.h"
+#include "gl/mesh/BoxCorners.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementManager.h"
 #include "volume/BoxFrame.h"
 
 #include <glm/common.hpp>

@@ -1,8 +1,8 @@
 // Writes a "config.cfg" for a window that fills the screen into the current folder, unless one there tells a size.
 // ./run.sh sets the program up with it, so that the first start has nothing to ask.
 
-#include "app/WindowConfiguration.h"
 #include "foundation/Paths.h"
+#include "gui/WindowConfiguration.h"
 
 using namespace osmara;
 

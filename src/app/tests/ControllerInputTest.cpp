@@ -1,7 +1,7 @@
 #include "app/ControllerInput.h"
 
-#include "gl/Camera.h"
-#include "gl/DrawSettings.h"
+#include "gl/view/Camera.h"
+#include "gl/view/DrawSettings.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "app/HeadsetOffer.h"
+#include "devices/Headset.h"
 #include "foundation/Settings.h"
 #include "platform/MessageBox.h"
-#include "vr/Headset.h"
 
 #include <gtest/gtest.h>
 

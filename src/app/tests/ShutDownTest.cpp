@@ -1,6 +1,6 @@
 #include "app/ShutDown.h"
 #include "foundation/Log.h"
-#include "gui/Workers.h"
+#include "gui/tasks/Workers.h"
 
 #include <gtest/gtest.h>
 

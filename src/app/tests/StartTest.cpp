@@ -1,10 +1,10 @@
 #include "app/CommandLine.h"
-#include "app/SaveFolder.h"
-#include "app/WindowConfiguration.h"
+#include "document/SaveFolder.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gui/HeadControl.h"
+#include "gui/WindowConfiguration.h"
 #include "platform/MessageBox.h"
 
 #include <gtest/gtest.h>

@@ -1,11 +1,11 @@
-#include "app/ApplicationState.h"
-#include "app/Features.h"
 #include "app/SearchForm.h"
-#include "app/tests/DocumentTest.h"
-#include "gui/Button.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/MessageBoxForm.h"
-#include "template/ElementLibrary.h"
+#include "document/ApplicationState.h"
+#include "document/Features.h"
+#include "document/tests/DocumentTest.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "structures/ElementLibrary.h"
 
 namespace osmara {
 namespace {

@@ -1,4 +1,4 @@
-#include "gl/Camera.h"
+#include "gl/view/Camera.h"
 
 #include "gl/tests/host/GLTest.h"
 

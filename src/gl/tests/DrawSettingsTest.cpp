@@ -1,4 +1,4 @@
-#include "gl/DrawSettings.h"
+#include "gl/view/DrawSettings.h"
 
 #include <gtest/gtest.h>
 

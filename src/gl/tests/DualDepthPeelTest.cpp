@@ -1,9 +1,9 @@
-#include "gl/DualDepthPeel.h"
+#include "gl/view/DualDepthPeel.h"
 
-#include "gl/FrameBufferObject.h"
-#include "gl/ShaderManager.h"
-#include "gl/ViewSettings.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/ViewSettings.h"
 
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/mat4x4.hpp>

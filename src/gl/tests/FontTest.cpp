@@ -1,9 +1,9 @@
-#include "gl/CurrentProgram.h"
-#include "gl/Font.h"
-#include "gl/FrameBufferObject.h"
 #include "gl/GLContext.h"
-#include "gl/ScreenTarget.h"
+#include "gl/shaders/CurrentProgram.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/text/Font.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/textures/ScreenTarget.h"
 
 namespace osmara {
 namespace {

@@ -2,9 +2,9 @@
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "gl/GLScopes.h"
-#include "gl/GLTexture.h"
-#include "gl/TiffImage.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/GLTexture.h"
+#include "gl/textures/TiffImage.h"
 
 #include <tiffio.h>
 

@@ -1,5 +1,5 @@
-#include "gl/MeshShapes.h"
-#include "gl/Shader.h"
+#include "gl/mesh/MeshShapes.h"
+#include "gl/shaders/Shader.h"
 #include "gl/tests/host/GLTest.h"
 #include "gl/tests/host/MeshSamples.h"
 

@@ -1,5 +1,5 @@
-#include "gl/PolygonTessellation.h"
-#include "gl/ComplexObject.h"
+#include "gl/mesh/ComplexObject.h"
+#include "gl/mesh/PolygonTessellation.h"
 
 #include <gtest/gtest.h>
 #include <vtkDataArray.h>

@@ -1,7 +1,7 @@
-#include "gl/FrameBufferObject.h"
-#include "gl/GLTexture.h"
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/textures/GLTexture.h"
 
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/mat4x4.hpp>

@@ -1,4 +1,4 @@
-#include "gl/RectPacker.h"
+#include "gl/text/RectPacker.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/GLTest.h"
 
 #include <set>

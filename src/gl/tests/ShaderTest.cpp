@@ -1,5 +1,5 @@
-#include "gl/ShaderManager.h"
-#include "gl/glShader.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gl/shaders/glShader.h"
 #include "gl/tests/host/GLTest.h"
 
 namespace osmara {

@@ -1,7 +1,7 @@
-#include "gl/FrameBufferObject.h"
 #include "gl/GLScopes.h"
-#include "gl/ScreenTarget.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/textures/ScreenTarget.h"
 
 #include <thread>
 

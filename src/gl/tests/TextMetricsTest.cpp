@@ -1,4 +1,4 @@
-#include "gl/TextMetrics.h"
+#include "gl/text/TextMetrics.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "gl/TransferFunction.h"
+#include "gl/textures/TransferFunction.h"
 
 #include <gtest/gtest.h>
 

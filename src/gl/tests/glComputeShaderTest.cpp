@@ -1,5 +1,5 @@
-#include "gl/glComputeShader.h"
-#include "gl/CurrentProgram.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/shaders/glComputeShader.h"
 #include "gl/tests/host/GLTest.h"
 
 #include <algorithm>

@@ -1,15 +1,15 @@
 #include "gui/demo/Widgets.h"
 
-#include "gui/CheckBoxGroup.h"
 #include "gui/ControlGroup.h"
-#include "gui/Label.h"
-#include "gui/Layouts.h"
-#include "gui/Menu.h"
-#include "gui/Panel.h"
-#include "gui/PictureControl.h"
-#include "gui/ScrollingControl.h"
-#include "gui/Slider.h"
-#include "gui/Spacer.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Panel.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/widgets/CheckBoxGroup.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Menu.h"
+#include "gui/widgets/PictureControl.h"
+#include "gui/widgets/Slider.h"
 
 namespace osmara {
 

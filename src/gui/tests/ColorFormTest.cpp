@@ -1,8 +1,8 @@
-#include "gui/ColorForm.h"
-#include "gui/Button.h"
-#include "gui/ColorControls.h"
-#include "gui/Slider.h"
+#include "gui/forms/ColorForm.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/ColorControls.h"
+#include "gui/widgets/Slider.h"
 
 #include <ostream>
 

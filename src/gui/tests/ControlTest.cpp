@@ -1,6 +1,6 @@
-#include "gui/Button.h"
-#include "gui/Spacer.h"
+#include "gui/layouts/Spacer.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Button.h"
 
 namespace osmara {
 

@@ -1,12 +1,12 @@
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tests/DrawingTest.h"
-#include "gui/Button.h"
-#include "gui/DropDownBox.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/Label.h"
-#include "gui/Layouts.h"
-#include "gui/Menu.h"
-#include "gui/ScrollingControl.h"
-#include "gui/Slider.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Menu.h"
+#include "gui/widgets/Slider.h"
 
 namespace osmara {
 

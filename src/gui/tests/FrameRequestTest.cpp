@@ -1,11 +1,11 @@
 #include "gui/ControlGroup.h"
-#include "gui/FrameRequest.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/Label.h"
-#include "gui/RunGuarded.h"
-#include "gui/ScrollingControl.h"
-#include "gui/Slider.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/FrameRequest.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/RunGuarded.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Slider.h"
 
 namespace osmara {
 

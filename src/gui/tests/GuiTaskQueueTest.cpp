@@ -1,5 +1,5 @@
-#include "gui/GuiTaskQueue.h"
 #include "foundation/Mutex.h"
+#include "gui/tasks/GuiTaskQueue.h"
 
 #include <gtest/gtest.h>
 #include <stdexcept>

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "foundation/Settings.h"
-#include "gl/Font.h"
+#include "gl/text/Font.h"
 #include "gui/HeadControl.h"
-#include "gui/MouseInput.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
 
 #include <deque>
 #include <gtest/gtest.h>

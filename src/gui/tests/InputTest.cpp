@@ -1,6 +1,6 @@
-#include "gui/HotkeyManager.h"
-#include "gui/KeyboardState.h"
-#include "gui/WindowInput.h"
+#include "gui/input/HotkeyManager.h"
+#include "gui/input/KeyboardState.h"
+#include "gui/input/WindowInput.h"
 #include "gui/tests/GuiTest.h"
 
 namespace osmara {

@@ -1,9 +1,9 @@
-#include "gui/Layouts.h"
 #include "gui/ControlGroup.h"
-#include "gui/Label.h"
-#include "gui/Panel.h"
-#include "gui/Spacer.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Panel.h"
+#include "gui/layouts/Spacer.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Label.h"
 
 namespace osmara {
 

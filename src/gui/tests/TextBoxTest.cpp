@@ -1,10 +1,10 @@
-#include "gui/TextBox.h"
+#include "gui/widgets/TextBox.h"
 
 #include "foundation/Clipboard.h"
-#include "gui/Button.h"
-#include "gui/DropDownBox.h"
-#include "gui/KeyboardState.h"
+#include "gui/input/KeyboardState.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/DropDownBox.h"
 
 #include <SDL2/SDL.h>
 

@@ -1,5 +1,5 @@
-#include "gui/TextEdit.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/TextEdit.h"
 
 #include <random>
 

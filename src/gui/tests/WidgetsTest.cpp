@@ -1,11 +1,11 @@
-#include "gui/Button.h"
-#include "gui/CheckBoxGroup.h"
-#include "gui/Label.h"
-#include "gui/Menu.h"
-#include "gui/PictureControl.h"
-#include "gui/ScrollingControl.h"
-#include "gui/Slider.h"
+#include "gui/layouts/ScrollingControl.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/CheckBoxGroup.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Menu.h"
+#include "gui/widgets/PictureControl.h"
+#include "gui/widgets/Slider.h"
 
 #include <cmath>
 

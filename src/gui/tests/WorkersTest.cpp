@@ -1,4 +1,4 @@
-#include "gui/Workers.h"
+#include "gui/tasks/Workers.h"
 
 #include "foundation/BuildTime.h"
 #include "foundation/Log.h"

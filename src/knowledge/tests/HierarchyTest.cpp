@@ -2,7 +2,7 @@
 #include "foundation/Paths.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/HierarchyItem.h"
-#include "template/ElementManager.h"
+#include "structures/ElementManager.h"
 
 #include <gtest/gtest.h>
 

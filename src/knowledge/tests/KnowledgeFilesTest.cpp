@@ -5,7 +5,7 @@
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Intelligence.h"
 #include "knowledge/TumorStages.h"
-#include "template/StructureKnowledge.h"
+#include "structures/StructureKnowledge.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 #include "registration/BodyAreaSelectionForm.h"
 
-#include "app/GLDocument.h"
-#include "gui/CheckBox.h"
-#include "gui/GuiTaskQueue.h"
-#include "gui/Label.h"
+#include "document/GLDocument.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
 
 #include <set>
 

@@ -1,10 +1,10 @@
 #include "search/SearchBox.h"
 
-#include "gui/GuiTaskQueue.h"
-#include "gui/KeyboardState.h"
-#include "gui/Workers.h"
+#include "gui/input/KeyboardState.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 #include "gui/tests/GuiTest.h"
-#include "template/ElementLibrary.h"
+#include "structures/ElementLibrary.h"
 
 namespace osmara {
 namespace {

@@ -1,5 +1,5 @@
 #include "search/StructureSearch.h"
-#include "template/ElementLibrary.h"
+#include "structures/ElementLibrary.h"
 
 #include <gtest/gtest.h>
 

@@ -2,9 +2,9 @@
 
 #include "foundation/EncryptedFile.h"
 #include "foundation/Paths.h"
-#include "gl/ComplexObject.h"
+#include "gl/mesh/ComplexObject.h"
+#include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
-#include "template/ElementManager.h"
 #include "volume/SetFile.h"
 
 #include <bit>

@@ -1,7 +1,7 @@
 #include "volume/Histogram.h"
 
-#include "gl/GLTexture.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/GLTexture.h"
 #include "volume/TextureTools.h"
 #include "volume/tests/TestVolumes.h"
 

@@ -1,11 +1,11 @@
 #include "volume/VolumeRenderer.h"
 
-#include "gl/Camera.h"
-#include "gl/DrawSettings.h"
-#include "gl/FrameBufferObject.h"
-#include "gl/ShaderManager.h"
-#include "gl/ViewSettings.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/GLTest.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/view/Camera.h"
+#include "gl/view/DrawSettings.h"
+#include "gl/view/ViewSettings.h"
 #include "volume/tests/TestVolumes.h"
 
 #include <algorithm>

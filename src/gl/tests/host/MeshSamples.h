@@ -1,7 +1,7 @@
 #pragma once
 
-#include "gl/ComplexObject.h"
-#include "gl/Shader.h"
+#include "gl/mesh/ComplexObject.h"
+#include "gl/shaders/Shader.h"
 
 #include <vtkCleanPolyData.h>
 #include <vtkCubeSource.h>

@@ -1,9 +1,9 @@
 #include "gl/tests/host/OffscreenGL.h"
 
-#include "gl/CurrentProgram.h"
-#include "gl/Font.h"
 #include "gl/GLContext.h"
-#include "gl/ScreenTarget.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/text/Font.h"
+#include "gl/textures/ScreenTarget.h"
 
 #include <EGL/egl.h>
 #include <EGL/eglext.h>

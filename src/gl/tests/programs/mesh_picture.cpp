@@ -1,7 +1,7 @@
 // Draws the simple shapes and the outline of a capsule that is cut lengthwise:
 //     mesh_picture PICTURE.png
 
-#include "gl/MeshShapes.h"
+#include "gl/mesh/MeshShapes.h"
 #include "gl/tests/host/MeshSamples.h"
 #include "gl/tests/host/OffscreenGL.h"
 

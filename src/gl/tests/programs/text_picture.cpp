@@ -1,7 +1,7 @@
-#include "gl/Font.h"
 #include "gl/GLScopes.h"
-#include "gl/ScreenTarget.h"
 #include "gl/tests/host/OffscreenGL.h"
+#include "gl/text/Font.h"
+#include "gl/textures/ScreenTarget.h"
 
 #include <GL/glew.h>
 

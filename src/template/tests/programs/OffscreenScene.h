@@ -2,14 +2,14 @@
 
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
-#include "gl/ShaderManager.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/OffscreenGL.h"
-#include "gui/GuiTaskQueue.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "gui/Workers.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "structures/ElementManager.h"
 #include "template/DataSynk.h"
-#include "template/ElementManager.h"
 
 #include <atomic>
 #include <chrono>

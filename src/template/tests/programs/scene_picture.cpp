@@ -2,7 +2,7 @@
 //     scene_picture PROGRAM_FOLDER BODY_AREA PICTURE.png
 // The folder is the program's own, with the sample anatomy in it.
 
-#include "template/ElementGroup.h"
+#include "structures/ElementGroup.h"
 #include "template/tests/programs/OffscreenScene.h"
 
 #include <cstdio>

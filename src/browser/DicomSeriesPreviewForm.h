@@ -1,0 +1,28 @@
+#pragma once
+
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class ImagesView;
+class ImportDicomSeries;
+
+// A window of its own for one series. Each new one opens a little below and to the right of the one before.
+class DicomSeriesPreviewForm : public Form {
+public:
+    DicomSeriesPreviewForm(String name, int top, int left, int width, int height);
+    ~DicomSeriesPreviewForm() override;
+    void Connect() override;
+
+    static int NextNumber();   // 1, 2, 3 … for the names of the forms; main thread
+
+    void SetSeries(std::shared_ptr<ImportDicomSeries> series);
+    void ClearSeries() { SetSeries(nullptr); }
+
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<ImagesView> view;
+};
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <vector>
+
+namespace osmara {
+
+class AutoLayout;
+class ToggleButton;
+struct FeatureTable;
+
+// Where patients are found: a tab for each source.
+class PACSPatientForm : public Form {
+public:
+    PACSPatientForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    void OnUpdate() override;   // the title counts what the program holds
+
+private:
+    void AddTab(const char* name, const char* text, const std::shared_ptr<Control>& panel);
+    void ShowTab(size_t chosen);   // main thread
+
+    struct Tab {
+        std::shared_ptr<ToggleButton> button;
+        std::shared_ptr<AutoLayout> layout;
+    };
+    std::vector<Tab> tabs;
+    std::shared_ptr<AutoLayout> tabRow;   // shared by all tabs, like the label above it
+    std::shared_ptr<Control> explanation;
+};
+
+inline Instance<PACSPatientForm> PACSPatientFormInstance;
+
+void AddPatientBrowser(FeatureTable& table);
+
+}

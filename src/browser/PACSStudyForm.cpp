@@ -1,0 +1,56 @@
+#include "browser/PACSStudyForm.h"
+
+#include "browser/SeriesCaption.h"
+#include "browser/StudyList.h"
+#include "gui/HeadControl.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+
+namespace osmara {
+
+PACSStudyForm::PACSStudyForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      studies(MakeControl<VisibleStudiesForm>("VisibleStudiesForm", 0, 0, 768, 400))
+{
+    studies->drawBorder = false;
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void PACSStudyForm::Connect()
+{
+    Form::Connect();
+    SetText("Import");
+    // After the form's own slot, which hides it. The row that owns this window puts it back with the next "View".
+    Listen(closeBox->clicked, [this](auto) {
+        PostToGuiThread("PACSStudyForm::ViewPatient", [self = std::weak_ptr(SharedFromThisAs<PACSStudyForm>())] {
+            const auto form = self.lock();
+            if (!form)
+                return;
+            form->ViewPatient(nullptr);
+            if (const auto root = RootControl.Get())
+                root->RemoveChild(form);
+        });
+    });
+    const auto layout = MakeControl<HorizontalLayout>();
+    layout->AddContent(MakeControl<StretchFullLayout>(studies));
+    SetContent(layout);
+}
+
+void PACSStudyForm::ViewPatient(const std::shared_ptr<ImportDicomPatient>& patient)
+{
+    studies->SetPatient(patient);
+    if (patient)
+        Show(true);
+    else
+        Hide();
+}
+
+void PACSStudyForm::OnUpdate()
+{
+    Form::OnUpdate();
+    if (const String counts = RecordCounts(); counts != GetText())
+        SetText(counts);
+}
+
+}

@@ -1,0 +1,207 @@
+#include "browser/PatientPanels.h"
+
+#include "dicom/DicomDirectory.h"
+#include "dicom/FolderImport.h"
+#include "dicom/StoreSCP.h"
+#include "foundation/Log.h"
+#include "foundation/SystemReport.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/Drawing.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/FileDialog.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/TextBox.h"
+
+#include <future>
+
+namespace osmara {
+
+namespace {
+
+constexpr int discPicture = 176, clearPicture = 170;
+
+std::shared_ptr<Label> MakeHeading(const char* source)
+{
+    return MakeControl<Label>("LabelPatients", 0, 0, 0,
+                              String("Please select a patient to view (loaded from ") + source + "):", Label::Left);
+}
+
+std::shared_ptr<PictureButton> MakeLargeButton(const char* name, int picture, const char* text)
+{
+    const int line = GuiMetrics().GetLineHeight();
+    return MakeControl<PictureButton>(name, 0, 0, 4 * line, 3 * line, picture, picture, text);
+}
+
+template <class Layout>
+std::shared_ptr<Layout> Stack(std::initializer_list<ControlPtr> parts)
+{
+    const auto layout = MakeControl<Layout>();
+    for (const ControlPtr& part : parts)
+        layout->AddContent(part);
+    return layout;
+}
+
+}
+
+ImportPatientSelectionForm::ImportPatientSelectionForm()
+    : PatientSelectionForm("ImportPatientSelectionForm", &GLDocument::importDirectory),
+      discButton(MakeLargeButton("LoadPatients", discPicture, "Disc"))
+{
+}
+
+ImportPatientSelectionForm::~ImportPatientSelectionForm()
+{
+    ++walk;
+}
+
+void ImportPatientSelectionForm::Connect()
+{
+    PatientSelectionForm::Connect();
+    const std::weak_ptr<ImportPatientSelectionForm> self = SharedFromThisAs<ImportPatientSelectionForm>();
+    dialog = std::make_shared<OpenFolderDialog>([self](const String& folder) {
+        if (const auto panel = self.lock())
+            panel->LoadFolder(folder);
+    });
+    Listen(discButton->clicked, [this](auto) { dialog->Start(); });
+    const auto clear = MakeLargeButton("ButtonClear", clearPicture, "Clear");
+    Listen(clear->clicked, [this](auto) { OnClear(); });
+
+    const auto buttons = Stack<HorizontalLayout>({discButton, DefaultSpacer(), clear});
+    const auto head = MakeControl<RightPriorityLayout>(MakeHeading("a disk"),
+                                                       MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4);
+    SetContent(Stack<VerticalLayout>({head, DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    ConnectDirectory();
+}
+
+void ImportPatientSelectionForm::OnClear()
+{
+    ++walk;
+    ClearPatients();
+}
+
+void ImportPatientSelectionForm::LoadFolder(const String& folder)
+{
+    const int thisWalk = ++walk;
+    isWalking = true;
+    const auto progress =
+        MakeControl<ProgressBarForm>("FileProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 4 / 2);
+    const ScopedChildControl shown(RootControl.Get(), progress);
+    progress->Start(0);
+
+    // The walk fills the collection that was made for it, and no other.
+    Log("Creating new Directory");
+    const auto installed = std::make_shared<std::promise<std::shared_ptr<DicomDirectory>>>();
+    ClearPatients([installed](auto directory) { installed->set_value(std::move(directory)); });
+    std::future<std::shared_ptr<DicomDirectory>> waiting = installed->get_future();
+    const auto isCancelled = [&] { return walk != thisWalk || ProgramIsEnding(); };
+    while (waiting.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+        if (isCancelled())
+            break;
+    if (!isCancelled())
+        ImportFolder(waiting.get(), folder, isCancelled);
+    Log("Added Directories");
+    isWalking = false;
+}
+
+void ImportPatientSelectionForm::OnUpdate()
+{
+    discButton->disabled = dialog->IsBusy() || isWalking;
+}
+
+StorePatientSelectionForm::StorePatientSelectionForm()
+    : PatientSelectionForm("StorePatientSelectionForm", &GLDocument::receivedDirectory),
+      connectionInfo(MakeControl<Label>("ConnectionInfo", 0, 0, 400, "", Label::Left))
+{
+}
+
+void StorePatientSelectionForm::Connect()
+{
+    PatientSelectionForm::Connect();
+    const auto head = MakeControl<EqualHorizontalLayout>(4);
+    head->AddContent(MakeHeading("PACS transfer"));
+    head->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, connectionInfo));
+    SetContent(Stack<VerticalLayout>(
+        {MakeControl<StretchHorizontalLayout>(head), DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    ConnectDirectory();
+}
+
+void StorePatientSelectionForm::OnUpdate()
+{
+    const auto document = isConnectionKnown ? nullptr : Document.Get();
+    const auto service = document ? document->storeSCP.Get() : nullptr;
+    if (!service || service->GetState() == StoreSCP::State::Trying)
+        return;
+
+    isConnectionKnown = true;
+    String text = "Not receiving: no port could be opened";
+    if (service->GetState() == StoreSCP::State::Listening) {
+        const StoreScpSettingsEntry entry = service->GetSettings();
+        const std::vector<String> addresses = GetIPAddresses().Split(',');
+        text = "Alias:    \t" + entry.alias + "\t\t\tAE Title: \t" + entry.title + "\nAddress:  \t" + GetHostName() +
+               " (" + (addresses.empty() ? String() : addresses[0]) + ":" + String(entry.port) + ") " +
+               (entry.useTLS ? "[Encryypted]" : "");
+    }
+    connectionInfo->SetText(text);
+    Relayout();
+}
+
+ArchivePatientSelectionForm::ArchivePatientSelectionForm()
+    : PatientSelectionForm("ArchivePatientSelectionForm", &GLDocument::archiveDirectory),
+      orders{{MakeControl<ToggleButton>("SortByID", 0, 0, "Sort ID"), PatientOrder::ById},
+             {MakeControl<ToggleButton>("SortByDate", 0, 0, "Sort Date"), PatientOrder::ByDate},
+             {MakeControl<ToggleButton>("SortByInfo", 0, 0, "Sort Info"), PatientOrder::ByInfo}}
+{
+}
+
+void ArchivePatientSelectionForm::Connect()
+{
+    PatientSelectionForm::Connect();
+    const auto filter = MakeControl<TextBox>("TextFilter", 0, 0, 200, false, false, 0);
+    Listen(filter->changed, [this](auto, const String& text) { SetFilter(text); });
+
+    const auto buttons = MakeControl<HorizontalLayout>();
+    for (const Order& order : orders) {
+        Listen(order.button->changed, [this](const std::shared_ptr<CheckBox>& sender, bool) {
+            PostToGuiThread("ArchivePatientSelectionForm::OnSortToggled",
+                            [self = std::weak_ptr(SharedFromThisAs<ArchivePatientSelectionForm>()),
+                             chosen = std::dynamic_pointer_cast<ToggleButton>(sender)] {
+                                if (const auto panel = self.lock())
+                                    panel->OnSortToggled(chosen);
+                            });
+        });
+        buttons->AddContent(order.button);
+        buttons->AddContent(DefaultSpacer());
+    }
+
+    const auto filterRow =
+        Stack<HorizontalLayout>({MakeControl<Label>("LabelFilter", 0, 0, 75, "Filter: ", Label::Right), DefaultSpacer(),
+                                 MakeControl<StretchHorizontalLayout>(filter)});
+    SetContent(Stack<VerticalLayout>({MakeHeading("the archives"), DefaultSpacer(),
+                                      MakeControl<StretchHorizontalLayout>(filterRow), DefaultSpacer(), buttons,
+                                      DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    OnSortToggled(orders[1].button);
+    ConnectDirectory();
+}
+
+void ArchivePatientSelectionForm::OnSortToggled(const std::shared_ptr<ToggleButton>& chosen)
+{
+    for (const Order& order : orders)
+        if (order.button == chosen) {
+            order.button->Check(false);
+            list->SetSortFunction(order.before);
+        } else {
+            order.button->Uncheck(false);
+        }
+    list->Relayout();
+    Relayout();
+}
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "browser/PatientSelectionForm.h"
+
+#include <atomic>
+
+namespace osmara {
+
+class Label;
+class PictureButton;
+class ProgressBarForm;
+class TextBox;
+class ToggleButton;
+struct OpenFolderDialog;
+
+// Patients from a folder that the user picks. A further folder replaces the first.
+class ImportPatientSelectionForm : public PatientSelectionForm {
+public:
+    ImportPatientSelectionForm();
+    ~ImportPatientSelectionForm() override;
+    void Connect() override;
+
+    void OnClear() override;                 // ends a walk, too
+    void LoadFolder(const String& folder);   // from any thread; returns when the walk is over
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<PictureButton> discButton;
+    std::shared_ptr<OpenFolderDialog> dialog;
+    std::atomic<int> walk{0};   // grows when a running walk should end
+    std::atomic<bool> isWalking{false};
+};
+
+// What scanners and archives have sent since the program started.
+class StorePatientSelectionForm : public PatientSelectionForm {
+public:
+    StorePatientSelectionForm();
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<Label> connectionInfo;
+    bool isConnectionKnown = false;
+};
+
+// The study archive, with a filter and a choice of order.
+class ArchivePatientSelectionForm : public PatientSelectionForm {
+public:
+    ArchivePatientSelectionForm();
+    void Connect() override;
+
+private:
+    void OnSortToggled(const std::shared_ptr<ToggleButton>& chosen);
+
+    struct Order {
+        std::shared_ptr<ToggleButton> button;
+        bool (*before)(const PatientOrder::Row&, const PatientOrder::Row&);
+    };
+    const std::vector<Order> orders;
+};
+
+}

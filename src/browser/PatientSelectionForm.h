@@ -1,0 +1,68 @@
+#pragma once
+
+#include "document/GLDocument.h"
+#include "gui/ControlGroup.h"
+#include "gui/layouts/Panel.h"
+
+#include <boost/signals2/connection.hpp>
+
+#include <set>
+
+namespace osmara {
+
+class DicomDirectory;
+class ImportDicomPatient;
+class ScrollingControl;
+
+// Lists the patients of one of the document's collections, and keeps up with what is added to it.
+//
+// Rows and patients belong to the main thread. Other threads only leave word of new patients, which the next frame
+// takes in together.
+class PatientSelectionForm : public Panel {
+public:
+    using Collection = SharedObject<DicomDirectory> GLDocument::*;
+    PatientSelectionForm(String name, Collection collection);
+    void Connect() override;
+
+    virtual std::shared_ptr<DicomDirectory> GetDirectory() const;
+    virtual void SetDirectory(std::shared_ptr<DicomDirectory> directory);
+
+    // Puts an empty collection in place of the current one and lists it. From any thread; the next frame does it, and
+    // then calls `installed` with the new collection.
+    void ClearPatients(std::function<void(std::shared_ptr<DicomDirectory>)> installed = {});
+
+    virtual void OnClear() { ClearPatients(); }   // the user wants an empty list
+
+protected:
+    void ConnectDirectory();              // lists the collection that the document holds now
+    void SetFilter(const String& text);   // of two characters or more, in name or ID
+    virtual void AddRow(const std::shared_ptr<ImportDicomPatient>& patient);
+    void LayOut();
+
+    const std::shared_ptr<VerticalControlGroup> list;
+    const std::shared_ptr<ScrollingControl> scroll;
+
+private:
+    void OnPatientAdded(const std::shared_ptr<ImportDicomPatient>& patient);   // on the adding thread
+    void TakeInArrivals();
+    void TakeIn(const std::vector<std::shared_ptr<ImportDicomPatient>>& arrived);
+
+    const Collection collection;
+    boost::signals2::scoped_connection connection;
+    std::vector<std::shared_ptr<ImportDicomPatient>> patients;   // in order of announcement
+    std::set<std::shared_ptr<ImportDicomPatient>> known;         // the same
+
+    Mutex arrivalLock;   // guards arrivals; a task is posted for the first of them
+    std::vector<std::shared_ptr<ImportDicomPatient>> arrivals;
+};
+
+// How rows are ordered; each says whether a comes before b.
+namespace PatientOrder {
+using Row = std::shared_ptr<Control>;
+bool NewestFirst(const Row& a, const Row& b);   // by archive date; rows without one by patient
+bool ById(const Row& a, const Row& b);
+bool ByDate(const Row& a, const Row& b);
+bool ByInfo(const Row& a, const Row& b);
+}
+
+}

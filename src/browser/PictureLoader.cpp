@@ -1,0 +1,90 @@
+#include "browser/PictureLoader.h"
+
+#include "foundation/Mutex.h"
+#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/Workers.h"
+
+#include <deque>
+
+namespace osmara {
+
+namespace {
+
+constexpr char name[] = "ImagesView::UpdateRenderImage";
+constexpr size_t mostThreads = 4;
+
+struct Tasks {
+    Mutex lock;   // guards all below but the signal
+    std::deque<std::function<void()>> wanted, ahead;
+    size_t threadCount = 0, idleCount = 0;
+    Semaphore signal;   // wakes an idle thread
+};
+
+Tasks& AllTasks()
+{
+    static auto& tasks = *new Tasks;   // threads may still look while the program ends
+    return tasks;
+}
+
+// Empty when the thread should end.
+std::function<void()> TakeTask()
+{
+    constexpr int patienceMs = 200;   // while somebody turns the wheel, the threads stay
+    Tasks& tasks = AllTasks();
+    for (bool isPatient = true;;) {
+        {
+            MutexLock guard(tasks.lock);
+            auto& queue = tasks.wanted.empty() ? tasks.ahead : tasks.wanted;
+            if (ProgramIsEnding() || (queue.empty() && !isPatient)) {
+                --tasks.threadCount;
+                return {};
+            }
+            if (!queue.empty()) {
+                std::function<void()> task = std::move(queue.front());
+                queue.pop_front();
+                return task;
+            }
+            ++tasks.idleCount;
+        }
+        isPatient = tasks.signal.Wait(patienceMs);
+        MutexLock guard(tasks.lock);
+        --tasks.idleCount;
+    }
+}
+
+void Work()
+{
+    while (const std::function<void()> task = TakeTask())
+        RunGuarded(name, task);
+}
+
+void Add(std::deque<std::function<void()>> Tasks::*queue, std::function<void()> task)
+{
+    Tasks& tasks = AllTasks();
+    {
+        MutexLock guard(tasks.lock);
+        (tasks.*queue).push_back(std::move(task));
+        if (tasks.wanted.size() + tasks.ahead.size() <= tasks.idleCount) {
+            tasks.signal.Release();
+            return;
+        }
+        if (tasks.threadCount == mostThreads)
+            return;
+        ++tasks.threadCount;
+    }
+    RunDetachedTask(name, Work);
+}
+
+}
+
+void LoadPictureSoon(std::function<void()> task)
+{
+    Add(&Tasks::wanted, std::move(task));
+}
+
+void LoadPictureAhead(std::function<void()> task)
+{
+    Add(&Tasks::ahead, std::move(task));
+}
+
+}

@@ -1,0 +1,28 @@
+#include "browser/SeriesCaption.h"
+
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcdeftag.h>
+
+namespace osmara {
+
+String SeriesCaption(const ImportDicomSeries& series, size_t image)
+{
+    return series.GetTag(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
+           String(series.GetChildCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
+           series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
+}
+
+String RecordCounts()
+{
+    return "Patients: " + String(ImportDicomPatient::LiveCount.load()) +
+           ", Studies: " + String(ImportDicomStudy::Registry().Count()) +
+           ", Series: " + String(ImportDicomSeries::Registry().Count()) +
+           ", Images: " + String(ImportDicomImage::LiveCount.load());
+}
+
+}

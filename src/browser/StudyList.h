@@ -1,0 +1,66 @@
+#pragma once
+
+#include "gui/ControlGroup.h"
+#include "gui/layouts/Panel.h"
+
+#include <boost/signals2/connection.hpp>
+
+#include <set>
+
+namespace osmara {
+
+class Button;
+class ImportDicomPatient;
+class ImportDicomSeries;
+class ImportDicomStudy;
+class Label;
+
+// All of these belong to the main thread. What other threads add to the records reaches them as tasks.
+
+// One patient's studies below each other: a header and a row of series for each.
+class VisibleStudiesForm : public Panel {
+public:
+    VisibleStudiesForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    void SetPatient(const std::shared_ptr<ImportDicomPatient>& newPatient);   // null empties the list
+
+private:
+    void AddStudy(const std::shared_ptr<ImportDicomStudy>& study);
+
+    std::shared_ptr<ImportDicomPatient> patient;
+    boost::signals2::scoped_connection connection;
+    std::set<std::shared_ptr<ImportDicomStudy>> shown;
+    const std::shared_ptr<Label> patientLabel;
+    const std::shared_ptr<VerticalControlGroup> list;
+};
+
+// Count of series, date, description, and what can be done with the whole study.
+class StudySummary : public Panel {
+public:
+    StudySummary(String name, std::shared_ptr<ImportDicomStudy> study);
+    void Connect() override;
+
+    void SetBounds(int top, int left, int width, int height) override;   // as high as its content
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<ImportDicomStudy> study;
+    const std::shared_ptr<Label> seriesCount;
+};
+
+// The series of a study, side by side.
+class StudyInfo : public HorizontalControlGroup {
+public:
+    StudyInfo(String name, std::shared_ptr<ImportDicomStudy> study);
+    void Connect() override;
+
+private:
+    void AddSeries(const std::shared_ptr<ImportDicomSeries>& series);
+
+    const std::shared_ptr<ImportDicomStudy> study;
+    boost::signals2::scoped_connection connection;
+    std::set<std::weak_ptr<ImportDicomSeries>, std::owner_less<>> shown;
+};
+
+}

@@ -1,0 +1,239 @@
+#include "browser/PatientSelectionForm.h"
+
+#include "browser/ImagesView.h"
+#include "browser/PatientSummary.h"
+#include "browser/SeriesCaption.h"
+#include "browser/StudyList.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "dicom/tests/samples/SampleSeries.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/tests/GuiTest.h"
+
+#include <thread>
+
+using namespace osmara;
+
+namespace {
+
+SampleSeries Of(const std::string& patient, const std::string& study = "1.1", const std::string& series = "1.1.1")
+{
+    SampleSeries sample;
+    sample.patientId = patient;
+    sample.patientName = "Name^" + patient;
+    sample.studyUid = study;
+    sample.seriesUid = series;
+    return sample;
+}
+
+void Add(DicomDirectory& directory, const SampleSeries& sample, unsigned slice = 0)
+{
+    directory.AddFile(MakeInstance(sample, slice), "\\scans\\file");
+}
+
+class TestPanel : public PatientSelectionForm {
+public:
+    TestPanel() : PatientSelectionForm("panel", &GLDocument::receivedDirectory) {}
+
+    std::shared_ptr<DicomDirectory> GetDirectory() const override { return directory.Get(); }
+    void SetDirectory(std::shared_ptr<DicomDirectory> newDirectory) override { directory.Set(std::move(newDirectory)); }
+
+    using PatientSelectionForm::ConnectDirectory;
+    using PatientSelectionForm::SetFilter;
+
+    auto Children() const { return list->GetChildren(); }
+
+    std::vector<String> Rows() const
+    {
+        std::vector<String> ids;
+        for (const auto& row : list->GetChildren())
+            ids.push_back(static_cast<const PatientSummary&>(*row).patientId);
+        return ids;
+    }
+
+    SharedObject<DicomDirectory> directory{std::make_shared<DicomDirectory>()};
+};
+
+using Ids = std::vector<String>;
+
+}
+
+class BrowserTest : public GuiTest {};
+
+TEST_F(BrowserTest, PanelListsEarlyAndLatePatientsOnce)
+{
+    const auto panel = MakeControl<TestPanel>();
+    const auto received = panel->GetDirectory();
+    Add(*received, Of("2"));
+    panel->ConnectDirectory();
+    EXPECT_EQ(panel->Rows(), Ids{"2"});
+
+    std::vector<std::jthread> senders;
+    for (const char* id : {"3", "1", "4"})
+        senders.emplace_back([&received, id] {
+            for (unsigned slice = 0; slice < 5; ++slice)
+                Add(*received, Of(id), slice);
+        });
+    senders.clear();
+    EXPECT_EQ(panel->Rows(), Ids{"2"});   // other threads leave the rows alone
+    RunGuiTasks();
+    EXPECT_EQ(panel->Rows(), (Ids{"1", "2", "3", "4"}));
+}
+
+TEST_F(BrowserTest, AfterAClearTheNewCollectionIsListed)
+{
+    const auto panel = MakeControl<TestPanel>();
+    const auto old = panel->GetDirectory();
+    panel->ConnectDirectory();
+    Add(*old, Of("1"));
+    panel->ClearPatients();
+    RunGuiTasks();
+    EXPECT_EQ(panel->Rows(), Ids{});
+    ASSERT_NE(panel->GetDirectory(), old);
+
+    Add(*old, Of("2"));   // whoever still holds the old one
+    Add(*panel->GetDirectory(), Of("3"));
+    RunGuiTasks();
+    EXPECT_EQ(panel->Rows(), Ids{"3"});
+}
+
+TEST_F(BrowserTest, ViewingAndClearingWhileSeveralSend)
+{
+    const auto panel = MakeControl<TestPanel>();
+    root->AddChild(panel);
+    panel->ConnectDirectory();
+    std::atomic<int> running{4};
+    std::vector<std::jthread> senders;
+    for (int sender = 0; sender < 4; ++sender)
+        senders.emplace_back([&, sender] {
+            for (int i = 0; i < 60; ++i) {
+                const std::string study = "1." + std::to_string(i % 3);
+                Add(*panel->GetDirectory(), Of(std::to_string(sender % 2), study, study + "." + std::to_string(i % 5)),
+                    i);
+            }
+            --running;
+        });
+    for (int i = 0; running > 0 || i < 20; ++i) {
+        RunGuiTasks();
+        for (const auto& row : panel->Children())
+            std::static_pointer_cast<PatientSummary>(row)->OnView();
+        root->Update();
+        if (i % 7 == 6)
+            panel->ClearPatients();
+    }
+    senders.clear();
+    panel->ClearPatients();
+    RunGuiTasks();
+    EXPECT_EQ(panel->Rows(), Ids{});
+    EXPECT_EQ(root->GetChildren().size(), 1u);   // the study windows went with their rows
+    root->RemoveChild(panel);
+}
+
+TEST_F(BrowserTest, FilterFindsNamesAndIdsFromTwoCharactersOn)
+{
+    const auto panel = MakeControl<TestPanel>();
+    for (const char* id : {"AB1", "XY2", "XY3"})
+        Add(*panel->GetDirectory(), Of(id));
+    panel->ConnectDirectory();
+    const struct {
+        const char* text;
+        Ids expected;
+    } cases[] = {
+        {"xy", {"XY2", "XY3"}}, {"name", {"AB1", "XY2", "XY3"}}, {"b1", {"AB1"}}, {"x", {"AB1", "XY2", "XY3"}},
+        {"none", {}},           {"", {"AB1", "XY2", "XY3"}},
+    };
+    for (const auto& c : cases) {
+        panel->SetFilter(c.text);
+        EXPECT_EQ(panel->Rows(), c.expected) << c.text;
+    }
+}
+
+TEST_F(BrowserTest, StudiesAndSeriesThatArriveLaterAreShownOnce)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    Add(*directory, Of("1", "1.1", "1.1.1"));
+    SampleSeries plan = Of("1", "1.1", "1.1.2");
+    plan.modality = "RTPLAN";
+    Add(*directory, plan);
+    const auto patient = directory->GetPatients()[0];
+
+    const auto studies = MakeControl<VisibleStudiesForm>("studies", 0, 0, 700, 400);
+    studies->SetPatient(patient);
+    const auto rows = [&] {
+        std::vector<size_t> tiles;
+        const std::function<void(const std::shared_ptr<Control>&)> walk = [&](const std::shared_ptr<Control>& control) {
+            if (std::dynamic_pointer_cast<StudyInfo>(control))
+                tiles.push_back(control->GetChildren().size());
+            for (const auto& child : control->GetChildren())
+                walk(child);
+        };
+        walk(studies);
+        return tiles;
+    };
+    EXPECT_EQ(rows(), std::vector<size_t>{2});
+
+    Add(*directory, Of("1", "1.1", "1.1.3"));
+    Add(*directory, Of("1", "1.2", "1.2.1"));
+    Add(*directory, Of("1", "1.2", "1.2.2"));
+    RunGuiTasks();
+    EXPECT_EQ(rows(), (std::vector<size_t>{3, 2}));
+
+    studies->SetPatient(nullptr);
+    Add(*directory, Of("1", "1.3", "1.3.1"));
+    RunGuiTasks();
+    EXPECT_EQ(rows(), std::vector<size_t>{});
+}
+
+TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    SampleSeries sample = Of("1");
+    sample.elements = {
+        {DCM_WindowCenter, "40"}, {DCM_WindowWidth, "400"}, {DCM_SeriesNumber, "4"}, {DCM_SeriesDate, "20250131"}};
+    for (unsigned slice = 0; slice < 9; ++slice)
+        Add(*directory, sample, slice);
+    const auto series = directory->FindSeries("1.1.1");
+    const auto view = MakeControl<ImagesView>("view", 0, 0, 256, 256, true);
+    view->SetSeries(series);
+    EXPECT_EQ(SeriesCaption(*series, series->currentImage), "Sample\t(5/9)\n[4] 20250131 ");
+
+    int changes = 0;
+    view->ImageChanged.connect([&](auto) { ++changes; });
+    const auto wheel = [&](double step) {
+        MouseEventArgs event;
+        event.wheel = step;
+        view->OnMouseWheel(event);
+        EXPECT_TRUE(event.handled);
+    };
+    for (int i = 0; i < 3; ++i)
+        wheel(1);
+    EXPECT_EQ(series->currentImage, 7u);
+    for (int i = 0; i < 3; ++i)
+        wheel(1);
+    EXPECT_EQ(series->currentImage, 8u);   // the last
+    wheel(0);
+    EXPECT_EQ(series->currentImage, 7u);
+    EXPECT_EQ(changes, 7);
+
+    const auto drag = [&](double dx, double dy) {
+        MouseEventArgs event;
+        event.dx = dx;
+        event.dy = dy;
+        view->OnLeftDrag(event);
+        return series->GetWindow();
+    };
+    view->minimumValue = 0;
+    view->maximumValue = 2000;
+    EXPECT_EQ(drag(0, 10), (DicomWindow{140, 400}));
+    EXPECT_EQ(drag(-100, -100), (DicomWindow{0, 0}));
+    view->minimumValue = -1000;   // a lung window can be reached
+    EXPECT_LT(drag(0, -10).centre, -100);
+
+    view->SetSeries(nullptr);
+    MouseEventArgs event;
+    view->OnMouseWheel(event);
+    EXPECT_FALSE(event.handled);
+}

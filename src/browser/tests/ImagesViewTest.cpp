@@ -1,0 +1,53 @@
+#include "browser/ImagesView.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/tests/samples/SampleSeries.h"
+#include "gui/tasks/Workers.h"
+#include "gui/tests/DrawingTest.h"
+
+#include <unistd.h>
+
+using namespace osmara;
+
+class ImagesViewTest : public DrawingTest {
+protected:
+    // Frames go on while a picture is being made.
+    void DrawUntil(int x, int y, const Color& expected)
+    {
+        for (int i = 0; i < 200; ++i) {
+            DrawOver(Color::Blue);
+            if (std::abs(screen->At(x, y).r - expected.r) <= 2)
+                break;
+            usleep(10000);
+        }
+        ExpectNear(x, y, expected);
+    }
+};
+
+TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
+{
+    SampleSeries sample;
+    sample.columns = sample.rows = 64;
+    sample.slices = 2;
+    sample.firstValue = 1024;
+    sample.elements = {{DCM_WindowCenter, "30000"}, {DCM_WindowWidth, "100"}};
+    const auto directory = std::make_shared<DicomDirectory>();
+    directory->AddFile(MakeInstance(sample, 0), "");
+    sample.elements = {{DCM_PhotometricInterpretation, "PALETTE COLOR"}};
+    directory->AddFile(MakeInstance(sample, 1), "");
+    const auto series = directory->FindSeries(sample.seriesUid);
+    series->currentImage = 0;
+
+    const auto view = MakeControl<ImagesView>("view", 0, 0, 200, 200, false);
+    root->AddChild(view);
+    view->SetSeries(series);
+    DrawUntil(100, 100, Color::Black);
+    series->SetWindow({-30000, 100});
+    DrawUntil(100, 100, Color::White);
+    series->currentImage = 1;   // cannot be shown
+    DrawUntil(100, 100, Color::Black);
+    series->currentImage = 0;
+    DrawUntil(100, 100, Color::White);
+    view->SetSeries(nullptr);
+    DrawUntil(100, 100, Color::Black);
+}

@@ -1,0 +1,70 @@
+// dicom_browser_picture FOLDER OUT.png: shows the studies of the first patient below a folder, without a window.
+#include "browser/PACSStudyForm.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/FolderImport.h"
+#include "foundation/Settings.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/HeadControl.h"
+#include "gui/Projection.h"
+#include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "platform/Files.h"
+
+#include <iostream>
+
+#include <unistd.h>
+
+using namespace osmara;
+
+namespace {
+
+class Root : public HeadControl {
+public:
+    void FillRect(const Color&) override {}
+};
+
+}
+
+int main(int argc, char** argv)
+{
+    if (argc != 3) {
+        std::cerr << "dicom_browser_picture FOLDER OUT.png\n";
+        return 2;
+    }
+    const int width = 1280, height = 900;
+    Settings::GuiScalePercent = 100;
+    StartOffscreenGL();
+    const OffscreenScreen screen(width, height);
+    UpdateWindowGeometry(width, height);
+    LoadOffscreenFonts();
+    InitGLState();
+    const auto root = MakeControl<Root>();
+    RootControl.Set(root);
+
+    const auto directory = std::make_shared<DicomDirectory>();
+    ImportFolder(directory, FromNativePath(argv[1]), [] { return false; });
+    if (directory->GetPatients().empty()) {
+        std::cerr << "There is no patient.\n";
+        return 1;
+    }
+    const auto form = MakeControl<PACSStudyForm>("PACSStudyForm_0", 20, 20, 1020, 860);
+    root->AddChild(form);
+    form->ViewPatient(directory->GetPatients()[0]);
+
+    for (int frame = 0; frame < 100; ++frame) {   // the pictures come from other threads
+        screen.Bind();
+        screen.Clear(Color::DarkGrey);
+        root->Update();
+        root->BeginGuiFrame();
+        root->Render();
+        root->EndGuiFrame();
+        usleep(10000);
+    }
+    const bool isSaved = screen.Save(argv[2]);
+    StopMouseInput(1000);
+    StopBackgroundTasks(5000);
+    RootControl.Set(nullptr);
+    return isSaved ? 0 : 1;
+}

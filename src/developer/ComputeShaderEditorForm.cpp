@@ -1,0 +1,87 @@
+#include "developer/ComputeShaderEditorForm.h"
+
+#include "developer/SourceEditor.h"
+#include "foundation/Clipboard.h"
+#include "gl/shaders/glComputeShader.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/TextBox.h"
+
+#include <GL/glew.h>
+
+namespace osmara {
+
+ComputeShaderEditorForm::ComputeShaderEditorForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      programList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, 300)), editor(MakeSourceEditor(2048)),
+      applyButton(MakeControl<Button>("ApplyButton", 0, 0, "Apply"))
+{
+}
+
+void ComputeShaderEditorForm::Connect()
+{
+    Form::Connect();
+    SetText("Compute Shaders");
+    Listen(programList->changed, [this](auto, const String& programName) {
+        RunOnGuiThread("ComputeShaderEditorForm::Select", [self = SharedFromThisAs<ComputeShaderEditorForm>(),
+                                                           programName] { self->Select(programName); });
+    });
+    Listen(applyButton->clicked, [this](auto) {
+        RunOnGuiThread("ComputeShaderEditorForm::Apply",
+                       [self = SharedFromThisAs<ComputeShaderEditorForm>()] { self->Apply(); });
+    });
+    const auto row = MakeControl<HorizontalLayout>();
+    row->AddContent(MakeControl<FixedSizeLayout>(programList));
+    row->AddContent(DefaultSpacer());
+    row->AddContent(applyButton);
+    SetContent(PlaceEditorBelow(row, editor, width, height));
+}
+
+// Programs come and go at any time, but not under the eyes of somebody who chooses.
+void ComputeShaderEditorForm::OnUpdate()
+{
+    if (programList->IsPopupOpen())
+        return;
+    programList->Clear();
+    for (const String& programName : ComputeShaderNames())
+        programList->AddItem(programName);
+}
+
+static String ReadSource(const glComputeShader& program)
+{
+    GLint length = 0;
+    glGetShaderiv(program.ShaderObject(), GL_SHADER_SOURCE_LENGTH, &length);
+    if (length < 1)
+        return "";
+    String source(static_cast<size_t>(length), ' ');
+    GLsizei written = 0;
+    glGetShaderSource(program.ShaderObject(), length, &written, source.data());
+    source.resize(static_cast<size_t>(written));
+    return source;
+}
+
+void ComputeShaderEditorForm::Select(const String& programName)
+{
+    const auto program = FindComputeShader(programName);
+    selected = program;
+    if (program)
+        editor->SetText(ReadSource(*program));
+}
+
+void ComputeShaderEditorForm::Apply()
+{
+    const auto program = selected.lock();
+    if (!program)
+        return;
+    const String source = editor->GetText();
+    SetClipboardText(source);
+    if (!program->Compile(source))
+        ShowMessageBox("Compute Shader Compile Error",
+                       "The compute shader failed to compile properly.\n\n\n" + program->LastError());
+}
+
+}

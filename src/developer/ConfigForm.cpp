@@ -1,0 +1,123 @@
+#include "developer/ConfigForm.h"
+
+#include "foundation/Settings.h"
+#include "gui/Drawing.h"
+#include "gui/GuiTarget.h"
+#include "gui/WindowConfiguration.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Slider.h"
+#include "gui/widgets/TextBox.h"
+#include "platform/Window.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+constexpr int columnWidth = 200;
+
+// Only digits can be typed.
+class NumberBox : public TextBox {
+public:
+    NumberBox(String name, int number) : TextBox(std::move(name), 0, 0, columnWidth, false, false, TextEdit::KeepCase)
+    {
+        SetText(String(number));
+    }
+    bool OnKey(unsigned code) override
+    {
+        const bool isDigit = code >= '0' && code <= '9', isCharacter = code >= ' ' && code < 127;
+        return (isDigit || !isCharacter) && TextBox::OnKey(code);
+    }
+};
+
+static std::shared_ptr<Slider> MakeSlider()
+{
+    return MakeControl<Slider>("SliderGamma", 0, 0, columnWidth, GuiMetrics().GetLineHeight(), true);
+}
+
+ConfigForm::ConfigForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      widthBox(MakeControl<NumberBox>("TextWidth", WindowWidth())),
+      heightBox(MakeControl<NumberBox>("TextHeight", WindowHeight())),
+      scaleBox(MakeControl<NumberBox>("TextGUIScale", Settings::GuiScalePercent)), gammaSlider(MakeSlider()),
+      exposureSlider(MakeSlider()), diagnostics(MakeControl<Label>("LabelDiagnostics", 0, 0, 400, "", Label::Left)),
+      saveButton(MakeControl<Button>("ButtonOK", 0, 0, "Save"))
+{
+}
+
+void ConfigForm::Connect()
+{
+    Form::Connect();
+    SetText("Window Settings");
+    gammaSlider->Bind(GuiGamma, 2.2f, 1.5f, 2.9f);
+    gammaSlider->SetTooltip("This controls the gamma level of the final display.");
+    exposureSlider->Bind(GuiExposure, 1, 0.25f, 0.75f);
+    exposureSlider->SetTooltip("This controls the exposure level of the final display.");
+    Listen(saveButton->clicked, [this](auto) { OnSave(); });
+
+    const struct {
+        const char *name, *text;
+        std::shared_ptr<Control> control;
+    } rows[] = {
+        {"LabelWidth", "Width: ", widthBox},
+        {"LabelHeight", "Height: ", heightBox},
+        {"LabelGUIScale", "GUI Scale (%): ", scaleBox},
+        {"LabelGamma", "Gamma Correct: ", gammaSlider},
+        {"LabelExposure", "HDR Expose: ", exposureSlider},
+    };
+    const auto layout = MakeControl<VerticalLayout>();
+    for (const auto& row : rows) {
+        const auto line = MakeControl<HorizontalLayout>();
+        line->AddContent(MakeControl<Label>(row.name, 0, 0, columnWidth, row.text, Label::Right));
+        line->AddContent(DefaultSpacer());
+        line->AddContent(MakeControl<FixedSizeLayout>(row.control));
+        layout->AddContent(line);
+        layout->AddContent(DefaultSpacer());
+    }
+    OnUpdate();
+    layout->AddContent(MakeControl<FixedSizeLayout>(diagnostics));
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, saveButton));
+    SetContent(layout);
+}
+
+static String SizeLine(const char* what, int width, int height)
+{
+    return String::Format("%s: %d x %d \n", what, width, height);
+}
+
+void ConfigForm::OnUpdate()
+{
+    String text = SizeLine("Window (Device)", WindowWidth(), WindowHeight()) +
+                  SizeLine("Window (Frame)", TileWidth(), TileHeight()) +
+                  SizeLine("Window (Frame Scaled)", GuiWidth(), GuiHeight());
+    if (const int mode = Settings::StereoMode)
+        text += mode == Settings::QuadBufferStereo ? "Stereo: Active \n" : "Stereo: Passive \n";
+    if (text != diagnostics->GetText())
+        diagnostics->SetText(text);
+}
+
+// Read as a double, which any count of digits fits into.
+static int ReadNumber(const TextBox& box, int lowest, int highest)
+{
+    return static_cast<int>(std::clamp<double>(box.GetText().ToDouble(), lowest, highest));
+}
+
+void ConfigForm::OnSave()
+{
+    for (const auto& box : {widthBox, heightBox, scaleBox})
+        if (!box->GetText().IsInteger())
+            return;
+    const int newWidth = ReadNumber(*widthBox, 512, 16384), newHeight = ReadNumber(*heightBox, 512, 16384);
+    MainWindow::Resize(newWidth, newHeight);
+    if (WriteConfigFile(newWidth, newHeight, ReadNumber(*scaleBox, 20, 500), Settings::MonitorIndex))
+        Hide();
+    else
+        ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
+}
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class Button;
+class Label;
+class Slider;
+class TextBox;
+
+// "Window Settings": the window's size and the GUI's scale. Saving resizes the window at once and writes "config.cfg";
+// the scale counts from the next start on.
+class ConfigForm : public Form {
+public:
+    ConfigForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    void OnSave();
+
+    const std::shared_ptr<TextBox> widthBox, heightBox, scaleBox;
+    const std::shared_ptr<Slider> gammaSlider, exposureSlider;
+    const std::shared_ptr<Label> diagnostics;   // how large window, tile and GUI are now
+    const std::shared_ptr<Button> saveButton;
+};
+
+inline Instance<ConfigForm> ConfigFormInstance;
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class DropDownBox;
+class FrameBufferObject;
+class ToggleButton;
+
+// One layer of an offscreen target, its colours or its depths, over the whole control.
+class FBOPreview : public Control {
+public:
+    using Control::Control;
+
+    // Main thread
+    std::shared_ptr<FrameBufferObject> target;
+    int layer = 0;
+
+    bool showsDepth = false, isBlended = false;   // toggles are bound to them
+
+    void Draw() override;
+};
+
+// Shows what is drawn into the named offscreen targets.
+class FBOPreviewForm : public Form {
+public:
+    FBOPreviewForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    void RefreshList();
+    void SelectTarget(const String& targetName);
+
+    const std::shared_ptr<DropDownBox> targetList, layerList;
+    const std::shared_ptr<ToggleButton> depthToggle, blendToggle;
+    const std::shared_ptr<FBOPreview> preview;
+};
+
+inline Instance<FBOPreviewForm> FBOPreviewFormInstance;
+
+}

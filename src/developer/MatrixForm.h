@@ -1,0 +1,48 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class Button;
+class TextBox;
+
+// Shows sixteen numbers of the caller's as a matrix, column after column, and writes each edit into them. While the
+// form is open the boxes follow the numbers.
+class MatrixForm : public Form {
+public:
+    MatrixForm(String name, int top, int left, int width = 0, int height = 0);
+    void Connect() override;
+    void OnUpdate() override;
+
+    // The numbers must live until others, or null, are bound. With both kinds bound, both are written and the floats
+    // are shown. Another thread that changes them does it in Access.
+    void Bind(double* sixteenNumbers);
+    void Bind(float* sixteenNumbers);
+    template <class Function>
+    void Access(Function function)
+    {
+        MutexLock guard(lock);
+        function();
+    }
+
+private:
+    template <class Change>
+    void WriteAll(Change change);
+    void ApplyBoxes();
+    void LoadIdentity();
+    void RefreshBoxes();
+
+    std::shared_ptr<TextBox> boxes[16];
+    const std::shared_ptr<Button> identityButton;
+
+    Mutex lock;   // guards the numbers and all below
+    double* doubles = nullptr;
+    float* floats = nullptr;
+    int updates = 0;
+};
+
+inline Instance<MatrixForm> MatrixFormInstance;
+
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class Button;
+class DropDownBox;
+class TextBox;
+class ToggleButton;
+
+// Shows the texts of the shader library and lets one change them while the program runs. What was changed is forgotten
+// at its end, but Apply also puts the text on the clipboard.
+class ShaderEditorForm : public Form {
+public:
+    ShaderEditorForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+private:
+    using Definition = std::shared_ptr<ShaderManager::ShaderInfo>;
+    struct Stage {
+        std::shared_ptr<ToggleButton> toggle;
+        String ShaderSource::*text;
+    };
+    const Stage& ShownStage() const;
+    void ShowStage(const Stage& stage);
+    void OnShaderSelected();
+    void ShowText();
+    void Apply();
+    void Rebuild();
+
+    const Stage stages[3];   // one toggle is on
+    const std::shared_ptr<DropDownBox> shaderList;
+    const std::shared_ptr<TextBox> editor;
+    const std::shared_ptr<Button> applyButton;
+
+    // Main thread
+    Definition selected;   // null for none
+    int listVersion = 0;   // of the shader list that filled the drop-down
+};
+
+inline Instance<ShaderEditorForm> ShaderEditorFormInstance;
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <array>
+
+namespace osmara {
+
+class ScrollingControl;
+class TextBox;
+class TextureViewerControl;
+class ToggleButton;
+class VerticalControlGroup;
+
+// Lists all textures of the program and shows one of them large: the one found last, or clicked, or typed by its name.
+class TextureViewerForm : public Form {
+public:
+    TextureViewerForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+    const std::shared_ptr<TextureViewerControl> picture;
+
+private:
+    std::shared_ptr<Control> MakeLayout();
+    bool FindTextures();
+    void AddTexture(unsigned texture);
+    void OnNameTyped();
+    void UpdateTitle();
+    void ReadToggles();
+
+    const std::shared_ptr<VerticalControlGroup> list;
+    const std::shared_ptr<ScrollingControl> scroller;
+    const std::shared_ptr<TextBox> nameBox;
+    const std::shared_ptr<ToggleButton> blendToggle, flipToggle, texelToggle;
+    const std::array<std::shared_ptr<ToggleButton>, 5> channelToggles;   // all, then red to alpha; one is on
+
+    // Main thread
+    std::vector<std::shared_ptr<TextureViewerControl>> thumbnails;
+    unsigned nextName = 1;   // from which on textures are looked for
+};
+
+inline Instance<TextureViewerForm> TextureViewerFormInstance;
+
+}

@@ -1,0 +1,23 @@
+#include "devices/CaptureModeForm.h"
+
+#include "gui/layouts/Layouts.h"
+#include "gui/widgets/Button.h"
+
+namespace osmara {
+
+CaptureModeForm::CaptureModeForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, false),
+      revertButton(MakeControl<Button>("RevertButton", 0, 0, "Revert"))
+{
+}
+
+void CaptureModeForm::Connect()
+{
+    Form::Connect();
+    Listen(revertButton->clicked, [this](auto) { reverted(); });
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(MakeControl<FixedSizeLayout>(revertButton));
+    SetContent(layout);
+}
+
+}

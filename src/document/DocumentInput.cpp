@@ -1,0 +1,77 @@
+// What the document does in every frame, and with mouse events that it is handed itself. Normally the scene gets its
+// events as the root's background control.
+
+#include "devices/Headset.h"
+#include "document/Features.h"
+#include "document/GLDocument.h"
+#include "gl/view/DrawSettings.h"
+#include "gui/input/Cursor.h"
+#include "gui/tasks/FrameRequest.h"
+#include "structures/ElementManager.h"
+#include "structures/ElementShaders.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+void GLDocument::OnUpdate()
+{
+    MakeElementShaders();
+    GetElementFBO();
+    if (String name = ElementManager::GetSelectedText(); name != currentStructureName) {
+        currentStructureName = std::move(name);
+        RequestFrame();
+    }
+
+    const bool isCovered = IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume);
+    if (const auto settings = DrawSettings())
+        settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture);
+    if (!bodyAreaActive)
+        return;
+    if (const auto scene = DataSynkInstance.Get())
+        scene->OnUpdate();
+    if (const auto keys = FindForm(ToolForm::Key))
+        keys->hidden = isCovered;
+}
+
+void GLDocument::FocusSelectedStructure()
+{
+    if (const auto scene = DataSynkInstance.Get(); scene && TumorModeTargetUID >= 0)
+        scene->FocusElement(TumorModeTargetUID);
+}
+
+void GLDocument::Forward(MouseEventArgs& event, void (Control::*handler)(MouseEventArgs&))
+{
+    const auto scene = DataSynkInstance.Get();
+    if (bodyAreaActive && !event.handled && scene && scene->GetBodyArea() && !IsShown(ToolForm::KeyAlign) && !IsShown(ToolForm::Volume))
+        (*scene.*handler)(event);
+}
+
+void GLDocument::OnLeftClick(MouseEventArgs& event)
+{
+    if (!event.wasDragging)
+        Forward(event, &Control::OnLeftClick);
+}
+
+void GLDocument::OnRightClick(MouseEventArgs& event) { Forward(event, &Control::OnRightClick); }
+void GLDocument::OnLeftDrag(MouseEventArgs& event) { Forward(event, &Control::OnLeftDrag); }
+void GLDocument::OnRightDrag(MouseEventArgs& event) { Forward(event, &Control::OnRightDrag); }
+void GLDocument::OnMouseWheel(MouseEventArgs& event) { Forward(event, &Control::OnMouseWheel); }
+
+void GLDocument::OnMouseMove(MouseEventArgs& event)
+{
+    SetCursorShape(ArrowCursor);
+    const auto scene = DataSynkInstance.Get();
+    if (scene && scene->GetBodyArea() && bodyAreaActive && !event.handled)
+        scene->OnMouseMove(event);
+    if (!event.handled && bodyAreaActive)
+        ElementManager::ClearSelection(true);
+}
+
+// Nothing took the event, so the pointer is over no structure. That of an open menu stays marked.
+void GLDocument::PostMouseEvent(MouseEventArgs& event)
+{
+    if (!event.handled && bodyAreaActive && !VRConnection.Get() && !OpenPopup.Get())
+        ElementManager::ClearSelection(true);
+}
+
+}

@@ -1,0 +1,95 @@
+// What the document shows when the program starts, and capture mode, which hides it all again.
+
+#include "developer/DeveloperForms.h"
+#include "devices/CaptureBase.h"
+#include "devices/CaptureModeForm.h"
+#include "document/ApplicationState.h"
+#include "document/EULAForm.h"
+#include "document/GLDocument.h"
+#include "foundation/Log.h"
+#include "foundation/Thread.h"
+#include "gl/view/DrawSettings.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "platform/Window.h"
+
+#include <chrono>
+
+namespace osmara {
+
+void GLDocument::CreateStandardForms()
+{
+    MainWindow::MakeMainContextCurrent();
+    RegisterDeveloperForms();
+    HeadControl::CreateStandardForms();
+    StartCapture();
+    ShowEula();
+}
+
+void GLDocument::StartCapture()
+{
+    Log("Testing CaptureRGB");
+    CaptureDevice.Set(FindCaptureDevice());
+    if (CaptureDevice.Get()) {
+        Log("Using RGB-Pro");
+        captureThread = StartThread([this] {
+            while (!captureEnding) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                if (const auto grabber = CaptureDevice.Get())
+                    grabber->Grab();
+            }
+        });
+    } else {
+        Log("No Capture Devices found");
+    }
+
+    const auto form = MakeControl<CaptureModeForm>("CaptureModeForm", 150, 150, 45, 20);
+    Listen(form->reverted, [this] { ResumeNormalMode(); });
+    CaptureModeFormInstance.Set(form);
+    AddChild(form);
+}
+
+void GLDocument::ShowEula()
+{
+    const int width = GuiWidth(), height = GuiHeight();
+    auto page = EULAFormInstance.Get();
+    if (!page) {
+        page = MakeControl<EULAForm>("EULAForm", height / 8, width / 8, 3 * width / 4, 3 * height / 4);
+        EULAFormInstance.Set(page);
+    }
+    if (HasChild(page))
+        page->SetBounds(height / 8, width / 8, 3 * width / 4, 3 * height / 4);
+    else
+        AddChild(page);
+    const std::weak_ptr<Control> self = weak_from_this();
+    const String agreement = LoadTextResource(135).c_str();   // without the NUL at its end
+    page->ShowText(agreement.RemoveAll("\r"), [self](int answer) {
+        if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
+            document->CreateForms(answer);
+    });
+}
+
+void GLDocument::EnterCaptureMode()
+{
+    Log("Entering Capture Mode");
+    RunOnGuiThread("GLDocument::EnterCaptureMode", [self = shared_from_this()] {
+        const auto document = std::static_pointer_cast<GLDocument>(self);
+        document->PushVisibility();
+        HideAllChildren(*document);
+        if (const auto form = CaptureModeFormInstance.Get())
+            form->Show(true);
+        const auto settings = DrawSettings();
+        if (settings && document->GetBackgroundControl())
+            settings->Show3DView = false;
+    });
+}
+
+void GLDocument::ResumeNormalMode()
+{
+    Log("Resuming Normal Mode");
+    RunOnGuiThread("GLDocument::ResumeNormalMode",
+                   [self = shared_from_this()] { std::static_pointer_cast<GLDocument>(self)->PopVisibility(); });
+}
+
+}

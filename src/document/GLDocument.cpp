@@ -1,0 +1,194 @@
+#include "document/GLDocument.h"
+
+#include "devices/CaptureBase.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/StoreSCP.h"
+#include "document/ApplicationState.h"
+#include "document/EULAForm.h"
+#include "document/Features.h"
+#include "document/PageText.h"
+#include "document/SaveFolder.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/MinimalForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "net/ServerInterface.h"
+#include "structures/Element.h"
+#include "views/StructureMenu.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+// --- Services
+
+GLDocument::GLDocument()
+    : importDirectory(std::make_shared<DicomDirectory>()), archiveDirectory(std::make_shared<DicomDirectory>()),
+      receivedDirectory(std::make_shared<DicomDirectory>()), storeSCP(std::make_shared<StoreSCP>()),
+      pageText(std::make_unique<PageText>([this](const String& text) { pageTextReady(text); }))
+{
+    for (const auto& [place, load] : Features.loaders)
+        PostBackgroundRegularTask("GLDocument::GLDocument", load);
+}
+
+GLDocument::~GLDocument()
+{
+    StopServices(0);
+}
+
+void GLDocument::Connect()
+{
+    HeadControl::Connect();
+    Listen(ElementLeftClicked, OnObjectClicked);
+    Listen(ElementRightClicked, OnObjectRightClicked);
+    Listen(ElementHovered, OnObjectHovered);
+    StartStorageService();
+    ChooseSaveFolder();
+}
+
+static void FileReceivedInstance(DicomDirectory& received, const String& path)
+{
+    const std::shared_ptr<DcmDataset> dataset = LoadDatasetHeader(path);
+    if (dataset)
+        received.AddFile(dataset, path);
+    else
+        Log("A received file can't be read: " + path);
+}
+
+void GLDocument::StartStorageService()
+{
+    const std::shared_ptr<StoreSCP> service = storeSCP.Get();
+    StoreSCP::LoadSettings(BaseDirectory + "\\SCPSettings.xml");
+    service->SetOutputFolder(BaseDirectory + "\\Scratch\\");
+    Listen(service->FileReceived, [this](auto, const String& path) {
+        // Asked anew for every file: the panels replace the collection.
+        FileReceivedInstance(*receivedDirectory.Get(), path);
+    });
+    service->StartServer();
+}
+
+bool GLDocument::StopServices(int milliseconds)
+{
+    if (const auto service = storeSCP.Get()) {
+        service->Stop();
+        storeSCP.Set(nullptr);
+    }
+    captureEnding = true;
+    const bool captureEnded = !captureThread.valid() || captureThread.wait_for(std::chrono::milliseconds(milliseconds)) ==
+                                                            std::future_status::ready;
+    CaptureDevice.Set(nullptr);
+    return pageText->Stop(milliseconds) && captureEnded;
+}
+
+// --- Going from place to place
+
+bool GLDocument::IsBodyAreaAvailable(int bodyArea)
+{
+    Log(String("Method ") + bodyArea + " Available: 1");
+    return FileExists(BaseDirectory + "\\Viewer\\Data\\Y" + bodyArea + ".zip.tiny");
+}
+
+void GLDocument::SetupBodyArea(int bodyArea)
+{
+    if (!GetBackgroundControl()) {
+        Log("Missing Synk!");
+        return;
+    }
+    Log(String("GlobalRiskUID=") + int(GlobalRiskUID));
+    Log(String("TumorModeTargetUID=") + int(TumorModeTargetUID));
+    Log(String("TumorModeDataOrientation=") + int(TumorModeDataOrientation));
+    Log(String("TumorModeTargetSex=") + int(TumorModeTargetSex));
+
+    const auto run = [bodyArea](OpeningStep first, OpeningStep last) {
+        for (const auto& [step, function] : Features.opening)
+            if (step >= first && step <= last)
+                function(bodyArea);
+    };
+    const char* const section = "Go Button (Tumor Selected): Form Resetup";
+    run(OpeningStep::HideStructures, OpeningStep::OpenBodyArea);
+    LogEnter(section);
+    run(OpeningStep::ShowInformation, OpeningStep::ResetWindowing);
+    LogLeave(section);
+    const std::shared_ptr<CaptureBase> grabber = CaptureDevice.Get();
+    captureOverlayOn = grabber && grabber->HasSignal();
+    run(OpeningStep::FindSlice, OpeningStep::FindSlice);
+    bodyAreaActive = true;
+}
+
+void GLDocument::OnHomeAnswer(int button)
+{
+    if (button == NoAnswer)
+        Log("User Canceled Going Home");
+    if (button != YesAnswer)
+        return;
+    Log("User Selected To Go Home");
+    const auto self = std::static_pointer_cast<GLDocument>(shared_from_this());
+    RunOnGuiThread("GLDocument::OnHomeAnswer", [self] {
+        self->bodyAreaActive = false;
+        HideAllChildren(*self);
+        for (const auto& [step, function] : Features.goingHome)
+            function();
+        self->GlobalRiskUID = 0;
+        self->TumorModeDataOrientation = -1;
+    });
+}
+
+void GLDocument::OnQuitAnswer(int button)
+{
+    if (button == NoAnswer)
+        Log("User Canceled Quitting");
+    if (button != YesAnswer)
+        return;
+    Log("User Selected To Quit");
+    AppRunning = false;
+}
+
+void GLDocument::NavigateToUID(int uid)
+{
+    if (!pageText->SetCurrent(uid))
+        return;
+    if (const auto servers = ServerInterfaceInstance.Get()) {
+        const std::weak_ptr<Control> self = weak_from_this();
+        servers->GetText(false, uid, [self](int id, const String& text) {
+            if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
+                document->pageText->Receive(id, text);
+        });
+    }
+    currentUIDChanged(uid);
+}
+
+void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
+{
+    HeadControl::SetBounds(newTop, newLeft, newWidth, newHeight);
+    if (const auto toolbar = FindForm(ToolForm::Search)) {
+        toolbar->SetWidth(GuiWidth());
+        toolbar->Relayout();
+    }
+    if (const auto information = FindForm(ToolForm::Info))
+        information->Relayout();
+    if (const auto agreement = EULAFormInstance.Get(); agreement && !agreement->IsHidden() && HasChild(agreement))
+        ShowEula();
+    KeepFormsInside();
+}
+
+// A smaller window must not leave a form out of reach. Those at an edge keep to it by themselves. None gets smaller,
+// since it would stay so.
+void GLDocument::KeepFormsInside()
+{
+    for (const auto& child : GetChildren()) {
+        const auto form = std::dynamic_pointer_cast<Form>(child);
+        const auto docked = std::dynamic_pointer_cast<MinimalForm>(child);
+        if (!form || (docked && !docked->IsFloating()))
+            continue;
+        if (form->Right() > GuiWidth())
+            form->SetLeft(std::max(GuiWidth() - form->width, 0));
+        if (form->Bottom() > GuiHeight())
+            form->SetTop(std::max(GuiHeight() - form->height, 0));
+    }
+}
+
+}

@@ -1,0 +1,46 @@
+#include "document/Screenshot.h"
+
+#include "foundation/DateTime.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gl/GLScopes.h"
+#include "gl/textures/TiffImage.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+
+namespace osmara {
+
+Picture ReadWindow(int width, int height, unsigned readBuffer)
+{
+    Picture picture{(width + 3) / 4 * 4, height, {}};
+    const size_t row = size_t(picture.width) * 3;
+    picture.pixels.resize(row * height);
+    {
+        const PushedAttributes attributes(GL_PIXEL_MODE_BIT);
+        glReadBuffer(readBuffer);
+        glReadPixels(0, 0, picture.width, height, GL_RGB, GL_UNSIGNED_BYTE, picture.pixels.data());
+    }
+    // OpenGL begins with the bottom row.
+    for (int top = 0, bottom = height - 1; top < bottom; ++top, --bottom)
+        std::swap_ranges(picture.pixels.begin() + top * row, picture.pixels.begin() + (top + 1) * row,
+                         picture.pixels.begin() + bottom * row);
+    return picture;
+}
+
+String SaveScreenshot(const Picture& picture, const String& folder, const String& fileName)
+{
+    const int number = ScreenshotCount + 1;
+    const String name = fileName.empty() ? "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number : fileName;
+    const String path = (folder.empty() ? BaseDirectory : folder) + "\\" + name + ".tiff";
+    MakeDirectories(path);
+    if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, 3)) {
+        Log("The screenshot could not be written: " + path);
+        return {};
+    }
+    ScreenshotCount = number;
+    return path;
+}
+
+}

@@ -1,0 +1,53 @@
+// Where the scene and all tool forms come into being.
+
+#include "document/ApplicationState.h"
+#include "document/Features.h"
+#include "document/GLDocument.h"
+#include "foundation/Log.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "structures/Element.h"
+
+#include <GL/glew.h>
+
+namespace osmara {
+
+// One after the other, as each may be placed beside earlier ones.
+static void MakeToolForms(GLDocument& document)
+{
+    for (auto& [tool, row] : Features.forms) {
+        const std::shared_ptr<Control> form = row.make ? row.make() : nullptr;
+        if (!form)
+            continue;
+        row.form.Set(form);
+        document.AddChild(form);
+        if (row.attached)
+            row.attached();
+    }
+    if (const auto selection = FindForm(ToolForm::BodyAreaSelection))
+        selection->SetHidden(false);
+    if (const auto toolbar = FindForm(ToolForm::Search))
+        toolbar->Show(true);
+    // The agreement's button is no longer under the pointer: else the toolbar would slide away before it was seen.
+    Control::SetHoveredControl(nullptr);
+}
+
+void GLDocument::CreateForms(int answer)
+{
+    if (answer == DeclineAnswer) {
+        Log("User declined the terms of the agreement");
+        AppRunning = false;
+        return;
+    }
+    Log("User accepted the terms of the agreement");
+    if (!std::exchange(hasToolForms, true)) {
+        if (Features.makeScene)
+            SetBackgroundControl(Features.makeScene());
+        MakeToolForms(*this);
+    }
+    for (const auto& [listener, connect] : Features.sceneListeners)
+        connect();
+    UseGeometryShaders = GLEW_VERSION_3_2;
+    OnFormsCreated();
+}
+
+}

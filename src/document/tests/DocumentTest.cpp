@@ -1,0 +1,110 @@
+#include "document/ApplicationState.h"
+#include "document/EULAForm.h"
+#include "document/Features.h"
+#include "document/PageText.h"
+#include "document/tests/DocumentTest.h"
+#include "foundation/Paths.h"
+#include "gui/ControlGroup.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "net/ServerInterface.h"
+
+#include <gtest/gtest.h>
+
+using namespace osmara;
+
+// Collects what another thread delivers.
+class Inbox {
+public:
+    void Put(const String& text)
+    {
+        {
+            MutexLock guard(lock);
+            texts.push_back(text);
+        }
+        arrived.Release();
+    }
+    String Next() { return arrived.Wait(5000) ? Pop() : "nothing came"; }
+    bool IsQuiet() { return !arrived.Wait(50); }
+
+private:
+    String Pop()
+    {
+        MutexLock guard(lock);
+        const String text = texts.front();
+        texts.erase(texts.begin());
+        return text;
+    }
+
+    Mutex lock;   // guards texts
+    std::vector<String> texts;
+    Semaphore arrived;
+};
+
+TEST(PageText, OnlyTheCurrentEntrysTextIsShown)
+{
+    Inbox page;
+    PageText text([&page](const String& plain) { page.Put(plain); });
+    EXPECT_FALSE(text.SetCurrent(0)) << "0 is current at first";
+    EXPECT_TRUE(text.SetCurrent(1));
+    EXPECT_TRUE(text.SetCurrent(2));
+    text.Receive(2, "a<br>b<BR>c\t\t\t\t\td");
+    EXPECT_EQ(page.Next(), "a\nb\nc\t\t\td");
+    text.Receive(1, "the first one's text comes last");
+    EXPECT_TRUE(page.IsQuiet());
+}
+
+TEST_F(DocumentTest, ShowsTheTextOfTheEntryThatWasChosen)
+{
+    ReplaceFile("servers.cfg", "server");
+    MakeDirectories("server\\Texts\\7.txt");
+    ReplaceFile("server\\Texts\\7.txt", "seven");
+    ServerInterfaceInstance.Set(std::make_shared<ServerInterface>());
+    Inbox page;
+    int changes = 0;
+    document->pageTextReady.connect([&page](const String& text) { page.Put(text); });
+    document->currentUIDChanged.connect([&changes](int) { ++changes; });
+    for (const int uid : {0, 8, 7, 7})
+        document->NavigateToUID(uid);
+    EXPECT_EQ(page.Next(), "seven");
+    EXPECT_EQ(changes, 2);
+}
+
+TEST_F(DocumentTest, OpensABodyAreaInStepsThatTheFeaturesBring)
+{
+    std::vector<String> steps;
+    Features.opening[OpeningStep::FindSlice] = [&steps](int area) { steps.push_back("slice " + String(area)); };
+    Features.opening[OpeningStep::OpenBodyArea] = [&steps](int area) { steps.push_back("open " + String(area)); };
+    Features.goingHome[HomeStep::CloseBodyArea] = [&steps] { steps.push_back("close"); };
+
+    document->SetupBodyArea(4);
+    EXPECT_FALSE(document->bodyAreaActive) << "there is no scene yet";
+    document->SetBackgroundControl(MakeControl<Control>("Scene"));
+    document->SetupBodyArea(4);
+    EXPECT_TRUE(document->bodyAreaActive);
+    document->OnHomeAnswer(NoAnswer);
+    document->OnHomeAnswer(YesAnswer);
+    RunGuiTasks();
+    EXPECT_FALSE(document->bodyAreaActive);
+    EXPECT_EQ(steps, (std::vector<String>{"open 4", "slice 4", "close"}));
+    Features = {};
+}
+
+TEST_F(DocumentTest, TheAgreementIsOneLabelALineAndItsAnswerComesWithTheNextFrame)
+{
+    document->CreateStandardForms();
+    const auto page = EULAFormInstance.Get();
+    EXPECT_EQ(page->ToString(), "(128x96, 768x576)");
+    int answer = -1;
+    page->ShowText("one\n\nthree\n", [&answer](int pressed) { answer = pressed; });
+    ASSERT_TRUE(FindControl(page, "Label_3"));
+    EXPECT_FALSE(FindControl(page, "Label_4"));
+    EXPECT_EQ(FindControl(page, "Label_3")->GetText(), "three");
+
+    FindControl(page, "Accept")->PerformClick();
+    EXPECT_TRUE(page->IsHidden());
+    EXPECT_EQ(answer, -1);
+    RunGuiTasks();
+    EXPECT_EQ(answer, AcceptAnswer);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "document/Fonts.h"
+#include "document/GLDocument.h"
+#include "foundation/FileReplacement.h"
+#include "foundation/Settings.h"
+#include "gl/tests/host/GLTest.h"
+#include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
+
+#include <unistd.h>
+
+namespace osmara {
+
+// The document in a window of 1024 x 768, without its forms.
+class DocumentTest : public GLTest {
+protected:
+    void SetUp() override
+    {
+        GLTest::SetUp();
+        // The usual port needs rights, and other tests may run beside this one.
+        ReplaceFile("SCPSettings.xml", String::Format("<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"%d\" "
+                                                      "UseTLS=\"false\"/></Settings>",
+                                                      30000 + getpid() % 10000));
+        Settings::GuiScalePercent = 100;
+        UpdateWindowGeometry(1024, 768);
+        ASSERT_TRUE(LoadFonts(false));
+        document = MakeControl<GLDocument>();
+        Document.Set(document);
+        RootControl.Set(document);
+    }
+    void TearDown() override
+    {
+        EXPECT_TRUE(StopMouseInput(5000));
+        EXPECT_TRUE(document->StopServices(5000));
+        ClearInstances();
+        GLTest::TearDown();
+    }
+
+    std::shared_ptr<GLDocument> document;
+};
+
+// The first control of that name below another one; null for none.
+inline std::shared_ptr<Control> FindControl(const std::shared_ptr<Control>& parent, const String& name)
+{
+    std::vector<std::shared_ptr<Control>> waiting{parent};
+    for (size_t i = 0; i < waiting.size(); ++i) {
+        if (waiting[i]->name == name)
+            return waiting[i];
+        for (const auto& child : waiting[i]->GetChildren())
+            waiting.push_back(child);
+    }
+    return nullptr;
+}
+
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "gl/mesh/InsideGrid.h"
+#include "gl/mesh/TriangleList.h"
+
+#include <glm/glm.hpp>
+#include <vtkBoundingBox.h>
+#include <vtkSmartPointer.h>
+
+#include <compare>
+#include <memory>
+#include <mutex>
+
+class vtkCellLocator;
+class vtkPolyData;
+
+namespace osmara {
+
+// The ids of its two points, the lower one first.
+struct MeshEdge {
+    int a, b;
+    auto operator<=>(const MeshEdge&) const = default;
+};
+
+// Points and polygons with all that makes questions about them quick. It never changes once built, so that any number
+// of threads may ask at once, and a mesh's own lock is held only to fetch it.
+class MeshGeometry {
+public:
+    static constexpr double HitTolerance = 0.001;
+
+    // Takes over the poly data, whose arrays nobody else may change. Null when no polygons come out of it.
+    static std::shared_ptr<const MeshGeometry> Build(vtkSmartPointer<vtkPolyData> input, bool closed);
+
+    const vtkSmartPointer<vtkPolyData> polyData;   // single-precision points, and polygons in 32-bit ids
+    const vtkIdType pointCount;
+    const float* const points;
+    const TriangleList triangles;
+    vtkBoundingBox bounds;   // empty when a point is not finite; nothing is ever found then
+    bool closed = true;
+    double surfaceArea = 0, volume = 0;
+
+    glm::dvec3 Point(vtkIdType id) const { return {points[3 * id], points[3 * id + 1], points[3 * id + 2]}; }
+
+    bool IsInside(const glm::dvec3& point) const;
+    bool FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const;
+    bool IntersectLine(const glm::dvec3& p1, const glm::dvec3& p2, glm::dvec3& hitPoint, double& t) const;
+
+private:
+    explicit MeshGeometry(vtkSmartPointer<vtkPolyData> checked);
+
+    void Measure();
+    const InsideGrid& GetInsideGrid() const;
+
+    mutable Mutex locatorLock;   // VTK's locator answers one question at a time
+    vtkSmartPointer<vtkCellLocator> cellLocator;
+    mutable std::once_flag insideGridMade;
+    mutable std::unique_ptr<const InsideGrid> insideGrid;
+};
+
+}

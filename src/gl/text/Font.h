@@ -1,0 +1,69 @@
+#pragma once
+
+#include "foundation/Color.h"
+#include "foundation/String.h"
+#include "gl/text/GlyphAtlas.h"
+#include "gl/text/TextMetrics.h"
+#include "gl/textures/GLTexture.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// Draws text of one face and size, sharp at every GUI scale: the glyphs are kept as distances to their outlines.
+//
+// Positions are GUI pixels, y growing downwards; (x, y) is the top left corner of the line. Every draw returns the width
+// that it drew. Drawing and loading: main thread only.
+class Font : public TextMetrics {
+public:
+    Font();
+
+    // names: faces to try in turn, separated by "^".
+    bool Load(const String& names, int newPixelSize, int tabCharacters, int gapCharacters);
+
+    int DrawText(const Color& color, double x, double y, const String& text);
+    int DrawTextCentered(const Color& color, double x, double y, const String& text);
+    // The caret stands before the character of that index; none is drawn while caretOn is false or the index negative.
+    int DrawTextWithCaret(const Color& color, double x, double y, const String& text, int caret, bool caretOn);
+    // The caret stands at the selection's end, which may lie before its start.
+    int DrawTextWithSelection(const Color& color, double x, double y, const String& text, int selectionStart,
+                              int selectionEnd, const Color& selectionColor, bool caretOn);
+    // The first place of the searched text stands out, whatever its case.
+    int DrawTextHighlighted(const Color& color, double x, double y, const String& text, const String& search,
+                            const Color& highlightColor);
+    int DrawTextWithBackground(const Color& color, double x, double y, const String& text, const Color& background);
+
+    // Several lines, one below the other. Carets and selections count the characters of all lines. firstLine and
+    // lastLine are both drawn; 0 stands for the very first and the very last.
+    int DrawLines(const Color& color, double x, double y, const std::vector<String>& lines, int firstLine = 0,
+                  int lastLine = 0);
+    int DrawLinesWithCaret(const Color& color, double x, double y, const std::vector<String>& lines, int caret,
+                           bool caretOn, int firstLine = 0, int lastLine = 0);
+    int DrawLinesWithSelection(const Color& color, double x, double y, const std::vector<String>& lines,
+                               int selectionStart, int selectionEnd, const Color& selectionColor, bool caretOn,
+                               int firstLine = 0, int lastLine = 0);
+    int DrawLinesWithBackground(const Color& color, double x, double y, const std::vector<String>& lines,
+                                const Color& background);
+
+    String name;   // the faces of the last Load, "ERROR" when it failed
+
+private:
+    bool Build(const String& names, int newPixelSize);
+    template <class DrawLine>
+    int DrawEachLine(const std::vector<String>& lines, int firstLine, int lastLine, DrawLine drawLine);
+
+    int pixelSize = 0;
+    GLTexture atlas;
+    std::array<GlyphQuad, 256> quads{};   // by byte
+};
+
+// Made at start-up; empty before.
+inline std::shared_ptr<Font> GuiFont;     // every control
+inline std::shared_ptr<Font> SmallFont;   // text over pictures
+inline std::shared_ptr<Font> FixedFont;   // source texts, passwords
+
+void ReleaseTextDrawing();   // the program and the buffer that all fonts draw with
+
+}

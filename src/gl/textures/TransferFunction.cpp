@@ -1,0 +1,215 @@
+#include "gl/textures/TransferFunction.h"
+
+#include "gl/textures/TextureFormats.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+namespace {
+
+// A preset as it was at one moment: sorting must not see a location change.
+struct PresetCopy {
+    float location;
+    glm::vec4 color;
+    std::shared_ptr<TransferFunctionPreset> original;
+};
+
+bool IsBefore(const PresetCopy& a, const PresetCopy& b)
+{
+    return a.location < b.location;
+}
+
+float Within01(float value)
+{
+    return value > 0 ? std::min(value, 1.0f) : 0;   // also what is not a number
+}
+
+std::vector<PresetCopy> CopyPresets(const UseTransferFunction::Presets& presets)
+{
+    std::vector<PresetCopy> copies;
+    copies.reserve(presets.size());
+    for (const auto& preset : presets) {
+        const glm::vec4 color = ColorToVec4(preset->Colour);
+        copies.push_back({preset->Location, glm::vec4(glm::vec3(color), Within01(preset->Alpha)), preset});
+    }
+    return copies;
+}
+
+size_t EntryAt(float location, size_t entries)
+{
+    return static_cast<size_t>(std::clamp(std::floor(entries * static_cast<double>(location)), 0.0, entries - 1.0));
+}
+
+}
+
+float UseTransferFunction::GetLower() const
+{
+    MutexLock guard(windowLock);
+    return lower;
+}
+
+float UseTransferFunction::GetUpper() const
+{
+    MutexLock guard(windowLock);
+    return upper;
+}
+
+void UseTransferFunction::SetLower(float newLower)
+{
+    if (std::isnan(newLower))
+        return;
+    MutexLock guard(windowLock);
+    lower = std::clamp(newLower, 0.0f, 1.0f);
+    upper = std::max(lower, upper);
+}
+
+void UseTransferFunction::SetUpper(float newUpper)
+{
+    if (std::isnan(newUpper))
+        return;
+    MutexLock guard(windowLock);
+    upper = std::clamp(newUpper, 0.0f, 1.0f);
+    lower = std::min(lower, upper);
+}
+
+void UseTransferFunction::StoreWindow(float newLower, float newUpper)
+{
+    MutexLock guard(windowLock);
+    lower = newLower;
+    upper = newUpper;
+}
+
+void UseTransferFunction::AddPreset(std::shared_ptr<TransferFunctionPreset> preset)
+{
+    MutexLock guard(presetLock);
+    presets.push_back(std::move(preset));
+}
+
+void UseTransferFunction::RemovePreset(const std::shared_ptr<TransferFunctionPreset>& preset)
+{
+    MutexLock guard(presetLock);
+    const auto found = std::find(presets.begin(), presets.end(), preset);
+    if (found != presets.end())
+        presets.erase(found);
+}
+
+void UseTransferFunction::SetPresets(Presets newPresets)
+{
+    MutexLock guard(presetLock);
+    presets = std::move(newPresets);
+}
+
+void UseTransferFunction::SetDefaultPresets(float alpha)
+{
+    const Color colors[] = {Color::Blue, Color::Cyan, Color::Green, Color::Yellow, Color::Red};
+    Presets defaults;
+    for (int i = 0; i < 5; ++i)
+        defaults.push_back(std::make_shared<TransferFunctionPreset>(i / 4.0f, alpha, colors[i]));
+    SetPresets(std::move(defaults));
+}
+
+UseTransferFunction::Presets UseTransferFunction::GetSortedPresets()
+{
+    MutexLock guard(presetLock);
+    std::vector<PresetCopy> copies = CopyPresets(presets);
+    // What is not a number has no place in an order: it goes to the end.
+    const auto numbers = std::stable_partition(copies.begin(), copies.end(),
+                                               [](const PresetCopy& copy) { return !std::isnan(copy.location); });
+    std::stable_sort(copies.begin(), numbers, IsBefore);
+    std::transform(copies.begin(), copies.end(), presets.begin(), [](const PresetCopy& copy) { return copy.original; });
+    return presets;
+}
+
+Color UseTransferFunction::GetBaseColor() const
+{
+    return baseColor;
+}
+void UseTransferFunction::SetBaseColor(const Color& color)
+{
+    baseColor = color;
+}
+
+std::vector<glm::vec4> UseTransferFunction::MakeTable(size_t entries) const
+{
+    std::vector<PresetCopy> copies;
+    {
+        MutexLock guard(presetLock);
+        copies = CopyPresets(presets);
+    }
+    std::erase_if(copies, [](const PresetCopy& copy) { return !std::isfinite(copy.location); });
+    std::sort(copies.begin(), copies.end(), IsBefore);
+    if (copies.size() < 2 || entries == 0)
+        return MakeRampTable(entries);
+
+    std::vector<glm::vec4> table(entries, glm::vec4(0));
+    for (size_t i = 1; i < copies.size(); ++i) {
+        const glm::vec4 from = copies[i - 1].color, to = copies[i].color;
+        const size_t first = EntryAt(copies[i - 1].location, entries), last = EntryAt(copies[i].location, entries);
+        table[first] = from;
+        for (size_t k = first + 1; k <= last; ++k)
+            table[k] = from + (to - from) * (static_cast<float>(k - first) / (last - first));
+    }
+    return table;
+}
+
+std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
+{
+    std::vector<glm::vec4> table(entries, glm::vec4(0));
+    if (entries == 0)
+        return table;
+
+    float windowLower, windowUpper;
+    {
+        MutexLock guard(windowLock);
+        windowLower = std::min(lower, upper);
+        windowUpper = std::max(lower, upper);
+    }
+    const glm::vec4 base = ColorToVec4(baseColor);
+    const float end = entries - 1.0f;
+    const float from = std::clamp(entries * windowLower, 0.0f, end), to = std::clamp(entries * windowUpper, 0.0f, end);
+    const size_t first = static_cast<size_t>(from), last = static_cast<size_t>(to);
+    for (size_t i = first; i < last; ++i)
+        table[i] = glm::vec4(glm::vec3(base) * Within01((i - from) / (to - from)), base.a);
+    std::fill(table.begin() + last, table.end(), base);
+    return table;
+}
+
+void UseTransferFunction::UpdateTexture()
+{
+    wanted = Table::FromPresets;
+    ++tableVersion;
+}
+
+void UseTransferFunction::BuildRampTexture()
+{
+    wanted = Table::Ramp;
+    ++tableVersion;
+}
+
+GLTexture& UseTransferFunction::TransferTexture()
+{
+    const Table making = wanted.exchange(Table::AsItIs);
+    if (making == Table::AsItIs)
+        return transferTexture;
+
+    const uint64_t largest = GetMaxTextureSize();
+    if (tableSize > largest)
+        tableSize = largest;
+    const auto table = making == Table::Ramp ? MakeRampTable(tableSize) : MakeTable(tableSize);
+    if (!table.empty())
+        transferTexture.Upload2D(table.data(), static_cast<int>(table.size()), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
+                                 GL_CLAMP_TO_EDGE);
+    return transferTexture;
+}
+
+void UseTransferFunction::SetTransferTexture(GLTexture& table)
+{
+    wanted = Table::AsItIs;
+    transferTexture = table;
+    ++tableVersion;
+}
+
+}

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "foundation/Color.h"
+#include "foundation/Mutex.h"
+#include "foundation/Relaxed.h"
+#include "gl/textures/GLTexture.h"
+
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// One point of a transfer function. The mouse drags its handle while the views are drawn.
+struct TransferFunctionPreset {
+    TransferFunctionPreset() = default;
+    TransferFunctionPreset(float location, float alpha, const Color& color)
+        : Location(location), Alpha(alpha), Colour(color)
+    {
+    }
+
+    Relaxed<float> Location{0};   // 0 to 1 on the axis of normalised values
+    Relaxed<float> Alpha{0};      // opacity, 0 to 1
+    Relaxed<Color> Colour;        // its own alpha means nothing here
+};
+
+// Base of every volume: a window on its normalised values and the colours that they take. Both end in a table of
+// colours by value, which is a texture of one row. With fewer than two presets the table is a ramp: nothing below the
+// window, from black to the base colour inside it, the base colour above.
+//
+// Everything but TransferTexture works on any thread.
+class UseTransferFunction {
+public:
+    using Presets = std::vector<std::shared_ptr<TransferFunctionPreset>>;
+
+    UseTransferFunction() = default;
+    UseTransferFunction(const UseTransferFunction&) = delete;
+    UseTransferFunction& operator=(const UseTransferFunction&) = delete;
+
+    // The ends of the window, 0 <= lower <= upper <= 1: each setter moves the other end along. NaN changes nothing.
+    float GetLower() const;
+    float GetUpper() const;
+    void SetLower(float newLower);
+    void SetUpper(float newUpper);
+
+    void AddPreset(std::shared_ptr<TransferFunctionPreset> preset);
+    void RemovePreset(const std::shared_ptr<TransferFunctionPreset>& preset);
+    void SetPresets(Presets newPresets);
+    void SetDefaultPresets(float alpha);   // blue, cyan, green, yellow, red
+    Presets GetSortedPresets();            // by ascending location, and kept so
+
+    Color GetBaseColor() const;
+    void SetBaseColor(const Color& color);
+
+    uint64_t GetTableSize() const { return tableSize; }
+    void SetTableSize(uint64_t entries) { tableSize = entries; }
+
+    // Call one of these after changes; the table is made when the texture is next asked for.
+    void UpdateTexture();      // from the presets
+    void BuildRampTexture();   // the ramp, whatever presets there are
+    GLTexture& TransferTexture();
+    unsigned GetTableVersion() const { return tableVersion; }   // another one after each of these calls
+    // Shows another table until the next UpdateTexture.
+    void SetTransferTexture(GLTexture& table);
+
+    // The table itself: red, green, blue and alpha from 0 to 1.
+    std::vector<glm::vec4> MakeTable(size_t entries) const;
+    std::vector<glm::vec4> MakeRampTable(size_t entries) const;
+
+protected:
+    // Some scans have a window that begins below 0, which the setters would not allow.
+    void StoreWindow(float newLower, float newUpper);
+
+private:
+    mutable Mutex windowLock;   // guards lower and upper
+    float lower = 0, upper = 1;
+    mutable Mutex presetLock;   // guards presets
+    Presets presets;
+    Relaxed<Color> baseColor{Color::White};
+    Relaxed<uint64_t> tableSize{4096};
+
+    enum class Table { AsItIs, FromPresets, Ramp };
+    std::atomic<Table> wanted = Table::Ramp;
+    std::atomic<unsigned> tableVersion = 0;
+    GLTexture transferTexture;
+};
+
+}

@@ -1,0 +1,147 @@
+#include "gl/view/DrawSettings.h"
+
+#include "foundation/Instance.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <tuple>
+
+namespace osmara {
+namespace {
+
+using Settings = CurrentDrawSettings;
+
+// What glides: at most 10 pixels or degrees a step, and a hundredth of everything else.
+constexpr double Settings::*Positions[] = {&Settings::ViewOffsetX, &Settings::ViewOffsetY, &Settings::ViewRoll};
+constexpr float Settings::*Shares[] = {
+    &Settings::ViewZoom,           &Settings::Magnify2DX,         &Settings::Magnify2DY,
+    &Settings::LeftOpacity2D,      &Settings::RightOpacity2D,     &Settings::LeftScanOpacity2D,
+    &Settings::RightScanOpacity2D, &Settings::StructureOpacity3D, &Settings::SliceAlpha3D,
+};
+
+constexpr std::tuple Steady{
+    &Settings::WheelStepsSlices,
+    &Settings::Show2DView,
+    &Settings::Flag2,
+    &Settings::Show3DView,
+    &Settings::Flag4,
+    &Settings::TransitionCleared,
+    &Settings::Render3DView,
+    &Settings::StereoEyeShift,
+    &Settings::StereoEyeOffset,
+    &Settings::ReverseEyes,
+    &Settings::LinkStretches,
+    &Settings::LightAmbient,
+    &Settings::LightDiffuse,
+    &Settings::MaterialSpecular,
+    &Settings::MaterialShininess,
+    &Settings::GradientMinimum,
+    &Settings::PenWidth,
+    &Settings::LineWidth,
+    &Settings::DrawingMode,
+    &Settings::EraseMode,
+    &Settings::RoiDrawMode,
+    &Settings::ThreeSlices,
+    &Settings::RegionsBelowAnatomy,
+    &Settings::FollowClick,
+    &Settings::PanViews,
+    &Settings::RotateViews,
+    &Settings::AlignAnatomy,
+    &Settings::AlignImages,
+    &Settings::ShowNames,
+    &Settings::Flag18,
+    &Settings::ShowCoordinates,
+    &Settings::RoiColor,
+    &Settings::Color2,
+    &Settings::Color3,
+    &Settings::Color4,
+    &Settings::FlipAnteriorPosterior,
+    &Settings::FlipLeftRight,
+};
+
+template <class Value>
+bool Same(const Value& a, const Value& b)
+{
+    return a == b;
+}
+bool Same(double a, double b)
+{
+    return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b);
+}
+bool Same(float a, float b)
+{
+    return std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b);
+}
+
+}
+
+CurrentDrawSettings::CurrentDrawSettings(int tileWidth, int tileHeight)
+    : ViewOffsetX(tileWidth / 3.0), ViewOffsetY(tileHeight / 3.0),
+      ViewZoom(static_cast<float>(0.75 * tileHeight / std::sqrt(3.0)))
+{
+}
+
+bool CurrentDrawSettings::operator==(const CurrentDrawSettings& other) const
+{
+    const auto same = [&](auto field) { return Same(this->*field, other.*field); };
+    return std::all_of(std::begin(Positions), std::end(Positions), same) &&
+           std::all_of(std::begin(Shares), std::end(Shares), same) &&
+           std::apply([&](auto... fields) { return (same(fields) && ...); }, Steady);
+}
+
+CurrentDrawSettings CurrentDrawSettings::Difference(const CurrentDrawSettings& a, const CurrentDrawSettings& b)
+{
+    CurrentDrawSettings difference = a;
+    for (const auto field : Positions)
+        difference.*field -= b.*field;
+    for (const auto field : Shares)
+        difference.*field -= b.*field;
+    return difference;
+}
+
+CurrentDrawSettings CurrentDrawSettings::ClampStep(const CurrentDrawSettings& difference, float step)
+{
+    CurrentDrawSettings clamped = difference;
+    for (const auto field : Positions)
+        clamped.*field = std::clamp(static_cast<float>(difference.*field), -10 * step, 10 * step);
+    for (const auto field : Shares)
+        clamped.*field = std::clamp(difference.*field, -step / 100, step / 100);
+    return clamped;
+}
+
+void CurrentDrawSettings::Add(const CurrentDrawSettings& difference)
+{
+    for (const auto field : Positions)
+        this->*field += difference.*field;
+    for (const auto field : Shares)
+        this->*field += difference.*field;
+}
+
+bool CurrentDrawSettings::HasArrived(const CurrentDrawSettings& target) const
+{
+    const auto near = [&](auto field) {
+        const double wanted = target.*field;
+        return std::abs(this->*field - wanted) <= 1e-6 * std::max(std::abs(wanted), 1.0);
+    };
+    return std::all_of(std::begin(Positions), std::end(Positions), near) && std::all_of(std::begin(Shares), std::end(Shares), near);
+}
+
+void CurrentDrawSettings::TakeSwitches(const CurrentDrawSettings& stored)
+{
+    for (const auto field : {&Settings::WheelStepsSlices, &Settings::Show2DView, &Settings::Flag2, &Settings::Show3DView,
+                             &Settings::Flag4, &Settings::TransitionCleared, &Settings::Render3DView, &Settings::LinkStretches,
+                             &Settings::ShowNames, &Settings::Flag18, &Settings::ShowCoordinates,
+                             &Settings::FlipAnteriorPosterior, &Settings::FlipLeftRight})
+        this->*field = stored.*field;
+}
+
+std::shared_ptr<CurrentDrawSettings> DrawSettings()
+{
+    static Instance<CurrentDrawSettings> settings;
+    static const bool made = (settings.Set(std::make_shared<CurrentDrawSettings>()), true);
+    return made ? settings.Get() : nullptr;
+}
+
+}

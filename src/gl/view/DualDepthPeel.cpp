@@ -1,0 +1,241 @@
+#include "gl/view/DualDepthPeel.h"
+
+#include "foundation/Log.h"
+#include "gl/GLScopes.h"
+#include "gl/UnitQuad.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gl/textures/ScreenTarget.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <array>
+
+namespace osmara {
+namespace {
+
+constexpr int Passes = 5;
+
+// The attachments of the framebuffer. The first three exist twice, for they take turns as source and target of a pass:
+// those of the other set follow after three.
+enum Attachment {
+    Depths,        // the nearest depth that is left, negated, and the farthest; (-1, -1) where nothing is left
+    Front,         // the layers peeled from the front so far
+    Back,          // the layer that this pass peels from the back
+    AllBack = 6,   // all layers peeled from the back so far
+    AttachmentCount
+};
+
+struct Programs {
+    std::shared_ptr<Shader> init, work, blend, final, depthOnly;
+
+    Programs()
+    {
+        const auto library = GlobalShaderManager;
+        if (!library)
+            return;
+        init = library->GetShader("Peel_Dual_Init");
+        work = library->GetShader("Peel_Dual_Work");
+        blend = library->GetShader("Peel_Dual_Blend");
+        final = library->GetShader("Peel_Dual_Final");
+        depthOnly = library->GetShader("Solid Depth Only");
+    }
+
+    bool AreLinked() const
+    {
+        const auto all = {init, work, blend, final, depthOnly};
+        return std::all_of(all.begin(), all.end(), [](const auto& program) { return program && program->IsLinked(); });
+    }
+};
+
+TextureName MakeRectangle(int width, int height, unsigned internalFormat)
+{
+    TextureName texture;
+    texture.Create();
+    glBindTexture(GL_TEXTURE_RECTANGLE, texture);
+    glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    glTexImage2D(GL_TEXTURE_RECTANGLE, 0, internalFormat, width, height, 0, GL_RGBA, GL_FLOAT, nullptr);
+    glBindTexture(GL_TEXTURE_RECTANGLE, 0);
+    return texture;
+}
+
+// Attributes are pushed while the screen is bound and must be popped so, since the draw buffer is among them.
+struct BackToScreen {
+    ~BackToScreen()
+    {
+        Shader::Disable();
+        glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
+    }
+};
+
+}
+
+struct DualDepthPeel::Buffers {
+    Buffers(int newWidth, int newHeight);
+
+    // Both give the set of attachments that holds the result.
+    int FindDepths(Shader& init, const std::function<void()>& scene);
+    int PeelLayers(int from, Shader& work, Shader& blend, const std::function<void()>& scene);
+    bool IsAnythingLeft(int set, Shader& blend);
+
+    void Bind(const Shader& program, const char* sampler, int unit, int attachment) const;
+
+    int width, height;
+    std::array<TextureName, AttachmentCount> textures;
+    FramebufferName framebuffer;
+    QueryName query;
+    bool complete;
+};
+
+DualDepthPeel::Buffers::Buffers(int newWidth, int newHeight) : width(newWidth), height(newHeight)
+{
+    framebuffer.Create();
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    constexpr unsigned formats[AttachmentCount] = {GL_RG32F,  GL_RGBA16, GL_RGBA16, GL_RG32F,
+                                                   GL_RGBA16, GL_RGBA16, GL_RGB};
+    for (int i = 0; i < AttachmentCount; ++i) {
+        textures[i] = MakeRectangle(width, height, formats[i]);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + i, GL_TEXTURE_RECTANGLE, textures[i], 0);
+    }
+    complete = CheckFramebufferStatus();
+    if (!complete)
+        Log("Failed!");
+    query.Create();
+}
+
+void DualDepthPeel::Buffers::Bind(const Shader& program, const char* sampler, int unit, int attachment) const
+{
+    glActiveTexture(GL_TEXTURE0 + unit);
+    glBindTexture(GL_TEXTURE_RECTANGLE, textures[attachment]);
+    glActiveTexture(GL_TEXTURE0);
+    glUniform1i(program.GetUniformLocation(sampler), unit);
+}
+
+static void DrawToEmpty(int set)
+{
+    constexpr float nothing[] = {0, 0, 0, 0}, nothingLeft[] = {-1, -1, 0, 0};
+    const unsigned buffers[] = {GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Depths),
+                                GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Front),
+                                GL_COLOR_ATTACHMENT0 + unsigned(3 * set + Back)};
+    glDrawBuffers(3, buffers);
+    glClearBufferfv(GL_COLOR, Depths, nothingLeft);
+    glClearBufferfv(GL_COLOR, Front, nothing);
+    glClearBufferfv(GL_COLOR, Back, nothing);
+    glBlendEquation(GL_MAX);
+}
+
+int DualDepthPeel::Buffers::FindDepths(Shader& init, const std::function<void()>& scene)
+{
+    constexpr float nothing[] = {0, 0, 0, 0};
+    glDrawBuffer(GL_COLOR_ATTACHMENT0 + AllBack);
+    glClearBufferfv(GL_COLOR, 0, nothing);
+
+    DrawToEmpty(0);
+    glDrawBuffer(GL_COLOR_ATTACHMENT0 + Depths);
+    init.Enable();
+    scene();
+    Shader::Disable();
+    return 0;
+}
+
+int DualDepthPeel::Buffers::PeelLayers(int from, Shader& work, Shader& blend, const std::function<void()>& scene)
+{
+    const int to = 1 - from;
+    DrawToEmpty(to);
+    work.Enable();
+    // Unit 0 is the deformation's, which the scene binds for each structure.
+    Bind(work, "DepthBlenderTex", 1, 3 * from + Depths);
+    Bind(work, "FrontBlenderTex", 2, 3 * from + Front);
+    glColor4ub(255, 255, 255, 255);
+    scene();
+
+    glDrawBuffer(GL_COLOR_ATTACHMENT0 + AllBack);
+    glBlendEquation(GL_FUNC_ADD);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    blend.Enable();
+    Bind(blend, "TempTex", 0, 3 * to + Back);
+    glColor4ub(255, 255, 255, 255);
+    DrawUnitQuad();
+    Shader::Disable();
+    return to;
+}
+
+bool DualDepthPeel::Buffers::IsAnythingLeft(int set, Shader& blend)
+{
+    // Counts the pixels whose farthest depth is above 0, without drawing one: the blend program copies the depths, and
+    // the farthest stands in for their alpha.
+    const PushedAttributes attributes(GL_COLOR_BUFFER_BIT);
+    glColorMask(false, false, false, false);
+    glEnable(GL_ALPHA_TEST);
+    glAlphaFunc(GL_GREATER, 0);
+    blend.Enable();
+    Bind(blend, "TempTex", 0, 3 * set + Depths);
+    glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, query);
+    DrawUnitQuad();
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    Shader::Disable();
+
+    unsigned any = 0;
+    glGetQueryObjectuiv(query, GL_QUERY_RESULT, &any);
+    return any != 0;
+}
+
+void DualDepthPeel::Render(const std::shared_ptr<FrameBufferObject>& target, int layer,
+                           const std::function<void()>& scene)
+{
+    if (!target)
+        return;
+
+    const Programs programs;
+    if (!buffers || buffers->width != target->Width() || buffers->height != target->Height())
+        buffers = std::make_shared<Buffers>(target->Width(), target->Height());
+    const bool canPeel = buffers->complete && programs.AreLinked();
+
+    int peeled = 0;
+    if (canPeel) {
+        glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
+        glMatrixMode(GL_MODELVIEW);
+        const PushedMatrix matrix;
+        const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+        const BackToScreen atEnd;
+        glDisable(GL_DEPTH_TEST);
+        glEnable(GL_BLEND);
+
+        glBindFramebuffer(GL_FRAMEBUFFER, buffers->framebuffer);
+        peeled = buffers->FindDepths(*programs.init, scene);
+        for (int pass = 0; pass < Passes && buffers->IsAnythingLeft(peeled, *programs.blend); ++pass)
+            peeled = buffers->PeelLayers(peeled, *programs.work, *programs.blend, scene);
+    }
+
+    glClearColor(0, 0, 0, 0);
+    target->Bind();
+    target->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, 1);
+    if (canPeel) {
+        const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+        glDisable(GL_BLEND);
+        glDisable(GL_LIGHTING);
+        glDisable(GL_DEPTH_TEST);
+        programs.final->Enable();
+        buffers->Bind(*programs.final, "DepthBlenderTex", 0, 3 * peeled + Depths);
+        buffers->Bind(*programs.final, "FrontBlenderTex", 1, 3 * peeled + Front);
+        buffers->Bind(*programs.final, "BackBlenderTex", 2, AllBack);
+        DrawUnitQuad();
+
+        glDepthMask(true);
+        glColorMask(false, false, false, false);
+        glStencilMask(0);
+        glEnable(GL_DEPTH_TEST);
+        glDepthFunc(GL_LEQUAL);
+        programs.depthOnly->Enable();
+        scene();
+        Shader::Disable();
+    }
+    FrameBufferObject::Unbind();
+}
+
+}

@@ -1,0 +1,105 @@
+#include "gui/WindowConfiguration.h"
+
+#include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "gui/HeadControl.h"
+#include "platform/MessageBox.h"
+#include "platform/Process.h"
+#include "platform/Window.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace osmara {
+
+constexpr int largestSize = 16384;
+
+static std::vector<Area> monitors;
+
+void ReadConfigFile(int& width, int& height, int& scalePercent, int& monitor)
+{
+    width = height = 0;
+    const String current = BaseDirectory + "\\config.cfg", former = BaseDirectory + "\\Viewer\\config.cfg";
+    const bool hasMoved = GetFileSize(current) > 0;
+    if (!hasMoved && !FileExists(former))
+        return;
+
+    std::istringstream file(BytesToString(ReadFileBytes(hasMoved ? current : former)));
+    for (int* value : {&width, &height, &scalePercent, &monitor})
+        if (int read = 0; file >> read)
+            *value = read;
+    if (!hasMoved)
+        WriteConfigFile(width, height, scalePercent, monitor);
+}
+
+bool WriteConfigFile(int width, int height, int scalePercent, int monitor)
+{
+    return ReplaceFile(BaseDirectory + "\\config.cfg",
+                       String::Format("%d\r\n%d\r\n%d\r\n%d\r\n", width, height, scalePercent, monitor));
+}
+
+void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor)
+{
+    if (monitors.empty())
+        monitors = MonitorAreas();
+    const bool exists = monitor >= 0 && monitor < static_cast<int>(monitors.size());
+    const Area area = monitors.empty() ? Area{0, 0, 1024, 768} : monitors[exists ? monitor : 0];
+    left = area.left;
+    top = area.top;
+    width = area.width / 4 * 4;
+    height = area.height;
+}
+
+static bool UserWantsItFixed()
+{
+    const char* const question = "The window size indicated in the configuration file does not equal the maximum screen size "
+                                 "available for the application, would you like to fix this?";
+    const std::optional<int> answer = ShowSystemMessageBox("Window Size Mismatch", question, {"Yes", "No"});
+    if (!answer)
+        Log(String(question) + " (not shown)");
+    return answer == 0;
+}
+
+void LoadWindowConfiguration()
+{
+    const int givenWidth = Settings::WindowWidth, givenHeight = Settings::WindowHeight;   // by the command line
+    int width = 0, height = 0, scalePercent = Settings::GuiScalePercent, monitor = Settings::MonitorIndex;
+    ReadConfigFile(width, height, scalePercent, monitor);
+
+    int left = 0, top = 0, areaWidth = 0, areaHeight = 0;
+    GetMonitorWorkArea(left, top, areaWidth, areaHeight, monitor);
+    if (monitor < 0 || monitor >= static_cast<int>(monitors.size()))
+        monitor = 0;
+    if (IsThinClient()) {
+        scalePercent = 100;
+        width = areaWidth;
+        height = areaHeight;
+    }
+    if (scalePercent < 1)
+        scalePercent = 100;
+
+    const bool mayAsk = Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !givenWidth && !givenHeight;
+    if (mayAsk && (width != areaWidth || height != areaHeight) && !IsDebuggerPresent() && UserWantsItFixed()) {
+        width = areaWidth;
+        height = areaHeight;
+        if (!WriteConfigFile(width, height, scalePercent, monitor))
+            Log("config.cfg could not be written");
+    }
+
+    const auto usable = [](int given, int configured, int area) {
+        const int size = given ? given : configured;
+        return size <= 0 ? area : std::min(size, largestSize);
+    };
+    Settings::WindowLeft = left;
+    Settings::WindowTop = top;
+    Settings::WindowWidth = usable(givenWidth, width, areaWidth);
+    Settings::WindowHeight = usable(givenHeight, height, areaHeight);
+    Settings::GuiScalePercent = scalePercent;
+    Settings::MonitorIndex = monitor;
+    Log(String("Program Start (Left=") + left + ", Top=" + top + ", Width=" + int(Settings::WindowWidth) + ", Height=" +
+        int(Settings::WindowHeight) + ", Scale=" + scalePercent + ")");
+}
+
+}

@@ -1,0 +1,93 @@
+#include "gui/forms/FileDialog.h"
+
+#include "foundation/Paths.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/Workers.h"
+
+namespace osmara {
+
+FileDialog::FileDialog(const Kind& kind, Callback callback) : kind(kind), callback(std::move(callback)) {}
+
+OpenFileDialog::OpenFileDialog(Callback callback)
+    : FileDialog({FileDialogRequest::Open, "OpenFileDialog::Start", PostBackgroundOpenGLTask}, std::move(callback))
+{
+}
+
+SaveFileDialog::SaveFileDialog(Callback callback)
+    : FileDialog({FileDialogRequest::Save, "SaveFileDialog::Start", PostBackgroundOpenGLTask}, std::move(callback))
+{
+}
+
+OpenFolderDialog::OpenFolderDialog(Callback callback)
+    : FileDialog({FileDialogRequest::Folder, "OpenFolderDialog::Start", RunDetachedTask}, std::move(callback))
+{
+}
+
+void FileDialog::SetUp(String newTitle, std::vector<FileFilter> newFilters, String newFolder)
+{
+    MutexLock guard(lock);
+    title = std::move(newTitle);
+    filters = std::move(newFilters);
+    folder = std::move(newFolder);
+}
+
+void FileDialog::SetCallback(Callback newCallback)
+{
+    MutexLock guard(lock);
+    callback.swap(newCallback);
+}
+
+String FileDialog::GetResult() const
+{
+    MutexLock guard(lock);
+    return result;
+}
+
+void FileDialog::Start()
+{
+    if (busy.exchange(true))
+        return;
+    // Goes with the task, whether it ends, throws or never runs.
+    const std::shared_ptr<void> untilTheEnd(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
+    kind.run(kind.taskName, [this, untilTheEnd] { Show(); });
+}
+
+FileDialogRequest FileDialog::MakeRequest() const
+{
+    MutexLock guard(lock);
+    FileDialogRequest request{kind.kind, ToUtf8(title), {}, NativePath(result.empty() ? folder : result)};
+    if (kind.kind != FileDialogRequest::Folder)
+        request.filters = filters;
+    const bool isFolder = result.empty() || kind.kind == FileDialogRequest::Folder;
+    if (isFolder && !request.start.empty())
+        request.start += "/";
+    return request;
+}
+
+static void TellThatNoneCanBeShown()
+{
+    static std::atomic<bool> told = false;
+    if (!told.exchange(true))
+        ShowMessageBox("File Dialog", "Files and folders cannot be chosen, because the program \"" +
+                                          String(FileDialogProgram) + "\" is not installed.");
+}
+
+void FileDialog::Show()
+{
+    const FileDialogAnswer answer = ShowFileDialog(MakeRequest());
+    if (!answer.shown)
+        TellThatNoneCanBeShown();
+    if (answer.path.empty())
+        return;
+    const String path = FromNativePath(answer.path);
+    Callback chosen;
+    {
+        MutexLock guard(lock);
+        result = path;
+        chosen = callback;
+    }
+    if (chosen)
+        chosen(path);
+}
+
+}

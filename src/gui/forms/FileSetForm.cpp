@@ -1,0 +1,100 @@
+#include "gui/forms/FileSetForm.h"
+
+#include "foundation/Log.h"
+#include "gui/ControlGroup.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/RunGuarded.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+
+namespace osmara {
+
+std::optional<String> BaseOfFileSet(const String& path, const std::vector<String>& extensions)
+{
+    const size_t nameStart = path.rfind('\\') + 1;   // 0 when there is no folder
+    for (const String& extension : extensions)
+        if (const size_t found = path.find(extension, nameStart); found != String::npos)
+            return path.substr(0, found);
+    return {};
+}
+
+FileSetForm::FileSetForm(String name, const String& word, const String& descriptionText,
+                         std::vector<std::shared_ptr<PictureButton>> actionButtons)
+    : Form(std::move(name), 0, 0, 400, 0, true),
+      description(MakeControl<Label>("LabelDescription", 0, 0, 400, descriptionText, Label::Left)),
+      typeGroup(MakeControl<VerticalControlGroup>("Group" + word + "Types", 0, 0, 300, 0, true)),
+      actionButtons(std::move(actionButtons)), cancelButton(MakeFormButton("ButtonCancel", 178, "Cancel"))
+{
+    StoreText(word + " Selection");
+}
+
+void FileSetForm::Connect()
+{
+    Form::Connect();
+    Listen(cancelButton->clicked, [this](auto) { Hide(); });
+
+    const auto buttonColumn = MakeControl<VerticalLayout>();
+    for (const auto& button : actionButtons) {
+        buttonColumn->AddContent(button);
+        buttonColumn->AddContent(DefaultSpacer());
+    }
+    buttonColumn->AddContent(cancelButton);
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(description);
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(MakeControl<RightPriorityLayout>(MakeControl<FixedWidthLayout>(typeGroup), buttonColumn, 4));
+    SetContent(layout);
+}
+
+void FileSetForm::AddType(const String& typeName, const String& typeDescription, const String& extension,
+                          std::vector<Handler> handlers)
+{
+    const auto box = MakeControl<CheckBox>("Check", 0, 0, nullptr, false, true);
+    box->Check(false);
+    const auto label = MakeControl<Label>("Name", 0, 0, 0, typeName, Label::Left);
+    label->SetTooltip(typeDescription);
+    const auto row = MakeControl<HorizontalLayout>();
+    row->AddContent(box);
+    row->AddContent(DefaultSpacer());
+    row->AddContent(label);
+    {
+        MutexLock guard(lock);
+        types.push_back({box, extension, std::move(handlers)});
+    }
+    typeGroup->Add(row);
+    typeGroup->AddAsChild(DefaultSpacer());
+    Relayout();
+    CentreInWindow();
+}
+
+FileSetForm::FileTypes FileSetForm::SelectedTypes() const
+{
+    MutexLock guard(lock);
+    FileTypes selected = types;
+    std::erase_if(selected, [](const FileType& type) { return !type.box->GetState(); });
+    return selected;
+}
+
+std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes& types)
+{
+    std::vector<String> extensions;
+    for (const FileType& type : types)
+        extensions.push_back(type.extension);
+    return BaseOfFileSet(path, extensions);
+}
+
+FileSetForm::Outcome FileSetForm::CallHandlers(const FileTypes& types, const String& base, int handler)
+{
+    Outcome outcome;
+    for (const FileType& type : types) {
+        const String path = base + type.extension;
+        bool good = false;   // stays so when the handler throws
+        RunGuarded(path, [&] { good = type.handlers[handler](path); });
+        String& list = good ? outcome.success : outcome.failure;
+        list += (list.empty() ? "" : ", ") + path;
+    }
+    return outcome;
+}
+
+}

@@ -1,0 +1,116 @@
+#include "gui/forms/MessageBoxForm.h"
+
+#include "foundation/Log.h"
+#include "gui/WindowGeometry.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/PictureControl.h"
+
+namespace osmara {
+
+MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, false),
+      icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
+      label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
+      buttons{MakeFormButton("Button_OK", 177, "OK"),         MakeFormButton("Button_YES", 177, "Yes"),
+              MakeFormButton("Button_NO", 178, "No"),         MakeFormButton("Button_CANCEL", 178, "Cancel"),
+              MakeFormButton("Button_ACCEPT", 177, "Accept"), MakeFormButton("Button_DECLINE", 178, "Decline")}
+{
+    icon->SetResourcePicture(179);
+    AddChild(icon);
+    AddChild(label);
+    for (const auto& button : buttons) {
+        button->hidden = button != buttons[OkAnswer];
+        AddChild(button);
+    }
+    content = MakeControl<VerticalLayout>();
+}
+
+void MessageBoxForm::Connect()
+{
+    Form::Connect();
+    for (int i = 0; i < int(buttons.size()); ++i)
+        Listen(buttons[i]->clicked, [this, i](auto) { OnButton(i); });
+}
+
+void MessageBoxForm::Show(String caption, String message, int shownButtons, Callback newCallback)
+{
+    Log("CAPTION = " + caption);
+    Log("MESSAGE = " + message);
+    Log("MBTYPE = " + String(shownButtons));
+    RunOnGuiThread("MessageBoxForm::Show",
+                   [self = SharedFromThisAs<MessageBoxForm>(), caption = std::move(caption),
+                    message = std::move(message), shownButtons, newCallback = std::move(newCallback)] {
+                       self->Present(caption, message, shownButtons, newCallback);
+                   });
+}
+
+void MessageBoxForm::Present(const String& caption, const String& message, int shownButtons, Callback newCallback)
+{
+    width = GuiWidth() / 4;
+    SetText(caption);
+    label->SetText(message);
+    for (size_t i = 0; i < buttons.size(); ++i)
+        buttons[i]->hidden = !(shownButtons >> i & 1);
+    Arrange();
+    CentreInWindow();
+    {
+        MutexLock guard(lock);
+        callback.swap(newCallback);   // the former one dies after the lock, as the argument
+    }
+    Show(true);
+}
+
+void MessageBoxForm::Arrange()
+{
+    const auto messageRow = MakeControl<HorizontalLayout>();
+    messageRow->AddContent(MakeControl<FixedSizeLayout>(icon));
+    messageRow->AddContent(QuadSpacer());
+    messageRow->AddContent(MakeControl<StretchFullLayout>(label));
+
+    const auto buttonRow = MakeControl<HorizontalLayout>();
+    buttonRow->AddContent(DefaultSpacer());
+    for (const auto& button : buttons)
+        if (!button->hidden) {
+            buttonRow->AddContent(button);
+            buttonRow->AddContent(DefaultSpacer());
+        }
+
+    content->EmptyChildList();
+    content->AddChild(MakeControl<StretchFullLayout>(messageRow));
+    content->AddChild(DefaultSpacer());
+    content->AddChild(MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, buttonRow));
+    height = 20;   // the content makes it higher
+    Relayout();
+}
+
+void MessageBoxForm::OnButton(int answer)
+{
+    Hide();
+    Callback called;
+    {
+        MutexLock guard(lock);
+        called = callback;
+    }
+    if (called)
+        called(answer);
+}
+
+void MessageBoxForm::OnMouseMove(MouseEventArgs& event)
+{
+    Form::OnMouseMove(event);
+    event.handled = true;
+}
+
+void ShowMessageBox(const String& caption, const String& message, int buttons, MessageBoxForm::Callback callback)
+{
+    if (const auto box = MessageBoxFormInstance.Get())
+        box->Show(caption, message, buttons, std::move(callback));
+    else
+        Log(caption + ": " + message);
+}
+
+}

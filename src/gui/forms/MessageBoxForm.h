@@ -1,0 +1,61 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <array>
+#include <functional>
+
+namespace osmara {
+
+class Label;
+class PictureControl;
+
+// The buttons of a message box, as bits. The callback gets the number of the bit.
+enum MessageButtons {
+    OkButton = 1,
+    YesButton = 2,
+    NoButton = 4,
+    CancelButton = 8,
+    AcceptButton = 16,
+    DeclineButton = 32
+};
+inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
+
+// The program's one message box. While it is shown nothing behind it takes clicks. A new message replaces the one on
+// screen, whose callback is then never called.
+class MessageBoxForm : public Form {
+public:
+    MessageBoxForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    using Callback = std::function<void(int answer)>;   // on the mouse input thread
+
+    // From any thread; returns at once.
+    void Show(String caption, String message, int buttons, Callback callback);
+    using Form::Show;
+
+    bool HitTest(const MouseEventArgs&) const override { return !hidden; }
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override { event.handled = true; }
+
+private:
+    void Present(const String& caption, const String& message, int shownButtons, Callback newCallback);
+    void Arrange();
+    void OnButton(int answer);
+
+    const std::shared_ptr<PictureControl> icon;
+    const std::shared_ptr<Label> label;
+    const std::array<std::shared_ptr<PictureButton>, 6> buttons;
+
+    Mutex lock;   // guards callback
+    Callback callback;
+};
+
+inline Instance<MessageBoxForm> MessageBoxFormInstance;
+
+// Tells the user something, or asks. From any thread; without a message box there is only the log.
+void ShowMessageBox(const String& caption, const String& message, int buttons = OkButton,
+                    MessageBoxForm::Callback callback = {});
+
+}

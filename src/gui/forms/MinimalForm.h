@@ -1,0 +1,75 @@
+#pragma once
+
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class CheckBox;
+
+// A plain panel for tools. Docked at an edge of the window it slides away when the pointer has left it for a second,
+// and comes back when the pointer touches its tab. "Movable" in its menu makes an ordinary form of it, until its
+// minimise box is pressed.
+class MinimalForm : public Form {
+public:
+    MinimalForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    enum DockSide { Undocked, DockedTop, DockedLeft, DockedBottom, DockedRight };
+    void SetDockSide(int side, bool slide);   // `slide` is without effect: a docked form keeps its place at the edge
+    void SetAutoHide(bool hides);
+    bool GetAutoHide() const;
+    Relaxed<bool> canFloat{true};   // offers "Movable"
+    bool IsFloating() const { return floating; }
+
+    // Main thread
+    void MakeMovable();
+    void DockBack();
+    void Expand();
+
+    void Render() override;
+    bool HitTest(const MouseEventArgs& event) const override;
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnUpdate() override;
+    void Draw() override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+    bool OnTitleBar(const MouseEventArgs& event) const override;
+
+    virtual void DrawTab(int x, int y, int tabWidth, int tabHeight);
+    virtual void DrawHorizontalTab();
+    virtual void DrawVerticalTab();
+    virtual bool IsOnTab(const MouseEventArgs& event) const;
+
+protected:
+    enum DockState { Collapsed, Collapsing, Expanding, Expanded };
+    Relaxed<int> dockState{Expanded};
+
+    virtual bool IsPointerAway() const;   // the form hides when this lasts for a second
+
+private:
+    int EdgePosition(bool away) const;
+    void MoveFromEdge(int position);
+    void StartSlide(DockState newState);
+    void Slide();
+    void PlaceStayBox();
+    int TabThickness() const;
+
+    Relaxed<int> dockSide{Undocked};
+    Relaxed<bool> floating{false};
+    Relaxed<int> tabLength{0};
+    const std::shared_ptr<CheckBox> stayBox;   // ticked while the form does not hide by itself; a child while docked
+    const std::shared_ptr<PictureButton> minimizeBox;
+
+    // Main thread only
+    int slideRemaining = 0;              // pixels
+    int64_t lastHover, slideStart = 0;   // milliseconds
+    struct {
+        int left = 0, top = 0, width = 0, height = 0;
+        bool movableHorizontally = false, movableVertically = false;
+    } docked;   // how it was before it was made movable
+};
+
+}

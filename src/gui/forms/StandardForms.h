@@ -1,0 +1,15 @@
+#pragma once
+
+#include "gui/forms/Form.h"
+
+#include <functional>
+
+namespace osmara {
+
+// Some of the root's standard forms belong to the application, which tells here how to make them, before the root's
+// CreateStandardForms. Until then a plain form stands at their place.
+using StandardFormMaker =
+    std::function<std::shared_ptr<Form>(const String& name, int top, int left, int width, int height)>;
+void RegisterStandardForm(const String& name, StandardFormMaker maker);   // main thread
+
+}

@@ -1,0 +1,35 @@
+#include "gui/input/CameraInput.h"
+
+#include "foundation/DateTime.h"
+#include "gl/view/Camera.h"
+#include "gui/input/KeyboardState.h"
+
+namespace osmara {
+
+void OnCameraDrag(Camera& camera, MouseEventArgs& event)
+{
+    const bool pans = KeyboardState::IsHeld(Key::Shift) && KeyboardState::IsHeld(Key::Ctrl);
+    camera.Drag(event.dx, event.dy, pans ? Camera::DragMode::Pan : Camera::DragMode::Orbit);
+    event.handled = true;
+}
+
+void OnCameraWheel(Camera& camera, MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    const bool slow = KeyboardState::IsHeld(Key::Shift);
+    camera.Wheel(event.wheel, slow);
+    if (!slow)
+        event.wheel *= 5;   // others that see the event count the larger step too
+    event.handled = true;
+}
+
+void UpdateCameraFlyKeys(Camera& camera)
+{
+    using KeyboardState::IsHeld;
+    camera.UpdateFlyKeys(
+        {.W = IsHeld('W'), .S = IsHeld('S'), .A = IsHeld('A'), .D = IsHeld('D'), .E = IsHeld('E'), .Q = IsHeld('Q')},
+        Milliseconds() / 1000.0);
+}
+
+}

@@ -1,0 +1,37 @@
+#include "gui/input/HotkeyManager.h"
+
+#include "gui/input/KeyboardState.h"
+
+namespace osmara {
+
+std::shared_ptr<HotkeyManager> HotkeyManager::Get()
+{
+    static const auto manager = std::make_shared<HotkeyManager>();
+    return manager;
+}
+
+void HotkeyManager::Register(int virtualKey, bool alt, bool shift, bool ctrl, Callback callback)
+{
+    const HotkeyInfo hotkey{virtualKey, shift, alt, ctrl};
+    MutexLock guard(lock);
+    callbacks[hotkey].swap(callback);   // the former one dies after the lock, as the argument
+    counts[hotkey] = 0;
+}
+
+void HotkeyManager::OnKeyDown(int virtualKey)
+{
+    HotkeyInfo hotkey{virtualKey, KeyboardState::IsHeld(Key::Shift), KeyboardState::IsHeld(Key::Alt),
+                      KeyboardState::IsHeld(Key::Ctrl)};
+    Callback callback;
+    unsigned count;
+    {
+        MutexLock guard(lock);
+        count = ++counts[hotkey];
+        if (const auto found = callbacks.find(hotkey); found != callbacks.end())
+            callback = found->second;
+    }
+    if (callback)
+        callback(hotkey, count);
+}
+
+}

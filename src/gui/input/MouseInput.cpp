@@ -1,0 +1,250 @@
+#include "gui/input/MouseInput.h"
+
+#include "foundation/Mutex.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/tasks/RunGuarded.h"
+
+#include <chrono>
+#include <deque>
+#include <future>
+#include <thread>
+
+namespace osmara {
+
+using Event = MouseEventArgs;
+
+// The first row that matches tells what happened; with two buttons involved everything is a move.
+static Event::Type TypeOf(const Event& now, const Event& before)
+{
+    const struct {
+        bool left, wasLeft, right, wasRight, middle, wasMiddle;
+        Event::Type type;
+    } rows[] = {
+        {true, true, false, false, false, false, Event::LeftDrag},
+        {false, true, false, false, false, false, Event::LeftReleased},
+        {false, false, false, true, false, false, Event::RightReleased},
+        {false, false, false, false, false, true, Event::MiddleReleased},
+        {false, false, true, true, false, false, Event::RightDrag},
+        {false, false, false, false, true, true, Event::MiddleDrag},
+    };
+    for (const auto& row : rows)
+        if (row.left == now.leftDown && row.wasLeft == before.leftDown && row.right == now.rightDown &&
+            row.wasRight == before.rightDown && row.middle == now.middleDown && row.wasMiddle == before.middleDown)
+            return row.type;
+    return Event::Move;
+}
+
+MouseEventArgs ClassifyMouseEvent(const MouseEventArgs& current, const MouseEventArgs& previous)
+{
+    Event event(current.x, current.y, current.z);
+    event.dx = current.x - previous.x;
+    event.dy = current.y - previous.y;
+    event.dz = current.z - previous.z;
+    event.wheel = current.wheel;
+    event.leftDown = current.leftDown;
+    event.rightDown = current.rightDown;
+    event.middleDown = current.middleDown;
+    event.leftChanged = current.leftDown != previous.leftDown;
+    event.rightChanged = current.rightDown != previous.rightDown;
+    event.middleChanged = current.middleDown != previous.middleDown;
+    event.type = TypeOf(current, previous);
+    event.previousType = previous.type;
+    event.wasDragging = previous.IsDrag();
+    event.dragStart = event.IsDrag() && !event.wasDragging;
+    return event;
+}
+
+namespace {
+
+class MouseInput {
+public:
+    void Start();
+    void RequestStop();
+    bool Stop(int milliseconds);
+    void Post(const WindowMessage& message);
+
+private:
+    void Run();
+    void Handle(const WindowMessage& message);
+    void Dispatch(Event event);
+
+    Mutex lock;   // guards the next four
+    std::deque<WindowMessage> messages;
+    int roots = 0;        // the thread runs while one of them lives
+    bool stop = false;    // it ends all the same
+    bool runs = false;
+    Semaphore signal;   // one for each message, and one to stop
+
+    Mutex threadLock;   // guards thread and its end
+    std::thread thread;
+    std::future<void> end;
+
+    Event previous;   // this thread's alone: the last one that a root got
+};
+
+}
+
+// Never destroyed: a handler that hangs may outlive main.
+static MouseInput& Input()
+{
+    static MouseInput& input = *new MouseInput;
+    return input;
+}
+
+void StartMouseInput()
+{
+    Input().Start();
+}
+
+void RequestMouseInputStop()
+{
+    Input().RequestStop();
+}
+
+bool StopMouseInput(int milliseconds)
+{
+    return Input().Stop(milliseconds);
+}
+
+void PostMouseMessage(const WindowMessage& message)
+{
+    Input().Post(message);
+}
+
+void MouseInput::Start()
+{
+    {
+        MutexLock guard(lock);
+        ++roots;
+        if (runs && !stop)
+            return;
+    }
+    MutexLock threadGuard(threadLock);
+    if (thread.joinable())
+        thread.join();   // the former root's
+    {
+        MutexLock guard(lock);
+        stop = false;
+        runs = true;
+    }
+    std::promise<void> ending;
+    end = ending.get_future();
+    thread = std::thread([this, ending = std::move(ending)]() mutable {
+        Run();
+        ending.set_value();
+    });
+}
+
+void MouseInput::RequestStop()
+{
+    {
+        MutexLock guard(lock);
+        --roots;
+    }
+    signal.Release();
+}
+
+bool MouseInput::Stop(int milliseconds)
+{
+    {
+        MutexLock guard(lock);
+        stop = true;
+    }
+    signal.Release();
+    MutexLock guard(threadLock);
+    if (!thread.joinable())
+        return true;
+    if (end.wait_for(std::chrono::milliseconds(milliseconds)) != std::future_status::ready)
+        return false;
+    thread.join();
+    return true;
+}
+
+void MouseInput::Post(const WindowMessage& message)
+{
+    {
+        MutexLock guard(lock);
+        // Handlers that can't keep up with the mouse skip places that it has left, or they would trail behind it.
+        constexpr size_t tooMany = 32;
+        const auto isMove = [&](const WindowMessage& m) {
+            return m.number == Message::MouseMove && m.wParam == message.wParam;
+        };
+        if (messages.size() >= tooMany && isMove(message) && isMove(messages.back())) {
+            messages.back() = message;
+            return;
+        }
+        messages.push_back(message);
+    }
+    signal.Release();
+}
+
+void MouseInput::Run()
+{
+    for (;;) {
+        signal.Wait();
+        WindowMessage message;
+        {
+            MutexLock guard(lock);
+            runs = roots > 0 && !stop;
+            if (!runs)
+                return;
+            if (messages.empty())
+                continue;
+            message = std::move(messages.front());
+            messages.pop_front();
+        }
+        RunGuarded("MouseInput::Handle", [&] { Handle(message); });
+    }
+}
+
+void MouseInput::Handle(const WindowMessage& message)
+{
+    // The buttons are those of the moment when it happened: a quick click that is handled late is still a click.
+    Event event = WindowToTile(message.Low(), message.High());
+    event.leftDown = message.wParam & MouseFlag::Left;
+    event.rightDown = message.wParam & MouseFlag::Right;
+    event.middleDown = message.wParam & MouseFlag::Middle;
+
+    switch (message.number) {
+    case Message::MouseMove:
+    case Message::LeftDown:
+    case Message::RightDown:
+    case Message::MiddleDown:
+        Dispatch(ClassifyMouseEvent(event, previous));
+        return;
+    case Message::LeftUp:
+    case Message::RightUp:
+    case Message::MiddleUp:
+        event = ClassifyMouseEvent(event, previous);
+        break;
+    case Message::MouseWheel:
+        event.wheel = static_cast<int16_t>(message.wParam >> 16) > 0 ? 1 : -1;
+        event = ClassifyMouseEvent(event, previous);
+        event.type = Event::Wheel;
+        break;
+    default:
+        return;
+    }
+    Dispatch(event);
+
+    // A plain move follows, so that the pointer finds what is under it now.
+    event.type = Event::Move;
+    event.dx = event.dy = event.dz = event.wheel = 0;
+    event.leftDown = event.rightDown = event.middleDown = false;
+    event.leftChanged = event.rightChanged = event.middleChanged = false;
+    Dispatch(event);
+}
+
+void MouseInput::Dispatch(Event event)
+{
+    previous = event;
+    const auto root = RootControl.Get();
+    if (!root)
+        return;
+    root->PreMouseEvent(event);
+    root->OnMouseEvent(event);
+    root->PostMouseEvent(event);
+}
+
+}

@@ -1,0 +1,92 @@
+#include "gui/layouts/AutoLayout.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+AutoLayout::AutoLayout(String name) : Control(std::move(name)) {}
+
+void AutoLayout::AddContent(std::shared_ptr<Control> child)
+{
+    AddChild(std::move(child));
+}
+
+void AutoLayout::AttachTo(const std::shared_ptr<Control>& parent)
+{
+    for (const auto& child : GetChildren())
+        child->AttachTo(parent);
+}
+
+// Seen only where a layout was added to a container as a child of its own.
+void AutoLayout::Draw()
+{
+    DrawBorder(DefaultBorderColor);
+}
+
+void AutoLayout::Hide()
+{
+    for (const auto& child : GetChildren())
+        child->Hide();
+}
+
+void AutoLayout::Show(bool raise)
+{
+    for (const auto& child : GetChildren())
+        child->Show(raise);
+}
+
+void AutoLayout::Disable()
+{
+    for (const auto& child : GetChildren())
+        child->Disable();
+}
+
+void AutoLayout::Enable()
+{
+    for (const auto& child : GetChildren())
+        child->Enable();
+}
+
+int AutoLayout::GetWidth() const
+{
+    return MaxChildWidth();
+}
+
+int AutoLayout::GetHeight() const
+{
+    return MaxChildHeight();
+}
+
+int AutoLayout::MaxChildWidth() const
+{
+    int widest = 0;
+    for (const auto& child : GetChildren())
+        widest = std::max(widest, child->GetWidth());
+    return widest;
+}
+
+int AutoLayout::MaxChildHeight() const
+{
+    int highest = 0;
+    for (const auto& child : GetChildren())
+        highest = std::max(highest, child->GetHeight());
+    return highest;
+}
+
+int AutoLayout::SumChildWidths() const
+{
+    int sum = 0;
+    for (const auto& child : GetChildren())
+        sum += child->GetWidth();
+    return sum;
+}
+
+int AutoLayout::SumChildHeights() const
+{
+    int sum = 0;
+    for (const auto& child : GetChildren())
+        sum += child->GetHeight();
+    return sum;
+}
+
+}

@@ -1,0 +1,38 @@
+#include "gui/tasks/AfterFrame.h"
+
+#include "foundation/Mutex.h"
+#include "gui/tasks/FrameRequest.h"
+#include "gui/tasks/RunGuarded.h"
+
+#include <utility>
+#include <vector>
+
+namespace osmara {
+
+static constinit Mutex lock;   // guards Tasks
+
+static std::vector<std::function<void()>>& Tasks()
+{
+    static std::vector<std::function<void()>> tasks;
+    return tasks;
+}
+
+void PostAfterFrame(std::function<void()> task)
+{
+    MutexLock guard(lock);
+    Tasks().push_back(std::move(task));
+    RequestFrame();
+}
+
+void RunTasksAfterFrame()
+{
+    std::vector<std::function<void()>> tasks;
+    {
+        MutexLock guard(lock);
+        tasks.swap(Tasks());
+    }
+    for (const auto& task : tasks)
+        RunGuarded("RunTasksAfterFrame", task);
+}
+
+}

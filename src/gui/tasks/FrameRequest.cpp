@@ -1,0 +1,69 @@
+#include "gui/tasks/FrameRequest.h"
+
+#include "gui/Control.h"
+
+#include <algorithm>
+#include <bit>
+#include <functional>
+#include <string_view>
+
+namespace osmara {
+
+static void Add(size_t& look, size_t part)
+{
+    look = (look ^ part) * 0x9E3779B97F4A7C15;
+    look ^= look >> 32;
+}
+
+// What can be seen, in the coordinates in which a control's children lie.
+struct View {
+    int left, top, right, bottom;
+
+    bool Shows(const Control& child) const
+    {
+        return child.left < right && child.top < bottom && child.left + child.width > left && child.top + child.height > top;
+    }
+    View MovedBy(int x, int y) const { return {left + x, top + y, right + x, bottom + y}; }
+};
+
+static void AddControl(size_t& look, const Control& control, View view)
+{
+    Add(look, reinterpret_cast<size_t>(&control));
+    for (const int number : {int(control.top), int(control.left), int(control.width), int(control.height)})
+        Add(look, static_cast<size_t>(number));
+    for (const bool flag : {bool(control.disabled), bool(control.clipChildren), bool(control.drawBeforeChildren),
+                            bool(control.fillBackground), bool(control.drawBorder)})
+        Add(look, flag);
+    for (const Color colour : {Color(control.backgroundColor), Color(control.borderColor), Color(control.hoverBorderColor)})
+        Add(look, std::bit_cast<uint32_t>(colour));
+    for (const String& text : {control.GetText(), control.GetTooltip()})
+        Add(look, std::hash<std::string_view>()(text));
+
+    const bool clips = control.clipChildren;
+    if (clips)
+        view = {std::max(view.left, 0), std::max(view.top, 0), std::min<int>(view.right, control.width),
+                std::min<int>(view.bottom, control.height)};
+    for (const auto& child : control.GetChildren()) {
+        if (child->hidden)
+            continue;
+        View seen = view;
+        if (clips) {   // it may have scrolled its children
+            const MouseEventArgs corner = control.ToLocal({double(control.left), double(control.top)}, child);
+            seen = view.MovedBy(int(corner.x), int(corner.y));
+        }
+        if (seen.Shows(*child))   // a list may have thousands that are out of sight
+            AddControl(look, *child, seen.MovedBy(-child->left, -child->top));
+    }
+    Add(look, 0);
+}
+
+size_t LookOf(const Control& control)
+{
+    constexpr int far = 1 << 30;
+    size_t look = 0;
+    if (!control.hidden)
+        AddControl(look, control, {-far, -far, far, far});
+    return look;
+}
+
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "gui/widgets/Button.h"
+
+namespace osmara {
+
+// Shows and toggles a bool: its own, or one of the caller's that must outlive the box or be unbound with Bind(nullptr).
+// Inverted, it shows the opposite.
+class CheckBox : public Control {
+public:
+    // pictureStyle: two pictures in the height of a text line instead of a small square with a cross.
+    CheckBox(String name, int top, int left, bool* bound, bool inverted, bool pictureStyle);
+
+    // Sent with the state shown after a click or a notifying Check or Uncheck: `changed` first, then one of the others,
+    // which go by the bool itself, not by what is shown.
+    using StateSignal = boost::signals2::signal<void(std::shared_ptr<CheckBox>, bool)>;
+    StateSignal changed, switchedOn, switchedOff;
+    Relaxed<Color> textColor{Color::White};
+
+    void Bind(bool* value, bool inverted = false);
+    void Check(bool notify);
+    void Uncheck(bool notify);
+    bool GetState() const;   // as shown
+
+    virtual void SetText(String newText);
+    virtual void SetTextColor(Color color);
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void Draw() override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+
+private:
+    friend class CheckBoxGroup;
+    bool Value() const;
+    void SetValue(bool value);
+    void Change(bool value, bool notify);
+
+    bool ownValue = false;
+    Relaxed<bool*> bound;   // never null
+    Relaxed<bool> inverted;
+    const bool pictureStyle;
+    GLTexture* const onPicture;
+    GLTexture* const offPicture;
+};
+
+// A button that stays pressed while its value is set.
+class ToggleButton : public CheckBox, public TextPlacement {
+public:
+    ToggleButton(String name, int top, int left, String text);
+
+    void Draw() override;
+
+protected:
+    virtual void DrawRaised();
+    virtual void DrawSunken();
+};
+
+class PictureToggleButton : public ToggleButton {
+public:
+    // As PictureButton's; the pressed picture also shows the set state.
+    PictureToggleButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId,
+                        String text);
+
+    Relaxed<bool> framed;
+
+    void Draw() override;
+
+private:
+    GLTexture* const picture;
+    GLTexture* const pressedPicture;
+};
+
+}

@@ -1,0 +1,105 @@
+#include "gui/widgets/Menu.h"
+
+#include "gui/ControlGroup.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+
+namespace osmara {
+
+static void CloseMenu(MouseEventArgs& event)
+{
+    OpenPopup.Set(nullptr);
+    event.handled = true;
+}
+
+Menu::Menu() : Panel("Menu", 0, 0, 0, 0), items(MakeControl<VerticalControlGroup>("Menu", 0, 0, 0, 0, true))
+{
+    margin = 3;
+    fillBackground = true;
+    backgroundColor = Color::DarkGrey;
+}
+
+void Menu::Connect()
+{
+    Panel::Connect();
+    SetContent(items);
+}
+
+void Menu::AddItem(String text, std::function<void()> action)
+{
+    items->AddAsChild(MakeControl<MenuItem>(std::move(text), std::move(action)));
+}
+
+void Menu::Show(bool)
+{
+    Control::Show(false);
+    Relayout();
+    const MouseEventArgs mouse = LastGuiMouseEvent();
+    const int x = static_cast<int>(mouse.x), y = static_cast<int>(mouse.y);
+    SetLeft(x + width >= GuiWidth() ? x - width : x);
+    SetTop(y + height >= GuiHeight() ? y - height : y);
+    OpenPopup.Set(shared_from_this());
+}
+
+void Menu::OnMouseEvent(MouseEventArgs& event)
+{
+    const bool released = event.type >= MouseEventArgs::LeftReleased && event.type <= MouseEventArgs::MiddleReleased;
+    if (released && !event.handled && !hidden && !disabled && !HitTest(event)) {
+        CloseMenu(event);
+        return;
+    }
+    Panel::OnMouseEvent(event);
+}
+
+void Menu::OnLeftClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
+
+void Menu::OnRightClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
+
+void Menu::OnLeftDrag(MouseEventArgs& event)
+{
+    if (!event.leftDown)
+        OnLeftClick(event);
+}
+
+void Menu::OnRightDrag(MouseEventArgs& event)
+{
+    if (!event.rightDown)
+        OnRightClick(event);
+}
+
+MenuItem::MenuItem(String text, std::function<void()> action)
+    : Label("MenuItem", 0, 0, 0, std::move(text), Left), action(std::move(action))
+{
+}
+
+void MenuItem::OnLeftClick(MouseEventArgs& event)
+{
+    if (action)
+        action();
+    CloseMenu(event);
+}
+
+void MenuItem::OnRightClick(MouseEventArgs& event)
+{
+    CloseMenu(event);
+}
+
+void MenuItem::OnLeftDrag(MouseEventArgs& event)
+{
+    if (!event.leftDown)
+        OnLeftClick(event);
+}
+
+void MenuItem::OnRightDrag(MouseEventArgs& event)
+{
+    if (!event.rightDown)
+        OnRightClick(event);
+}
+
+}

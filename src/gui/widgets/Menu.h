@@ -1,0 +1,47 @@
+#pragma once
+
+#include "gui/layouts/Panel.h"
+#include "gui/widgets/Label.h"
+
+#include <functional>
+
+namespace osmara {
+
+class VerticalControlGroup;
+
+// The popup menu. Fill it, then show it: it opens at the pointer and lives until the next click.
+//     const auto menu = MakeControl<Menu>();
+//     menu->AddItem("\tHide", [=] { ... });
+//     menu->Show(true);
+class Menu : public Panel {
+public:
+    Menu();
+    void Connect() override;
+
+    void AddItem(String text, std::function<void()> action = {});   // actions run on the mouse input thread
+
+    void Show(bool raise) override;
+    void OnMouseEvent(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+
+private:
+    const std::shared_ptr<VerticalControlGroup> items;
+};
+
+class MenuItem : public Label {
+public:
+    MenuItem(String text, std::function<void()> action);
+
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+
+private:
+    const std::function<void()> action;
+};
+
+}

@@ -1,0 +1,201 @@
+#include "gui/widgets/Slider.h"
+
+#include "foundation/Settings.h"
+#include "gl/GLScopes.h"
+#include "gl/text/Font.h"
+#include "gl/textures/GLTexture.h"
+#include "gui/Drawing.h"
+#include "gui/HeadControl.h"
+#include "gui/widgets/Menu.h"
+
+#include <GL/glew.h>
+#include <algorithm>
+#include <atomic>
+
+namespace osmara {
+
+Slider::Slider(String name, int top, int left, int width, int height, bool horizontal)
+    : Control(std::move(name), top, left, width, height), horizontal(horizontal),
+      cap(GetResourceTexture(horizontal ? 120 : 121)), track(GetResourceTexture(horizontal ? 122 : 123)),
+      thumb(GetResourceTexture(119))
+{
+}
+
+void Slider::Bind(float* value, float newDefault, float newMin, float newMax)
+{
+    bound = value;
+    defaultValue = newDefault;
+    minValue = newMin;
+    maxValue = newMax;
+    GetPosition();
+}
+
+void Slider::Bind(Relaxed<float>& value, float newDefault, float newMin, float newMax)
+{
+    // Both are nothing but an atomic float, and the slider treats every bound float as one.
+    static_assert(std::is_standard_layout_v<Relaxed<float>> && sizeof(Relaxed<float>) == sizeof(float));
+    Bind(reinterpret_cast<float*>(&value), newDefault, newMin, newMax);
+}
+
+// Moves the thumb, and the bound float with it.
+void Slider::Write(float newPosition)
+{
+    position = newPosition;
+    if (float* const value = bound)
+        std::atomic_ref<float>(*value).store(minValue + (maxValue - minValue) * newPosition, std::memory_order_relaxed);
+}
+
+void Slider::Notify()
+{
+    valueChanged(SharedFromThisAs<Slider>(), GetValue());
+}
+
+void Slider::SetPosition(float newPosition, bool notify)
+{
+    Write(newPosition > 1 ? 1 : newPosition > 0 ? newPosition : 0);   // NaN becomes 0
+    if (notify)
+        Notify();
+}
+
+// The bound float is the truth, and others change it.
+float Slider::GetPosition() const
+{
+    if (bound) {
+        const float range = maxValue - minValue;
+        position = range == 0 ? 0 : (GetValue() - minValue) / range;
+    }
+    return position;
+}
+
+float Slider::GetValue() const
+{
+    float* const value = bound;
+    return value ? std::atomic_ref<float>(*value).load(std::memory_order_relaxed) : float(position);
+}
+
+void Slider::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
+{
+    const int thickness = GuiMetrics().GetLineHeight();
+    Control::SetBounds(newTop, newLeft, horizontal ? newWidth : thickness, horizontal ? thickness : newHeight);
+}
+
+// --- Input
+
+void Slider::OnLeftClick(MouseEventArgs& event)
+{
+    if (event.handled || disabled)
+        return;
+    SetKeyboardFocus(nullptr);
+    // The thumb's centre goes from the middle of one cap to the middle of the other.
+    const double capLength = CapLength();
+    const double length = (horizontal ? width : height) - capLength;
+    const double offset = (horizontal ? event.x - left : event.y - top) - capLength / 2;
+    SetPosition(length > 0 ? static_cast<float>(offset / length) : 0, true);
+    event.handled = true;
+}
+
+void Slider::OnLeftDrag(MouseEventArgs& event)
+{
+    OnLeftClick(event);
+}
+
+void Slider::OnRightDrag(MouseEventArgs& event)
+{
+    if (!event.rightDown)
+        OnRightClick(event);
+}
+
+void Slider::OnMouseWheel(MouseEventArgs& event)
+{
+    if (event.handled || disabled)
+        return;
+    if (!horizontal)
+        SetPosition(GetPosition() + (event.wheel > 0 ? -0.0625f : 0.0625f), false);
+    Notify();   // a horizontal slider takes the wheel without moving
+    event.handled = true;
+}
+
+void Slider::OnRightClick(MouseEventArgs& event)
+{
+    if (event.handled || Settings::GuiOpacity == 0)
+        return;
+    const auto menu = MakeControl<Menu>();
+    const auto addItem = [&](const char* text, const Relaxed<float> Slider::*value, float unboundPosition) {
+        menu->AddItem(text, [weak = weak_from_this(), value, unboundPosition] {
+            const auto self = std::static_pointer_cast<Slider>(weak.lock());
+            if (!self)
+                return;
+            if (float* const target = self->bound)
+                std::atomic_ref<float>(*target).store(self.get()->*value, std::memory_order_relaxed);
+            else
+                self->position = unboundPosition;
+            self->Notify();
+        });
+    };
+    addItem("Set Minimum", &Slider::minValue, 0);
+    addItem("Set Default", &Slider::defaultValue, 0.5f);
+    addItem("Set Maximum", &Slider::maxValue, 1);
+    menu->Show(true);
+    event.handled = true;
+}
+
+// --- Drawing
+
+int Slider::CapLength() const
+{
+    return horizontal ? cap->Width() : cap->Height();
+}
+
+// A float beyond the range leaves the thumb at that end: it would stand somewhere in the form.
+int Slider::ThumbCentre() const
+{
+    const int length = (horizontal ? width : height) - CapLength();
+    return static_cast<int>(length * std::clamp(GetPosition(), 0.f, 1.f)) + CapLength() / 2 + 2;
+}
+
+void Slider::Draw()
+{
+    const int w = width, h = height, capWidth = cap->Width(), capHeight = cap->Height();
+    const int centre = ThumbCentre();
+    SetGuiColor(Color::White);
+    DrawPicture(*cap, 0, 0, capWidth, capHeight);
+    if (horizontal) {
+        DrawPicture(*track, capWidth, 0, w - capWidth, track->Height());
+        DrawPicture(*cap, w - capWidth, 0, w, capHeight, Mirror::Horizontally);
+    } else {
+        DrawPicture(*track, 0, capHeight, track->Width(), h - capHeight);
+        DrawPicture(*cap, 0, h - capHeight, capWidth, h, Mirror::Vertically);
+    }
+    SetGuiColor(disabled ? Color::Grey : Color::White);
+    const int halfWidth = thumb->Width() / 2, halfHeight = thumb->Height() / 2;
+    if (horizontal)
+        DrawPicture(*thumb, centre - halfWidth, 0, centre + halfWidth, thumb->Height());
+    else
+        DrawPicture(*thumb, 0, centre - halfHeight, thumb->Width(), centre + halfHeight);
+    DrawValueAtPointer();
+}
+
+void Slider::DrawValueAtPointer() const
+{
+    const MouseEventArgs mouse = LastGuiMouseEvent();
+    if (!mouse.leftDown || !IsMouseOver() || !GuiFont)
+        return;
+    const Unclipped unclipped;
+    const PushedMatrix matrix;
+    glLoadIdentity();
+    GuiFont->DrawTextWithBackground(Color::White, int(mouse.x) + 20, int(mouse.y) + 20, String(double(GetValue())),
+                                    Color::Black);
+}
+
+void IncrementalSlider::Draw()
+{
+    SetGuiColor(disabled ? Color::DarkGrey : Color::White);
+    const int start = CapLength() / 2, end = ThumbCentre();
+    if (horizontal)
+        FillBox(start, height / 2 - 2, end, height / 2 + 2);
+    else
+        FillBox(width / 2 - 2, start, width / 2 + 2, end);
+    Slider::Draw();
+}
+
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "foundation/String.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/widgets/TextHistory.h"
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// A text that is being edited: its caret, selection, display lines and history. No window, no lock.
+//
+// Positions count characters. The caret stands in front of the character with its number, and the selection reaches
+// from there to the anchor. Where the two are the same, nothing is selected.
+class TextEdit {
+public:
+    enum CaseMode { KeepCase, LowerCase, UpperCase };   // of what is set, typed and inserted
+
+    TextEdit(bool multiLine, bool wordWrap, int caseMode);
+
+    const String& Text() const { return text; }
+    int Caret() const { return caret; }
+    int Anchor() const { return anchor; }
+    bool HasSelection() const { return caret != anchor; }
+    String SelectedText() const;   // all when nothing is selected
+
+    // As displayed: pieces that joined are the text. Without word wrap the last one has a line break too.
+    const std::vector<String>& Lines() const { return lines; }
+    void SetMetrics(std::shared_ptr<const TextMetrics> newMetrics, int newWrapWidth);
+
+    void SetText(const String& newText);   // leaves the caret in front of the last character
+    void Insert(const String& inserted);   // in place of the selection
+    void Paste(const String& pasted);      // the same, but the caret stays in front of it
+    void Enter(bool indent);
+    void Tab(bool back);   // of several selected lines all are indented
+    void Delete();
+    void Backspace();
+    void Undo();
+    void Redo();
+
+    // Caret movement; `select` leaves the anchor where it is.
+    void MoveTo(int position, bool select);
+    void SelectAll();
+    void Home(bool select, bool ofText);
+    void End(bool select, bool ofText);
+    void Left(bool select, bool byWord);
+    void Right(bool select, bool byWord);
+    void Up(bool select) { MoveVertically(-1, select); }
+    void Down(bool select) { MoveVertically(1, select); }
+
+private:
+    struct Place {
+        int line, column;
+    };
+    Place Find(int position) const;
+    int LineOffset(int line) const;   // characters before it
+    int Length() const { return static_cast<int>(text.size()); }
+    bool HasLines() const { return multiLine && !wordWrap; }
+
+    void MoveVertically(int way, bool select);
+    void IndentLines(int first, int last, bool back);
+    void Replace(int start, int end, const String& with);   // as one step of the history
+    void Apply(size_t start, const String& removed, const String& inserted);
+    String Converted(const String& typed) const;
+    std::vector<String> CutIntoLines(const String& paragraphs, bool isEnd) const;
+    void RebuildLines();
+
+    const bool multiLine, wordWrap;
+    const int caseMode;
+    std::shared_ptr<const TextMetrics> metrics;
+    int wrapWidth = 0;
+
+    String text;
+    int caret = 0, anchor = 0;   // may lie outside the text: -1 after an empty SetText, beyond the end after Undo
+    std::vector<String> lines;
+    TextHistory history;
+};
+
+}

@@ -1,0 +1,184 @@
+#include "gl/GLScopes.h"
+#include "gl/UnitQuad.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/WindowGeometry.h"
+#include "structures/Element.h"
+#include "structures/ElementShaders.h"
+#include "structures/SectionArea.h"
+
+namespace osmara {
+
+namespace {
+
+constexpr Color SelectedFill{25, 25, 255};
+constexpr Color SelectedOutline = Color::Red;
+constexpr Color WireframeOutline = Color::Blue;
+
+std::weak_ptr<FrameBufferObject> ElementFBO;
+
+bool Use(const std::shared_ptr<Shader>& program)
+{
+    if (!program || !ShadersEnabled)
+        return false;
+    program->Enable();
+    return true;
+}
+
+// What a structure's draw is about.
+struct Section {
+    const std::shared_ptr<ComplexObject>& mesh;
+    const String& view;
+    bool highlight, showLeft, showRight;
+};
+
+void SendUniforms(const Section& section)
+{
+    SetElementUniforms(section.highlight, section.showLeft, section.showRight);
+}
+
+// Counts for each pixel how many of the mesh's surfaces lie on either side of the cut plane.
+void DrawInsideMask(const Section& section, FrameBufferObject& mask)
+{
+    mask.Bind();
+    {
+        const PushedAttributes saved(GL_ALL_ATTRIB_BITS);
+        glClearColor(0, 0, 0, 0);
+        mask.SelectTarget(0, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        glDisable(GL_CULL_FACE);
+        glDisable(GL_DEPTH_TEST);
+        glDepthMask(GL_FALSE);
+        glEnable(GL_BLEND);
+        glBlendFunc(GL_ONE, GL_ONE);
+        if (Use(ElementShaders.inside)) {
+            SendUniforms(section);
+            section.mesh->Draw(Color::White);
+        }
+    }
+    FrameBufferObject::Unbind();
+}
+
+void FillSection(const Section& section, const Color& colour, const FrameBufferObject& mask)
+{
+    if (!Use(ElementShaders.final))
+        return;
+    SendUniforms(section);
+    CurrentShader->SetUniformColor("SolidColor", colour);
+    glUniform2f(CurrentShader->GetUniformLocation("FrameSize"), float(mask.Width()), float(mask.Height()));
+    glUniform1i(CurrentShader->GetUniformLocation("FrontTex"), 0);
+    glActiveTexture(GL_TEXTURE0);   // only now: the uniforms bring a texture of their own to this unit
+    mask.BindColorTexture(0);
+    DrawUnitQuad();
+    Shader::Disable();
+}
+
+void DrawOutline(const Section& section, const Color& colour)
+{
+    if (UseGeometryShaders && GLEW_VERSION_3_2) {
+        if (!Use(ElementShaders.crossSection))
+            return;
+        SendUniforms(section);
+        section.mesh->Draw(colour);
+        return;
+    }
+    if (!Use(ElementShaders.outlineStencil))
+        return;
+    SendUniforms(section);
+    section.mesh->DrawSection(section.view, colour, CurrentElementState.alignmentMatrix, CurrentElementState.cutPlane);
+}
+
+}
+
+void GetElementFBO()
+{
+    ElementFBO = FrameBufferObjects.Get("ElementFBO", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D);
+}
+
+void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
+{
+    const auto mask = ElementFBO.lock();
+    const auto mesh = GetDisplayObject(), reference = GetReferenceObject();
+    const ElementShaderState& state = CurrentElementState;
+    const bool isShown = IsShown(), isSelected = selected;
+    if (!isShown && !isSelected && !(WireframeMode && category == WireframeCategory))
+        return;
+    if (!mask || !view || !mesh || !reference || !reference->CrossesPlane(state.alignmentMatrix, state.cutPlane))
+        return;
+
+    // Clearing, counting and filling need not go beyond the section.
+    const PixelArea area = FindSectionArea(mesh->GetBounds());
+    if (area.IsEmpty())
+        return;
+
+    // A hidden structure that is drawn all the same shows its whole outline, and no fill.
+    const Section section{mesh, view->name, isShown ? isSelected : true, isShown ? bool(showLeft) : true,
+                          isShown ? bool(showRight) : true};
+    const bool isFilled = isShown && mesh->IsClosed();
+    if (isFilled) {
+        GLAttribScope confined;
+        confined.BeginScissorRect(area.x, area.y, area.width, area.height);
+        DrawInsideMask(section, *mask);
+    }
+
+    view->Bind();
+    view->SelectTarget(1, 0);
+    {
+        const PushedAttributes saved(GL_ALL_ATTRIB_BITS);
+        glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
+        glDisable(GL_DEPTH_TEST);
+        glDepthMask(GL_FALSE);
+        glEnable(GL_BLEND);
+        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        if (withQuery) {
+            if (!query)
+                query.Create();
+            glBeginQuery(GL_SAMPLES_PASSED, query);
+        }
+        if (isFilled) {
+            GLAttribScope confined;
+            confined.BeginScissorRect(area.x, area.y, area.width, area.height);
+            FillSection(section, isSelected ? SelectedFill : Color(colour), *mask);
+        }
+        DrawOutline(section, isSelected ? SelectedOutline : isShown ? Color(outlineColour) : WireframeOutline);
+        if (withQuery)
+            glEndQuery(GL_SAMPLES_PASSED);
+        Shader::Disable();   // its geometry stage refuses whatever else is drawn next
+    }
+    FrameBufferObject::Unbind();
+}
+
+void Element::DrawPlain()
+{
+    const auto mesh = GetDisplayObject();
+    const bool isShown = IsShown(), isSelected = selected;
+    if (!mesh || (!isShown && !isSelected))
+        return;
+    SetElementUniforms(isSelected, showLeft, showRight);
+    mesh->Draw(isSelected ? SelectedOutline : Color(colour));
+}
+
+unsigned Element::GetQueryResult()
+{
+    querySamples = 0;
+    if (query)
+        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &querySamples);
+    return querySamples;
+}
+
+void Element::UpdateDisplayObject()
+{
+    if (const auto mesh = GetDisplayObject())
+        mesh->CreateBuffers();
+}
+
+void BeginElementPass()
+{
+    BeginPrimitiveRestart();
+}
+
+void EndElementPass()
+{
+    EndPrimitiveRestart();
+}
+
+}

@@ -1,0 +1,366 @@
+#include "structures/ElementGroup.h"
+
+#include "foundation/Parallel.h"
+#include "gl/mesh/BoxCorners.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/tasks/ProgressIndicator.h"
+#include "structures/ElementManager.h"
+#include "structures/StructureKnowledge.h"
+
+#include <algorithm>
+#include <atomic>
+#include <tuple>
+
+namespace osmara {
+
+boost::signals2::signal<void(ElementGroup*)> GroupChanged;
+boost::signals2::signal<void()> ElementStateChanged;
+
+namespace {
+
+// Any change makes the draw lists of all groups out of date.
+std::atomic<int> drawListVersion = 0;
+const auto watchGroups = GroupChanged.connect([](ElementGroup*) { ElementGroup::ClearAllDrawCaches(); });
+const auto watchElements = ElementStateChanged.connect([] { ElementGroup::ClearAllDrawCaches(); });
+
+bool IsWireframe(const Element& element)
+{
+    return element.category == WireframeCategory;
+}
+
+}
+
+std::shared_ptr<ElementGroup> MakeElementGroup(const String& name, bool registerByName, int32_t representativeId)
+{
+    return std::make_shared<ElementGroup>(name, registerByName, representativeId);
+}
+
+ElementGroup::ElementGroup(String name, bool registerByName, int32_t representativeId)
+    : groupName(std::move(name)), groupElement(ElementManager::CreateToolElement(groupName)),
+      registerByName(registerByName), representativeId(representativeId)
+{
+}
+
+ElementGroup::~ElementGroup()
+{
+    ElementManager::UnregisterGroup(groupName);
+    ElementManager::ForgetToolElement(groupElement->id);
+    for (const auto& [category, list] : categories)
+        for (const auto& element : list)
+            ElementManager::ForgetToolElement(element->id);
+    if (!categories.empty())
+        GroupChanged(this);
+}
+
+void ElementGroup::AddElement(const std::shared_ptr<Element>& element, bool notify)
+{
+    if (!element)
+        return;
+    if (registerByName)
+        ElementManager::RegisterGroup(groupName, shared_from_this());
+    {
+        MutexLock guard(elementsLock);
+        if (element->id == representativeId) {
+            representative = element;
+        } else {
+            Elements& list = categories[element->category];
+            if (std::find(list.begin(), list.end(), element) != list.end())
+                return;
+            list.push_back(element);
+        }
+    }
+    if (notify)
+        GroupChanged(this);
+    else
+        ClearAllDrawCaches();   // nobody is told, but the views must see it
+}
+
+void ElementGroup::RemoveElement(const std::shared_ptr<Element>& element)
+{
+    if (!element)
+        return;
+    {
+        MutexLock guard(elementsLock);
+        Elements& list = categories[element->category];
+        const auto entry = std::find(list.begin(), list.end(), element);
+        if (entry == list.end())
+            return;
+        list.erase(entry);
+    }
+    GroupChanged(this);
+}
+
+ElementGroup::Elements ElementGroup::GetElements() const
+{
+    Elements elements;
+    MutexLock guard(elementsLock);
+    for (const auto& [category, list] : categories)
+        elements.insert(elements.end(), list.begin(), list.end());
+    return elements;
+}
+
+std::shared_ptr<Element> ElementGroup::GetRepresentative() const
+{
+    MutexLock guard(elementsLock);
+    return representative;
+}
+
+int ElementGroup::Count() const
+{
+    size_t count = 0;
+    MutexLock guard(elementsLock);
+    for (const auto& [category, list] : categories)
+        count += list.size();
+    return static_cast<int>(count);
+}
+
+std::shared_ptr<Element> ElementGroup::GetElementById(int32_t id) const
+{
+    MutexLock guard(elementsLock);
+    for (const auto& [category, list] : categories)
+        for (const auto& element : list)
+            if (element->id == id)
+                return element;
+    return nullptr;
+}
+
+std::shared_ptr<Element> ElementGroup::FindByName(const String& name, bool create)
+{
+    std::shared_ptr<Element> made;
+    {
+        MutexLock guard(elementsLock);   // until it is added, or two threads would add two
+        for (const auto& [category, list] : categories)
+            for (const auto& element : list)
+                if (element->name == name)
+                    return element;
+        if (!create)
+            return nullptr;
+        made = ElementManager::CreateToolElement(name);
+        categories[made->category].push_back(made);
+    }
+    if (registerByName)
+        ElementManager::RegisterGroup(groupName, shared_from_this());
+    GroupChanged(this);
+    ElementManager::SetVisible(made, true, true, true, true, true);
+    return made;
+}
+
+std::shared_ptr<Element> ElementGroup::Pick(const glm::dvec3& a, const glm::dvec3& b, glm::dvec3& hit,
+                                            bool visibleOnly) const
+{
+    constexpr double largest = std::numeric_limits<float>::max();
+    hit = glm::dvec3(-largest);
+    double best = largest;
+    std::shared_ptr<Element> picked;
+    const Elements elements = GetElements();
+    for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
+        const bool tested = (*element)->selected || (*element)->IsShown() || (!visibleOnly && IsWireframe(**element));
+        glm::dvec3 point;
+        double t = 0;
+        if (tested && (*element)->IntersectLine(a, b, point, t) && t < best) {
+            picked = *element;
+            best = t;
+            hit = point;
+        }
+    }
+    return picked;
+}
+
+void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, glm::dvec3>& result,
+                              bool visibleOnly) const
+{
+    const Elements elements = GetElements();
+    for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
+        const bool wanted = !visibleOnly || (*element)->IsShown() || (*element)->selected;
+        double distance = 0;
+        if (wanted && (*element)->GetReferenceObject())
+            result.emplace((*element)->id, (*element)->ClosestPoint(point, distance));
+    }
+}
+
+// What the user most likely means comes first: what is shown, then the more special and the smaller structure. The
+// values are read once, since other threads change them while we sort.
+static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements)
+{
+    struct Candidate {
+        std::tuple<bool, bool, int64_t, double> order;
+        std::shared_ptr<Element> element;
+    };
+    std::vector<Candidate> candidates;
+    for (const auto& element : elements)
+        candidates.push_back(
+            {{!element->showLeft, !element->showRight, -int64_t(element->category), element->GetVolume()}, element});
+    std::stable_sort(candidates.begin(), candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.order < b.order; });
+
+    ElementGroup::Elements sorted;
+    for (Candidate& candidate : candidates)
+        sorted.push_back(std::move(candidate.element));
+    return sorted;
+}
+
+ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObject>& view, const glm::dvec3& point,
+                                            double distance) const
+{
+    Elements found;
+    const auto add = [&](const std::shared_ptr<Element>& element) {
+        if (element->IsWithin(point, distance))
+            found.push_back(element);
+    };
+
+    const Elements elements = GetElements();
+    const DrawList drawn = view ? GetDrawList(*view) : DrawList();
+    if (drawn.IsCurrent() && !drawn.list.empty()) {
+        for (auto entry = drawn.list.rbegin(); entry != drawn.list.rend(); ++entry)
+            add(entry->second);
+        for (auto element = elements.rbegin(); element != elements.rend() && !WireframeMode; ++element)
+            if (IsWireframe(**element))
+                add(*element);
+    } else {
+        for (auto element = elements.rbegin(); element != elements.rend(); ++element)
+            if ((*element)->IsShown() || (*element)->selected || IsWireframe(**element))
+                add(*element);
+    }
+    const auto repeated = [](const auto& a, const auto& b) { return a->id == b->id; };
+    found.erase(std::unique(found.begin(), found.end(), repeated), found.end());
+    return InPickOrder(found);
+}
+
+// The structure itself, then those that the knowledge content reports along with it.
+static void AddFindings(const OverlapInfo& found, const StructureKnowledge& knowledge,
+                        std::vector<OverlapInfo>& findings)
+{
+    findings.push_back(found);
+    for (const int32_t id : knowledge.relatedIds(found.element->id)) {
+        const DiagEntry* entry = knowledge.findEntry(id);
+        findings.push_back({found.sides, ElementManager::GetElement(id, true), entry ? entry : knowledge.emptyEntry});
+    }
+}
+
+void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::shared_ptr<ComplexObject>& tool,
+                                   const DividingPlane& midline, std::vector<OverlapInfo>& findings) const
+{
+    findings.clear();
+    if (!tool)
+        return;
+    const Elements elements = GetElements();
+    const auto knowledge = GetStructureKnowledge();
+    progress.SetTotal(static_cast<int>(elements.size()));
+    tool->BuildEdges();   // once, before every job would ask for them
+
+    Mutex findingsLock;   // guards findings
+    RunParallel(elements.size(), [&](size_t i) {
+        const OverlapInfo found = elements[i]->FindOverlap(tool, midline);
+        if (found.sides != OverlapInfo::None) {
+            MutexLock guard(findingsLock);
+            AddFindings(found, *knowledge, findings);
+        }
+        progress.Increment();
+    });
+}
+
+// Drawing
+
+bool ElementGroup::DrawList::IsCurrent() const
+{
+    return version == drawListVersion;
+}
+
+ElementGroup::DrawList ElementGroup::GetDrawList(const FrameBufferObject& view) const
+{
+    MutexLock guard(drawListsLock);
+    const auto entry = drawLists.find(view.Framebuffer());
+    return entry != drawLists.end() ? entry->second : DrawList();
+}
+
+void ElementGroup::ClearDrawCache()
+{
+    MutexLock guard(drawListsLock);
+    drawLists.clear();
+}
+
+void ElementGroup::ClearAllDrawCaches()
+{
+    ++drawListVersion;
+    ++StructuresVersion;
+}
+
+ElementGroup::Elements ElementGroup::DrawCandidates() const
+{
+    Elements candidates = GetElements();
+    std::erase_if(candidates, [](const std::shared_ptr<Element>& element) {
+        return !element->IsShown() && !element->selected && !(WireframeMode && IsWireframe(*element));
+    });
+    candidates = InPickOrder(candidates);
+    std::reverse(candidates.begin(), candidates.end());   // what is picked first lies on top
+    return candidates;
+}
+
+void ElementGroup::Draw(const std::shared_ptr<FrameBufferObject>& view, bool plain)
+{
+    if (!view)
+        return;
+    const ElementPass pass;
+    if (const auto first = GetRepresentative())
+        first->Draw(view, !plain);
+    if (plain) {
+        for (const auto& element : DrawCandidates())
+            element->Draw(view, false);
+        return;
+    }
+
+    const ElementShaderState& state = CurrentElementState;
+    const DrawList known = GetDrawList(*view);
+    if (known.IsCurrent() && known.cutPlane == state.cutPlane && known.alignment == state.alignmentMatrix) {
+        for (const auto& [samples, element] : known.list)
+            element->Draw(view, true);
+        return;
+    }
+
+    DrawList fresh{drawListVersion, state.cutPlane, state.alignmentMatrix, {}};   // the version first: see what follows
+    const Elements candidates = DrawCandidates();
+    for (const auto& element : candidates)
+        element->Draw(view, true);
+    for (const auto& element : candidates)
+        if (const unsigned samples = element->GetQueryResult())
+            fresh.list.emplace_back(samples, element);
+    std::stable_sort(fresh.list.begin(), fresh.list.end(), [](const auto& a, const auto& b) {
+        return std::tuple(a.second->category, b.first) < std::tuple(b.second->category, a.first);
+    });
+    MutexLock guard(drawListsLock);
+    drawLists[view->Framebuffer()] = std::move(fresh);
+}
+
+// Whether all corners lie beyond one and the same side of the view.
+static bool IsOutside(const vtkBoundingBox& box, const glm::dmat4& matrix)
+{
+    int beyond[6] = {};
+    for (const glm::dvec4& corner : BoundingBoxCorners(box)) {
+        const glm::dvec4 point = matrix * corner;
+        for (int axis = 0; axis < 3; ++axis) {
+            beyond[2 * axis] += point[axis] < -point.w;
+            beyond[2 * axis + 1] += point[axis] > point.w;
+        }
+    }
+    return std::ranges::find(beyond, 8) != std::end(beyond);
+}
+
+ElementGroup::Elements ElementGroup::FindInView(const glm::dmat4& matrix) const
+{
+    Elements seen = GetElements();
+    std::erase_if(seen, [&](const std::shared_ptr<Element>& element) {
+        return (!element->IsShown() && !element->selected) || IsOutside(element->GetBounds(), matrix);
+    });
+    return seen;
+}
+
+void ElementGroup::DrawPlain(const Elements& members) const
+{
+    const ElementPass pass;
+    if (const auto first = GetRepresentative())
+        first->DrawPlain();
+    for (const auto& element : members)
+        element->DrawPlain();
+}
+
+}

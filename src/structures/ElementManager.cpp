@@ -1,0 +1,394 @@
+#include "structures/ElementManager.h"
+
+#include "foundation/DateTime.h"
+#include "structures/ElementLibrary.h"
+
+#include <tinyxml2.h>
+
+#include <mutex>
+
+namespace osmara {
+
+namespace {
+
+// Held as briefly as possible, and never while a group's or an element's lock is taken.
+Mutex RegistryLock;   // guards the next three
+ElementManager::ElementMap ElementRegistry;
+ElementManager::ElementMap SelectedElements;
+ElementManager::ElementMap VisibleElements;   // shown since the last HideAll; what was hidden singly stays
+
+Mutex HighlightLock;   // guards HighlightedElements
+ElementManager::ElementMap HighlightedElements;
+
+Mutex SelectedTextLock;   // guards SelectedText
+String SelectedText;
+
+Mutex GroupRegistryLock;   // guards GroupRegistry
+std::map<String, std::weak_ptr<ElementGroup>> GroupRegistry;
+
+Mutex NamesLock;   // guards ElementsByName
+std::shared_ptr<const ElementManager::NameMap> ElementsByName = std::make_shared<ElementManager::NameMap>();
+
+std::atomic<int32_t> NextToolId = -1000000;
+std::atomic<long long> SelectionTime = Milliseconds();
+
+// Whatever changes, the groups must look anew at what they draw.
+const auto forwardSelection = SelectionChanged.connect([] { ElementStateChanged(); });
+const auto forwardVisibility = VisibilityChanged.connect([] { ElementStateChanged(); });
+const auto forwardHighlight = HighlightChanged.connect([] { ElementStateChanged(); });
+
+ElementManager::ElementMap CopyOf(Mutex& lock, const ElementManager::ElementMap& map)
+{
+    MutexLock guard(lock);
+    return map;
+}
+
+}
+
+namespace ElementManager {
+
+void ForgetToolElement(int32_t id)
+{
+    ElementMap::node_type entries[4];   // die outside the locks
+    if (id >= 0)
+        return;
+    {
+        MutexLock guard(RegistryLock);
+        entries[0] = ElementRegistry.extract(id);
+        entries[1] = VisibleElements.extract(id);
+        entries[2] = SelectedElements.extract(id);
+    }
+    MutexLock guard(HighlightLock);
+    entries[3] = HighlightedElements.extract(id);
+}
+
+void EnsureInstance()
+{
+    static std::once_flag made;
+    std::call_once(made, [] { ReadElementLibrary(GetLibraryPath()); });
+}
+
+void StartLoading()
+{
+    EnsureInstance();
+}
+
+void PublishLibrary(ElementMap elements, NameMap names)
+{
+    auto published = std::make_shared<const NameMap>(std::move(names));
+    {
+        MutexLock guard(RegistryLock);
+        for (const auto& [id, element] : ElementRegistry)
+            if (id < 0)
+                elements.insert_or_assign(id, element);   // tools may exist already
+        ElementRegistry.swap(elements);
+    }
+    MutexLock guard(NamesLock);
+    ElementsByName.swap(published);
+}
+
+// Groups
+
+void RegisterGroup(const String& name, const std::shared_ptr<ElementGroup>& group)
+{
+    EnsureInstance();
+    MutexLock guard(GroupRegistryLock);
+    GroupRegistry[name] = group;
+}
+
+void UnregisterGroup(const String& name)
+{
+    MutexLock guard(GroupRegistryLock);
+    if (const auto entry = GroupRegistry.find(name); entry != GroupRegistry.end() && entry->second.expired())
+        GroupRegistry.erase(entry);
+}
+
+std::map<String, std::shared_ptr<ElementGroup>> GetGroups()
+{
+    EnsureInstance();
+    std::map<String, std::shared_ptr<ElementGroup>> groups;
+    MutexLock guard(GroupRegistryLock);
+    for (const auto& [name, registered] : GroupRegistry)
+        if (auto group = registered.lock())
+            groups.emplace(name, std::move(group));
+    return groups;
+}
+
+void ClearAllGroupCaches()
+{
+    ElementGroup::ClearAllDrawCaches();
+}
+
+// Elements
+
+std::shared_ptr<Element> GetElement(int32_t id, bool create)
+{
+    if (create)
+        EnsureInstance();   // else the library would later put another element under the id
+    MutexLock guard(RegistryLock);
+    if (!create) {
+        const auto entry = ElementRegistry.find(id);
+        return entry != ElementRegistry.end() ? entry->second : nullptr;
+    }
+    std::shared_ptr<Element>& element = ElementRegistry[id];
+    if (!element)
+        element = std::make_shared<Element>(id);
+    return element;
+}
+
+String GetElementName(int32_t id)
+{
+    const auto element = GetElement(id, false);
+    return element ? element->GetName() : String("ERROR");
+}
+
+std::shared_ptr<Element> CreateToolElement(const String& name)
+{
+    const int32_t id = NextToolId--;
+    const auto made = std::make_shared<Element>(id);
+    made->name = name;
+    made->category = ToolCategory;
+
+    MutexLock guard(RegistryLock);
+    const auto [entry, isNew] = ElementRegistry.try_emplace(id, made);
+    if (!isNew) {   // a visibility list of an earlier run named this id before there was such a tool
+        entry->second->name = name;
+        entry->second->category = ToolCategory;
+    }
+    return entry->second;
+}
+
+void AssignObject(const std::shared_ptr<Element>& element, const std::shared_ptr<ComplexObject>& mesh)
+{
+    if (element)
+        element->AppendObject(mesh);
+}
+
+ElementMap GetElements()
+{
+    return CopyOf(RegistryLock, ElementRegistry);
+}
+
+ElementMap GetMeshedElements()
+{
+    ElementMap elements = GetElements();
+    std::erase_if(elements, [](const auto& entry) { return !entry.second->GetObject(); });
+    return elements;
+}
+
+std::shared_ptr<const NameMap> GetElementsByName()
+{
+    MutexLock guard(NamesLock);
+    return ElementsByName;
+}
+
+// Selection
+
+void Select(const std::shared_ptr<Element>& element, bool setText, bool fire)
+{
+    SelectionTime = Milliseconds();
+    if (!element)
+        return;
+    if (setText) {
+        MutexLock guard(SelectedTextLock);
+        SelectedText = element->GetName();
+    }
+    {
+        MutexLock guard(RegistryLock);
+        element->selected = true;
+        SelectedElements[element->id] = element;
+    }
+    ++StructuresVersion;   // also when nobody is told
+    if (fire)
+        SelectionChanged();
+}
+
+void SelectMany(const std::vector<std::shared_ptr<Element>>& elements, bool setText, bool fire)
+{
+    SelectionTime = Milliseconds();
+    if (elements.empty())
+        return;
+    if (setText) {
+        MutexLock guard(SelectedTextLock);
+        for (size_t i = 0; i < elements.size(); ++i)
+            SelectedText += (i > 0 ? "\n" : "") + String(i + 1) + ")\t" + elements[i]->GetName();
+    }
+    {
+        MutexLock guard(RegistryLock);
+        for (const auto& element : elements) {
+            element->selected = true;
+            SelectedElements[element->id] = element;
+        }
+    }
+    ++StructuresVersion;
+    if (fire)
+        SelectionChanged();
+}
+
+void ClearSelection(bool fire)
+{
+    SelectionTime = Milliseconds();
+    {
+        MutexLock guard(SelectedTextLock);
+        SelectedText = "";
+    }
+    ElementMap former;
+    {
+        MutexLock guard(RegistryLock);
+        former.swap(SelectedElements);
+        for (const auto& [id, element] : former)
+            element->selected = false;
+    }
+    if (former.empty())
+        return;
+    ++StructuresVersion;
+    if (fire)
+        SelectionChanged();
+}
+
+String GetSelectedText()
+{
+    MutexLock guard(SelectedTextLock);
+    return SelectedText == "ERROR" ? String() : SelectedText;
+}
+
+int GetSelectedCount()
+{
+    MutexLock guard(RegistryLock);
+    return static_cast<int>(SelectedElements.size());
+}
+
+ElementMap GetSelected()
+{
+    return CopyOf(RegistryLock, SelectedElements);
+}
+
+long long LastSelectionTime()
+{
+    return SelectionTime;
+}
+
+// Visibility
+
+void NoteVisibility(const std::shared_ptr<Element>& element)
+{
+    if (!element)
+        return;
+    if (element->IsShown()) {
+        MutexLock guard(RegistryLock);
+        VisibleElements[element->id] = element;
+    }
+    VisibilityChanged();
+}
+
+void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setRight, bool left, bool right, bool fire)
+{
+    if (!element)
+        return;
+    element->SetVisible(setLeft, setRight, left, right);
+    if (fire)
+        VisibilityChanged();
+}
+
+void HideAll()
+{
+    ElementMap former;
+    {
+        MutexLock guard(RegistryLock);
+        former.swap(VisibleElements);
+    }
+    for (const auto& [id, element] : former)
+        element->SetVisible(true, true, false, false);
+    if (!former.empty())
+        VisibilityChanged();
+}
+
+std::vector<VisibilityEntry> GetVisibilityList()
+{
+    std::vector<VisibilityEntry> list;
+    MutexLock guard(RegistryLock);
+    for (const auto& [id, element] : ElementRegistry)
+        if (element->IsShown() || element->colour != Element::baseColour)
+            list.push_back({id, element->showLeft, element->showRight, element->colour});
+    return list;
+}
+
+static void WriteVisibility(tinyxml2::XMLNode& node)
+{
+    tinyxml2::XMLElement* list = node.GetDocument()->NewElement("VisibilityList");
+    node.InsertEndChild(list);
+    for (const auto& [id, element] : GetElements()) {
+        if (!element->IsShown())
+            continue;
+        tinyxml2::XMLElement* object = node.GetDocument()->NewElement("Object");
+        object->SetAttribute("UID", id);
+        object->SetAttribute("ShowLeft", bool(element->showLeft));
+        object->SetAttribute("ShowRight", bool(element->showRight));
+        list->InsertEndChild(object);
+    }
+}
+
+bool SerializeVisibility(bool write, tinyxml2::XMLNode& node)
+{
+    if (write) {
+        WriteVisibility(node);
+        return true;
+    }
+    const tinyxml2::XMLElement* list = node.FirstChildElement("VisibilityList");
+    if (!list)
+        return false;
+    for (const auto* object = list->FirstChildElement("Object"); object; object = object->NextSiblingElement()) {
+        const bool left = object->BoolAttribute("ShowLeft"), right = object->BoolAttribute("ShowRight");
+        const auto element = GetElement(object->IntAttribute("UID"), true);
+        SetVisible(element, left, right, left, right, true);   // a side that the list leaves out stays as it is
+        NoteVisibility(element);
+    }
+    return true;
+}
+
+// Highlights
+
+void AddHighlights(const ElementMap& elements)
+{
+    {
+        MutexLock guard(HighlightLock);
+        HighlightedElements.insert(elements.begin(), elements.end());
+    }
+    HighlightChanged();
+}
+
+void ClearHighlights()
+{
+    ElementMap former;
+    {
+        MutexLock guard(HighlightLock);
+        former.swap(HighlightedElements);
+    }
+    if (!former.empty())
+        HighlightChanged();
+}
+
+ElementMap GetShownIds()
+{
+    ElementMap shown = CopyOf(HighlightLock, HighlightedElements);
+    shown.merge(CopyOf(RegistryLock, VisibleElements));
+    return shown;
+}
+
+}
+
+void VisibilityList::Apply(const std::vector<VisibilityEntry>& entries)
+{
+    ElementManager::HideAll();
+    for (const VisibilityEntry& entry : entries) {
+        const auto element = ElementManager::GetElement(entry.id, false);
+        if (!element)
+            continue;
+        element->SetVisible(true, true, entry.showLeft, entry.showRight);
+        VisibilityChanged();
+        ElementManager::NoteVisibility(element);
+        element->SetColor(entry.colour);
+    }
+}
+
+}

@@ -1,0 +1,103 @@
+#include "structures/ElementShaders.h"
+
+#include "foundation/Log.h"
+#include "gl/shaders/CurrentProgram.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gl/view/ViewSettings.h"
+
+#include <GL/glew.h>
+#include <glm/gtc/type_ptr.hpp>
+
+namespace osmara {
+
+namespace {
+
+constexpr float OutlineThickness = 0.25f;
+
+int LocationOf(const char* uniform)
+{
+    return CurrentShader ? CurrentShader->GetUniformLocation(uniform) : glGetUniformLocation(CurrentProgram, uniform);
+}
+
+void Set(const char* uniform, bool value)
+{
+    glUniform1i(LocationOf(uniform), value);
+}
+
+void Set(const char* uniform, float value)
+{
+    glUniform1f(LocationOf(uniform), value);
+}
+
+void Set(const char* uniform, const glm::vec3& value)
+{
+    glUniform3fv(LocationOf(uniform), 1, glm::value_ptr(value));
+}
+
+void Set(const char* uniform, const glm::vec4& value)
+{
+    glUniform4fv(LocationOf(uniform), 1, glm::value_ptr(value));
+}
+
+void Set(const char* uniform, const glm::mat4& value)
+{
+    glUniformMatrix4fv(LocationOf(uniform), 1, GL_FALSE, glm::value_ptr(value));
+}
+
+}
+
+void SetElementShaderState(const ElementShaderState& state)
+{
+    CurrentElementState = state;
+    if (CurrentShader)
+        SetElementUniforms(true, true, true);
+}
+
+void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
+{
+    if (!CurrentShader && !CurrentProgram)
+        return;
+    const ElementShaderState& state = CurrentElementState;
+    Set("Position", glm::vec4(state.cutPlane.point));
+    Set("Normal", glm::vec4(state.cutPlane.normal));
+    Set("Alignment", glm::mat4(state.alignmentMatrix));
+    Set("Highlight", highlight);
+    Set("ShowLeftSide", showLeft);
+    Set("ShowRightSide", showRight);
+    Set("Opacity", state.opacity);
+    Set("LeftOpacity", state.leftOpacity);
+    Set("RightOpacity", state.rightOpacity);
+    Set("DepthScale", DepthScale);
+    Set("MidlinePlane", glm::vec4(state.midline));
+    Set("OutlineThickness", OutlineThickness);
+    Set("ShouldDisplace", bool(state.displacementGrid));
+    Set("VolumeSize", glm::vec3(state.volumeSize));
+    if (state.displacementGrid) {
+        glUniform1i(LocationOf("Displacement"), 0);
+        glActiveTexture(GL_TEXTURE0);
+        glBindTexture(state.displacementGrid.is2D ? GL_TEXTURE_2D : GL_TEXTURE_3D, state.displacementGrid.texture);
+    }
+}
+
+void MakeElementShaders()
+{
+    static bool made = false;
+    if (!GlobalShaderManager || made)
+        return;
+    Log("Make Shaders");
+    const std::pair<std::shared_ptr<Shader>&, const char*> programs[] = {
+        {ElementShaders.lighted, "Solid Lighted"},
+        {ElementShaders.crossSection, "Solid Cross Section"},
+        {ElementShaders.crossSectionLines, "Solid Cross Section Lines"},
+        {ElementShaders.outlineStencil, "Solid Cross Section Outline Stencil"},
+        {ElementShaders.inside, "Solid Cross Section Inside"},
+        {ElementShaders.final, "Solid Cross Section Final"},
+    };
+    for (const auto& [program, name] : programs)
+        if (!program)
+            program = GlobalShaderManager->GetShader(name);
+    made = true;
+    Log("Shader Update Success");
+}
+
+}

@@ -1,0 +1,174 @@
+#include "gl/tests/host/MeshSamples.h"
+#include "gui/tasks/ProgressIndicator.h"
+#include "structures/ElementManager.h"
+#include "structures/StructureKnowledge.h"
+
+#include <gtest/gtest.h>
+
+namespace osmara {
+
+// The report's entries belong to a layer above; here they only tell whether they name a side.
+struct DiagEntry {
+    bool namesSide;
+};
+
+namespace {
+
+std::shared_ptr<Element> MakeElement(int id, int category, const std::shared_ptr<ComplexObject>& mesh,
+                                     bool shown = true)
+{
+    const auto element = std::make_shared<Element>(id);
+    element->category = category;
+    element->name = String(id);
+    element->AppendObject(mesh);
+    element->showLeft = element->showRight = shown;
+    return element;
+}
+
+TEST(Element, JoinsItsPieces)
+{
+    Element element(5);
+    EXPECT_EQ(element.GetBounds().GetMaxLength(), 0);
+    element.colour = Color::Green;
+    double distance = 7;
+    EXPECT_EQ(element.ClosestPoint({0, 0, 0}, distance).x, std::numeric_limits<float>::max());
+    EXPECT_EQ(distance, 7);
+
+    const auto first = MakeBox({0, 0, 0}, {10, 10, 10});
+    element.AppendObject(first);
+    EXPECT_EQ(element.GetDisplayObject(), first);
+    EXPECT_EQ(element.outlineColour, Color::Black);
+    element.AppendObject(MakeBox({20, 0, 0}, {30, 10, 10}));
+    EXPECT_EQ(element.GetObject(), element.GetReferenceObject());
+    EXPECT_NEAR(element.GetVolume(), 2000, 0.1);
+    EXPECT_EQ(element.GetBounds().GetMaxPoint()[0], 30);
+
+    EXPECT_EQ(element.ClosestPoint({33, 5, 5}, distance), glm::dvec3(30, 5, 5));
+    EXPECT_DOUBLE_EQ(distance, 3) << "millimetres, not squared";
+    EXPECT_TRUE(element.IsWithin({5, 5, 5}, 0));
+    EXPECT_FALSE(element.IsWithin({15, 5, 5}, 100)) << "between the pieces";
+    element.ClearObject();
+    EXPECT_EQ(element.GetVolume(), 0);
+
+    vtkNew<vtkSphereSource> half;
+    half->SetEndTheta(180);
+    half->Update();
+    element.AppendObject(std::make_shared<ComplexObject>(half->GetOutput(), false));
+    EXPECT_EQ(element.outlineColour, Color::Green) << "an open mesh is outlined in its own colour";
+    EXPECT_TRUE(element.IsWithin({0.3, 0.3, 3}, 3));
+    EXPECT_FALSE(element.IsWithin({0.3, 0.3, 3}, 2)) << "millimetres, not squared";
+}
+
+TEST(ElementGroup, KnowsItsMembers)
+{
+    int changes = 0;
+    const boost::signals2::scoped_connection heard = GroupChanged.connect([&](ElementGroup*) { ++changes; });
+    const auto group = MakeElementGroup("Group", false, 77);
+    const auto one = std::make_shared<Element>(1), first = std::make_shared<Element>(77);
+    one->category = 3;
+    group->AddElement(one);
+    group->AddElement(one);
+    EXPECT_EQ(changes, 1);
+    group->AddElement(first);
+    EXPECT_EQ(group->GetRepresentative(), first);
+    EXPECT_EQ(group->Count(), 1);
+    EXPECT_FALSE(group->GetElementById(77));
+    EXPECT_EQ(group->GetElementById(1), one);
+    changes = 0;
+    group->RemoveElement(std::make_shared<Element>(1));
+    EXPECT_EQ(changes, 0);
+
+    EXPECT_FALSE(group->FindByName("Marker", false));
+    const auto marker = group->FindByName("Marker", true);
+    EXPECT_TRUE(marker->showLeft && marker->showRight);
+    EXPECT_EQ(group->FindByName("Marker", false), marker);
+    EXPECT_EQ(changes, 1);
+}
+
+TEST(ElementGroup, PicksWhatTheUserMeans)
+{
+    const auto group = MakeElementGroup("Structures");
+    const auto large = MakeElement(1, 5, MakeBall({0, 0, 0}, 30)), small = MakeElement(2, 5, MakeBall({0, 0, 0}, 10));
+    const auto special = MakeElement(3, 9, MakeBall({0, 0, 0}, 50)),
+               hidden = MakeElement(4, 0, MakeBall({0, 0, 0}, 5), false);
+    for (const auto& element : {hidden, large, small, special})
+        group->AddElement(element);
+    EXPECT_EQ(group->PickAt(nullptr, {1, 1, 1}, 1), (ElementGroup::Elements{special, small, large, hidden}));
+    EXPECT_EQ(group->PickAt(nullptr, {20, 1, 1}, 1), (ElementGroup::Elements{special, large}));
+
+    glm::dvec3 hit;
+    EXPECT_EQ(group->Pick({0, 0, 100}, {0, 0, 0}, hit, true), special);
+    EXPECT_NEAR(hit.z, 50, 0.5);
+    EXPECT_EQ(group->Pick({0.1, 0.1, 0}, {0.1, 0.1, 100}, hit, true), small) << "from within";
+    EXPECT_EQ(group->Pick({0.1, 0.1, 0}, {0.1, 0.1, 100}, hit, false), hidden);
+    EXPECT_FALSE(group->Pick({0, 0, 100}, {0, 0, 90}, hit, true));
+
+    std::multimap<int32_t, glm::dvec3> nearby;
+    group->FindNearby({0, 0, 100}, nearby, true);
+    EXPECT_EQ(nearby.size(), 3u);
+    EXPECT_NEAR(nearby.find(2)->second.z, 10, 0.5);
+}
+
+class ToolContact : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        SetStructureKnowledge({[this](int32_t id) { return entries.contains(id) ? &entries.at(id) : nullptr; },
+                               [](int32_t id) {
+                                   return id == 3 ? std::vector<int32_t>{31, 2} : std::vector<int32_t>();
+                               },
+                               [](const DiagEntry& entry) { return entry.namesSide; }, &empty});
+    }
+    void TearDown() override { SetStructureKnowledge({}); }
+
+    const std::map<int32_t, DiagEntry> entries{{1, {true}}, {2, {false}}, {3, {false}}};
+    const DiagEntry empty{false};
+    const DividingPlane midline{-1, 0, 0, 128};   // the patient's left lies at high x
+};
+
+TEST_F(ToolContact, TellsTheSide)
+{
+    const auto structure = MakeBox({90, 0, 0}, {170, 50, 50});
+    const struct {
+        const char* name;
+        int id;
+        double x;
+        int sides;
+    } cases[] = {
+        {"left", 1, 160, OverlapInfo::Left},
+        {"right", 1, 100, OverlapInfo::Right},
+        {"middle", 1, 128, OverlapInfo::Both},
+        {"an entry that names no side", 2, 160, OverlapInfo::Both},
+        {"beside the structure", 1, 250, OverlapInfo::None},
+        {"no entry", 4, 160, OverlapInfo::None},
+    };
+    for (const auto& c : cases) {
+        const OverlapInfo found = MakeElement(c.id, 1, structure)->FindOverlap(MakeBall({c.x, 25, 25}, 5), midline);
+        EXPECT_EQ(found.sides, c.sides) << c.name;
+    }
+    EXPECT_FALSE(MakeElement(1, 1, structure)->FindOverlap(nullptr, midline).element);
+}
+
+TEST_F(ToolContact, ReportsRelatedStructuresToo)
+{
+    const auto group = MakeElementGroup("Structures");
+    group->AddElement(MakeElement(1, 1, MakeBox({0, 0, 0}, {10, 10, 10})));
+    group->AddElement(MakeElement(3, 1, MakeBox({50, 0, 0}, {60, 10, 10})));
+    ProgressIndicator progress;
+    std::vector<OverlapInfo> findings(1);
+    group->ParallelProcess(progress, MakeBall({55, 5, 5}, 2), midline, findings);
+    ASSERT_EQ(findings.size(), 3u);
+    const int ids[] = {3, 31, 2};
+    const DiagEntry* found[] = {&entries.at(3), &empty, &entries.at(2)};
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(findings[i].element->id, ids[i]);
+        EXPECT_EQ(findings[i].entry, found[i]);
+        EXPECT_EQ(findings[i].sides, OverlapInfo::Both);
+    }
+    EXPECT_EQ(progress.GetCount(), 2);
+    group->ParallelProcess(progress, nullptr, midline, findings);
+    EXPECT_TRUE(findings.empty());
+}
+
+}
+}

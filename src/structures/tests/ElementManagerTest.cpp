@@ -1,0 +1,150 @@
+#include "structures/ElementManager.h"
+
+#include <gtest/gtest.h>
+#include <tinyxml2.h>
+
+namespace osmara {
+namespace {
+
+// How often a signal was sent.
+class Heard {
+public:
+    explicit Heard(boost::signals2::signal<void()>& signal) : connection(signal.connect([this] { ++count; })) {}
+    int Take() { return std::exchange(count, 0); }
+
+private:
+    int count = 0;
+    boost::signals2::scoped_connection connection;
+};
+
+class ElementManagerTest : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ElementManager::HideAll();
+        ElementManager::ClearSelection(false);
+        ElementManager::ClearHighlights();
+    }
+};
+
+TEST_F(ElementManagerTest, MakesElementsOnDemandOnly)
+{
+    EXPECT_FALSE(ElementManager::GetElement(4711, false));
+    EXPECT_EQ(ElementManager::GetElementName(4711), "ERROR");
+    EXPECT_FALSE(ElementManager::GetElement(4711, false));
+    const auto element = ElementManager::GetElement(4711, true);
+    EXPECT_EQ(element->id, 4711);
+    EXPECT_EQ(element->category, -1);
+    EXPECT_EQ(ElementManager::GetElement(4711, false), element);
+
+    const auto first = ElementManager::CreateToolElement("Drill"), second = ElementManager::CreateToolElement("Drill");
+    EXPECT_LE(first->id, -1000000);
+    EXPECT_EQ(second->id, first->id - 1);
+    EXPECT_EQ(second->category, ElementManager::ToolCategory);
+    EXPECT_EQ(ElementManager::GetElementName(second->id), "Drill");
+}
+
+TEST_F(ElementManagerTest, SelectsAndNames)
+{
+    const auto a = ElementManager::CreateToolElement("A"), b = ElementManager::CreateToolElement("B");
+    Heard changes(SelectionChanged);
+    ElementManager::SelectMany({a, b}, true, true);
+    EXPECT_EQ(ElementManager::GetSelectedText(), "1)\tA\n2)\tB");
+    EXPECT_EQ(changes.Take(), 1);
+    EXPECT_TRUE(a->selected && b->selected);
+    EXPECT_EQ(ElementManager::GetSelectedCount(), 2);
+
+    ElementManager::ClearSelection(true);
+    EXPECT_EQ(changes.Take(), 1);
+    EXPECT_FALSE(a->selected);
+    ElementManager::ClearSelection(true);
+    EXPECT_EQ(changes.Take(), 0);
+
+    ElementManager::Select(a, true, false);
+    EXPECT_EQ(ElementManager::GetSelectedText(), "A");
+    ElementManager::Select(nullptr, true, true);
+    EXPECT_EQ(changes.Take(), 0);
+}
+
+TEST_F(ElementManagerTest, ShowsAndHides)
+{
+    const auto a = ElementManager::CreateToolElement("A"), b = ElementManager::CreateToolElement("B");
+    a->SetVisible(true, false, true, true);
+    EXPECT_TRUE(a->showLeft && !a->showRight);
+
+    Heard changes(VisibilityChanged);
+    ElementManager::SetVisible(b, true, true, true, true, true);
+    EXPECT_EQ(changes.Take(), 2);
+    b->SetVisible(true, true, false, false);
+    EXPECT_TRUE(ElementManager::GetShownIds().contains(b->id)) << "hidden singly, it stays until all are hidden";
+    changes.Take();
+    ElementManager::HideAll();
+    EXPECT_EQ(changes.Take(), 3);
+    EXPECT_FALSE(a->IsShown());
+    EXPECT_TRUE(ElementManager::GetShownIds().empty());
+    ElementManager::HideAll();
+    EXPECT_EQ(changes.Take(), 0);
+
+    Heard highlights(HighlightChanged);
+    ElementManager::ClearHighlights();
+    EXPECT_EQ(highlights.Take(), 0);
+    ElementManager::AddHighlights({});
+    EXPECT_EQ(highlights.Take(), 1);
+}
+
+TEST_F(ElementManagerTest, KeepsVisibilityLists)
+{
+    const auto shown = ElementManager::CreateToolElement("shown"), other = ElementManager::CreateToolElement("other");
+    ElementManager::SetVisible(shown, true, true, true, false, false);
+
+    tinyxml2::XMLDocument document;
+    EXPECT_FALSE(ElementManager::SerializeVisibility(false, document));
+    EXPECT_TRUE(ElementManager::SerializeVisibility(true, document));
+    ElementManager::HideAll();
+    ElementManager::SetVisible(shown, true, true, false, true, false);
+    EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
+    EXPECT_TRUE(shown->showLeft && shown->showRight) << "reading only ever shows";
+    EXPECT_FALSE(other->IsShown());
+
+    document.Parse("<VisibilityList><Object UID='123456' ShowLeft='true'/><Other UID='123457' "
+                   "ShowRight='true'/></VisibilityList>");
+    EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
+    EXPECT_TRUE(ElementManager::GetElement(123456, false)->showLeft);
+    EXPECT_TRUE(ElementManager::GetElement(123457, false)->showRight);
+
+    VisibilityList::Apply({{other->id, false, true, Color::Green}, {99999999, true, true, Color::Red}});
+    EXPECT_FALSE(shown->IsShown());
+    EXPECT_TRUE(other->showRight && !other->showLeft);
+    EXPECT_EQ(other->colour, Color::Green);
+    EXPECT_FALSE(ElementManager::GetElement(99999999, false));
+}
+
+TEST_F(ElementManagerTest, GroupsAreListedWhileTheyLive)
+{
+    auto older = MakeElementGroup("Tools", true);
+    EXPECT_FALSE(ElementManager::GetGroups().contains("Tools")) << "without a member";
+    older->AddElement(ElementManager::CreateToolElement("A"));
+    EXPECT_EQ(ElementManager::GetGroups()["Tools"], older);
+    const auto newer = MakeElementGroup("Tools", true);
+    newer->AddElement(ElementManager::CreateToolElement("B"));
+    older.reset();
+    EXPECT_EQ(ElementManager::GetGroups()["Tools"], newer) << "the end of an old group takes a new one along";
+}
+
+TEST(ShownSides, TurnsAPatientsSideIntoHalvesOfTheScreen)
+{
+    const struct {
+        int side;
+        bool same, other, left, right;
+    } cases[] = {{0, true, false, false, true},   {0, false, true, true, false}, {1, true, false, true, false},
+                 {1, false, true, false, true},   {2, true, false, true, true},  {2, false, true, true, true},
+                 {2, false, false, false, false}, {3, true, true, false, false}};
+    for (const auto& c : cases) {
+        const ShownSides shown = SideFlags(c.side, c.same, c.other);
+        EXPECT_EQ(shown.showLeft, c.left) << c.side << c.same << c.other;
+        EXPECT_EQ(shown.showRight, c.right) << c.side << c.same << c.other;
+    }
+}
+
+}
+}

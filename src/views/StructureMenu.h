@@ -1,0 +1,23 @@
+#pragma once
+
+#include "gui/input/MouseEventArgs.h"
+#include "gui/widgets/Menu.h"
+
+namespace osmara {
+
+class Element;
+class HierarchyItem;
+
+// The menu of a structure in the scene, or of an item in the list of structures. It offers what the features have
+// registered (see StructureAction in app/Features.h). Null without a structure or item.
+std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structure, const HierarchyItem* item = nullptr);
+std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item);
+
+void AddStructureActions(struct FeatureTable& table);   // those that need no other feature
+
+// What a click does that a structure in the scene has got, by the one key that is held with it.
+void OnObjectClicked(MouseEventArgs& event, const std::shared_ptr<Element>& structure);
+void OnObjectRightClicked(MouseEventArgs& event, const std::shared_ptr<Element>& structure);
+void OnObjectHovered(MouseEventArgs& event, const std::shared_ptr<Element>& structure);
+
+}
