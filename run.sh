@@ -14,7 +14,7 @@
 
 install_packages run
 build default osmara make_content first_configuration
-say "Making the sample anatomy, where it is missing"
+say "Making the sample anatomy, where it is missing or old"
 build/content/make_content build/program || exit 1
 (cd build/program && ../src/app/first_configuration) || exit 1
 say "Starting"

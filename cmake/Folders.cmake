@@ -1,8 +1,7 @@
-# A folder below src/ is one library: all its .cpp files, without those of its tests, demonstrations and main program,
-# and of a browser/ folder, which is a library of its own.
+# A folder below src/ is one library: all its .cpp files, without those of its tests, demonstrations and main program.
 function(osmara_library name)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo|main|browser)/")
+  list(FILTER sources EXCLUDE REGEX "/${name}/(tests|demo|main)/")
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
 endfunction()
@@ -14,6 +13,7 @@ function(osmara_tests name)
     return()
   endif()
   add_executable(${name}_test ${sources})
+  target_compile_options(${name}_test PRIVATE -Og)   # compiles much sooner; what is tested stays optimised
   target_link_libraries(${name}_test PRIVATE ${name} ${ARGN} testing)
   gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST
     PROPERTIES ENVIRONMENT LP_NUM_THREADS=2 TIMEOUT 120 LABELS ${name})

@@ -1,5 +1,5 @@
-// Makes the sample anatomy: the files that a content team would deliver, below the program's folder. Files that are
-// there already stay as they are.
+// Makes the sample anatomy: the files that a content team would deliver, below the program's folder. What an older edition
+// of this program made is made anew; all other files that are there already stay as they are.
 //
 //   make_content FOLDER                          fills FOLDER/Viewer/Data and FOLDER/Viewer/Scans
 //   make_content --pictures FOLDER [X Y Z]       writes one PNG an area into FOLDER instead: a slice along each axis
@@ -7,6 +7,7 @@
 
 #include "AreaFiles.h"
 #include "KnowledgeFiles.h"
+#include "MadeFiles.h"
 #include "Preview.h"
 #include "foundation/DateTime.h"
 #include "foundation/Paths.h"
@@ -36,6 +37,7 @@ void MakeFiles(const String& folder)
     const String data = folder + "\\Viewer\\Data\\", scans = folder + "\\Viewer\\Scans\\";
     MakeDirectories(data);
     MakeDirectories(scans);
+    MadeFiles made(folder, CONTENT_EDITION);
 
     const struct {
         String path;
@@ -53,7 +55,7 @@ void MakeFiles(const String& folder)
     };
     for (const auto& file : files)
         if (!FileExists(file.path))
-            Run(GetFileName(file.path), [&] { return file.write(file.path); });
+            Run(GetFileName(file.path), [&] { return made.Make(file.path, file.write); });
 
     for (const Area area : areas) {
         const String meshes = data + "Y" + int(area) + ".zip.tiny", picture = scans + "S" + int(area) + ".tiny";
@@ -61,8 +63,8 @@ void MakeFiles(const String& folder)
             continue;
         Run(AreaName(area), [&] {
             const AreaModel model = MakeArea(area);
-            return (FileExists(meshes) || WriteMeshes(model, meshes)) &&
-                   (FileExists(picture) || WritePicture(model, picture));
+            return made.Make(meshes, [&](const String& path) { return WriteMeshes(model, path); }) &&
+                   made.Make(picture, [&](const String& path) { return WritePicture(model, path); });
         });
     }
 }

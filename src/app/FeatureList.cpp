@@ -2,6 +2,7 @@
 
 #include "app/SearchForm.h"
 #include "browser/PACSPatientForm.h"
+#include "developer/DeveloperForms.h"
 #include "document/Features.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
@@ -31,8 +32,9 @@ void FillFeatureTable()
     AddStructureActions(Features);
     AddBodyAreaSelection(Features);
     AddNavigation(Features);
-    AddServerStatus(Features);
+    Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddPatientBrowser(Features);
+    RegisterDeveloperForms();
     AddToolbar(Features);
 }
 

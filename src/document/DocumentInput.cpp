@@ -9,7 +9,6 @@
 #include "gui/tasks/FrameRequest.h"
 #include "structures/ElementManager.h"
 #include "structures/ElementShaders.h"
-#include "template/DataSynk.h"
 
 namespace osmara {
 
@@ -27,7 +26,7 @@ void GLDocument::OnUpdate()
         settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture);
     if (!bodyAreaActive)
         return;
-    if (const auto scene = DataSynkInstance.Get())
+    if (const auto scene = GetBackgroundControl())
         scene->OnUpdate();
     if (const auto keys = FindForm(ToolForm::Key))
         keys->hidden = isCovered;
@@ -35,14 +34,14 @@ void GLDocument::OnUpdate()
 
 void GLDocument::FocusSelectedStructure()
 {
-    if (const auto scene = DataSynkInstance.Get(); scene && TumorModeTargetUID >= 0)
-        scene->FocusElement(TumorModeTargetUID);
+    if (Features.focusStructure && TumorModeTargetUID >= 0)
+        Features.focusStructure(TumorModeTargetUID);
 }
 
 void GLDocument::Forward(MouseEventArgs& event, void (Control::*handler)(MouseEventArgs&))
 {
-    const auto scene = DataSynkInstance.Get();
-    if (bodyAreaActive && !event.handled && scene && scene->GetBodyArea() && !IsShown(ToolForm::KeyAlign) && !IsShown(ToolForm::Volume))
+    const auto scene = GetBackgroundControl();
+    if (bodyAreaActive && !event.handled && scene && !IsShown(ToolForm::KeyAlign) && !IsShown(ToolForm::Volume))
         (*scene.*handler)(event);
 }
 
@@ -60,8 +59,8 @@ void GLDocument::OnMouseWheel(MouseEventArgs& event) { Forward(event, &Control::
 void GLDocument::OnMouseMove(MouseEventArgs& event)
 {
     SetCursorShape(ArrowCursor);
-    const auto scene = DataSynkInstance.Get();
-    if (scene && scene->GetBodyArea() && bodyAreaActive && !event.handled)
+    const auto scene = GetBackgroundControl();
+    if (scene && bodyAreaActive && !event.handled)
         scene->OnMouseMove(event);
     if (!event.handled && bodyAreaActive)
         ElementManager::ClearSelection(true);

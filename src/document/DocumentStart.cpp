@@ -1,6 +1,5 @@
 // What the document shows when the program starts, and capture mode, which hides it all again.
 
-#include "developer/DeveloperForms.h"
 #include "devices/CaptureBase.h"
 #include "devices/CaptureModeForm.h"
 #include "document/ApplicationState.h"
@@ -21,7 +20,6 @@ namespace osmara {
 void GLDocument::CreateStandardForms()
 {
     MainWindow::MakeMainContextCurrent();
-    RegisterDeveloperForms();
     HeadControl::CreateStandardForms();
     StartCapture();
     ShowEula();

@@ -69,6 +69,11 @@ struct FeatureTable {
 
     std::map<StructureAction, std::function<void(const StructureChoice&)>> structureActions;
     std::function<void(int uid)> selectInformation;   // shows an entry in the list of structures
+    std::function<void(int uid)> focusStructure;      // goes to its slice
+
+    // What the pointer does to a structure in the scene.
+    using StructureHandler = std::function<void(MouseEventArgs&, const std::shared_ptr<Element>&)>;
+    StructureHandler structureClicked, structureRightClicked, structureHovered;
 
     // From corner to corner of the open body area; 0 while there is none.
     std::function<double()> bodyAreaDiagonalMm;

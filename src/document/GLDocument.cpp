@@ -18,7 +18,6 @@
 #include "gui/tasks/Workers.h"
 #include "net/ServerInterface.h"
 #include "structures/Element.h"
-#include "views/StructureMenu.h"
 
 #include <algorithm>
 
@@ -43,9 +42,11 @@ GLDocument::~GLDocument()
 void GLDocument::Connect()
 {
     HeadControl::Connect();
-    Listen(ElementLeftClicked, OnObjectClicked);
-    Listen(ElementRightClicked, OnObjectRightClicked);
-    Listen(ElementHovered, OnObjectHovered);
+    for (const auto& [signal, handler] : {std::pair{&ElementLeftClicked, Features.structureClicked},
+                                          std::pair{&ElementRightClicked, Features.structureRightClicked},
+                                          std::pair{&ElementHovered, Features.structureHovered}})
+        if (handler)
+            Listen(*signal, handler);
     StartStorageService();
     ChooseSaveFolder();
 }

@@ -17,8 +17,8 @@ class GLTexture;
 class PageText;
 class StoreSCP;
 
-// The root of all controls, and the owner of what the whole program shares. This header is for everybody: it only names
-// what it speaks of, and its operations are virtual, so that the features below link without the application.
+// The root of all controls, and the owner of what the whole program shares. It knows the scene and the tools only
+// through the feature table.
 class GLDocument : public HeadControl {
 public:
     GLDocument();
@@ -31,8 +31,8 @@ public:
     boost::signals2::signal<void(String)> pageTextReady;               // the current entry's text, on a thread of its own
 
     // Makes an entry of the information hierarchy the current one.
-    virtual void NavigateToUID(int uid);
-    virtual void FocusSelectedStructure();
+    void NavigateToUID(int uid);
+    void FocusSelectedStructure();
 
     // What was chosen with the body area; -1 where nothing was.
     Relaxed<int> GlobalRiskUID{-1};
@@ -42,13 +42,13 @@ public:
 
     virtual bool IsBodyAreaAvailable(int bodyArea);
     virtual void SetupBodyArea(int bodyArea);   // opens it and shows the tools; main thread
-    virtual void OnHomeAnswer(int button);      // 1 yes, 2 no
-    virtual void OnQuitAnswer(int button);
+    void OnHomeAnswer(int button);              // 1 yes, 2 no
+    void OnQuitAnswer(int button);
     Relaxed<bool> bodyAreaActive{false};        // from SetupBodyArea until the user goes home
 
     // In capture mode nothing is seen but the picture of the frame grabber and a button that leads back.
-    virtual void EnterCaptureMode();
-    virtual void ResumeNormalMode();
+    void EnterCaptureMode();
+    void ResumeNormalMode();
     bool captureOverlayOn = false;              // a switch of the toolbar is bound to it
 
     // A picture below the scene and all forms, in pixels of the tile.

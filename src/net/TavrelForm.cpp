@@ -1,6 +1,5 @@
 #include "net/TavrelForm.h"
 
-#include "document/Features.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/widgets/Label.h"
@@ -43,12 +42,10 @@ void TavrelForm::OnUpdate()
     Write(*texts, servers->IsConnected() ? "Texts: connected" : "Texts: the server can't be reached");
 }
 
-void AddServerStatus(FeatureTable& table)
+std::shared_ptr<Control> MakeTavrelForm()
 {
-    table.forms[ToolForm::Tavrel].make = [] {
-        TavrelFormInstance.Set(MakeControl<TavrelForm>("TavrelForm", 100, 445, 768, 90));
-        return TavrelFormInstance.Get();
-    };
+    TavrelFormInstance.Set(MakeControl<TavrelForm>("TavrelForm", 100, 445, 768, 90));
+    return TavrelFormInstance.Get();
 }
 
 }

@@ -6,7 +6,6 @@
 namespace osmara {
 
 class Label;
-struct FeatureTable;
 
 // Tells what the servers are doing.
 class TavrelForm : public Form {
@@ -21,6 +20,6 @@ private:
 
 inline Instance<TavrelForm> TavrelFormInstance;
 
-void AddServerStatus(FeatureTable& table);
+std::shared_ptr<Control> MakeTavrelForm();
 
 }

@@ -276,6 +276,10 @@ void AddScene(FeatureTable& table)
         if (const auto scene = DataSynkInstance.Get())
             scene->ChangeBodyArea(-1);
     };
+    table.focusStructure = [](int uid) {
+        if (const auto scene = DataSynkInstance.Get())
+            scene->FocusElement(uid);
+    };
     table.bodyAreaDiagonalMm = [] {
         const auto area = OpenArea();
         return area && area->GetNumber() > 0 ? area->GetGeometry()->DiagonalMm() : 0.0;

@@ -141,6 +141,10 @@ std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item)
 
 void AddStructureActions(FeatureTable& table)
 {
+    table.structureClicked = OnObjectClicked;
+    table.structureRightClicked = OnObjectRightClicked;
+    table.structureHovered = OnObjectHovered;
+
     auto& actions = table.structureActions;
     actions[StructureAction::TurnOn] = [](const StructureChoice& choice) { Show(choice.structure, true); };
     actions[StructureAction::TurnOff] = [](const StructureChoice& choice) { Show(choice.structure, false); };

@@ -1,4 +1,5 @@
 #include "app/SearchForm.h"
+#include "developer/DeveloperForms.h"
 #include "document/ApplicationState.h"
 #include "document/Features.h"
 #include "document/tests/DocumentTest.h"
@@ -34,6 +35,7 @@ protected:
     }
     void Answer(int answer)
     {
+        RegisterDeveloperForms();
         document->CreateStandardForms();
         FindControl(document, answer == AcceptAnswer ? "Accept" : "Decline")->PerformClick();
         RunGuiTasks();

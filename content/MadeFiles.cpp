@@ -1,0 +1,56 @@
+#include "MadeFiles.h"
+
+#include "foundation/FileReplacement.h"
+#include "foundation/Hash.h"
+#include "foundation/Paths.h"
+
+#include <cstdio>
+#include <fstream>
+
+namespace osmara::content {
+
+// The edition, then a checksum and a path a line.
+constexpr const char* listName = "\\sample-files.txt";
+
+static String Checksum(const String& path)
+{
+    SHA1 hash;
+    if (!hash.UpdateFile(path.c_str()))
+        return {};
+    hash.Finalize();
+    return hash.HexDigest();
+}
+
+MadeFiles::MadeFiles(String newFolder, String newEdition) : folder(std::move(newFolder)), edition(std::move(newEdition))
+{
+    std::ifstream list(NativePath(folder + listName));
+    std::string madeBy, checksum, name;
+    std::getline(list, madeBy);
+    while (list >> checksum >> std::ws && std::getline(list, name)) {
+        const String path = folder + name;
+        if (String(madeBy) == edition)
+            checksums[name] = checksum;
+        else if (Checksum(path) == String(checksum))
+            std::remove(NativePath(path).c_str());
+    }
+}
+
+bool MadeFiles::Make(const String& path, const std::function<bool(const String&)>& write)
+{
+    if (FileExists(path))
+        return true;
+    if (!write(path))
+        return false;
+    checksums[path.substr(folder.size())] = Checksum(path);
+    return Save();
+}
+
+bool MadeFiles::Save() const
+{
+    String list = edition + "\n";
+    for (const auto& [name, checksum] : checksums)
+        list += checksum + " " + name + "\n";
+    return ReplaceFile(folder + listName, list);
+}
+
+}

@@ -1,0 +1,38 @@
+#include "MadeFiles.h"
+
+#include "foundation/FileReplacement.h"
+#include "foundation/Paths.h"
+#include "testing/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+namespace osmara::content {
+namespace {
+
+TEST(MadeFiles, ANewEditionReplacesOnlyWhatAnOlderOneMade)
+{
+    const TemporaryFolder temporary;
+    const String folder = FromNativePath(temporary.Path());
+    const String made = folder + "\\made by us", edited = folder + "\\edited", delivered = folder + "\\delivered";
+    const auto run = [&](const char* edition, const char* text) {
+        MadeFiles files(folder, edition);
+        for (const String& path : {made, edited, delivered})
+            EXPECT_TRUE(files.Make(path, [text](const String& target) { return ReplaceFile(target, text); }));
+    };
+    const auto read = [](const String& path) { return BytesToString(ReadFileBytes(path)); };
+
+    ReplaceFile(delivered, "theirs");
+    run("1", "old");
+    ReplaceFile(edited, "mine");
+    run("1", "again");
+    EXPECT_EQ(read(made), "old");
+    for (const char* edition : {"2", "3"}) {
+        run(edition, edition);
+        EXPECT_EQ(read(made), edition);
+        EXPECT_EQ(read(edited), "mine");
+        EXPECT_EQ(read(delivered), "theirs");
+    }
+}
+
+}
+}
