@@ -5,6 +5,7 @@
 #include "gl/view/DrawSettings.h"
 #include "gui/forms/Form.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "template/ChangeSettings.h"
 #include "template/DataSynk.h"
 #include "volume/RendererState.h"
 
@@ -16,14 +17,6 @@ namespace {
 
 // A click on a stick changes what it does.
 Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
-
-void ChangeSettings(std::function<void(CurrentDrawSettings&)> change)
-{
-    RunOnGuiThread("ControllerInput::ChangeSettings", [change = std::move(change)] {
-        if (const auto settings = DrawSettings())
-            change(*settings);
-    });
-}
 
 void WithBodyArea(void (BodyArea::*action)())
 {

@@ -2,6 +2,7 @@
 
 #include "foundation/String.h"
 
+#include <glm/mat4x4.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
 
@@ -22,6 +23,23 @@ template <class Number>
 String VectorToText(const String& pattern, Number number)
 {
     return pattern.ReplaceAll("%x", String(number));
+}
+
+inline String FormatDVec3(const glm::dvec3& vector, const String& pattern)
+{
+    return VectorToText(pattern, vector);
+}
+
+// All sixteen numbers between brackets, column by column: with new lines, a line of the text is a column.
+inline String FormatDMat4(const glm::dmat4& matrix, const char* separator, bool newLines)
+{
+    String text = "[";
+    for (int i = 0; i < 16; ++i) {
+        text += String(matrix[i / 4][i % 4]);
+        if (i < 15)
+            text += String(separator) + (newLines && i % 4 == 3 ? "\n" : "");
+    }
+    return text + "]";
 }
 
 }

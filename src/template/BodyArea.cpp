@@ -47,14 +47,6 @@ void BodyArea::SetBodyArea(int number)
     CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) { pose.Distance = static_cast<float>(opened->DiagonalMm()); });
 }
 
-void BodyArea::ChangeSettings(std::function<void(CurrentDrawSettings&)> change)
-{
-    RunOnGuiThread("BodyArea::ChangeSettings", [change = std::move(change)] {
-        if (const auto settings = DrawSettings())
-            change(*settings);
-    });
-}
-
 void BodyArea::ResetTransforms()
 {
     placement.Change([](TemplatePlacement& place) { place.ResetTransforms(); });

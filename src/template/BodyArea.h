@@ -149,8 +149,6 @@ private:
     void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
     bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     void DrawOutline(const glm::dvec4& pointInTemplate);
-    // The settings themselves belong to the main thread: others look at those of the last frame, and change them so.
-    static void ChangeSettings(std::function<void(CurrentDrawSettings&)> change);
     void GoToSlice(std::optional<int> number, int otherwiseStep);
     void UpdateMatrices();
     void StepViewTransition();

@@ -9,6 +9,7 @@
 #include "gui/input/Cursor.h"
 #include "gui/input/KeyboardState.h"
 #include "structures/ElementManager.h"
+#include "template/ChangeSettings.h"
 #include "template/DataSynk.h"
 
 #include <algorithm>

@@ -5,6 +5,7 @@
 #include "foundation/Log.h"
 #include "gl/view/DrawSettings.h"
 #include "structures/ElementGroup.h"
+#include "template/ChangeSettings.h"
 
 namespace osmara {
 

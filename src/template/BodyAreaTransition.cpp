@@ -4,6 +4,7 @@
 
 #include "foundation/DateTime.h"
 #include "foundation/Settings.h"
+#include "template/ChangeSettings.h"
 
 #include <glm/common.hpp>
 #include <glm/gtc/constants.hpp>

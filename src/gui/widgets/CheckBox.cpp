@@ -27,6 +27,13 @@ void CheckBox::Bind(bool* value, bool invert)
     inverted = value && invert;
 }
 
+void CheckBox::Bind(Relaxed<bool>& value, bool invert)
+{
+    // Both are nothing but an atomic bool, and the box treats every bound bool as one.
+    static_assert(std::is_standard_layout_v<Relaxed<bool>> && sizeof(Relaxed<bool>) == sizeof(bool));
+    Bind(reinterpret_cast<bool*>(&value), invert);
+}
+
 bool CheckBox::Value() const
 {
     return std::atomic_ref<bool>(*bound).load(std::memory_order_relaxed);

@@ -18,6 +18,7 @@ public:
     Relaxed<Color> textColor{Color::White};
 
     void Bind(bool* value, bool inverted = false);
+    void Bind(Relaxed<bool>& value, bool inverted = false);
     void Check(bool notify);
     void Uncheck(bool notify);
     bool GetState() const;   // as shown
