@@ -69,6 +69,7 @@ glm::dvec4 WayFromFormerPlace(const VolumeTexture& set, const BasicVolumeTexture
     VolumePlacement former = place;
     former.origin = volume.placement.Get().translation;
     const glm::dvec3 formerCentre(volume.GetHalfExtent() - former.origin);
+    former.origin -= volume.GetInverseModelMatrix() * glm::dvec4(volume.spacingMm / 2.0, 0);   // to the box's corner
     return VolumeTexture::Compose(former, formerCentre)[3] - VolumeTexture::Compose(place, set.GetCenter())[3];
 }
 

@@ -128,7 +128,7 @@ static std::vector<Stroke> ReadSlices(const XMLElement* root, const glm::dvec3& 
         glm::dvec2 place(point->location);
         if (std::abs(place.x) > 3 || std::abs(place.y) > 3)
             place /= 512.0;
-        point->location = glm::vec3(place * glm::dvec2(extentMm), slice * sliceThicknessMm);
+        point->location = glm::vec3(place * glm::dvec2(extentMm), (slice + 0.5) * sliceThicknessMm);
         Append(strokes.back(), *point);
     };
     ForEachElement(root, "Slice", [&](const XMLElement& slice) {
@@ -169,7 +169,7 @@ static std::optional<std::vector<Stroke>> ReadRecords(const std::vector<uint8_t>
                 strokes.emplace_back();
                 continue;
             }
-            const glm::dvec3 location(item.u * extentMm.x, item.v * extentMm.y, head[0] * sliceThicknessMm);
+            const glm::dvec3 location(item.u * extentMm.x, item.v * extentMm.y, (head[0] + 0.5) * sliceThicknessMm);
             Append(strokes.back(), {{item.color[0], item.color[1], item.color[2], item.color[3]}, location, 3});
         }
     }

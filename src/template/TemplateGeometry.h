@@ -29,7 +29,7 @@ struct TemplateGeometry {
     int SliceIndexAt(double depthMm) const;
     int SliceNumberAt(double depthMm) const { return SliceIndexAt(depthMm) + firstSlice; }
     double DepthOfSlice(int number) const { return DepthOfIndex(number - firstSlice); }
-    double DepthOfIndex(int index) const { return index * sliceThicknessMm - extentMm.z / 2; }
+    double DepthOfIndex(int index) const { return (index + 0.5) * sliceThicknessMm - extentMm.z / 2; }   // its middle
     std::optional<int> ExistingSliceBelow(int number) const;
     std::optional<int> ExistingSliceAbove(int number) const;
 };

@@ -120,6 +120,7 @@ vtkSmartPointer<vtkImageData> BasicVolumeTexture::ExportVtkImage()
         return nullptr;
     vtkNew<vtkImageImport> import;
     import->SetDataSpacing(spacingMm.x, spacingMm.y, spacingMm.z);
+    import->SetDataOrigin(spacingMm.x / 2, spacingMm.y / 2, spacingMm.z / 2);
     import->SetWholeExtent(0, dimensions.x - 1, 0, dimensions.y - 1, 0, dimensions.z - 1);
     import->SetDataExtentToWholeExtent();
     import->SetDataScalarTypeToFloat();
@@ -154,8 +155,14 @@ glm::dmat4 BasicVolumeTexture::GetLocalMatrix() const
 
 glm::dmat4 BasicVolumeTexture::GetModelMatrix() const
 {
-    return GetImageMatrix() * GetLocalMatrix();
+    return glm::translate(glm::dmat4(1), spacingMm / 2.0) * GetImageMatrix() * GetLocalMatrix();
 }
+
+glm::dmat4 BasicVolumeTexture::GetScannerMatrix() const
+{
+    return scannerMatrix.Get().value_or(GetModelMatrix());
+}
+
 glm::dmat4 BasicVolumeTexture::GetInverseModelMatrix() const
 {
     return glm::inverse(GetModelMatrix());
@@ -176,6 +183,7 @@ void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTextu
     placement.Set(other->placement.Get());
     carriedVectors = other->carriedVectors;
     SetImageMatrix(other->GetImageMatrix());
+    scannerMatrix.Set(other->scannerMatrix.Get());
 }
 
 // On the graphics card

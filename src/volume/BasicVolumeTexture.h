@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class vtkImageData;
@@ -70,13 +71,18 @@ public:
     bool SaveTransferFunction(const String& path);
     bool LoadTransferFunction(const String& path);
 
-    // Place. The model matrix maps the scene to the volume's own box, from (0, 0, 0) to its extent.
+    // Place. The model matrix maps the scene to the volume's own box, from (0, 0, 0) to its extent. Voxel i has its
+    // middle at (i + 0.5) x spacing there, while the placement tells where the first voxel's middle is, as scanners do.
     Guarded<VolumePlacement> placement;
     void SetImageMatrix(const glm::dmat4& matrix) { imageMatrix.Set(matrix); }   // scene directions to scanner's axes
     glm::dmat4 GetImageMatrix() const { return imageMatrix.Get(); }
     glm::dmat4 GetLocalMatrix() const;   // undoes the placement
     glm::dmat4 GetModelMatrix() const;
     glm::dmat4 GetInverseModelMatrix() const;
+    // From the patient's millimetres, as the images tell them, to the box: the model matrix that the volume was loaded
+    // with, wherever it has been moved since. A loader calls KeepScannerMatrix when it has placed the volume.
+    glm::dmat4 GetScannerMatrix() const;
+    void KeepScannerMatrix() { scannerMatrix.Set(GetModelMatrix()); }
     glm::dvec3 GetExtentMm() const;   // (1, 1, 1) without dimensions
     glm::dvec4 GetHalfExtent() const;
     vtkBoundingBox GetWorldBounds() const;
@@ -132,6 +138,7 @@ private:
 
     mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it
     Guarded<glm::dmat4> imageMatrix{glm::dmat4(1)};
+    Guarded<std::optional<glm::dmat4>> scannerMatrix;   // none for what no scanner has placed
     Guarded<std::weak_ptr<VolumeTexture>> parent;
     std::atomic<bool> uploaded = false;   // once it is true, texture and octree may be used
     Relaxed<bool> histogramOutdated{false};

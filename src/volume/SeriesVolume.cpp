@@ -87,6 +87,7 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
         place.translation = {origin[0], origin[1], origin[2], 1};
         place.rotation = glm::dmat4(1);
     });
+    KeepScannerMatrix();
 }
 
 bool SeriesVolume::SetValueRange(float lowest, float highest)

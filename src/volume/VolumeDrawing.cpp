@@ -98,11 +98,6 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
     const glm::dvec3 unitNormal = glm::normalize(normal);
     const glm::dvec3 across = std::abs(unitNormal.x) < 0.9 ? glm::dvec3(1, 0, 0) : glm::dvec3(0, 1, 0);
     const glm::dvec3 t = reach * glm::normalize(glm::cross(unitNormal, across)), s = glm::cross(t, unitNormal);
-    // A scanner tells where the middle of a voxel is, not its edge. On the screen it lies half a pixel further, as in the
-    // templates' pictures, however thick the slices are and whichever way they run.
-    const glm::dmat4 fromVoxels = glm::inverse(GetModelMatrix() * matrix);
-    const glm::dvec3 toMiddle(fromVoxels * glm::dvec4(spacingMm / 2.0, 0));
-    const glm::dvec3 halfPixel(std::min({spacingMm.x, spacingMm.y, spacingMm.z}) / 2);
 
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix pushedMatrix;
@@ -111,9 +106,8 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
         return;
     glBegin(GL_QUADS);
     for (const glm::dvec3& corner : {point + t + s, point + t - s, point - t - s, point - t + s}) {
-        const glm::dvec3 seen = corner + toMiddle, shown = corner + halfPixel;
-        glTexCoord3dv(glm::value_ptr(seen));
-        glVertex3dv(glm::value_ptr(shown));
+        glTexCoord3dv(glm::value_ptr(corner));
+        glVertex3dv(glm::value_ptr(corner));
     }
     glEnd();
     EndDraw();

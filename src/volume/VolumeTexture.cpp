@@ -42,12 +42,12 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
     return found == children.end() ? -1 : found - children.begin();
 }
 
-// For a straight scan that is its first voxel; one that was taken in other directions, such as from side to side, comes to
-// lie where it would have been if taken straight.
+// For a straight scan that is its box's corner; one that was taken in other directions, such as from side to side, comes
+// to lie where it would have been if taken straight.
 glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
     const glm::dmat3 directions(glm::transpose(volume.GetImageMatrix()));
-    const glm::dvec3 half = (volume.GetExtentMm() - volume.spacingMm) / 2.0;   // from a corner voxel to the middle
+    const glm::dvec3 half = volume.GetExtentMm() / 2.0;
     const glm::dvec3 reach = glm::matrixCompMult(directions, directions) * half;
     return {glm::dvec3(volume.GetInverseModelMatrix() * glm::dvec4(half, 1)) - reach, 1};
 }
@@ -229,6 +229,11 @@ glm::dmat4 VolumeTexture::GetModelMatrix() const
 {
     MutexLock guard(matrixLock);
     return inverseFixedMatrix * localMatrix;
+}
+
+glm::dmat4 VolumeTexture::GetCurrentModelMatrix() const
+{
+    return glm::inverse(Compose(placement.Get(), GetCenter()) * GetFixedMatrix());
 }
 
 glm::dmat4 VolumeTexture::GetInverseModelMatrix() const

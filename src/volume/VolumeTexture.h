@@ -74,7 +74,8 @@ public:
     static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);   // from the volumes to the scene
     void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
     glm::dmat4 GetFixedMatrix() const;
-    glm::dmat4 GetModelMatrix() const;
+    glm::dmat4 GetModelMatrix() const;          // as it is drawn: follows the placement with the next Update
+    glm::dmat4 GetCurrentModelMatrix() const;   // by the placement of this moment, for what measures
     glm::dmat4 GetInverseModelMatrix() const;
     glm::dvec4 ToLocal(const glm::dvec4& point) const { return GetInverseModelMatrix() * point; }
     void ResetTransform(bool resetChildren);   // always posts the notice

@@ -41,7 +41,7 @@ TEST(TemplateGeometry, FindsSlicesWherePicturesAreMissing)
 {
     const TemplateGeometry geometry = MakeGeometry(300, 3, {3, 7, 20});
     EXPECT_EQ(geometry.voxelSizeMm, glm::dvec3(0.5, 0.5, 3));
-    EXPECT_EQ(geometry.DepthOfIndex(0), -150);
+    EXPECT_EQ(geometry.DepthOfIndex(0), -148.5);
     EXPECT_EQ(geometry.SliceIndexAt(-150.5), 0) << "a little below the first slice is still the first";
     EXPECT_EQ(geometry.ExistingSliceAbove(3), 7);
     EXPECT_EQ(geometry.ExistingSliceBelow(7), 3);

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <glm/mat4x4.hpp>
+
+#include <memory>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class BodyArea;
+class Element;
+
+// From the space of a structure's mesh to the scene: where it is drawn, by the placements of this moment. The template's
+// structures, tools and drawn regions lie in the template; what belongs to a volume lies in that volume's box, and the
+// tools of the set of volumes lie in the set. Any thread.
+glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure);
+
+// From a volume's box to the scene, in the same way.
+glm::dmat4 SceneFromVolume(const BodyArea& area, const BasicVolumeTexture& volume);
+
+// The volume of the scene in whose box the structure lies; null for all other structures.
+std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure);
+
+}
