@@ -1,0 +1,111 @@
+#include "gl/mesh/MeshSlicer.h"
+
+#include "gl/mesh/TriangleList.h"
+
+#include <glm/glm.hpp>
+#include <vtkPolyData.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <tuple>
+
+namespace osmara {
+namespace {
+
+// Meshes hold single precision: a point this near to a plane was meant to lie in it.
+constexpr double InPlaneMm = 1e-4;
+
+struct Corner {
+    glm::dvec3 point;
+    size_t planesBelow = 0;
+};
+
+// Segment i runs from ends[2 i] to ends[2 i + 1].
+using Ends = std::vector<glm::dvec2>;
+
+// Always from below, so that both triangles of an edge get the very same point.
+glm::dvec2 Crossing(const glm::dvec3& below, const glm::dvec3& above, double height)
+{
+    return glm::dvec2(below) + glm::dvec2(above - below) * std::max((height - below.z) / (above.z - below.z), 0.0);
+}
+
+void CutTriangle(const Corner* low, const Corner* middle, const Corner* high, const std::vector<double>& heights,
+                 std::vector<Ends>& planes)
+{
+    for (auto [a, b] : {std::pair(&low, &middle), std::pair(&middle, &high), std::pair(&low, &middle)})
+        if ((*a)->planesBelow > (*b)->planesBelow)
+            std::swap(*a, *b);
+    for (size_t k = low->planesBelow; k < high->planesBelow; ++k) {
+        const glm::dvec2 from = Crossing(low->point, high->point, heights[k]);
+        const glm::dvec2 to = k < middle->planesBelow ? Crossing(low->point, middle->point, heights[k])
+                                                      : Crossing(middle->point, high->point, heights[k]);
+        if (from != to)
+            planes[k].insert(planes[k].end(), {from, to});
+    }
+}
+
+// For each end the one that lies on it, or -1. By place, not by point ids, since meshes come with doubled points too.
+std::vector<int> PairEnds(const Ends& ends)
+{
+    std::vector<int> order(ends.size()), partners(ends.size(), -1);
+    std::iota(order.begin(), order.end(), 0);
+    std::sort(order.begin(), order.end(),
+              [&](int a, int b) { return std::tie(ends[a].x, ends[a].y, a) < std::tie(ends[b].x, ends[b].y, b); });
+    for (size_t i = 0; i + 1 < order.size(); ++i)
+        if (ends[order[i]] == ends[order[i + 1]]) {
+            partners[order[i]] = order[i + 1];
+            partners[order[i + 1]] = order[i];
+            ++i;
+        }
+    return partners;
+}
+
+SliceLoops Join(const Ends& ends)
+{
+    const std::vector<int> partners = PairEnds(ends);
+    std::vector<bool> isUsed(ends.size() / 2);
+    SliceLoops loops;
+    for (const bool isClosed : {false, true})   // open lines first, from one of their loose ends
+        for (int first = 0; first < int(ends.size()); ++first) {
+            if (isUsed[first / 2] || (!isClosed && partners[first] >= 0))
+                continue;
+            SliceLoop loop{{ends[first]}, isClosed};
+            for (int end = first; end >= 0 && !isUsed[end / 2]; end = partners[end ^ 1]) {
+                isUsed[end / 2] = true;
+                loop.points.push_back(ends[end ^ 1]);
+            }
+            if (isClosed)
+                loop.points.pop_back();
+            loops.push_back(std::move(loop));
+        }
+    return loops;
+}
+
+}
+
+std::vector<SliceLoops> SliceMesh(vtkPolyData* mesh, const glm::dmat4& matrix, const std::vector<double>& heights)
+{
+    std::vector<SliceLoops> slices(heights.size());
+    if (!mesh)
+        return slices;
+
+    std::vector<Corner> corners(mesh->GetNumberOfPoints());
+    for (size_t i = 0; i < corners.size(); ++i) {
+        glm::dvec3 point;
+        mesh->GetPoint(vtkIdType(i), &point.x);
+        point = matrix * glm::dvec4(point, 1);
+        if (!std::isfinite(point.x + point.y + point.z))
+            return slices;
+        corners[i] = {point, size_t(std::ranges::lower_bound(heights, point.z - InPlaneMm) - heights.begin())};
+    }
+
+    std::vector<Ends> planes(heights.size());
+    const TriangleList triangles(mesh->GetPolys());
+    for (size_t i = 0; i < triangles.Count(); ++i)
+        CutTriangle(&corners[triangles[i][0]], &corners[triangles[i][1]], &corners[triangles[i][2]], heights, planes);
+    std::ranges::transform(planes, slices.begin(), Join);
+    return slices;
+}
+
+}
