@@ -108,7 +108,8 @@ void BodyArea::DrawSliceLayers(const View& view, const glm::dvec4& position, con
     for (const auto& volumes : {sceneVolume.Get(), overlayVolume.Get()})
         if (volumes)
             volumes->DrawPlane(glm::inverse(matrices.viewMatrix), Settings::GuiOpacity / 255.0, position, normal,
-                               settings.LeftScanOpacity2D, settings.RightScanOpacity2D, singleVolume);
+                               settings.LeftScanOpacity2D, settings.RightScanOpacity2D, singleVolume,
+                               FindMidline(matrices.ViewFromTemplate(), GetExtentMm()));
     FrameBufferObject::Unbind();
     if (drawCrossSections)
         DrawCrossSections(view, position, normal);

@@ -118,12 +118,14 @@ public:
     virtual void DrawToolsPlain();
 
     // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene.
-    // Where it is false there is nothing to draw with, and nothing to end.
-    bool BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity);
+    // Where it is false there is nothing to draw with, and nothing to end. The midline is a plane among those positions:
+    // the right opacity holds above it, the left one everywhere else.
+    bool BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity,
+                   const glm::dvec4& midline = {});
     void EndDraw();
     void DrawSlices(const std::shared_ptr<Camera>& camera, double opacity);   // through the set that it belongs to
     void DrawObliquePlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
-                          float leftOpacity, float rightOpacity);
+                          float leftOpacity, float rightOpacity, const glm::dvec4& midline = {});
 
     // The boxes that hold something to see, for the ray caster. False when there are none yet.
     bool DrawVisibleBoxes();
@@ -131,7 +133,7 @@ public:
 private:
     friend class VolumeTexture;
     void DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
-                   float leftOpacity, float rightOpacity);   // hidden or not
+                   float leftOpacity, float rightOpacity, const glm::dvec4& midline);   // hidden or not
     int HistogramBinCount() const;
     void SetHistogram(std::vector<glm::vec4> counts);
     void MakeBoundingBox();

@@ -166,6 +166,16 @@ glm::vec4 Entropy(const Bins& bins)
     return entropy;
 }
 
+Bins HighestOfColumns(const Bins& bins, size_t columns)
+{
+    Bins highest(std::min(columns, bins.size()), glm::vec4(0));
+    for (size_t i = 0; i < bins.size() && columns > 0; ++i) {
+        glm::vec4& column = highest[i * highest.size() / bins.size()];
+        column = glm::max(column, bins[i]);
+    }
+    return highest;
+}
+
 Bins Cumulative(const Bins& bins)
 {
     Bins cumulative;

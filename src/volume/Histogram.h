@@ -31,6 +31,9 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
 // In bits; the bins of each channel must add up to 1.
 glm::vec4 Entropy(const Bins& bins);
 
+// For a plot of that many pixels: no more bins than columns, each as high as the highest that it stands for.
+Bins HighestOfColumns(const Bins& bins, size_t columns);
+
 Bins Cumulative(const Bins& bins);                // rises to 1
 Bins RescaleCumulative(const Bins& cumulative);   // so that the first value that occurs becomes 0
 

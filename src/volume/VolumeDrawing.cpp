@@ -37,7 +37,8 @@ void BasicVolumeTexture::SelectShader(int kind)
         shaderKind = kind;
 }
 
-bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity)
+bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity,
+                                   const glm::dvec4& midline)
 {
     const int kind = shaderKind;
     const auto program = kind < 0 ? nullptr : FindVolumeProgram(SlicePrograms[kind]);
@@ -62,6 +63,7 @@ bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, flo
         glUniform1f(location("DepthScale"), DepthScale);
         glUniform1f(location("LeftOpacity"), leftOpacity);
         glUniform1f(location("RightOpacity"), rightOpacity);
+        glUniform4fv(location("MidlinePlane"), 1, glm::value_ptr(glm::vec4(midline)));
         glUniform4fv(location("TextureColor"), 1, glm::value_ptr(ColorToVec4(GetBaseColor())));
     }
     glMemoryBarrier(GL_ALL_BARRIER_BITS);
@@ -82,14 +84,16 @@ void BasicVolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, doubl
 }
 
 void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
-                                          const glm::dvec3& normal, float leftOpacity, float rightOpacity)
+                                          const glm::dvec3& normal, float leftOpacity, float rightOpacity,
+                                          const glm::dvec4& midline)
 {
     if (!hidden)
-        DrawPlane(matrix, opacity, point, normal, leftOpacity, rightOpacity);
+        DrawPlane(matrix, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
 void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
-                                   const glm::dvec3& normal, float leftOpacity, float rightOpacity)
+                                   const glm::dvec3& normal, float leftOpacity, float rightOpacity,
+                                   const glm::dvec4& midline)
 {
     if (normal == glm::dvec3(0))
         return;
@@ -102,7 +106,7 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix pushedMatrix;
     const PushedAttributes attributes(GL_CURRENT_BIT);
-    if (!BeginDraw(opacity, matrix, leftOpacity, rightOpacity))
+    if (!BeginDraw(opacity, matrix, leftOpacity, rightOpacity, midline))
         return;
     glBegin(GL_QUADS);
     for (const glm::dvec3& corner : {point + t + s, point + t - s, point - t - s, point - t + s}) {

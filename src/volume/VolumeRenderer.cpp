@@ -165,7 +165,7 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
     Bind2D(*program, "VolumeData", 5, volume.volumeTexture.Texture());
 
     const glm::dvec3 extent = volume.GetExtentMm();
-    const glm::dvec3 eyeInVolume = glm::dvec3(eye) / extent + 0.5;
+    const glm::dvec3 eyeInVolume = glm::dvec3(glm::inverse(sceneFromVolume) * glm::dvec4(glm::dvec3(eye), 1)) / extent;
     const float distance = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5))),
                 halfDiagonal = std::sqrt(2.0f) / 2;
     const int longest = std::max({volume.dimensions.x, volume.dimensions.y, volume.dimensions.z});

@@ -10,6 +10,7 @@ class VolumeRenderer {
 public:
     enum Mode { OctreeDepth = 0, MaximumIntensity = 1, Grey = 2, TransferFunction = 3 };
     void SetMode(int newMode);   // one that does not exist changes nothing
+    int GetMode() const { return mode; }
 
     // Without a volume, the first one that is shown. The target is what the camera looks at.
     void Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& view,

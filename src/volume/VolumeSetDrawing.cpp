@@ -14,16 +14,16 @@ namespace osmara {
 
 void VolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
                               const glm::dvec3& normal, float leftOpacity, float rightOpacity,
-                              const std::shared_ptr<BasicVolumeTexture>& volume)
+                              const std::shared_ptr<BasicVolumeTexture>& volume, const glm::dvec4& midline)
 {
     const glm::dmat4 intoSet = GetModelMatrix() * matrix;
     if (volume) {
-        volume->DrawPlane(intoSet, opacity, point, normal, leftOpacity, rightOpacity);
+        volume->DrawPlane(intoSet, opacity, point, normal, leftOpacity, rightOpacity, midline);
         return;
     }
     for (const auto& child : GetTextures())
         if (child->IsUploaded())
-            child->DrawObliquePlane(intoSet, opacity, point, normal, leftOpacity, rightOpacity);
+            child->DrawObliquePlane(intoSet, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
 void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm::dmat4& matrix, double opacity,

@@ -94,13 +94,24 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
         NotifyTexturesModified();
 }
 
-void VolumeTexture::RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume)
+// The set turns about the middle of its first volume. When the change brings another one there, all stays where it is.
+void VolumeTexture::Rearrange(const std::function<void()>& change)
 {
     {
         MutexLock guard(childLock);
-        std::erase(children, volume);
+        const glm::dvec3 before(GetCenter());
+        change();
+        if (const glm::dvec3 after(GetCenter()); after != before && !children.empty())
+            placement.Change([&](VolumePlacement& place) {
+                place.translation += Compose(place, before)[3] - Compose(place, after)[3];
+            });
     }
     NotifyTexturesModified();
+}
+
+void VolumeTexture::RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    Rearrange([&] { std::erase(children, volume); });
 }
 
 void VolumeTexture::RemoveTexturesFrom(size_t first)
@@ -129,15 +140,13 @@ void VolumeTexture::MoveTextureDown(const std::shared_ptr<BasicVolumeTexture>& v
 
 void VolumeTexture::Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int direction)
 {
-    {
-        MutexLock guard(childLock);
-        if (children.size() < 2)
-            return;
+    if (Count() < 2)
+        return;
+    Rearrange([&] {
         const int64_t index = IndexOf(volume), other = index + direction;
         if (index >= 0 && other >= 0 && other < static_cast<int64_t>(children.size()))
             std::swap(children[index], children[other]);
-    }
-    NotifyTexturesModified();
+    });
 }
 
 void VolumeTexture::HideTexturesFrom(size_t first)
@@ -198,10 +207,7 @@ void VolumeTexture::SelectTexture(const std::shared_ptr<BasicVolumeTexture>& vol
 
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetSelectedTexture() const
 {
-    const auto selected = GetTexture(static_cast<size_t>(int64_t(VolumeSelectionIndex)));
-    if (!selected)
-        VolumeSelectionIndex = -1;
-    return selected;
+    return GetTexture(static_cast<size_t>(int64_t(VolumeSelectionIndex)));
 }
 
 String VolumeTexture::GetDataHash() const

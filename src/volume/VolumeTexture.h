@@ -118,7 +118,8 @@ public:
                     const std::shared_ptr<BasicVolumeTexture>& volume);
     // One plane through the given volume, hidden or not, or through all that are shown.
     void DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
-                   float leftOpacity, float rightOpacity, const std::shared_ptr<BasicVolumeTexture>& volume);
+                   float leftOpacity, float rightOpacity, const std::shared_ptr<BasicVolumeTexture>& volume,
+                   const glm::dvec4& midline = {});
     void DrawPlaneSimple(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
                          const std::shared_ptr<BasicVolumeTexture>& volume)
     {
@@ -133,6 +134,7 @@ private:
     void StepCine();
     void PlaceVolumes();
     int64_t IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume) const;   // -1 when it is no child
+    void Rearrange(const std::function<void()>& change);
     void Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int direction);
 
     mutable Mutex childLock;   // guards the next two
