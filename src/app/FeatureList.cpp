@@ -14,6 +14,7 @@
 #include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
+#include "tools/ViewTools.h"
 #include "views/StructureMenu.h"
 
 namespace osmara {
@@ -31,6 +32,7 @@ void FillFeatureTable()
     AddScene(Features);
     AddStructureActions(Features);
     AddBodyAreaSelection(Features);
+    AddViewTools(Features);
     AddNavigation(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddPatientBrowser(Features);

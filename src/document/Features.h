@@ -65,6 +65,7 @@ struct FeatureTable {
     // Makes the scene before all forms. It gets the mouse events that no control takes.
     std::function<std::shared_ptr<Control>()> makeScene;
     std::map<SceneListener, std::function<void()>> sceneListeners;   // each connects a form, when there is one
+    std::function<bool()> showsPreview3D;                            // the list of volumes does
     std::function<int()> sceneVolumeCount;                           // scans in the scene
 
     std::map<StructureAction, std::function<void(const StructureChoice&)>> structureActions;

@@ -21,6 +21,7 @@ public:
     void Bind(Relaxed<bool>& value, bool inverted = false);
     void Check(bool notify);
     void Uncheck(bool notify);
+    void SetState(bool shown) { SetValue(shown != inverted); }   // without a signal
     bool GetState() const;   // as shown
 
     virtual void SetText(String newText);

@@ -52,9 +52,10 @@ void Slider::Notify()
 
 void Slider::SetPosition(float newPosition, bool notify)
 {
-    Write(newPosition > 1 ? 1 : newPosition > 0 ? newPosition : 0);   // NaN becomes 0
-    if (notify)
-        Notify();
+    newPosition = newPosition > 1 ? 1 : newPosition > 0 ? newPosition : 0;   // NaN becomes 0
+    Write(newPosition);
+    if (notify)   // not what is there by now: a form that shows a value in every frame may have put the old one back
+        valueChanged(SharedFromThisAs<Slider>(), bound ? minValue + (maxValue - minValue) * newPosition : newPosition);
 }
 
 // The bound float is the truth, and others change it.

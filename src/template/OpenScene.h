@@ -1,0 +1,37 @@
+#pragma once
+
+#include "template/DataSynk.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+
+// What the scene holds at this moment. Each is empty while there is none, as after going home.
+
+inline std::shared_ptr<BodyArea> SceneBodyArea()
+{
+    const auto scene = DataSynkInstance.Get();
+    return scene ? scene->GetBodyArea() : nullptr;
+}
+
+inline std::shared_ptr<VolumeTexture> SceneScans()
+{
+    const auto scene = DataSynkInstance.Get();
+    return scene ? scene->GetVolumeTexture() : nullptr;
+}
+
+inline std::shared_ptr<BasicVolumeTexture> SelectedScan()
+{
+    const auto scans = SceneScans();
+    return scans ? scans->GetSelectedTexture() : nullptr;
+}
+
+// Selects the first one when none is selected.
+inline std::shared_ptr<BasicVolumeTexture> SelectedOrFirstScan()
+{
+    const auto scans = SceneScans();
+    if (scans && !scans->GetSelectedTexture() && scans->Count() > 0)
+        scans->SetSelectedIndex(0);
+    return SelectedScan();
+}
+
+}

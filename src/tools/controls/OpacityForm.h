@@ -1,0 +1,60 @@
+#pragma once
+
+#include "document/Features.h"
+#include "gui/forms/MinimalForm.h"
+#include "views/SettingsBindings.h"
+
+namespace osmara {
+
+class BodyArea;
+class CheckBoxGroup;
+class Label;
+class PictureToggleButton;
+class Slider;
+
+// "Controls", at the bottom of the window while a body area is open: how strongly template and scans show, which views
+// are on, and the tools, of which one at most is open.
+class OpacityForm : public MinimalForm {
+public:
+    OpacityForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+    // "Left" and "Right" in these names are the sides of the screen: the patient's right is on its left.
+    const std::shared_ptr<Slider> LeftScanSlider, RightScanSlider;
+    const std::shared_ptr<PictureToggleButton> ButtonAOI;
+
+    // Closes all tools, and opens this one if it was closed. True when it is open now.
+    static bool ShowToolExclusively(ToolForm tool);
+
+private:
+    using ControlPtr = std::shared_ptr<Control>;
+
+    ControlPtr MakeFades();
+    ControlPtr MakeToggles();
+    ControlPtr MakeStretches();
+    std::vector<ControlPtr> MakeSliderRows();
+    void ConnectTool(const std::shared_ptr<PictureToggleButton>& toggle, ToolForm tool);
+    void AddMenus();
+    void PlaceAtBottom();
+    void FollowTools(CurrentDrawSettings& settings);
+    void EnableControls(const CurrentDrawSettings& settings);
+    void UpdateTitle(const BodyArea& area, const CurrentDrawSettings& settings);
+
+    const std::shared_ptr<PictureToggleButton> Button2D, Button3D;
+    const std::shared_ptr<Slider> CenterDistanceSlider, SliderRoll;
+    const std::shared_ptr<CheckBoxGroup> toolGroup;
+    std::vector<std::pair<std::shared_ptr<PictureToggleButton>, ToolForm>> tools;
+
+    // What means something only with an axial view.
+    std::vector<ControlPtr> axialControls;
+    std::vector<std::shared_ptr<Label>> axialLabels;
+
+    SettingsBindings bindings;
+    Relaxed<float> rotation{0};   // degrees; does not follow the settings
+    glm::ivec2 placedFor{0};      // the size of the window
+};
+
+inline Instance<OpacityForm> OpacityFormInstance;
+
+}

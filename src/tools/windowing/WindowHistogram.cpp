@@ -1,0 +1,266 @@
+#include "tools/windowing/WindowHistogram.h"
+
+#include "foundation/Log.h"
+#include "gui/HeadControl.h"
+#include "gui/forms/ColorForm.h"
+#include "gui/forms/FileDialog.h"
+#include "gui/input/Cursor.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Menu.h"
+#include "template/OpenScene.h"
+
+#include <glm/common.hpp>
+
+#include <random>
+
+namespace osmara {
+
+WindowHistogram::WindowHistogram(String name, int top, int left, int width, int height)
+    : Control(std::move(name), top, left, width, height), openDialog(std::make_shared<OpenFileDialog>(LoadPresetsFrom)),
+      saveDialog(std::make_shared<SaveFileDialog>(SavePresetsTo))
+{
+    drawBorder = true;
+    const std::vector<FileFilter> filters{{"Transfer Function Files (*.presets)", "*.presets"},
+                                          {"All Files (*.*)", "*.*"}};
+    openDialog->SetUp("Open Transfer Function File...", filters, GetDefaultFolder());
+    saveDialog->SetUp("Save Transfer Function As...", filters, GetDefaultFolder());
+}
+
+void WindowHistogram::Connect()
+{
+    Control::Connect();
+    using Item = std::pair<const char*, void (WindowHistogram::*)()>;
+    const auto makeMenu = [weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](std::vector<Item> items) {
+        const auto menu = MakeControl<Menu>();
+        for (const Item& item : items)
+            menu->AddItem(item.first, [weak, action = item.second] {
+                if (const auto self = weak.lock())
+                    (*self.*action)();
+            });
+        return menu;
+    };
+    const auto makeMainMenu = [&](const char* toggleText, const char* clearText) {
+        return makeMenu({{toggleText, &WindowHistogram::ToggleEditMode},
+                         {"Create Heatmap", &WindowHistogram::CreateHeatmap},
+                         {"Save Transfer Function Presets", &WindowHistogram::OnSavePresets},
+                         {"Load Transfer Function Presets", &WindowHistogram::OnLoadPresets},
+                         {clearText, &WindowHistogram::ClearTransferFunction}});
+    };
+    normalMenu = makeMainMenu("Edit Transfer Function", "Clear Transfer Function");
+    editMenu = makeMainMenu("Save Transfer Function", "Reset Transfer Function");
+    presetMenu = makeMenu(
+        {{"Change Color", &WindowHistogram::ChangePresetColor}, {"Remove Preset", &WindowHistogram::RemovePreset}});
+}
+
+// --- Changes
+
+void WindowHistogram::UpdateTransferFunction()
+{
+    if (DataSynkInstance.Get())
+        PostToGuiThreadUnique("Update Transfer Function", ApplyTransferFunction);
+}
+
+void WindowHistogram::ApplyTransferFunction()
+{
+    if (const auto scan = SelectedScan())
+        scan->UpdateTransferFunction();
+    if (const auto scene = DataSynkInstance.Get())
+        scene->SaveAlignment();
+}
+
+void WindowHistogram::MoveLine(ValueLine line, float place)
+{
+    const auto scan = SelectedScan();
+    if (!scan)
+        return;
+    if (line == ValueLine::Lower)
+        scan->SetLower(place);
+    else if (line == ValueLine::Upper)
+        scan->SetUpper(place);
+    else if (line == ValueLine::Threshold)
+        scan->threshold = place;
+    UpdateTransferFunction();
+}
+
+void WindowHistogram::AddPresetAt(float location, float alpha)
+{
+    const auto scan = SelectedScan();
+    if (!scan)
+        return;
+    const unsigned bytes = std::random_device()();
+    scan->AddPreset(std::make_shared<TransferFunctionPreset>(location, alpha,
+                                                             Color(bytes & 255, bytes >> 8 & 255, bytes >> 16 & 255)));
+    UpdateTransferFunction();
+}
+
+void WindowHistogram::ToggleEditMode()
+{
+    editMode = !editMode;
+}
+
+void WindowHistogram::CreateHeatmap()
+{
+    if (const auto scan = SelectedScan()) {
+        scan->SetDefaultPresets(0.1f);
+        UpdateTransferFunction();
+    }
+}
+
+void WindowHistogram::ClearTransferFunction()
+{
+    if (const auto scan = SelectedScan()) {
+        scan->SetPresets({});
+        scan->UpdateTransferFunction();
+    }
+}
+
+void WindowHistogram::OnLoadPresets()
+{
+    Log("Load Presets Button Hit");
+    openDialog->Start();
+}
+
+void WindowHistogram::OnSavePresets()
+{
+    Log("Save Presets Button Hit");
+    saveDialog->Start();
+}
+
+// --- One point
+
+// The colour form writes into the point, so its callback holds it: the scan may drop it meanwhile.
+struct WindowHistogram::ColorEdit {
+    Preset preset;
+    std::weak_ptr<BasicVolumeTexture> scan;
+};
+
+void WindowHistogram::ChangePresetColor()
+{
+    const auto form = ColorFormInstance.Get();
+    if (!form || !menuPreset)
+        return;
+    const auto edit = std::make_shared<ColorEdit>(menuPreset, SelectedScan());
+    colorEdit = edit;
+    // Both are nothing but an atomic colour, and the form treats every colour as one.
+    static_assert(std::is_standard_layout_v<Relaxed<Color>> && sizeof(Relaxed<Color>) == sizeof(Color));
+    form->Edit(reinterpret_cast<Color*>(&menuPreset->Colour),
+               [edit, weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](Color) {
+                   if (const auto self = weak.lock())
+                       self->OnPresetColorChanged(*edit);
+               });
+}
+
+void WindowHistogram::OnPresetColorChanged(const ColorEdit& edit)
+{
+    if (const auto scan = edit.scan.lock())   // another one may be the selected one by now
+        scan->UpdateTransferFunction();
+    UpdateTransferFunction();
+}
+
+void WindowHistogram::RemovePreset()
+{
+    const auto scan = SelectedScan();
+    if (!scan || !menuPreset)
+        return;
+    const auto form = ColorFormInstance.Get();
+    if (const auto edit = colorEdit.lock(); edit && form && edit->preset == menuPreset)
+        form->Hide();
+    scan->RemovePreset(std::exchange(menuPreset, nullptr));
+    hoveredPreset.Set(nullptr);
+    UpdateTransferFunction();
+}
+
+// --- The mouse
+
+glm::dvec2 WindowHistogram::PlaceOf(const MouseEventArgs& event) const
+{
+    return {(event.x - left) / std::max<int>(width, 1), 1 - (event.y - top) / std::max<int>(height, 1)};
+}
+
+void WindowHistogram::UpdateTooltip(double x)
+{
+    const auto scan = SelectedScan();
+    if (!scan)
+        return;
+    const auto raw = [&](double place) { return String(double(scan->ToRawValue(float(place)))); };
+    const ValueLine line = dragTarget;
+    if (const Preset preset = hoveredPreset.Get(); preset && line == ValueLine::None) {
+        SetCursorShape(SizeAllCursor);
+        SetTooltip(ToHex(preset->Colour) + " at " + raw(preset->Location) + " with " + String(preset->Alpha * 100.0) +
+                   "% opacity");
+        return;
+    }
+    SetCursorShape(line == ValueLine::None ? CrossCursor : SizeWECursor);
+    const double places[] = {x, scan->GetLower(), scan->GetUpper(), scan->threshold};
+    const double place = places[int(line)];
+    SetTooltip("At " + raw(place) + " (" + String(place * 100) + "%)");
+}
+
+void WindowHistogram::OnMouseMove(MouseEventArgs& event)
+{
+    if (event.handled || !DataSynkInstance.Get())
+        return;
+    const glm::dvec2 place = PlaceOf(event);
+    ValueLine line = ValueLine::None;
+    Preset preset;
+    if (const auto scan = SelectedScan()) {
+        const auto presets = scan->GetSortedPresets();
+        line = HitTestWindow({scan->GetLower(), scan->GetUpper(), scan->threshold, presets.size() < 2 && !editMode},
+                             place.x, width);
+        if (line == ValueLine::None)
+            preset = FindPresetAt(presets, place, {int(width), int(height)});
+    } else {
+        SetTooltip("");
+    }
+    dragTarget = line;
+    hoveredPreset.Set(preset);
+    UpdateTooltip(place.x);
+    event.handled = true;
+}
+
+void WindowHistogram::OnLeftClick(MouseEventArgs& event)
+{
+    if (event.handled || !editMode || !HitTest(event))
+        return;
+    if (const glm::vec2 place = PlaceOf(event); !hoveredPreset.Get())
+        AddPresetAt(place.x, place.y);
+    UpdateTooltip(0);
+    event.handled = true;
+}
+
+void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
+{
+    const glm::vec2 place = glm::clamp(PlaceOf(event), 0.0, 1.0);
+    if (dragTarget != ValueLine::None) {
+        MoveLine(dragTarget, place.x);
+    } else if (const Preset preset = hoveredPreset.Get()) {
+        preset->Location = place.x;
+        preset->Alpha = place.y;
+        UpdateTransferFunction();
+    } else {
+        if (!event.leftDown)
+            OnLeftClick(event);
+        return;
+    }
+    UpdateTooltip(0);
+    event.handled = true;
+}
+
+void WindowHistogram::OnRightClick(MouseEventArgs& event)
+{
+    if (event.handled || !HitTest(event))
+        return;
+    const Preset preset = hoveredPreset.Get();
+    if (preset)
+        menuPreset = preset;
+    (preset ? presetMenu : editMode ? editMenu : normalMenu)->Show(true);
+    event.handled = true;
+}
+
+void WindowHistogram::OnRightDrag(MouseEventArgs& event)
+{
+    if (!event.rightDown)
+        OnRightClick(event);
+}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/Control.h"
+#include "tools/windowing/HistogramHandles.h"
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class FileDialog;
+
+// The histogram of the selected scan, and on it the editor of its colours: the two bounds of the window or, from two
+// points on, these points; and the threshold. It holds no scan, and does nothing while none is selected.
+class WindowHistogram : public Control {
+public:
+    WindowHistogram(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // After a change: once a frame the table is made anew, and the window stored with the alignment.
+    virtual void UpdateTransferFunction();
+
+    void MoveLine(ValueLine line, float place);   // from 0 to 1
+    void AddPresetAt(float location, float alpha);
+    void ToggleEditMode();   // while it is on, a click adds a point and the bounds stay
+    void CreateHeatmap();
+    void ClearTransferFunction();   // back to the window
+
+    void OnLoadPresets();   // these two ask for the file
+    void OnSavePresets();
+    static void LoadPresetsFrom(const String& path);
+    static void SavePresetsTo(const String& path);
+
+    void Draw() override;
+    int TooltipDelay() const override { return 0; }
+    bool TooltipAlways() const override { return true; }
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+
+private:
+    using Preset = std::shared_ptr<TransferFunctionPreset>;
+    struct ColorEdit;
+
+    static void ApplyTransferFunction();
+    glm::dvec2 PlaceOf(const MouseEventArgs& event) const;
+    void UpdateTooltip(double x);
+    void ChangePresetColor();
+    void OnPresetColorChanged(const ColorEdit& edit);
+    void RemovePreset();
+    void DrawPlot(BasicVolumeTexture& scan) const;
+    void DrawPresets(const UseTransferFunction::Presets& presets) const;
+
+    const std::shared_ptr<FileDialog> openDialog, saveDialog;
+    std::shared_ptr<Menu> normalMenu, editMenu, presetMenu;
+    Relaxed<bool> editMode{false};
+
+    // What the pointer found when it moved last, and a drag takes along.
+    Relaxed<ValueLine> dragTarget{ValueLine::None};
+    SharedObject<TransferFunctionPreset> hoveredPreset;
+
+    // Mouse input thread only
+    Preset menuPreset;
+    std::weak_ptr<ColorEdit> colorEdit;   // lasts as long as the colour form works for this editor
+};
+
+}

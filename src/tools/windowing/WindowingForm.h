@@ -1,0 +1,63 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "volume/RendererState.h"
+
+namespace osmara {
+
+class DropDownBox;
+class Label;
+class Slider;
+class TextBox;
+class ToggleButton;
+class WindowHistogram;
+
+// "Volume Visualization": the window of the selected scan, and how rays are cast through the scans.
+//
+// No control points into a scan or the scene, which may go at any time: each has a value of its own, which its handler
+// hands on and OnUpdate brings back.
+class WindowingForm : public Form {
+public:
+    WindowingForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    const std::shared_ptr<WindowHistogram> histogramView;
+    const std::shared_ptr<Slider> sBandSlider;
+
+    // Others may set these two and then call UpdateClip, on any thread. Another direction begins in the middle.
+    const std::shared_ptr<DropDownBox> clipDirection;
+    Relaxed<float> clipAmount{0.5f};
+    void UpdateClip();
+
+    // These four work, but have no place on the form.
+    const std::shared_ptr<DropDownBox> shaderList;
+    const std::shared_ptr<ToggleButton> playToggle, synchronizeToggle;
+    const std::shared_ptr<TextBox> playSpeed;
+
+    void Update() override;
+    void OnUpdate() override;
+
+private:
+    void ConnectControls();
+    void FollowClip();
+    void OnTrimChanged(const String& value);
+    void OnShaderChanged(String value);
+    static void OnPlayToggled(bool isOn);
+    static void OnSynchronizeToggled(bool isOn);
+    static void OnVideoSpeedChanged(const String& speed);
+
+    const std::shared_ptr<DropDownBox> trimSelector;
+    const std::shared_ptr<ToggleButton> volumeToggle;
+    const std::shared_ptr<Label> clipLabel;
+    const std::shared_ptr<Slider> clipSlider;
+    Relaxed<float> band{0};
+
+    Mutex clipLock;   // guards the next two, and keeps list, amount and record together
+    int lastClipDirection = -1;
+    RendererClipState shownClip;
+};
+
+inline Instance<WindowingForm> WindowingFormInstance;
+
+}
