@@ -1,6 +1,7 @@
 #include "app/Application.h"
 
 #include "app/CommandLine.h"
+#include "app/ControllerInput.h"
 #include "app/FeatureList.h"
 #include "app/Frame.h"
 #include "app/GLWindow.h"
@@ -77,6 +78,7 @@ static bool AppInit()
     Document.Set(document);
     RootControl.Set(document);
     document->CreateStandardForms();
+    StartController(*document->controller);
     MainWindow::SetMinimumSize(910, 512);
     MainWindow::Raise();
     return true;

@@ -1,18 +1,15 @@
 #include "app/ControllerInput.h"
 
 #include "document/Features.h"
-#include "gl/view/Camera.h"
-#include "gl/view/DrawSettings.h"
 #include "gui/forms/Form.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "template/BodyArea.h"
 #include "template/ChangeSettings.h"
-#include "template/DataSynk.h"
-#include "volume/RendererState.h"
+#include "template/OpenScene.h"
 
-#include <algorithm>
-#include <cmath>
+#include <glm/trigonometric.hpp>
 
 namespace osmara {
+
 namespace {
 
 // A click on a stick changes what it does.
@@ -21,55 +18,87 @@ Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
 void WithBodyArea(void (BodyArea::*action)())
 {
     RunOnGuiThread("ControllerInput::WithBodyArea", [action] {
-        const auto scene = DataSynkInstance.Get();
-        if (const auto area = scene ? scene->GetBodyArea() : nullptr)
+        if (const auto area = SceneBodyArea())
             (*area.*action)();
     });
 }
 
-double SliceRotation(double x, double y)
+void ToggleQuadView()
 {
-    return x == 0 ? (y < 0 ? 180 : 0) : 90 - glm::degrees(std::atan2(y, x));
-}
-
-}
-
-void OnControllerButton(int button, double value)
-{
-    if (!(value > 0.5))
-        return;
-    switch (button) {
-    case ControllerButton::Up: WithBodyArea(&BodyArea::SliceUp); break;
-    case ControllerButton::Down: WithBodyArea(&BodyArea::SliceDown); break;
-    case ControllerButton::Back: WithBodyArea(&BodyArea::ResetView); break;
-    case ControllerButton::Start:
+    RunOnGuiThread("ControllerInput::ToggleQuadView", [] {
         if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::KeyAlign)))
             form->ToggleVisible(true);
-        break;
-    case ControllerButton::LeftStick: LeftStickRotatesSlice = !LeftStickRotatesSlice; break;
-    case ControllerButton::RightStick: RightStickMovesView = !RightStickMovesView; break;
-    case ControllerButton::A: ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; }); break;
-    case ControllerButton::B: ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; }); break;
-    case ControllerButton::X: VolumeRenderFlag = !VolumeRenderFlag; break;
+    });
+}
+
+void MoveBand(double step)
+{
+    if (const auto scan = SelectedScan(); scan && FindForm(ToolForm::Windowing))
+        scan->band = float(std::clamp(scan->band + step, 0.0, 1.0));
+}
+
+// A stick tells of itself also at rest, and every task that is posted costs a frame.
+void TurnSlice(double x, double y)
+{
+    static Relaxed<double> posted{0};
+    const double roll = x == 0 ? (y < 0 ? 180 : 0) : 90 - glm::degrees(std::atan2(y, x));
+    const auto area = SceneBodyArea();
+    if (roll == posted && (!area || roll == area->GetSettings().ViewRoll))
+        return;
+    posted = roll;
+    ChangeSettings([roll](auto& settings) { settings.ViewRoll = roll; });
+}
+
+}
+
+void OnControllerButton(Controller::ControllerButton button, double value)
+{
+    const bool isTrigger = button == Controller::LeftTrigger || button == Controller::RightTrigger;
+    if (!(value > (isTrigger ? 0.05 : 0.5)))
+        return;
+    switch (button) {
+    case Controller::Up: WithBodyArea(&BodyArea::SliceUp); break;
+    case Controller::Down: WithBodyArea(&BodyArea::SliceDown); break;
+    case Controller::Back: WithBodyArea(&BodyArea::ResetView); break;
+    case Controller::StartButton: ToggleQuadView(); break;
+    case Controller::LeftStick: LeftStickRotatesSlice = !LeftStickRotatesSlice; break;
+    case Controller::RightStick: RightStickMovesView = !RightStickMovesView; break;
+    case Controller::A: ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; }); break;
+    case Controller::B: ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; }); break;
+    case Controller::X: RunOnGuiThread("ControllerInput::ToggleRays", [] { VolumeRenderFlag = !VolumeRenderFlag; }); break;
+    case Controller::LeftTrigger: MoveBand(-value / 250); break;
+    case Controller::RightTrigger: MoveBand(value / 250); break;
+    default: break;
     }
 }
 
-void OnControllerStick(int stick, double x, double y)
+void OnControllerStick(Controller::ControllerButton stick, double x, double y)
 {
+    if (stick == Controller::LeftStick && LeftStickRotatesSlice) {
+        TurnSlice(x, y);
+        return;
+    }
+    const auto camera = CameraMap.Find("MainView");
+    if (!camera || (x == 0 && y == 0))
+        return;
     constexpr double speed = 2.5;   // pixels of a mouse drag at full deflection
     const double dx = speed * x, dy = speed * y;
-    const auto camera = CameraMap.FindOrMake("MainView");
-    if (stick == ControllerButton::LeftStick && LeftStickRotatesSlice)
-        ChangeSettings([roll = SliceRotation(x, y)](auto& settings) { settings.ViewRoll = roll; });
-    else if (stick == ControllerButton::LeftStick)
+    if (stick == Controller::LeftStick)
         camera->Drag(dx, -dy);
-    else if (stick == ControllerButton::RightStick && RightStickMovesView)
+    else if (stick == Controller::RightStick && RightStickMovesView)
         ChangeSettings([dx, dy](auto& settings) {
             settings.ViewOffsetX += dx;
             settings.ViewOffsetY -= dy;
         });
-    else if (stick == ControllerButton::RightStick)
+    else if (stick == Controller::RightStick)
         camera->Drag(dx, -dy, Camera::DragMode::Pan);
+}
+
+void StartController(Controller& controller)
+{
+    controller.ButtonSignal.connect(OnControllerButton);
+    controller.StickSignal.connect([](auto stick, const glm::dvec2& place) { OnControllerStick(stick, place.x, place.y); });
+    controller.Start();
 }
 
 }

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "devices/Controller.h"
+
 namespace osmara {
 
-// What a game controller does to the scene. Its poller calls these on a thread of its own, with XInput's numbers.
-namespace ControllerButton {
-inline constexpr int Up = 1, Down = 2, Start = 16, Back = 32, LeftStick = 64, RightStick = 128, A = 4096, B = 8192, X = 16384;
-}
+// What a game controller does to the scene. Its poller calls these on a thread of its own, a hundred times a second.
+void OnControllerButton(Controller::ControllerButton button, double value);       // 0 for a release
+void OnControllerStick(Controller::ControllerButton stick, double x, double y);   // -1 to 1, y upwards
 
-void OnControllerButton(int button, double value);        // 0 for a release
-void OnControllerStick(int stick, double x, double y);    // -1 to 1, y upwards
+void StartController(Controller& controller);   // with these two; main thread
 
 }

@@ -1,8 +1,9 @@
 #include "app/SearchForm.h"
 
 #include "developer/DeveloperForms.h"
-#include "devices/CaptureBase.h"
+#include "devices/capture/CaptureBase.h"
 #include "devices/Headset.h"
+#include "devices/capture/CaptureForm.h"
 #include "document/ApplicationState.h"
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
@@ -256,15 +257,6 @@ void SearchForm::AddMenus()
     homeButton->contextMenu = MakeControl<Menu>();
     for (const auto& [text, form] : ListDeveloperForms())
         AddToggleItem(*homeButton->contextMenu, text, form);
-    if (Settings::DebugMode)
-        homeButton->contextMenu->AddItem("3D View", [] {   // until there are buttons for the views
-            PostToGuiThread("SearchForm::ToggleView", [] {
-                if (const auto settings = DrawSettings()) {
-                    settings->Show2DView = settings->Show3DView;
-                    settings->Show3DView = !settings->Show2DView;
-                }
-            });
-        });
 
     captureButton->contextMenu = MakeControl<Menu>();
     captureButton->contextMenu->AddItem("Capture Mode", [] {
@@ -272,6 +264,7 @@ void SearchForm::AddMenus()
             document->EnterCaptureMode();
     });
     AddToggleItem(*captureButton->contextMenu, "Overlay Import", FindForm(ToolForm::OverlayImport));
+    AddToggleItem(*captureButton->contextMenu, "Overlay Settings", CaptureFormInstance.Get());
 
     for (const ToolButton& tool : tools)
         if (tool.tool == ToolForm::Volume && FindForm(ToolForm::Windowing)) {
@@ -298,7 +291,7 @@ void SearchForm::OnUpdate()
         tool.button->disabled = !FindForm(tool.tool) || (tool.needsScans && !hasScans);
     }
     if (const auto document = Document.Get())
-        captureButton->Bind(&document->captureOverlayOn);
+        captureButton->Bind(document->captureOverlayOn);
     captureButton->disabled = !CaptureDevice.Get();
     if (const auto settings = DrawSettings(); settings && Settings::StereoMode != Settings::NoStereo)
         reverseEyesButton->Bind(&settings->ReverseEyes);

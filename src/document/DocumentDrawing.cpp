@@ -1,6 +1,6 @@
 // What the document draws outside the tree of controls.
 
-#include "devices/CaptureBase.h"
+#include "devices/capture/CaptureBase.h"
 #include "document/Features.h"
 #include "document/GLDocument.h"
 #include "document/Screenshot.h"
@@ -38,7 +38,6 @@ void GLDocument::DrawScene()
         SetWindowViewport();
         const PushedMatrix matrix;
         grabber->Draw();
-        RequestFrame();   // a film
     }
     if (GLTexture* const picture = overlayImage) {
         SetTileProjection();

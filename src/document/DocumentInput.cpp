@@ -2,6 +2,7 @@
 // events as the root's background control.
 
 #include "devices/Headset.h"
+#include "devices/capture/CaptureBase.h"
 #include "document/Features.h"
 #include "document/GLDocument.h"
 #include "gl/view/DrawSettings.h"
@@ -23,7 +24,10 @@ void GLDocument::OnUpdate()
 
     const bool isCovered = IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume);
     if (const auto settings = DrawSettings())
-        settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture);
+        settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) ||
+                                 (Features.showsPreview3D && Features.showsPreview3D());
+    if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
+        grabber->Update();
     if (!bodyAreaActive)
         return;
     if (const auto scene = GetBackgroundControl())

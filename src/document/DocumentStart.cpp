@@ -1,7 +1,8 @@
 // What the document shows when the program starts, and capture mode, which hides it all again.
 
-#include "devices/CaptureBase.h"
-#include "devices/CaptureModeForm.h"
+#include "devices/capture/CaptureBase.h"
+#include "devices/capture/CaptureForm.h"
+#include "devices/capture/CaptureModeForm.h"
 #include "document/ApplicationState.h"
 #include "document/EULAForm.h"
 #include "document/GLDocument.h"
@@ -41,6 +42,11 @@ void GLDocument::StartCapture()
     } else {
         Log("No Capture Devices found");
     }
+
+    const auto settings = MakeControl<CaptureForm>("CaptureForm", 0, 0, 250, 100);
+    settings->SetTop(GuiHeight() - settings->Bottom());
+    CaptureFormInstance.Set(settings);
+    AddChild(settings);
 
     const auto form = MakeControl<CaptureModeForm>("CaptureModeForm", 150, 150, 45, 20);
     Listen(form->reverted, [this] { ResumeNormalMode(); });

@@ -1,6 +1,7 @@
 #include "document/GLDocument.h"
 
-#include "devices/CaptureBase.h"
+#include "devices/Controller.h"
+#include "devices/capture/CaptureBase.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/StoreSCP.h"
@@ -28,6 +29,7 @@ namespace osmara {
 GLDocument::GLDocument()
     : importDirectory(std::make_shared<DicomDirectory>()), archiveDirectory(std::make_shared<DicomDirectory>()),
       receivedDirectory(std::make_shared<DicomDirectory>()), storeSCP(std::make_shared<StoreSCP>()),
+      controller(std::make_shared<Controller>()),
       pageText(std::make_unique<PageText>([this](const String& text) { pageTextReady(text); }))
 {
     for (const auto& [place, load] : Features.loaders)
@@ -78,11 +80,12 @@ bool GLDocument::StopServices(int milliseconds)
         service->Stop();
         storeSCP.Set(nullptr);
     }
+    const bool controllerEnded = controller->Stop(milliseconds);
     captureEnding = true;
     const bool captureEnded = !captureThread.valid() || captureThread.wait_for(std::chrono::milliseconds(milliseconds)) ==
                                                             std::future_status::ready;
     CaptureDevice.Set(nullptr);
-    return pageText->Stop(milliseconds) && captureEnded;
+    return pageText->Stop(milliseconds) && captureEnded && controllerEnded;
 }
 
 // --- Going from place to place

@@ -12,6 +12,7 @@
 
 namespace osmara {
 
+class Controller;
 class DicomDirectory;
 class GLTexture;
 class PageText;
@@ -49,7 +50,7 @@ public:
     // In capture mode nothing is seen but the picture of the frame grabber and a button that leads back.
     void EnterCaptureMode();
     void ResumeNormalMode();
-    bool captureOverlayOn = false;              // a switch of the toolbar is bound to it
+    Relaxed<bool> captureOverlayOn{false};      // a switch of the toolbar is bound to it
 
     // A picture below the scene and all forms, in pixels of the tile.
     Relaxed<GLTexture*> overlayImage{nullptr};
@@ -61,6 +62,8 @@ public:
     // Patients from folders, from the archive, and from the storage service. Panels put new collections in their place.
     SharedObject<DicomDirectory> importDirectory, archiveDirectory, receivedDirectory;
     SharedObject<StoreSCP> storeSCP;
+
+    const std::shared_ptr<Controller> controller;   // of the game controllers; the application connects and starts it
 
     String currentStructureName;   // under the pointer; main thread
 

@@ -1,7 +1,7 @@
 #include "net/TavrelForm.h"
 
-#include "gui/layouts/Layouts.h"
-#include "gui/layouts/Spacer.h"
+#include "devices/capture/CaptureBase.h"
+#include "gui/layouts/Arrange.h"
 #include "gui/widgets/Label.h"
 #include "net/ServerInterface.h"
 
@@ -12,7 +12,9 @@ constexpr int labelWidth = 600;
 TavrelForm::TavrelForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
       updates(MakeControl<Label>("LabelUpdates", 0, 0, labelWidth, "Updates: no server", Label::Left)),
-      texts(MakeControl<Label>("LabelTexts", 0, 0, labelWidth, "Texts: no server", Label::Left))
+      texts(MakeControl<Label>("LabelTexts", 0, 0, labelWidth, "Texts: no server", Label::Left)),
+      grabbed(MakeControl<Label>("LabelGrabbed", 0, 0, labelWidth, "Grabbed: 0", Label::Left)),
+      drawn(MakeControl<Label>("LabelDrawn", 0, 0, labelWidth, "Drawn: 0", Label::Left))
 {
 }
 
@@ -20,11 +22,7 @@ void TavrelForm::Connect()
 {
     Form::Connect();
     SetText("Network Status");
-    const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(updates);
-    layout->AddContent(DefaultSpacer());
-    layout->AddContent(texts);
-    SetContent(layout);
+    SetContent(CaptureDevice.Get() ? Column({updates, texts, grabbed, drawn}) : Column({updates, texts}));
 }
 
 static void Write(Label& label, const String& text)
@@ -35,6 +33,10 @@ static void Write(Label& label, const String& text)
 
 void TavrelForm::OnUpdate()
 {
+    if (const auto grabber = CaptureDevice.Get()) {
+        Write(*grabbed, String::Format("Grabbed: %u", grabber->framesGrabbed.load()));
+        Write(*drawn, String::Format("Drawn: %u", grabber->framesDrawn.load()));
+    }
     const auto servers = ServerInterfaceInstance.Get();
     if (!servers || servers->ServerCount() == 0)
         return;

@@ -16,6 +16,7 @@ public:
 
 private:
     const std::shared_ptr<Label> updates, texts;
+    const std::shared_ptr<Label> grabbed, drawn;   // frames of the grabber, where there is one
 };
 
 inline Instance<TavrelForm> TavrelFormInstance;

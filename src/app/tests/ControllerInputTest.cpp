@@ -12,25 +12,25 @@ TEST(ControllerInput, SticksTurnAndMove)
     const auto settings = DrawSettings();
     const auto camera = CameraMap.FindOrMake("MainView");
     const CameraPose before = camera->Pose();
-    OnControllerStick(ControllerButton::LeftStick, 1, 0.5);
+    OnControllerStick(Controller::LeftStick, 1, 0.5);
     EXPECT_DOUBLE_EQ(camera->Pose().Yaw, before.Yaw + 1.25);
     EXPECT_DOUBLE_EQ(camera->Pose().Pitch, before.Pitch - 0.625);
     for (int i = 0; i < 500; ++i)
-        OnControllerStick(ControllerButton::RightStick, 0, -1);
+        OnControllerStick(Controller::RightStick, 0, -1);
     EXPECT_EQ(camera->Pose().PanY, -1024);
     camera->Reset();
 
-    OnControllerButton(ControllerButton::LeftStick, 1);
+    OnControllerButton(Controller::LeftStick, 1);
     const struct { double x, y, degrees; } directions[] = {{1, 0, 90}, {0, -1, 180}, {-1, 0, -90}, {0, 0, 0}};
     for (const auto& d : directions) {
-        OnControllerStick(ControllerButton::LeftStick, d.x, d.y);
+        OnControllerStick(Controller::LeftStick, d.x, d.y);
         EXPECT_DOUBLE_EQ(settings->ViewRoll, d.degrees);
     }
-    OnControllerButton(ControllerButton::LeftStick, 1);
+    OnControllerButton(Controller::LeftStick, 1);
 
     const bool shown = settings->Show2DView;
-    OnControllerButton(ControllerButton::A, 1);
-    OnControllerButton(ControllerButton::A, 0);
+    OnControllerButton(Controller::A, 1);
+    OnControllerButton(Controller::A, 0);
     EXPECT_NE(settings->Show2DView, shown);
     settings->Show2DView = shown;
 }

@@ -1,4 +1,4 @@
-#include "devices/CaptureModeForm.h"
+#include "devices/capture/CaptureModeForm.h"
 
 #include "gui/layouts/Layouts.h"
 #include "gui/widgets/Button.h"

@@ -1,0 +1,104 @@
+#include "devices/capture/CaptureForm.h"
+
+#include "devices/capture/CaptureRGB.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/TextBox.h"
+
+#include <climits>
+
+namespace osmara {
+
+static std::shared_ptr<CaptureRGB> Device()
+{
+    return std::dynamic_pointer_cast<CaptureRGB>(CaptureDevice.Get());
+}
+
+static std::shared_ptr<TextBox> MakeBox(const char* name)
+{
+    const auto box = MakeControl<TextBox>(name, 0, 0, 100, false, false, 0);
+    return box;
+}
+
+CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true), inputWidth(MakeBox("TextWidth")),
+      inputHeight(MakeBox("TextHeight")), outputLeft(MakeBox("OutputLeft")),
+      outputTop(MakeBox("OutputTop")), outputWidth(MakeBox("OutputWidth")),
+      outputHeight(MakeBox("OutputHeight"))
+{
+    const auto device = Device();
+    if (!device)
+        return;
+    const OverlayPlace place = device->overlay.Get();
+    inputWidth->SetText(String::Format("%u", device->GetCaptureSize().x));
+    inputHeight->SetText(String::Format("%u", device->GetCaptureSize().y));
+    outputLeft->SetText(String(place.left));
+    outputTop->SetText(String(place.top));
+    outputWidth->SetText(String(int(place.width)));
+    outputHeight->SetText(String(int(place.height)));
+}
+
+void CaptureForm::Connect()
+{
+    Form::Connect();
+    for (const auto& box : {inputWidth, inputHeight, outputLeft, outputTop, outputWidth, outputHeight})
+        Listen(box->changed, [this](auto, auto) { Apply(); });
+    const auto row = [](const char* labelName, const char* caption, const ControlPtr& control) {
+        return Row({MakeControl<Label>(labelName, 0, 0, 150, caption, Label::Right), FixedSize(control)});
+    };
+    SetContent(Column({row("LabelInput", "Input: ", MakeControl<DropDownBox>("Input", 0, 0, 100)),
+                       row("LabelWidth", "Input Width: ", inputWidth), row("LabelHeight", "Input Height: ", inputHeight),
+                       MakeButtons(), row("LabelOutputLeft", "Output Left: ", outputLeft),
+                       row("LabelOutputTop", "Output Top: ", outputTop),
+                       row("LabelOutputWidth", "Output Width: ", outputWidth),
+                       row("LabelOutputHeight", "Output Height: ", outputHeight), NullSpacer()}));
+}
+
+std::shared_ptr<Control> CaptureForm::MakeButtons()
+{
+    const auto button = [this](const char* buttonName, const char* caption) {
+        const auto made = MakeControl<Button>(buttonName, 0, 0, caption);
+        Listen(made->clicked, [this](auto) { OnButton(); });
+        return made;
+    };
+    const auto resume = button("ButtonResume", "Resume");
+    resume->Disable();
+    return Row({button("ButtonReset", "Reset"), button("ButtonPause", "Pause"), resume, button("ButtonSceenshot", "Shot")});
+}
+
+// A box can hold more digits than an int, and what is pasted passes its filter.
+static int Read(const TextBox& box, int least = 0)
+{
+    return int(std::clamp<long long>(std::strtoll(box.GetText().c_str(), nullptr, 10), least, INT_MAX));
+}
+
+void CaptureForm::Apply()
+{
+    const auto device = Device();
+    if (!device)
+        return;
+    device->SetCaptureSize(Read(*inputWidth), device->GetCaptureSize().y);
+    device->SetCaptureSize(device->GetCaptureSize().x, Read(*inputHeight));
+    device->overlay.Set({Read(*outputLeft, INT_MIN), Read(*outputTop, INT_MIN), unsigned(Read(*outputWidth)),
+                         unsigned(Read(*outputHeight))});
+    device->SaveSettings();
+}
+
+void CaptureForm::OnButton()
+{
+    if (const auto device = Device()) {
+        device->Restart();
+        device->RefreshCaptureInfo();
+        Apply();
+    }
+}
+
+void CaptureForm::OnUpdate()
+{
+    if (const auto device = CaptureDevice.Get(); device && device->kind != CaptureBase::RGB)
+        Hide();
+}
+
+}

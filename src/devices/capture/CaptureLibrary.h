@@ -1,0 +1,25 @@
+#pragma once
+
+#include "devices/capture/CaptureInterface.h"
+#include "platform/SharedLibrary.h"
+
+#include <memory>
+
+namespace osmara {
+
+// The grabber's library with its functions, loaded for as long as this lives.
+class CaptureLibrary {
+public:
+    static std::unique_ptr<CaptureLibrary> Load();   // empty when it is missing, or one of its names is
+
+#define DECLARE(name, ...) uint32_t (*name)(__VA_ARGS__) = nullptr;
+    RGB_CALLED_FUNCTIONS(DECLARE)
+#undef DECLARE
+
+private:
+    CaptureLibrary();
+
+    const SharedLibrary module;
+};
+
+}

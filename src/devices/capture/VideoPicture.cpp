@@ -1,0 +1,120 @@
+#include "devices/capture/VideoPicture.h"
+
+#include "foundation/DateTime.h"
+#include "foundation/Log.h"
+#include "gui/WindowGeometry.h"
+#include "gui/tasks/FrameRequest.h"
+
+#include <GL/glew.h>
+
+#include <random>
+#include <utility>
+
+namespace osmara {
+
+// --- From the grabber
+
+void VideoPicture::Open()
+{
+    isOpen = true;
+}
+
+void VideoPicture::Close()
+{
+    MutexLock guard(waitingLock);
+    isOpen = false;
+    LoseSignal();
+}
+
+void VideoPicture::LoseSignal()
+{
+    if (hasSignal.exchange(false))
+        AskForDrawing();
+}
+
+// A picture that is switched off is not drawn, and so asks only once.
+void VideoPicture::AskForDrawing()
+{
+    if (isWatched.exchange(false))
+        RequestFrame();
+}
+
+static bool IsUsable(const RGBFrameHeader& header)
+{
+    const auto isSide = [](int64_t length) { return length != 0 && std::abs(length) <= 16384; };
+    return (header.bitsPerPixel == 24 || header.bitsPerPixel == 32) && isSide(header.width) && isSide(header.height);
+}
+
+bool VideoPicture::Take(const RGBFrameHeader* header, const void* pixels)
+{
+    MutexLock fillingGuard(fillingLock);
+    if (!header || !pixels || !IsUsable(*header)) {
+        if (!std::exchange(hasComplained, true))
+            Log("Capture RGB, a frame without a usable picture is dropped");
+        LoseSignal();   // the frame before it would look live
+        return false;
+    }
+    filling.width = std::abs(header->width);
+    filling.height = std::abs(header->height);
+    filling.bytesPerPixel = header->bitsPerPixel / 8;
+    const auto* const bytes = static_cast<const uint8_t*>(pixels);
+    filling.pixels.assign(bytes, bytes + size_t(filling.width) * filling.height * filling.bytesPerPixel);
+
+    MutexLock guard(waitingLock);
+    if (!isOpen)
+        return false;
+    std::swap(filling, waiting);
+    isNew = hasSignal = true;
+    AskForDrawing();
+    return true;
+}
+
+// --- To the screen
+
+static GLTexture& Card()
+{
+    return *GetResourceTexture(300);
+}
+
+// It jumps, so that it is not taken for a picture that stands still.
+bool VideoPicture::MoveCard()
+{
+    if (cardMoved && Milliseconds() - *cardMoved < 3000)
+        return false;
+    const auto within = [](int room) { return room > 0 ? int(std::random_device()() % room) : 0; };
+    cardPlace = {within(TileWidth() - Card().Width()), within(TileHeight() - Card().Height())};
+    cardMoved = Milliseconds();
+    return true;
+}
+
+void VideoPicture::Update()
+{
+    if (!hasSignal && MoveCard())
+        RequestFrame();
+}
+
+bool VideoPicture::Draw(const OverlayPlace& place)
+{
+    isWatched = true;
+    glLoadIdentity();
+    if (!hasSignal) {
+        MoveCard();
+        Card().Draw(cardPlace.x, cardPlace.y, Card().Width(), Card().Height());
+        return false;
+    }
+    bool hasCome;
+    {
+        MutexLock guard(waitingLock);
+        if ((hasCome = std::exchange(isNew, false)))
+            std::swap(waiting, uploaded);
+    }
+    // Without alpha: a fourth byte means nothing.
+    if (hasCome && !texture.Upload2D(uploaded.pixels.data(), uploaded.width, uploaded.height, GL_UNSIGNED_BYTE,
+                                     uploaded.bytesPerPixel == 3 ? GL_BGR : GL_BGRA, GL_RGB8, GL_CLAMP_TO_EDGE))
+        texture.Delete();
+    texture.flip = true;
+    texture.Draw(place.left, place.top, place.width, place.height);
+    return true;
+}
+
+}
