@@ -9,6 +9,8 @@
 namespace osmara {
 
 class ImportDicomSeries;
+class ImportDicomStudy;
+class SeriesImport;
 
 // Brings a series into the scene. Kinds that need more than a volume have importers of their own, which are asked
 // first.
@@ -21,17 +23,22 @@ public:
     // What the answer leads to. Main thread.
     static void ImportVolume(const std::shared_ptr<ImportDicomSeries>& series);
 
+    // Puts all series of a study in the place of the scene's volumes. Main thread.
+    static void ImportAll(const std::shared_ptr<ImportDicomStudy>& study);
+
     // A series that `takes` says yes to is handed to `import`, on the main thread. Filled at start, in order of
     // priority.
     struct SpecialImporter {
         std::function<bool(const ImportDicomSeries&)> takes;
         std::function<void(const std::shared_ptr<ImportDicomSeries>&)> import;
+        // Where set, ImportAll hands it a study of which it takes any series, and does nothing itself.
+        std::function<void(const std::shared_ptr<ImportDicomStudy>&)> importAll = {};
     };
     static inline std::vector<SpecialImporter> SpecialImporters;
 
 private:
-    static void OnImportChoice(const String& answer, const std::weak_ptr<ImportDicomSeries>& series);
-    static void LoadSeriesVolume(const std::shared_ptr<ImportDicomSeries>& series);
+    static void LoadSeriesVolume(ImportDicomSeries& series, SeriesImport import);
+    static void ImportAllSeriesTask(const ImportDicomStudy& study, SeriesImport import);
 };
 
 }

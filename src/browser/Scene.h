@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 namespace osmara {
@@ -13,8 +14,22 @@ std::shared_ptr<VolumeTexture> OpenSceneVolumes();
 // The same, but tells the user when there are none.
 std::shared_ptr<VolumeTexture> RequireSceneVolumes();
 
-void AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan);   // after the others
-
 void ClearSceneVolumes();   // main thread
+
+// The scene that a load is meant for. Make one on the main thread when the user asks for the load, after any
+// ClearSceneVolumes, and give the worker a copy: one patient's scan must not join the scene of the next.
+class SceneTicket {
+public:
+    SceneTicket();
+    bool IsValid() const;   // false once the scene was cleared or the body area closed
+
+private:
+    std::weak_ptr<VolumeTexture> volumes;
+    int bodyAreaNumber;
+    uint64_t clearings;
+};
+
+// After the others; upload it first, where time is. False, and the scan is dropped, when the ticket is no longer valid.
+bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const SceneTicket& ticket);
 
 }

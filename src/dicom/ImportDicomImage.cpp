@@ -116,30 +116,26 @@ void ImportDicomImage::Initialize(const std::shared_ptr<ImportDicomSeries>& seri
     parent = series;
     SetImageRecord(std::make_shared<ImageRecord>(dataset));
     ReadGeometry();
-    MutexLock guard(pathLock);
     path = newPath;
 }
 
 void ImportDicomImage::SetFile(const std::shared_ptr<ImportDicomSeries>& series, const String& newPath)
 {
     parent = series;
-    MutexLock guard(pathLock);
     path = newPath;
 }
 
 std::shared_ptr<ImageRecord> ImportDicomImage::GetImageRecord()
 {
     MutexLock guard(imageLock);
-    if (record)
-        return record;
+    if (!record && !path.empty())
+        record = std::make_shared<ImageRecord>(path);
+    return record;
+}
 
-    String file;
-    {
-        MutexLock pathGuard(pathLock);
-        file.swap(path);
-    }
-    if (!file.empty())
-        record = std::make_shared<ImageRecord>(file);
+std::shared_ptr<ImageRecord> ImportDicomImage::GetKeptImageRecord() const
+{
+    MutexLock guard(imageLock);
     return record;
 }
 
@@ -209,7 +205,12 @@ void ImportDicomImage::ReleaseDicomImage()
     picture.reset();
 }
 
-std::shared_ptr<DicomImage> ImportDicomImage::Decode()
+std::shared_ptr<DicomImage> ImportDicomImage::DecodeStoredValues()
+{
+    return Decode(CIF_IgnoreModalityTransformation);
+}
+
+std::shared_ptr<DicomImage> ImportDicomImage::Decode(unsigned long toolkitFlags)
 {
     const auto from = GetImageRecord();
     if (!from || !ReadGeometry())
@@ -221,7 +222,7 @@ std::shared_ptr<DicomImage> ImportDicomImage::Decode()
         if (!FitsIntoMemory(dataset, claimed))
             return;
         // The picture refers to its dataset, so it keeps that alive too.
-        decoded.reset(new DicomImage(&dataset, EXS_Unknown),
+        decoded.reset(new DicomImage(&dataset, EXS_Unknown, toolkitFlags),
                       [owner = from->GetDataset()](DicomImage* image) { delete image; });
         // The picture has its own copy of the pixels: an unpacked one need not stay in the dataset.
         dataset.removeAllButOriginalRepresentations();

@@ -34,10 +34,12 @@ public:
     void SetFile(const std::shared_ptr<ImportDicomSeries>& series, const String& path);
 
     std::shared_ptr<ImportDicomSeries> GetParent() const { return parent.lock(); }
+    const String& GetPath() const { return path; }
     uint64_t GetArrival() const { return arrival; }   // grows from image to image
 
     // Empty without a file. A file that cannot be read is tried once: its record has no dataset.
     std::shared_ptr<ImageRecord> GetImageRecord();
+    std::shared_ptr<ImageRecord> GetKeptImageRecord() const;   // without loading it
     void SetImageRecord(std::shared_ptr<ImageRecord> newRecord);
     String GetTag(const DcmTagKey& tag);
 
@@ -56,6 +58,7 @@ public:
     std::shared_ptr<DicomImage> GetDicomImage();      // the kept picture, decoded on first use
     std::shared_ptr<DicomImage> BorrowDicomImage();   // the kept picture, or one for this use only
     std::shared_ptr<DicomImage> GetKeptDicomImage() const;
+    std::shared_ptr<DicomImage> DecodeStoredValues();   // a picture for this use only, before slope and intercept
 
     // Lets the kept picture go, and whatever the toolkit unpacked for it. The pixels as stored stay.
     void ReleaseDicomImage();
@@ -69,17 +72,16 @@ public:
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageLoaded;
 
 private:
-    std::shared_ptr<DicomImage> Decode();
+    std::shared_ptr<DicomImage> Decode(unsigned long toolkitFlags = 0);
 
     const uint64_t arrival;
-    std::weak_ptr<ImportDicomSeries> parent;
+    std::weak_ptr<ImportDicomSeries> parent;   // like the path, set before others see the image
+    String path;
 
-    // Taken in this order: image lock, path lock, the record's lock. The geometry lock is held alone.
+    // Taken in this order: image lock, the record's lock. The geometry lock is held alone.
     mutable Mutex imageLock;   // guards record and picture
     std::shared_ptr<ImageRecord> record;
     std::shared_ptr<DicomImage> picture;
-    Mutex pathLock;               // guards path
-    String path;                  // given away when the record is loaded from it
     mutable Mutex geometryLock;   // guards geometry
     ImageGeometry geometry;
 };

@@ -20,6 +20,10 @@ namespace osmara {
 // What AddFile has to tell once the collection's add lock is free again, innermost record first.
 using Announcements = std::vector<std::function<void()>>;
 
+// A text from a file in the program's own characters. UTF-8 is known by its bytes, which text of the one-byte character
+// sets does not form in practice: so it is also known where no character set is at hand, as in the archive's index.
+String ForDisplay(const String& text);
+
 // The attribute texts of one record, ordered by tag.
 class TagTexts {
 public:
@@ -42,6 +46,8 @@ public:
     ImportDicomNode& operator=(const ImportDicomNode&) = delete;
 
     String GetTag(const DcmTagKey& tag) const { return tags.Get(tag); }
+
+    String GetDisplayText(const DcmTagKey& tag) const { return ForDisplay(tags.Get(tag)); }
 
     // A record's identifying texts are set before it joins its parent, which finds it by them.
     void SetTag(const DcmTagKey& tag, const String& value) { tags.Set(tag, value); }

@@ -84,6 +84,13 @@ void ImportDicomSeries::AddImages(const std::vector<std::shared_ptr<ImportDicomI
         ImageAdded(image);
 }
 
+void ImportDicomSeries::AddSortedImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images)
+{
+    AddImages(images);
+    MutexLock guard(childLock);
+    isSorted = children == images;
+}
+
 void ImportDicomSeries::Append(const std::vector<std::shared_ptr<ImportDicomImage>>& images)
 {
     MutexLock guard(childLock);

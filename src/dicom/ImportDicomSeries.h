@@ -19,6 +19,7 @@ namespace osmara {
 
 class ImportDicomImage;
 class ImportDicomStudy;
+struct LoadReport;
 
 // The display window of a series, in the values that its images have after slope and intercept.
 struct DicomWindow {
@@ -46,6 +47,8 @@ public:
 
     // Appends images built elsewhere, which may belong to another series too, and announces each.
     void AddImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images);
+    // The same for an empty series and images in slice order. They keep it, though their files were not read yet.
+    void AddSortedImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images);
     std::vector<std::shared_ptr<ImportDicomImage>> GetImages() const { return GetChildren(); }
 
     // Slice order: by location, then acquisition number (instance number where that is unknown), instance number and
@@ -68,10 +71,10 @@ public:
 
     // The series as one volume in the patient's millimetres and the scanner's units. Empty when that is impossible,
     // or when not one slice can be decoded; the reason is in the log. Leaves the images in slice order.
-    itk::SmartPointer<itk::Image<float, 3>> LoadVolume();
+    itk::SmartPointer<itk::Image<float, 3>> LoadVolume(LoadReport* report = nullptr);
 
     // The frames of one image as a volume, doses in their unit.
-    itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(size_t imageIndex);
+    itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(size_t imageIndex, LoadReport* report = nullptr);
 
     // Of the decoded pictures that views have asked for, only the latest 32 are kept.
     void KeepDecoded(const std::shared_ptr<ImportDicomImage>& image);

@@ -23,10 +23,20 @@ struct SliceGrid {
     std::array<double, 3> spacingMm{};
     std::array<double, 9> direction{};   // as in ImageGeometry
     std::vector<size_t> slices;          // index of the image for each slice, from the first slice on
+
+    // For each slice, the column and row at which its image begins. Empty for a straight stack, whose grid has the size
+    // of its images.
+    std::vector<std::array<double, 2>> shifts;
+
+    double placeErrorMm = 0, spacingErrorMm = 0;   // as in LoadReport
 };
 
-// Stacks the images that share the most frequent direction; the others (scouts) are left out. Images must come in
-// slice order. There are no slices when no image has a place.
+// Stacks the images that share the most frequent direction, evenly; the others (scouts) are left out. Where the
+// positions do not run along the normal (a tilted gantry) the grid grows to hold every image at its own place. Images
+// must come in slice order. There are no slices when no image has a place.
 SliceGrid StackSlices(const std::vector<ImageGeometry>& images);
+
+// Moves an image of this size, which lies at the start of its slice of the grid, to its place in that slice.
+void ShiftSlice(float* slice, const SliceGrid& grid, size_t k, size_t columns, size_t rows, float background);
 
 }

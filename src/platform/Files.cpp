@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -53,6 +54,16 @@ bool LeadsBack(const fs::path& link, const fs::path& folder)
         if (SameOrAbove(target, fs::canonical(step, error)))
             return true;
     return false;
+}
+
+bool Flush(const std::string& path, int (*flush)(int))
+{
+    const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    const bool isFlushed = flush(file) == 0 || errno == EINVAL;   // some file systems have nothing to flush to
+    close(file);
+    return isFlushed;
 }
 
 }
@@ -154,6 +165,12 @@ bool DeleteTree(const std::string& path)
     return !error;
 }
 
+bool PathExists(const std::string& path)
+{
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0;
+}
+
 std::optional<uint64_t> ReadableFileSize(const std::string& path)
 {
     struct stat status;
@@ -169,6 +186,16 @@ bool AppendToFile(const std::string& path, std::string_view text)
         return false;
     const bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
     return close(file) == 0 && written;
+}
+
+bool FlushToDisk(const std::string& path)
+{
+    return Flush(path, fsync);
+}
+
+bool FlushTreeToDisk(const std::string& folder)
+{
+    return Flush(folder, syncfs);
 }
 
 std::string ReplacementTarget(const std::string& path)

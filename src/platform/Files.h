@@ -35,10 +35,16 @@ bool MakeFolders(const std::string& folder);
 // the current folder, the program's folder and whatever lies above them. A missing folder is no error.
 bool DeleteTree(const std::string& folder);
 
+bool PathExists(const std::string& path);   // whatever it is, readable or not
+
 // The size of a regular file that may be read; nothing for folders, pipes and missing files. Never blocks.
 std::optional<uint64_t> ReadableFileSize(const std::string& path);
 
 bool AppendToFile(const std::string& path, std::string_view text);
+
+// Both return when what was written would outlast a power cut.
+bool FlushToDisk(const std::string& path);         // a file's bytes, or the names in a folder
+bool FlushTreeToDisk(const std::string& folder);   // everything below it, in one go
 
 // The three steps of replacing a file as a whole. Links are followed to the file they name.
 std::string ReplacementTarget(const std::string& path);

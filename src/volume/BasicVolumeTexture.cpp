@@ -180,6 +180,7 @@ void BasicVolumeTexture::ResetTransform()
 
 void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other)
 {
+    scanOrigin = other->scanOrigin;
     placement.Set(other->placement.Get());
     carriedVectors = other->carriedVectors;
     SetImageMatrix(other->GetImageMatrix());

@@ -27,6 +27,7 @@ class ElementGroup;
 class FrameBufferObject;
 class VolumeOctree;
 class VolumeTexture;
+struct VolumeOrigin;
 
 // Which program draws a volume as slices.
 enum VolumeKind { ScanVolume = 0, ObjectVolume = 1, ColourVolume = 2, DoseVolume = 3, DeformationVolume = 4 };
@@ -53,6 +54,9 @@ public:
     float ToRawValue(float normalized) const;
     float ToNormalizedValue(float raw) const;
     String GetDataHash();   // of the voxels as they were at the first call, or when the file was written
+
+    // Set by the loader too. Null unless the volume, or the one that it was computed from, came from DICOM images.
+    std::shared_ptr<const VolumeOrigin> scanOrigin;
 
     static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);
     static bool LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);   // does not upload

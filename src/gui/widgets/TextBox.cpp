@@ -12,6 +12,23 @@
 
 namespace osmara {
 
+int IsPrintableChar(int code)
+{
+    return code >= 32 && code < 127;
+}
+int IsDigitChar(int code)
+{
+    return code >= '0' && code <= '9';
+}
+int IsSignedDigitChar(int code)
+{
+    return IsDigitChar(code) || code == '-';
+}
+int IsDecimalChar(int code)
+{
+    return IsDigitChar(code) || code == '.';
+}
+
 static bool IsShiftHeld()
 {
     return KeyboardState::IsHeld(Key::Shift);
@@ -213,14 +230,15 @@ bool TextBox::OnKey(unsigned code)
         {256 + Key::Delete, &TextBox::Delete, true},
     };
     const auto key = std::find_if(std::begin(keys), std::end(keys), [&](const auto& k) { return k.code == code; });
-    const bool isPrintable = code >= 32 && code < 127;
-    if (key == std::end(keys) && !isPrintable)
+    int (*const accepts)(int) = charFilter;
+    const bool isTyped = key == std::end(keys);
+    if (isTyped && (code > 255 || !accepts(int(code))))
         return false;
-    if (isPrintable)
+    if (isTyped)
         InsertText(static_cast<char>(code));
     else if (key->action)
         (this->*key->action)();
-    if (isPrintable || key->emits)
+    if (isTyped || key->emits)
         changed(SharedFromThisAs<TextBox>(), GetText());
     return true;
 }

@@ -8,6 +8,12 @@ namespace osmara {
 class Font;
 class GLTexture;
 
+// Character filters: not 0 for a code, from 0 to 255, that may be typed. The standard tests (isalnum) will do too.
+int IsPrintableChar(int code);     // 32 to 126
+int IsDigitChar(int code);
+int IsSignedDigitChar(int code);   // and '-'
+int IsDecimalChar(int code);       // and '.'
+
 // A field to type in, of one line or several. It gets the keys after a click on it. What does not fit is cut off.
 class TextBox : public Control {
 public:
@@ -21,6 +27,7 @@ public:
 
     Relaxed<Color> textColor{Color::White};
     Relaxed<bool> autoIndent{true};   // a new line begins with the tabs of the one before
+    Relaxed<int (*)(int)> charFilter{IsPrintableChar};   // for typing only: what is set or pasted passes
 
     void SetFont(std::shared_ptr<Font> newFont);
 

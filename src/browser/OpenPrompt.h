@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <functional>
+#include <vector>
+
+namespace osmara {
+
+// The one open question about an import. Both functions may be called on any thread, and do nothing while another
+// question is open. The prompt alone takes the mouse; its callback runs once, on the main thread, when it is gone.
+namespace OpenPrompt {
+
+void Ask(String name, String title, String question, std::vector<String> answers,
+         std::function<void(const String& answer)> answered);
+
+// Whether new images join those of the scene or take their place. Unless the user cancels, `import` runs, after the
+// scene was cleared if that is the answer.
+void AskAppendOrReplace(String name, String title, std::function<void()> import);
+
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "browser/Scene.h"
+#include "foundation/String.h"
+
+#include <functional>
+#include <optional>
+
+namespace osmara {
+
+class ImportDicomSeries;
+class SeriesVolume;
+struct LoadReport;
+struct VolumeOrigin;
+
+// Makes scene volumes of the series that the user asked for with one click. Made on the main thread, like its ticket;
+// a copy then works on the OpenGL worker:
+//     PostBackgroundOpenGLTask(name, [import = SeriesImport(), series]() mutable {
+//         import.Add(*series);
+//         import.Finish();
+//     });
+class SeriesImport {
+public:
+    struct Options {
+        String objectsName = "Imported Volume Objects";   // of the volume's tool group
+        std::optional<size_t> multiFrameImage;            // the frames of this image, instead of the whole series
+        std::function<void()> loaded;                     // the images are read: time for the next progress text
+        std::function<void(SeriesVolume&)> prepare;       // last changes (name, kind, window) before it joins
+    };
+
+    // Loads the series, gives the volume its name, origin and window, uploads it and adds it to the scene. Null when
+    // that fails, and when the ticket is no longer valid.
+    std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series, const Options& options);
+    std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series) { return Add(series, Options()); }
+
+    // Tells the user that a series has failed, and which volumes are not true to their images: each in one message.
+    void Finish();
+
+    SceneTicket ticket;
+
+private:
+    bool hasFailed = false;
+    String flaws;
+};
+
+// From the images themselves, since a series of the archive does not know its UID.
+std::shared_ptr<const VolumeOrigin> MakeVolumeOrigin(const LoadReport& report);
+
+// The window with which the scan was looked at, in the values of its volume. Without one everything is seen.
+void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume);
+
+}

@@ -1,0 +1,28 @@
+#include "dicom/LoadReport.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+size_t LoadReport::CountUndecoded() const
+{
+    return std::count_if(slices.begin(), slices.end(), [](const Slice& slice) { return !slice.isDecoded; });
+}
+
+String LoadReport::DescribeFlaws() const
+{
+    String lines;
+    if (placeErrorMm > 0)
+        lines += String::Format("The slices are not evenly spaced: they are shown up to %.1f mm from their positions.\n",
+                                placeErrorMm);
+    if (spacingErrorMm > 0)
+        lines += String::Format("The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n",
+                                spacingErrorMm);
+    if (leftOut > 0)
+        lines += "Images that were left out, since they do not lie like the others: " + String(leftOut) + ".\n";
+    if (const size_t undecoded = CountUndecoded())
+        lines += "Slices that could not be decoded, and are filled with zeros: " + String(undecoded) + ".\n";
+    return lines;
+}
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class ImportDicomImage;
+
+// What became of a series' images when it was loaded as a volume.
+struct LoadReport {
+    struct Slice {
+        std::shared_ptr<ImportDicomImage> image;   // the same for all frames of a multi-frame image
+        std::array<double, 3> positionMm{};        // of its first pixel, as the file tells it
+        bool isDecoded = false;                    // otherwise the slice holds zeros
+    };
+    std::vector<Slice> slices;   // in the volume's order
+
+    // Where the volume is not true to the images; all 0 for a clean one.
+    size_t leftOut = 0;          // images of another direction, or without a place
+    double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if half a step or more
+    double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
+
+    size_t CountUndecoded() const;
+    String DescribeFlaws() const;   // a line for each; empty for a clean volume
+};
+
+}
