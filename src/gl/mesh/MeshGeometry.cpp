@@ -4,6 +4,7 @@
 
 #include <vtkCellArray.h>
 #include <vtkCellArrayIterator.h>
+#include <vtkCellData.h>
 #include <vtkCellLocator.h>
 #include <vtkCleanPolyData.h>
 #include <vtkFeatureEdges.h>
@@ -40,27 +41,33 @@ bool CellsAreSound(vtkCellArray* cells, vtkIdType pointCount)
                                    : sound(cells->GetOffsetsArray32(), cells->GetConnectivityArray32());
 }
 
-// VTK does not survive polygons of fewer than three points.
-void DropIncompletePolygons(vtkPolyData* polyData)
+// VTK does not survive polygons or strips of fewer than three points.
+vtkSmartPointer<vtkCellArray> WithoutIncomplete(vtkCellArray* all)
 {
-    vtkCellArray* all = polyData->GetPolys();
     if (all->IsHomogeneous() >= 3)
-        return;
-    vtkNew<vtkCellArray> complete;
+        return all;
+    const auto complete = vtkSmartPointer<vtkCellArray>::New();
     const auto cells = vtk::TakeSmartPointer(all->NewIterator());
     for (cells->GoToFirstCell(); !cells->IsDoneWithTraversal(); cells->GoToNextCell())
         if (vtkIdList* ids = cells->GetCurrentCell(); ids->GetNumberOfIds() >= 3)
             complete->InsertNextCell(ids);
-    polyData->SetPolys(complete);
+    return complete;
 }
 
 // Strips become triangles with normals. What holds polygons is taken as it is.
 vtkSmartPointer<vtkPolyData> AsPolygons(vtkPolyData* input)
 {
-    if (input->GetNumberOfPolys() > 0) {
-        DropIncompletePolygons(input);
+    input->SetVerts(nullptr);
+    input->SetLines(nullptr);
+    input->SetPolys(WithoutIncomplete(input->GetPolys()));
+    input->SetStrips(WithoutIncomplete(input->GetStrips()));
+    input->GetCellData()->Initialize();
+    input->DeleteCells();
+    if (vtkDataArray* normals = input->GetPointData()->GetNormals();
+        normals && normals->GetNumberOfTuples() != input->GetNumberOfPoints())
+        input->GetPointData()->SetNormals(nullptr);
+    if (input->GetNumberOfPolys() > 0 || input->GetNumberOfStrips() == 0)
         return input;
-    }
 
     vtkNew<vtkTriangleFilter> triangles;
     triangles->SetInputData(input);

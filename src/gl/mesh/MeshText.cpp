@@ -29,7 +29,7 @@ namespace {
 
 bool IsBlank(char ch)
 {
-    return ch == ' ' || ch == '\n' || ch == '\r' || ch == '\t';
+    return ch == ' ' || ch == '\n' || ch == '\r' || ch == '\t' || ch == '\0';
 }
 
 // Values stand in the text as words, or as bytes with the highest one first.
@@ -83,6 +83,33 @@ public:
             keep(i, std::bit_cast<Stored>(bytes));
         }
         rest.remove_prefix(count * sizeof(Stored));
+    }
+
+    // A string stands on a line, or behind its length, whose two highest bits tell how many bytes the length has.
+    void SkipStrings(size_t count)
+    {
+        Line();
+        for (size_t i = 0; i < count; ++i) {
+            Need(1, 1);
+            if (!binary) {
+                Line();
+                continue;
+            }
+            const size_t lengthBytes = size_t(8) >> (uint8_t(rest[0]) >> 6);
+            Need(lengthBytes, 1);
+            size_t length = uint8_t(rest[0]) & 0x3F;
+            for (size_t k = 1; k < lengthBytes; ++k)
+                length = length << 8 | uint8_t(rest[k]);
+            Need(lengthBytes + length, 1);
+            rest.remove_prefix(lengthBytes + length);
+        }
+    }
+
+    void SkipMetadata()   // it ends with an empty line
+    {
+        Line();
+        while (Line().find_first_not_of(" \r") != std::string_view::npos) {
+        }
     }
 
     // What the text cannot hold is refused, before anybody makes room for it.
@@ -224,14 +251,24 @@ vtkSmartPointer<vtkCellArray> ReadCells(Scanner& scanner, bool hasOffsets)
 
 void SkipValues(Scanner& scanner, const std::string& type, size_t count)
 {
-    ReadValues(scanner, type, count, [](size_t, auto) {});
+    if (type == "string" || type == "utf8_string")
+        scanner.SkipStrings(count);
+    else if (scanner.binary)
+        ReadValues(scanner, type, count, [](size_t, auto) {});
+    else
+        for (scanner.Need(count, 1); count > 0; --count)   // whatever they read like
+            if (scanner.Word().empty())
+                Fail("values missing");
 }
 
 void SkipFields(Scanner& scanner)
 {
     scanner.Word();   // its name
     for (size_t arrays = scanner.Count(); arrays > 0; --arrays) {
-        scanner.Word();
+        if (scanner.Word() == "metadata") {   // of the array before
+            scanner.SkipMetadata();
+            scanner.Word();
+        }
         const size_t components = scanner.Count(), tuples = scanner.Count();
         const std::string type = scanner.Word();
         scanner.Need(components, 1);
@@ -241,7 +278,7 @@ void SkipFields(Scanner& scanner)
 }
 
 // Of all that a file may tell about its points and cells, only the points' normals are wanted.
-void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, vtkPointData* normalsOwner)
+void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, vtkPolyData* normalsOwner)
 {
     static const std::map<std::string, size_t> components{{"vectors", 3},   {"normals", 3},    {"tensors", 9},
                                                           {"tensors6", 6},  {"global_ids", 1}, {"pedigree_ids", 1},
@@ -250,7 +287,9 @@ void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, v
     scanner.Word();   // its name
     if (keyword == "normals" && normalsOwner) {
         const std::string type = scanner.Word();
-        normalsOwner->SetNormals(ReadVectors(scanner, type, count));
+        const auto normals = ReadVectors(scanner, type, count);
+        if (vtkIdType(count) == normalsOwner->GetNumberOfPoints())
+            normalsOwner->GetPointData()->SetNormals(normals);
     } else if (keyword == "scalars") {
         const std::string type = scanner.Word();
         std::string word = scanner.Word();   // the number of components may be left out
@@ -279,6 +318,29 @@ void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, v
     }
 }
 
+// They follow the points and cells. One that cannot be read costs itself and those behind it, but not the mesh.
+void ReadAttributes(Scanner& scanner, std::string keyword, vtkPolyData* mesh)
+{
+    size_t count = 0;
+    vtkPolyData* normalsOwner = nullptr;   // set while the points' attributes are read
+    try {
+        for (; !keyword.empty(); keyword = scanner.Word()) {
+            if (keyword == "point_data" || keyword == "cell_data") {
+                count = scanner.Count();
+                normalsOwner = keyword == "point_data" ? mesh : nullptr;
+            } else if (keyword == "field") {
+                SkipFields(scanner);
+            } else if (keyword == "metadata") {
+                scanner.SkipMetadata();
+            } else {
+                ReadAttribute(scanner, keyword, count, normalsOwner);
+            }
+        }
+    } catch (const std::runtime_error& error) {
+        Log("Mesh text: an attribute is left out: " + String(error.what()));
+    }
+}
+
 vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
 {
     constexpr std::string_view head = "# vtk DataFile Version ";
@@ -295,8 +357,6 @@ vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
         Fail("no poly data");
 
     const auto mesh = vtkSmartPointer<vtkPolyData>::New();
-    size_t attributeCount = 0;
-    vtkPointData* normalsOwner = nullptr;   // set while the points' attributes are read
     for (std::string keyword; !(keyword = scanner.Word()).empty();) {
         if (keyword == "points") {
             const size_t count = scanner.Count();
@@ -313,18 +373,14 @@ vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
         } else if (keyword == "triangle_strips") {
             mesh->SetStrips(ReadCells(scanner, hasOffsets));
         } else if (keyword == "point_data" || keyword == "cell_data") {
-            attributeCount = scanner.Count();
-            normalsOwner = keyword == "point_data" ? mesh->GetPointData() : nullptr;
-            if (normalsOwner && attributeCount != size_t(mesh->GetNumberOfPoints()))
-                Fail("attributes of other points");
+            ReadAttributes(scanner, keyword, mesh);
+            break;
         } else if (keyword == "field") {
             SkipFields(scanner);
         } else if (keyword == "metadata") {
-            scanner.Line();
-            while (scanner.Line().find_first_not_of(" \r") != std::string_view::npos) {
-            }
+            scanner.SkipMetadata();
         } else {
-            ReadAttribute(scanner, keyword, attributeCount, normalsOwner);
+            Fail("unknown section " + keyword);
         }
     }
     return mesh;

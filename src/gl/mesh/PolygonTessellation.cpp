@@ -156,6 +156,8 @@ vtkSmartPointer<vtkPolyData> PolygonToMesh(const TessPrimitive& primitive)
 std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
                                              bool immediate)
 {
+    if (!std::ranges::all_of(outline, [](const glm::dvec3& point) { return std::isfinite(glm::length(point)); }))
+        return {};
     // The first of equal points stays, wherever the others are.
     std::vector<glm::dvec3> distinct;
     for (const glm::dvec3& point : outline)

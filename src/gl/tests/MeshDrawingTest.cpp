@@ -99,6 +99,11 @@ TEST_F(MeshDrawing, SectionFollowsItsPlane)
     draw(160.5);
     EXPECT_EQ(screen->At(120, 150), Color::Black);
     EXPECT_EQ(screen->At(160, 150), Color::White);
+    screen->Clear(Color::Black);
+    box->DrawSection("x", Color::White, glm::translate(glm::dmat4(1), {70, 0, 0}), {{160.5, 0, 0, 1}, {1, 0, 0, 0}});
+    EXPECT_EQ(screen->At(90, 150), Color::Black);
+    EXPECT_EQ(screen->At(160, 150), Color::Black) << "the box has moved out of the plane";
+    EXPECT_EQ(screen->At(230, 150), Color::Black);
     draw(250);
     EXPECT_EQ(screen->At(160, 150), Color::Black);
     box->Clear();

@@ -1,0 +1,178 @@
+#include "gl/mesh/Prism.h"
+
+#include <GL/glu.h>
+#include <glm/glm.hpp>
+#include <vtkCellArray.h>
+#include <vtkFloatArray.h>
+#include <vtkNew.h>
+#include <vtkPointData.h>
+#include <vtkPoints.h>
+#include <vtkPolyData.h>
+
+#include <algorithm>
+#include <deque>
+
+namespace osmara {
+
+namespace {
+
+// Triangles that run counter-clockwise, and share their corners by number.
+class Lid {
+public:
+    Lid(const std::vector<Prism::Outline>& outlines, Prism::Inside inside);
+
+    std::vector<glm::dvec2> points;
+    std::vector<int> corners;   // three a triangle
+
+private:
+    struct Vertex {
+        glm::dvec3 place;
+        int number = -1;   // among the points, once a triangle uses it
+    };
+
+    static void OnCorner(Vertex* vertex, Lid* lid)
+    {
+        if (vertex->number < 0) {
+            vertex->number = int(lid->points.size());
+            lid->points.emplace_back(vertex->place);
+        }
+        lid->corners.push_back(vertex->number);
+    }
+    static void OnCrossing(const GLdouble place[3], void*[4], const GLfloat[4], void** made, Lid* lid)
+    {
+        *made = &lid->vertices.emplace_back(glm::dvec3(place[0], place[1], 0));
+    }
+    static void OnEdgeFlag(GLboolean) {}   // that it is there makes GLU give out plain triangles
+
+    std::deque<Vertex> vertices;   // GLU keeps pointers to them, which a deque never moves
+};
+
+bool IsUsable(const glm::dvec2& point)
+{
+    constexpr double farthest = 1e30;   // a mesh keeps floats
+    return std::abs(point.x) < farthest && std::abs(point.y) < farthest;
+}
+
+Lid::Lid(const std::vector<Prism::Outline>& outlines, Prism::Inside inside)
+{
+    using Callback = void (*)();
+    GLUtesselator* tessellator = gluNewTess();
+    gluTessCallback(tessellator, GLU_TESS_VERTEX_DATA, reinterpret_cast<Callback>(OnCorner));
+    gluTessCallback(tessellator, GLU_TESS_COMBINE_DATA, reinterpret_cast<Callback>(OnCrossing));
+    gluTessCallback(tessellator, GLU_TESS_EDGE_FLAG, reinterpret_cast<Callback>(OnEdgeFlag));
+    gluTessProperty(tessellator, GLU_TESS_WINDING_RULE,
+                    inside == Prism::OddCount ? GLU_TESS_WINDING_ODD : GLU_TESS_WINDING_NONZERO);
+    gluTessNormal(tessellator, 0, 0, 1);
+
+    gluTessBeginPolygon(tessellator, this);
+    for (const Prism::Outline& outline : outlines) {
+        if (outline.size() < 3 || !std::ranges::all_of(outline, IsUsable))
+            continue;
+        gluTessBeginContour(tessellator);
+        for (const glm::dvec2& point : outline) {
+            Vertex& vertex = vertices.emplace_back(glm::dvec3(point, 0));
+            gluTessVertex(tessellator, &vertex.place.x, &vertex);
+        }
+        gluTessEndContour(tessellator);
+    }
+    gluTessEndPolygon(tessellator);
+    gluDeleteTess(tessellator);
+}
+
+// The edges that no other triangle runs back along. The inside lies on their left.
+std::vector<std::pair<int, int>> FindRim(const std::vector<int>& corners)
+{
+    std::vector<std::pair<int, int>> forth, back, rim;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const int from = corners[i], to = corners[i - i % 3 + (i + 1) % 3];
+        forth.emplace_back(from, to);
+        back.emplace_back(to, from);
+    }
+    std::ranges::sort(forth);
+    std::ranges::sort(back);
+    std::ranges::set_difference(forth, back, std::back_inserter(rim));
+    return rim;
+}
+
+template <class Vector>
+Vector UnitOrZero(const Vector& vector)
+{
+    const double length = glm::length(vector);
+    return length > 0 ? vector / length : vector;
+}
+
+}
+
+Prism::Prism(const std::vector<Outline>& outlines, Inside inside, double bottom, double top)
+{
+    if (bottom > top)
+        std::swap(bottom, top);
+    const Lid lid(outlines, inside);
+    const int above = int(lid.points.size());   // from a point of the lower lid to that of the upper one
+
+    for (size_t i = 0; i + 2 < lid.corners.size(); i += 3) {
+        const glm::ivec3 triangle(lid.corners[i], lid.corners[i + 1], lid.corners[i + 2]);
+        triangles.emplace_back(triangle.z, triangle.y, triangle.x);
+        triangles.push_back(triangle + above);
+    }
+    std::vector<glm::dvec2> outwards(lid.points.size(), glm::dvec2(0));
+    for (const auto& [from, to] : FindRim(lid.corners)) {
+        triangles.emplace_back(from, to, to + above);
+        triangles.emplace_back(from, to + above, from + above);
+        const glm::dvec2 way = UnitOrZero(lid.points[to] - lid.points[from]);
+        for (const int end : {from, to})
+            outwards[end] += glm::dvec2(way.y, -way.x);
+    }
+    for (const auto& [height, side] : {std::pair{bottom, -1.0}, std::pair{top, 1.0}})
+        for (size_t i = 0; i < lid.points.size(); ++i) {
+            points.emplace_back(lid.points[i], height);
+            normals.push_back(glm::normalize(glm::dvec3(outwards[i], side)));
+        }
+}
+
+void Prism::Transform(const glm::dmat4& matrix)
+{
+    const glm::dmat3 forNormals = glm::transpose(glm::inverse(glm::dmat3(matrix)));
+    for (glm::dvec3& point : points)
+        point = matrix * glm::dvec4(point, 1);
+    for (glm::dvec3& normal : normals)
+        normal = UnitOrZero(forNormals * normal);
+    if (glm::determinant(glm::dmat3(matrix)) < 0)
+        for (glm::ivec3& triangle : triangles)
+            std::swap(triangle.x, triangle.z);
+}
+
+vtkSmartPointer<vtkPolyData> PrismsToPolyData(const std::vector<Prism>& prisms)
+{
+    vtkNew<vtkPoints> points;
+    vtkNew<vtkFloatArray> normals;
+    normals->SetNumberOfComponents(3);
+    vtkNew<vtkCellArray> triangles;
+    triangles->Use32BitStorage();
+    for (const Prism& prism : prisms) {
+        const vtkIdType first = points->GetNumberOfPoints();
+        for (size_t i = 0; i < prism.points.size(); ++i) {
+            points->InsertNextPoint(&prism.points[i].x);
+            normals->InsertNextTuple(&prism.normals[i].x);
+        }
+        for (const glm::ivec3& triangle : prism.triangles)
+            triangles->InsertNextCell({first + triangle.x, first + triangle.y, first + triangle.z});
+    }
+    if (triangles->GetNumberOfCells() == 0)
+        return nullptr;
+
+    const auto mesh = vtkSmartPointer<vtkPolyData>::New();
+    mesh->SetPoints(points);
+    mesh->SetPolys(triangles);
+    mesh->GetPointData()->SetNormals(normals);
+    return mesh;
+}
+
+glm::dmat4 FrameAround(const glm::dvec3& normal)
+{
+    const glm::dvec3 z = glm::normalize(normal);
+    const glm::dvec3 x = glm::normalize(glm::cross(std::abs(z.y) < 0.9 ? glm::dvec3(0, 1, 0) : glm::dvec3(0, 0, 1), z));
+    return glm::dmat4(glm::dmat3(x, glm::cross(z, x), z));
+}
+
+}
