@@ -7,10 +7,23 @@
 
 namespace osmara {
 
+// A name with a backslash has no inner path: it would mean another file, or the folder itself.
+static std::vector<FolderEntry> ListNameable(const String& folder)
+{
+    std::vector<FolderEntry> entries = ListFolder(NativePath(folder));
+    std::erase_if(entries, [&](const FolderEntry& entry) {
+        const bool hasBackslash = entry.name.find('\\') != std::string::npos;
+        if (hasBackslash)
+            Log("Left out for the backslash in its name: \"" + entry.name + "\" in " + folder);
+        return hasBackslash;
+    });
+    return entries;
+}
+
 void FileList::Scan(const String& folder, bool descend, const String& extension)
 {
     LogEnter("FileList Checking Directory: " + folder);
-    for (const FolderEntry& entry : ListFolder(NativePath(folder))) {
+    for (const FolderEntry& entry : ListNameable(folder)) {
         const String name = entry.name;
         if (!Accept(name))
             continue;
@@ -54,7 +67,7 @@ void FileList::SortFiles()
 
 void ForEachFile(const String& folder, bool recursive, const std::function<void(String)>& function)
 {
-    for (const FolderEntry& entry : ListFolder(NativePath(folder))) {
+    for (const FolderEntry& entry : ListNameable(folder)) {
         if (entry.isHidden)
             continue;
         if (!entry.isFolder)

@@ -19,7 +19,7 @@ FileReplacement::~FileReplacement()
 
 bool FileReplacement::Commit()
 {
-    committed = temporary == target || RenameFile(temporary, target);
+    committed = temporary == target || (!IsWriteProtected(target) && RenameFile(temporary, target));
     return committed;
 }
 

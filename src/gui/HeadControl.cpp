@@ -4,6 +4,7 @@
 #include "gl/GLScopes.h"
 #include "gui/GuiTarget.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/input/MouseInput.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "platform/Window.h"
@@ -110,13 +111,15 @@ static std::shared_ptr<Control> DeepestAt(const std::shared_ptr<Control>& contro
     return deepest ? deepest : control;
 }
 
-// An open list reaches beyond its control, so that control gets every event until the list is closed.
+// An open list reaches beyond its control, so that control gets every event until the list is closed, or a message
+// stands before it.
 static bool HasOpenList(HeadControl& root, const std::shared_ptr<Control>& control)
 {
-    if (!control || !control->IsPopupOpen())
+    const auto message = MessageBoxFormInstance.Get();
+    if (!control || !control->IsPopupOpen() || (message && !message->hidden))
         return false;
     const auto path = root.GetPathTo(control);
-    return !path.empty() && std::none_of(path.begin(), path.end(), [](const auto& c) { return c->IsHidden(); });
+    return !path.empty() && std::none_of(path.begin(), path.end(), [](const auto& c) { return c->IsHidden() || c->disabled; });
 }
 
 static bool LooksForControl(const MouseEventArgs& event)

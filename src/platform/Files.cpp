@@ -80,7 +80,7 @@ std::string NativePath(const std::string& path)
         const size_t end = std::min(native.find('/', start), native.size());
         std::string element = native.substr(start, end - start);
         // Typed inside the program, not listed from a folder.
-        if (!IsUtf8(element))
+        if (!IsUtf8(element) && !Exists(found + element))
             element = Utf8FromWindows1252(element);
         if (!element.empty() && !Exists(found + element))
             element = MatchElement(found, element);
@@ -214,6 +214,12 @@ std::string ReplacementName(const std::string& target)
     const fs::path path(target);
     const std::string prefix = ".new-" + std::to_string(getpid()) + "-" + std::to_string(++counter) + "-";
     return (path.parent_path() / (prefix + path.filename().string())).string();
+}
+
+bool IsWriteProtected(const std::string& path)
+{
+    struct stat status;   // the rights are looked at too, since the superuser may write anything
+    return stat(path.c_str(), &status) == 0 && (!(status.st_mode & 0222) || access(path.c_str(), W_OK) != 0);
 }
 
 bool RenameFile(const std::string& from, const std::string& to)

@@ -52,6 +52,7 @@ std::string ReplacementTarget(const std::string& path);
 // pipe), which must be written directly.
 std::string ReplacementName(const std::string& target);
 bool RenameFile(const std::string& from, const std::string& to);   // keeps the rights of the file that it replaces
+bool IsWriteProtected(const std::string& path);   // false for a file that is not there
 bool RemoveFile(const std::string& path);
 
 }

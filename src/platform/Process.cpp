@@ -7,10 +7,13 @@
 #include <cstring>
 #include <fstream>
 #include <mutex>
+#include <utility>
 #include <vector>
 
+#include <pthread.h>
 #include <pwd.h>
 #include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -69,6 +72,17 @@ static std::string DisplayName()
     return {};
 }
 
+// A system message box is a forked copy of the program: it must neither hold the program's place nor outlive it.
+static void KeepFromChildren(int handle)
+{
+    static int held;
+    held = handle;
+    pthread_atfork(nullptr, nullptr, [] {
+        close(std::exchange(held, -1));
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+    });
+}
+
 bool BecomeOnlyInstance(const std::string& name)
 {
     // An abstract address is no file: it goes with the process.
@@ -78,8 +92,10 @@ bool BecomeOnlyInstance(const std::string& name)
     const size_t length = address.copy(socketAddress.sun_path + 1, sizeof socketAddress.sun_path - 1);
     const int handle = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + length);
-    if (handle < 0 || bind(handle, reinterpret_cast<sockaddr*>(&socketAddress), size) == 0)
+    if (handle < 0 || bind(handle, reinterpret_cast<sockaddr*>(&socketAddress), size) == 0) {
+        KeepFromChildren(handle);
         return true;
+    }
     const bool taken = errno == EADDRINUSE;
     close(handle);
     return !taken;

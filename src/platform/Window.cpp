@@ -150,6 +150,7 @@ static bool HasDisplay()
 std::string Open(const Setup& setup)
 {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");   // no flicker when other windows open
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");             // the click that gives the focus counts too
     if (SDL_Init(SDL_INIT_VIDEO) != 0 || !HasDisplay() || !CreateMainContext(setup)) {
         const std::string error = SDL_GetError();
         Close();

@@ -34,13 +34,17 @@ char32_t TakeCodePoint(std::string_view& text)
 
 }
 
+char32_t CodePointOf(unsigned char byte)
+{
+    return byte >= 0x80 && byte < 0xA0 ? upperControls[byte - 0x80] : byte;
+}
+
 std::string Utf8FromWindows1252(std::string_view text)
 {
     std::string result;
     result.reserve(text.size());
     for (const char ch : text) {
-        const uint8_t byte = static_cast<uint8_t>(ch);
-        const char32_t code = byte >= 0x80 && byte < 0xA0 ? upperControls[byte - 0x80] : byte;
+        const char32_t code = CodePointOf(ch);
         if (code < 0x80) {
             result.push_back(static_cast<char>(code));
         } else if (code < 0x800) {

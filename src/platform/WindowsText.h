@@ -9,5 +9,6 @@ namespace osmara {
 std::string Utf8FromWindows1252(std::string_view text);
 std::string Windows1252FromUtf8(std::string_view text);   // "?" for what has no counterpart
 bool IsUtf8(std::string_view text);
+char32_t CodePointOf(unsigned char windows1252);
 
 }

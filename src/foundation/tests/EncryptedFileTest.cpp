@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <random>
 
 using namespace osmara;
 
@@ -86,6 +87,20 @@ TEST(EncryptedFile, NeverGivesWrongValues)
         damaged[place] ^= 1 << place % 8;
         EXPECT_THROW(readAfter(damaged), std::exception) << "bit turned at " << place;
     }
+}
+
+TEST(EncryptedFile, VerifyFindsDamageBehindWhatWasRead)
+{
+    {
+        EncryptedFileWriter file("Long.tss", MakeDataFileKey(heldText));
+        std::mt19937 random;
+        for (int i = 0; i < 100000; ++i)
+            file.WriteUInt32(random());
+        ASSERT_TRUE(file.Close());
+    }
+    std::fstream("Long.tss", std::ios::in | std::ios::out | std::ios::binary).seekp(300000).write("damage", 6);
+    EncryptedFileReader file("Long.tss", MakeDataFileKey(heldText));
+    EXPECT_THROW(file.Verify(), std::exception);
 }
 
 TEST(EncryptedFile, BelievesNoLengthOfAText)

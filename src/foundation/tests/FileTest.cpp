@@ -73,6 +73,9 @@ TEST(FileReplacement, RespectsLinksRightsAndDevices)
     EXPECT_TRUE(fs::is_symlink("link"));
     EXPECT_EQ(BytesToString(ReadFileBytes("target")), "new");
     EXPECT_EQ(fs::status("target").permissions(), fs::perms(0640));
+    chmod("target", 0444);
+    EXPECT_FALSE(ReplaceFile("target", "newer")) << "write-protected";
+    EXPECT_EQ(BytesToString(ReadFileBytes("target")), "new");
 
     EXPECT_TRUE(ReplaceFile("\\dev\\null", "gone"));
     EXPECT_TRUE(fs::is_character_file("/dev/null"));

@@ -72,6 +72,17 @@ TEST(Paths, FoldersAreMadeAndDeleted)
     EXPECT_TRUE(FileExists("file"));
 }
 
+TEST(Paths, OddNamesOfFoldersDoNoHarm)
+{
+    fs::create_directories("odd/M\xFCller");
+    fs::create_directories("odd/\\");
+    Write("odd/a\\b");
+    Write(NativePath("odd\\M\xFCller\\new").c_str());
+    std::vector<String> found;
+    ForEachFile("odd\\", true, [&](const String& path) { found.push_back(path); });
+    EXPECT_EQ(found, std::vector<String>{"odd\\M\xFCller\\new"});
+}
+
 TEST(Paths, FontsAreFoundByAPartOfTheirName)
 {
     String name, file;

@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "gl/text/RectPacker.h"
+#include "platform/WindowsText.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -45,7 +46,7 @@ std::vector<float> MakeField(const Glyph& glyph, const GlyphBitmap& bitmap)
 bool RenderGlyph(FT_Face face, int code, int& advance, Glyph& glyph)
 {
     FT_Glyph copy = nullptr;
-    if (FT_Load_Glyph(face, FT_Get_Char_Index(face, FT_ULong(code)), FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &copy))
+    if (FT_Load_Glyph(face, FT_Get_Char_Index(face, CodePointOf(code)), FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &copy))
         return false;
     std::unique_ptr<FT_GlyphRec, void (*)(FT_Glyph)> owner(copy, FT_Done_Glyph);
     advance = std::max(int(copy->advance.x >> 16), 0);

@@ -3,6 +3,7 @@
 #include "foundation/Log.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
@@ -15,6 +16,7 @@ MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int he
     : Form(std::move(name), top, left, width, height, false),
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
+      scroller(MakeControl<ScrollingControl>("MessageScroller", 0, 0, 0, 0)), usualLabelWidth(width - 20),
       buttons{MakeFormButton("Button_OK", 177, "OK"),         MakeFormButton("Button_YES", 177, "Yes"),
               MakeFormButton("Button_NO", 178, "No"),         MakeFormButton("Button_CANCEL", 178, "Cancel"),
               MakeFormButton("Button_ACCEPT", 177, "Accept"), MakeFormButton("Button_DECLINE", 178, "Decline")}
@@ -52,10 +54,9 @@ void MessageBoxForm::Present(const String& caption, const String& message, int s
 {
     width = GuiWidth() / 4;
     SetText(caption);
-    label->SetText(message);
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->hidden = !(shownButtons >> i & 1);
-    Arrange();
+    Arrange(FitMessage(message));
     CentreInWindow();
     {
         MutexLock guard(lock);
@@ -64,12 +65,34 @@ void MessageBoxForm::Present(const String& caption, const String& message, int s
     Show(true);
 }
 
-void MessageBoxForm::Arrange()
+// The buttons must stay in the window: a long message gets wider, and what still does not fit scrolls.
+std::shared_ptr<Control> MessageBoxForm::FitMessage(const String& message)
+{
+    const int roomAcross = GuiWidth() - 120, roomDown = GuiHeight() - buttons[0]->height - 80;
+    scroller->SetContent(nullptr);
+    RemoveChild(scroller);
+    RemoveChild(label);
+    for (const int labelWidth : {std::min(usualLabelWidth, roomAcross), roomAcross}) {
+        label->width = labelWidth;
+        label->SetText(message);
+        if (label->height <= roomDown) {
+            AddChild(label);
+            return label;
+        }
+    }
+    scroller->SetContent(label);
+    scroller->SetBounds(0, 0, roomAcross + scroller->verticalScrollbar->width + 2, roomDown);
+    scroller->ResetScroll();
+    AddChild(scroller);
+    return scroller;
+}
+
+void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
 {
     const auto messageRow = MakeControl<HorizontalLayout>();
     messageRow->AddContent(MakeControl<FixedSizeLayout>(icon));
     messageRow->AddContent(QuadSpacer());
-    messageRow->AddContent(MakeControl<StretchFullLayout>(label));
+    messageRow->AddContent(MakeControl<FixedSizeLayout>(shownMessage));
 
     const auto buttonRow = MakeControl<HorizontalLayout>();
     buttonRow->AddContent(DefaultSpacer());

@@ -10,6 +10,7 @@ namespace osmara {
 
 class Label;
 class PictureControl;
+class ScrollingControl;
 
 // The buttons of a message box, as bits. The callback gets the number of the bit.
 enum MessageButtons {
@@ -41,11 +42,14 @@ public:
 
 private:
     void Present(const String& caption, const String& message, int shownButtons, Callback newCallback);
-    void Arrange();
+    std::shared_ptr<Control> FitMessage(const String& message);
+    void Arrange(const std::shared_ptr<Control>& shownMessage);
     void OnButton(int answer);
 
     const std::shared_ptr<PictureControl> icon;
     const std::shared_ptr<Label> label;
+    const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
+    const int usualLabelWidth;
     const std::array<std::shared_ptr<PictureButton>, 6> buttons;
 
     Mutex lock;   // guards callback

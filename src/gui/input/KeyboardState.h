@@ -9,5 +9,9 @@ bool IsHeld(int key);
 bool IsToggled(int key);   // Caps Lock and its like
 
 void Update(const KeyTable& keys);   // main thread, before each message is handled
+KeyTable Current();
+
+// The mouse input thread handles messages later: from now on the calling thread gets its answers from this table.
+void KeepForThisThread(const KeyTable& keys);
 
 }

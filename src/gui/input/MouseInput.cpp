@@ -3,6 +3,7 @@
 #include "foundation/Mutex.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/KeyboardState.h"
 #include "gui/tasks/RunGuarded.h"
 
 #include <chrono>
@@ -69,8 +70,12 @@ private:
     void Handle(const WindowMessage& message);
     void Dispatch(Event event);
 
+    struct Queued : WindowMessage {
+        KeyTable keys{};   // as they were when it happened
+    };
+
     Mutex lock;   // guards the next four
-    std::deque<WindowMessage> messages;
+    std::deque<Queued> messages;
     int roots = 0;        // the thread runs while one of them lives
     bool stop = false;    // it ends all the same
     bool runs = false;
@@ -171,10 +176,10 @@ void MouseInput::Post(const WindowMessage& message)
             return m.number == Message::MouseMove && m.wParam == message.wParam;
         };
         if (messages.size() >= tooMany && isMove(message) && isMove(messages.back())) {
-            messages.back() = message;
+            messages.back() = {message, KeyboardState::Current()};
             return;
         }
-        messages.push_back(message);
+        messages.push_back({message, KeyboardState::Current()});
     }
     signal.Release();
 }
@@ -183,7 +188,7 @@ void MouseInput::Run()
 {
     for (;;) {
         signal.Wait();
-        WindowMessage message;
+        Queued message;
         {
             MutexLock guard(lock);
             runs = roots > 0 && !stop;
@@ -194,6 +199,7 @@ void MouseInput::Run()
             message = std::move(messages.front());
             messages.pop_front();
         }
+        KeyboardState::KeepForThisThread(message.keys);
         RunGuarded("MouseInput::Handle", [&] { Handle(message); });
     }
 }

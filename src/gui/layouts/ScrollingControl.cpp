@@ -15,10 +15,21 @@
 
 namespace osmara {
 
+namespace {
+
+// Leaves the wheel to the control, which knows how far a step may go.
+class Scrollbar : public Slider {
+public:
+    using Slider::Slider;
+    void OnMouseWheel(MouseEventArgs&) override {}
+};
+
+}
+
 static std::shared_ptr<Slider> MakeScrollbar(const char* name, bool horizontal)
 {
     const int thickness = GuiMetrics().GetLineHeight();
-    const auto bar = MakeControl<Slider>(name, 0, 0, thickness, thickness, horizontal);
+    const auto bar = MakeControl<Scrollbar>(name, 0, 0, thickness, thickness, horizontal);
     bar->SetPosition(0, false);
     return bar;
 }
@@ -146,7 +157,8 @@ int ScrollingControl::GetHeight() const
 static float Scrolled(const Slider& bar, int contentLength, int room)
 {
     const float position = bar.GetPosition();
-    return position < 0.01f ? 0 : std::floor(static_cast<float>(contentLength - room) * position);
+    const float pixels = std::floor(static_cast<float>(contentLength - room) * position);
+    return position < 0.01f && pixels <= 4 ? 0 : pixels;   // nearly at the start is at the start
 }
 
 float ScrollingControl::ScrollX() const
@@ -169,9 +181,12 @@ float ScrollingControl::ScrollY() const
 
 void ScrollingControl::OnMouseWheel(MouseEventArgs& event)
 {
-    if (event.handled || verticalScrollbar->hidden)
+    const auto shown = GetContent();
+    if (event.handled || !shown || verticalScrollbar->hidden)
         return;
-    verticalScrollbar->SetPosition(verticalScrollbar->GetPosition() + (event.wheel > 0 ? -0.05f : 0.05f), true);
+    // No row of a long list is passed over.
+    const float step = std::min(0.05f, 0.75f * float(height) / float(std::max<int>(shown->height, 1)));
+    verticalScrollbar->SetPosition(verticalScrollbar->GetPosition() + (event.wheel > 0 ? -step : step), true);
     event.handled = true;
 }
 

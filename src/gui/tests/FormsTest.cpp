@@ -10,6 +10,7 @@
 #include "gui/tests/GuiTest.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
+#include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/Menu.h"
 
 #include <thread>
@@ -165,11 +166,11 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
 {
     MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
     const auto box = MessageBoxFormInstance.Get();
-    root->AddChild(box);
     const auto behind = MakeControl<Button>("behind", 0, 0, "behind");
     int clicks = 0;
     behind->clicked.connect([&](auto) { ++clicks; });
     root->AddChild(behind);
+    root->AddChild(box);   // the last is the hindmost, until it is raised
 
     String heard;
     const auto ask = [&](const char* name, int buttons) {
@@ -194,6 +195,38 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_TRUE(box->hidden);
     Click(5, 5);
     EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
+{
+    MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+    const auto box = MessageBoxFormInstance.Get();
+    const auto list = MakeControl<DropDownBox>("list", 0, 0, 400);
+    for (int i = 0; i < 18; ++i)
+        list->AddItem(String(i));
+    root->AddChild(list);
+    root->AddChild(box);
+    Click(5, 5);
+    ASSERT_TRUE(list->IsPopupOpen());
+    for (const int words : {1, 30, 300, 2}) {
+        String message;
+        for (int i = 0; i < words; ++i)
+            message += "word ";
+        ShowMessageBox("Long", message);
+        RunGuiTasks();
+        EXPECT_TRUE(box->top >= 0 && box->left >= 0 && box->Right() <= 400 && box->Bottom() <= 300) << box->ToString();
+        const auto ok = Child(box, "Button_OK");
+        EXPECT_LE(ok->Bottom(), box->height) << words;
+        Click(box->left + ok->left + 5, box->top + ok->top + 5);
+        EXPECT_TRUE(box->hidden) << words;
+    }
+    EXPECT_EQ(list->GetSelectedText(), "");
+
+    Move(5, 5);
+    list->Disable();
+    Move(5, 200);
+    EXPECT_NE(Control::GetHoveredControl(), list) << "disabled while it was open";
+    MessageBoxFormInstance.Set(nullptr);
 }
 
 TEST_F(FormsTest, APromptTellsTheTextOfItsButton)

@@ -34,9 +34,14 @@ TEST_F(KeyTest, HotkeysCountTheirPresses)
     PressKey('S');
     PressKey('S', {Key::Alt, Key::Shift});
     PressKey('S', {Key::Alt});
+    hotkeys->Register('S', true, false, false, note("alt"));
+    PressKey('S', {Key::Shift});
+    PressKey('S', {Key::Alt});
+    PressKey('S', {Key::Alt});
+    hotkeys->Register('S', true, false, false, {});
     hotkeys->Register('S', false, false, true, note("again"));
     PressKey('S', {Key::Ctrl});
-    EXPECT_EQ(heard, "save1 save2 s1 altShift1 again1 ");
+    EXPECT_EQ(heard, "save1 save2 s1 altShift1 alt1 alt2 again1 ");
     for (const bool ctrl : {true, false})
         hotkeys->Register('S', false, false, ctrl, {});
     hotkeys->Register('S', true, true, false, {});
@@ -81,6 +86,26 @@ TEST_F(KeyTest, AKeyThatThrowsDoesNotEndTheProgram)
     HotkeyManager::Get()->Register('B', false, false, false, [](HotkeyInfo&, unsigned) { throw std::runtime_error("B"); });
     EXPECT_NO_THROW(PressKey('B'));
     HotkeyManager::Get()->Register('B', false, false, false, {});
+}
+
+TEST_F(KeyTest, ALateClickKeepsItsKeys)
+{
+    struct Slow : Control {
+        using Control::Control;
+        Semaphore keyReleased;
+        std::atomic<bool> hadShift{false};
+        void OnMouseMove(MouseEventArgs&) override { hadShift = keyReleased.Wait(5000) && KeyboardState::IsHeld(Key::Shift); }
+    };
+    const auto slow = MakeControl<Slow>("slow", 0, 0, 50, 50);
+    root->AddChild(slow);
+    KeyTable keys{};
+    keys[Key::Shift] = 128;
+    DispatchInput({Message::MouseMove, 0, 10 << 16 | 10}, keys);
+    DispatchInput({Message::KeyUp, Key::Shift}, {});
+    slow->keyReleased.Release();
+    ASSERT_TRUE(root->done.Wait(5000));
+    EXPECT_TRUE(slow->hadShift);
+    EXPECT_FALSE(KeyboardState::IsHeld(Key::Shift));
 }
 
 // A handler may take as long as it likes: what was clicked meanwhile still counts.

@@ -390,6 +390,30 @@ TEST_F(ScrollingTest, ClicksReachTheRowThatIsSeen)
     EXPECT_EQ(Control::GetHoveredControl(), scrolling);
 }
 
+TEST_F(ScrollingTest, ClicksFollowSidewaysToo)
+{
+    const auto scrolling = Scrolling(1000, 100, 200, 200);
+    root->AddChild(scrolling);
+    const auto cell = MakeControl<Control>("cell", 0, 420, 30, 30);
+    scrolling->AddToContent(cell);
+    scrolling->horizontalScrollbar->SetPosition(0.5f, false);
+    Move(25, 10);
+    EXPECT_EQ(Control::GetHoveredControl(), cell);
+    EXPECT_EQ(Control::ToChildCoordinates({25, 10}, root->GetPathTo(cell), cell).x, 425);
+}
+
+TEST_F(ScrollingTest, TheWheelPassesOverNoRowOfALongList)
+{
+    const auto scrolling = Scrolling(150, 100000, 200, 200);
+    root->AddChild(scrolling);
+    for (const int x : {10, 10, 190, 190}) {   // over the list and over its bar
+        const float before = scrolling->ScrollY();
+        Wheel(x, 25, -1);
+        EXPECT_GT(scrolling->ScrollY(), before);
+        EXPECT_LE(scrolling->ScrollY(), before + 200);
+    }
+}
+
 TEST_F(ScrollingTest, NewContentTakesThePlaceOfTheOld)
 {
     const auto scrolling = Scrolling(150, 1000, 200, 200);
