@@ -138,7 +138,7 @@ std::vector<Part> DescribeAbdomen()
          Common(Without(Join({Ellipsoid({-72, 6, 372}, {74, 84, 80}), Ellipsoid({-34, -22, 384}, {58, 52, 46}),
                               Ellipsoid({22, -40, 394}, {50, 30, 28})},
                              24),
-                        Ellipsoid({-6, -10, 286}, {64, 70, 62}), 14),
+                        Join({Ellipsoid({-6, -10, 286}, {64, 70, 62}), Offset(other(kidney), 4)}), 14),
                 below, 6),
          {112, 0, 0, -1e9, 14}});
 

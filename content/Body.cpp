@@ -102,7 +102,7 @@ std::vector<Part> DescribeWall(Sex sex)
     // Everything between the cavities and the fat below the skin is muscle, too.
     parts.push_back(
         {nullptr, Side::Middle, Without(Offset(surface, -fatMm), inside, 4), {62, 25, 0.8, -1e9, 0, {}, 46}});
-    parts.push_back({"Skin", Side::Middle, surface, {-100, 30, 2}, false});
+    parts.push_back({"Body outline", Side::Middle, surface, {-100, 30, 2}, false});
     return parts;
 }
 

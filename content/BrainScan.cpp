@@ -216,7 +216,7 @@ AreaModel ReadBrain(const Grid& grid)
     RunParallel(model.meshes.size(), [&](size_t i) {
         if (i == 0) {
             Soften(head, 1);
-            model.meshes[i] = {&FindStructure("Skin"), MakeSurface(head, grid)};
+            model.meshes[i] = {&FindStructure("Body outline"), MakeSurface(head, grid)};
         } else {
             model.meshes[i] = {regions[i - 1].structure, RegionSurface(grid, labels, regions[i - 1])};
         }

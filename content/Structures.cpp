@@ -173,7 +173,7 @@ static std::vector<Structure> MakeStructures()
     const Color bone(240, 228, 196), muscle(178, 70, 62), artery(220, 40, 40), vein(60, 90, 200), airway(150, 210, 230);
 
     std::vector<Structure> structures = {
-        {5000001, "Skin", single, {236, 188, 160}, outer, Surface, everywhere, {"Body surface"}},
+        {5000001, "Body outline", single, {236, 188, 160}, outer, Surface, everywhere, {"Skin", "Body surface"}},
 
         {5000010, "Brain", single, {230, 180, 170}, outer, Nerves, head, {}},
         {5000011, "Cerebellum", single, {214, 150, 130}, outer, Nerves, head, {}},

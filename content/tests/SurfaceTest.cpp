@@ -66,7 +66,7 @@ TEST(Surface, EarlierPartsKeepLaterOnesOut)
     const std::vector<Part> parts = {
         {"Liver", Side::Middle, Ellipsoid({24, 30, 30}, {12, 12, 12}), {50}},
         {"Stomach", Side::Middle, Ellipsoid({36, 30, 30}, {12, 12, 12}), {50}},
-        {"Skin", Side::Middle, Ellipsoid({30, 30, 30}, {28, 28, 28}), {50}, false},
+        {"Body outline", Side::Middle, Ellipsoid({30, 30, 30}, {28, 28, 28}), {50}, false},
     };
     const AreaModel model = PaintBody(MaleAbdomen, grid, parts, {glm::dvec3(0), 0});
     ASSERT_EQ(model.meshes.size(), 3u);

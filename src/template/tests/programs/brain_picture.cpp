@@ -63,7 +63,7 @@ void Show(const ElementGroup& group, const Names& names)
 {
     for (const auto& element : group.GetElements()) {
         const std::string name(element->GetName());
-        const bool shown = names.empty() ? name != "Skin" : names.contains(name);
+        const bool shown = names.empty() ? name != "Body outline" : names.contains(name);
         ElementManager::SetVisible(element, true, true, shown, shown, false);
     }
 }
