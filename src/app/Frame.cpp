@@ -52,7 +52,7 @@ struct EyeOffset {
     double sceneUnits = 0, pixels = 0;
 };
 
-static EyeOffset LeftEye(CurrentDrawSettings& settings)
+static EyeOffset LeftEye(const CurrentDrawSettings& settings)
 {
     const float separation = Settings::StereoSeparation;
     const double diagonalMm = Features.bodyAreaDiagonalMm ? Features.bodyAreaDiagonalMm() : 0;
@@ -60,8 +60,6 @@ static EyeOffset LeftEye(CurrentDrawSettings& settings)
                      static_cast<float>(WindowWidth()) * separation / 40};
     if (settings.ReverseEyes)
         offset = {-offset.sceneUnits, -offset.pixels};
-    settings.StereoEyeOffset = offset.sceneUnits;
-    settings.StereoEyeShift = offset.pixels;
     return offset;
 }
 
@@ -74,12 +72,13 @@ static void RenderBothEyes(GLDocument& document, Begin begin)
     const auto camera = CameraMap.Find("MainView");
     const bool hasScene = settings && camera;
     const EyeOffset left = hasScene ? LeftEye(*settings) : EyeOffset();
-    const double pan = hasScene ? camera->Pose().PanX : 0, viewOffset = hasScene ? settings->ViewOffsetX : 0;
+    // Apart from pan and offset, which tasks and the mouse change meanwhile.
     const auto place = [&](double sceneUnits, double pixels) {
         if (!hasScene)
             return;
-        camera->Change([&](CameraPose& pose) { pose.PanX = pan + sceneUnits; });
-        settings->ViewOffsetX = viewOffset + pixels;
+        camera->Change([&](CameraPose& pose) { pose.EyeX = sceneUnits; });
+        settings->StereoEyeOffset = sceneUnits;
+        settings->StereoEyeShift = pixels;
     };
     for (const int eye : {0, 1}) {
         const int side = eye == 0 ? 1 : -1;
@@ -91,7 +90,7 @@ static void RenderBothEyes(GLDocument& document, Begin begin)
     place(0, 0);
 }
 
-static void RenderDocument(GLDocument& document)
+void RenderDocument(GLDocument& document)
 {
     SetCurrentTile(0, 0);
     switch (Settings::StereoMode) {

@@ -2,6 +2,10 @@
 
 namespace osmara {
 
+class GLDocument;
+
+void RenderDocument(GLDocument& document);   // updates and draws it; in stereo once for each eye
+
 // One picture in the window: the document updates and draws itself, once for each eye. Also takes a screenshot when one
 // was asked for. Nothing happens before there is a document.
 void RenderFrame();

@@ -308,6 +308,17 @@ static void PlaceFormsBelow(const Control& toolbar)
             form->SetTop(toolbar.Bottom() + 10);
 }
 
+// No button may lie outside the window.
+static void LimitWindowSize(const Control& toolbar)
+{
+    constexpr int least = 912, margin = 40;
+    int right = 0;
+    for (const auto& button : toolbar.GetChildren())
+        if (button->name == "QuitButton")
+            right = button->Right();
+    MainWindow::SetMinimumSize(std::max(least, int(float(right + margin) * GetGuiScaleX())), 512);
+}
+
 void AddToolbar(FeatureTable& table)
 {
     auto& row = table.forms[ToolForm::Search];
@@ -319,6 +330,7 @@ void AddToolbar(FeatureTable& table)
         const auto toolbar = SearchFormInstance.Get();
         toolbar->Hide();   // until all forms are made
         PlaceFormsBelow(*toolbar);
+        LimitWindowSize(*toolbar);
     };
     table.goingHome[HomeStep::ShowSearch] = [] {
         if (const auto toolbar = SearchFormInstance.Get())

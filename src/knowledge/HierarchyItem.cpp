@@ -20,12 +20,20 @@ static auto LastToFirst(const std::vector<HierarchyItem*>& children)
            std::views::filter([](const HierarchyItem* child) { return child != nullptr; });
 }
 
+// Looks downwards: an item that hangs below two others knows only one of them as its parent.
 bool HierarchyItem::IsOrLiesBelow(const HierarchyItem* item) const
 {
-    for (const HierarchyItem* above = this; above; above = above->parent)
-        if (above == item)
-            return true;
-    return false;
+    if (item->children.empty())
+        return item == this;
+    std::set<const HierarchyItem*> seen{item};
+    for (std::vector waiting{item}; !waiting.empty();) {
+        const HierarchyItem* next = waiting.back();
+        waiting.pop_back();
+        for (const HierarchyItem* child : LastToFirst(next->children))
+            if (seen.insert(child).second)
+                waiting.push_back(child);
+    }
+    return seen.contains(this);
 }
 
 bool HierarchyItem::Adopt(HierarchyItem* candidate)

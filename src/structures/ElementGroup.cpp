@@ -178,18 +178,17 @@ void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, gl
     }
 }
 
-// What the user most likely means comes first: what is shown, then the more special and the smaller structure. The
-// values are read once, since other threads change them while we sort.
-static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements)
+// The keys are read once, since other threads change them while we sort.
+template <class Key>
+static ElementGroup::Elements SortedBy(const ElementGroup::Elements& elements, Key key)
 {
     struct Candidate {
-        std::tuple<bool, bool, int64_t, double> order;
+        std::invoke_result_t<Key, const Element&> order;
         std::shared_ptr<Element> element;
     };
     std::vector<Candidate> candidates;
     for (const auto& element : elements)
-        candidates.push_back(
-            {{!element->showLeft, !element->showRight, -int64_t(element->category), element->GetVolume()}, element});
+        candidates.push_back({key(*element), element});
     std::stable_sort(candidates.begin(), candidates.end(),
                      [](const Candidate& a, const Candidate& b) { return a.order < b.order; });
 
@@ -197,6 +196,14 @@ static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements
     for (Candidate& candidate : candidates)
         sorted.push_back(std::move(candidate.element));
     return sorted;
+}
+
+// What the user most likely means comes first: what is shown, then the more special and the smaller structure.
+static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements)
+{
+    return SortedBy(elements, [](const Element& element) {
+        return std::tuple(!element.showLeft, !element.showRight, -int64_t(element.category), element.GetVolume());
+    });
 }
 
 ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObject>& view, const glm::dvec3& point,
@@ -291,8 +298,8 @@ ElementGroup::Elements ElementGroup::DrawCandidates() const
     std::erase_if(candidates, [](const std::shared_ptr<Element>& element) {
         return !element->IsShown() && !element->selected && !(WireframeMode && IsWireframe(*element));
     });
-    candidates = InPickOrder(candidates);
-    std::reverse(candidates.begin(), candidates.end());   // what is picked first lies on top
+    candidates = SortedBy(candidates, [](const Element& element) { return std::tuple(-int64_t(element.category), element.GetVolume()); });
+    std::reverse(candidates.begin(), candidates.end());   // the more special and the smaller structure lies on top
     return candidates;
 }
 

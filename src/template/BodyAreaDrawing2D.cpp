@@ -68,7 +68,7 @@ void BodyArea::Render2DView(const View& view)
     const TemplatePlacement place = placement.Get();
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -Depth, Depth);
-    const glm::dmat4 offset = glm::translate(glm::dmat4(1), glm::dvec3(settings->ViewOffsetX, settings->ViewOffsetY, 0));
+    const glm::dmat4 offset = glm::translate(glm::dmat4(1), glm::dvec3(settings->ViewOffsetX + settings->StereoEyeShift, settings->ViewOffsetY, 0));
     const FlatView flat(*view, projection,
                         offset * matrices.flatViewMatrix * matrices.flatRotationMatrix * place.viewOrientation);
     DrawSliceLayers(view, GetClickPosition(), NormalOf(place.viewOrientation), nullptr, true);

@@ -22,6 +22,16 @@ namespace {
 
 enum Layer { Structures = 2, Picture = 3 };   // the ray caster joins the first to the second
 
+bool HasScanToCast(const std::shared_ptr<VolumeTexture>& set, const std::shared_ptr<BasicVolumeTexture>& singleVolume)
+{
+    if (!set)
+        return false;
+    for (const auto& volume : singleVolume ? std::vector{singleVolume} : set->GetTextures())
+        if (singleVolume || !volume->hidden)
+            return volume->IsUploaded();
+    return false;
+}
+
 }
 
 void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camera, const glm::dmat4& modelMatrix,
@@ -32,7 +42,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         return;
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 sceneMatrix = modelMatrix * matrices.viewMatrix;
-    const bool castsRays = VolumeRenderFlag && useRayCasting;
+    const bool castsRays = VolumeRenderFlag && useRayCasting && HasScanToCast(sceneVolume.Get(), singleVolume);
 
     const PushedMatrix matrix;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);

@@ -43,9 +43,10 @@ void BodyArea::FinalizeDrawnElement()
 {
     LogEnter("FinalizeDrawnElement");
     roiStrokeActive = false;
-    if (const auto region = roiPool.Create(roiStrokes.GetLastStrokePoints(), GetGeometry()->voxelSizeMm, GetSettings().RoiColor)) {
+    const std::vector<glm::dvec3> outline = roiStrokes.GetLastStrokePoints();
+    roiStrokes.Clear();   // also what gives no region, such as a slipped click: it would become part of the next one
+    if (const auto region = roiPool.Create(outline, GetGeometry()->voxelSizeMm, GetSettings().RoiColor)) {
         customObjects->AddElement(region);
-        roiStrokes.Clear();
         RegionsOfInterestChanged();
     }
     LogLeave("FinalizeDrawnElement");

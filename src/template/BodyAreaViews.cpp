@@ -138,9 +138,9 @@ void BodyArea::PresentViews()
     const auto present2D = [&] {
         if (!settings->Show2DView)
             return;
+        PresentLayer("BodyArea2D", 1, true);
         if (!IsShown(ToolForm::Presentation))
             DrawLabels(*settings);
-        PresentLayer("BodyArea2D", 1, true);
     };
     if (Settings::StereoSeparation > 0) {
         present2D();
@@ -151,7 +151,7 @@ void BodyArea::PresentViews()
     }
 }
 
-// Letters and numbers are placed with the picture and grow with it, but always stand upright.
+// Letters and numbers are placed with the picture and grow with it, but always stand upright, and within their tile.
 void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 {
     const auto font = LabelFont();
@@ -166,12 +166,15 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 
     const TemplateMatrices matrices = GetMatrices();
     const glm::dvec3 extent = GetExtentMm(), half = extent / 2.0;
-    const glm::dvec2 offset(TileOffsetX() + settings.ViewOffsetX, TileOffsetY() + settings.ViewOffsetY);
+    const glm::dvec2 offset(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY);
     const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
     const Color colour(255, 255, 255, 128);
-    const auto write = [&](const glm::dvec2& pixel, const String& text) {
+    const auto write = [&](const glm::dvec2& wanted, const String& text) {
         constexpr double millimetresPerUnit = 0.1, legible = 22;   // pixels
         const double scale = std::max(zoom.y * millimetresPerUnit, legible / font->GetLineHeight());
+        const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), font->GetLineHeight()) / 2.0 + 2.0;
+        const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
+                                 glm::clamp(wanted, reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
         glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
     };

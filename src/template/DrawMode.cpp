@@ -8,6 +8,9 @@
 
 namespace osmara {
 
+constexpr int fillerDistanceMm = 3;
+constexpr double mostLoadedPoints = 2e6;   // 100 MB, and kilometres of strokes
+
 DrawMode::DrawMode(const DrawMode& other)
     : currentColor(other.currentColor), eraseRadius(other.eraseRadius), strokes(other.Strokes())
 {
@@ -31,7 +34,7 @@ static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
     Stroke& stroke = strokes.back();
     if (!stroke.empty()) {
         const glm::vec3 last = stroke.back().location;
-        const int steps = int(glm::distance(point.location, last)) / 3 - 1;
+        const int steps = int(glm::distance(point.location, last)) / fillerDistanceMm - 1;
         DrawPoint filler = point;
         for (int i = 1; i < steps; ++i) {
             filler.location = last + (point.location - last) * (float(i) / float(steps));
@@ -41,6 +44,16 @@ static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
             stroke.push_back(point);   // the last filler lies on the new point
     }
     stroke.push_back(point);
+}
+
+// About as many as they have once their gaps are filled.
+static double CountFilledPoints(const std::vector<Stroke>& strokes)
+{
+    double count = 0;
+    for (const Stroke& stroke : strokes)
+        for (size_t i = 0; i < stroke.size(); ++i)
+            count += 1 + (i > 0 ? glm::distance(stroke[i - 1].location, stroke[i].location) / fillerDistanceMm : 0);
+    return count;
 }
 
 static void End(std::vector<Stroke>& strokes)
@@ -121,6 +134,10 @@ bool DrawMode::Load(const String& path, const glm::uvec3& gridSize, const glm::d
     const auto loaded = ReadDrawing(path, gridSize, voxelSizeMm);
     if (!loaded) {
         Log("No drawing: " + path);
+        return false;
+    }
+    if (CountFilledPoints(*loaded) > mostLoadedPoints) {
+        Log("Drawing with too many points: " + path);
         return false;
     }
     MutexLock guard(lock);

@@ -1,7 +1,7 @@
 #include "template/SceneLook.h"
 
 #include "foundation/Settings.h"
-#include "gl/shaders/Shader.h"
+#include "gl/shaders/ShaderManager.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gl/view/Camera.h"
 #include "structures/Element.h"
@@ -28,7 +28,7 @@ SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
 SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* seenFrom)
     : framebuffer(view.Framebuffer()), width(view.Width()), height(view.Height()), bodyArea(area.GetNumber()),
       structures(StructuresVersion), drawing(area.drawing.GetVersion()), outline(area.roiStrokes.GetVersion()),
-      programs(ShaderListVersion), opacity(Settings::GuiOpacity), wireframe(WireframeMode),
+      programs(ShaderListVersion + CompiledProgramCount), opacity(Settings::GuiOpacity), wireframe(WireframeMode),
       byGeometryShader(UseGeometryShaders), castsRays(VolumeRenderFlag), fromDistance(UseObliqueFlag),
       scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get()))
 {
@@ -40,7 +40,7 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
     orientation = area.placement.Get().viewOrientation;
     if (seenFrom) {
         const CameraPose pose = seenFrom->Pose();
-        const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, 0, pose.Yaw, pose.Pitch, pose.Roll, 0, pose.YawOffset,
+        const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0, pose.YawOffset,
                                 pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
         const bool movesByItself = pose.UseViewMatrix || pose.UseProjectionMatrix || pose.UseBaseMatrix || pose.FlyMode;
         camera = movesByItself ? seenFrom->View().ModelView : byHand;

@@ -4,6 +4,7 @@
 #include <glm/geometric.hpp>
 
 #include <algorithm>
+#include <cmath>
 
 namespace osmara {
 
@@ -23,7 +24,7 @@ int TemplateGeometry::SliceIndexAt(double depthMm) const
     // A depth that was made from a slice must lead back to it, and not to the one before.
     constexpr double rounding = 1e-6;
     const double index = (extentMm.z / 2 + depthMm) / sliceThicknessMm + rounding;
-    return static_cast<int>(std::clamp(index, -1e9, 1e9));
+    return static_cast<int>(std::clamp(std::floor(index), -1e9, 1e9));
 }
 
 std::optional<int> TemplateGeometry::ExistingSliceBelow(int number) const

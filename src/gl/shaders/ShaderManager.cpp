@@ -118,6 +118,7 @@ bool ShaderManager::Compile(ShaderInfo& info)
         info.shader->Rebuild(source);
     else
         info.shader = MakeShader(source, info.layout);
+    ++CompiledProgramCount;
     if (!info.shader->IsLinked())
         ShowSystemMessageBox("Shader Error", info.shader->InfoLog(), {"OK"});
     return info.shader->IsLinked();

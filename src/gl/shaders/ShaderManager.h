@@ -45,6 +45,8 @@ private:
     std::vector<std::shared_ptr<ShaderInfo>> definitions;
 };
 
+inline std::atomic<int> CompiledProgramCount = 0;   // what was drawn with an earlier count may look different now
+
 inline std::shared_ptr<ShaderManager> GlobalShaderManager;
 
 // Reads and compiles the whole library. A program that does not compile stays in it, unlinked.

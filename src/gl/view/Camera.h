@@ -16,6 +16,7 @@ namespace osmara {
 // Where a view is seen from, as the user, the forms and the headset set it. Angles in degrees, lengths in scene units.
 struct CameraPose {
     double PanX = 0, PanY = 0, Distance = 0;
+    double EyeX = 0;   // in stereo, added to PanX for the eye that is being drawn
     double Yaw = 0, Pitch = 0, Roll = 0;
     double YawOffset = 0, PitchOffset = 0, RollOffset = 0;   // added to the angles when the view is built
 

@@ -23,7 +23,7 @@ struct CurrentDrawSettings {
     bool Render3DView = false;
 
     double ViewOffsetX = 0, ViewOffsetY = 0;   // pixels
-    double StereoEyeShift = 0;                 // pixels
+    double StereoEyeShift = 0;                 // pixels; of the eye that is being drawn, like the next
     double StereoEyeOffset = 0;                // scene units
     bool ReverseEyes = false;
     double ViewRoll = 0;   // degrees

@@ -74,6 +74,14 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
     EXPECT_EQ(HierarchyRoot(), root);
 }
 
+TEST(Hierarchies, AnItemBelowTwoOthersClosesNoCircle)
+{
+    HierarchyItem top(1, 0, 0, 0, ""), first(3, 1, 0, 0, ""), second(3, 1, 0, 0, ""), shared(2, 3, 0, 0, "");
+    ASSERT_TRUE(top.Adopt(&first) && top.Adopt(&second) && first.Adopt(&shared) && second.Adopt(&shared));
+    first.parentId = 2;
+    EXPECT_FALSE(shared.Adopt(&first));
+}
+
 // root(1): branch 2 with leaves 21 and 22, branch 3 with leaf 31; a leaf's element is its id + 1000.
 class Tree : public testing::Test {
 protected:

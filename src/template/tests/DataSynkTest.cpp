@@ -129,6 +129,38 @@ TEST_F(Aligning, EachScanKeepsItsPlacement)
     }
 }
 
+TEST_F(Aligning, WindowAndDirectionsComeBack)
+{
+    Open(Area);
+    const glm::dmat4 tilted = glm::rotate(glm::dmat4(1), 0.4, glm::dvec3(1, 2, 3));
+    auto scan = AddScan("Tilted", 0.5f);
+    scan->SetImageMatrix(tilted);
+    scan->SetLower(0.125f);
+    scan->SetUpper(0.75f);
+    DrawFrame();
+    scene->SaveAlignment();
+
+    scan = AddScan("Tilted", 0.5f);
+    EXPECT_NEAR(scan->GetLower(), 0.125f, 1e-5);
+    EXPECT_NEAR(scan->GetUpper(), 0.75f, 1e-5);
+    for (int column = 0; column < 3; ++column)
+        EXPECT_NEAR(glm::distance(scan->GetImageMatrix()[column], tilted[column]), 0, 1e-4);
+}
+
+TEST_F(Aligning, TheSliceShowsTheScansWhereTheyWereMoved)
+{
+    Open(Area);
+    const auto scan = AddScan("Moved", 1);
+    const auto isBright = [](const Color& colour) { return colour.r > 250; };
+    const glm::ivec4 before = FindBox(isBright);
+    scene->GetVolumeTexture()->placement.Change([](VolumePlacement& place) { place.translation += glm::dvec4(20, -10, 0, 0); });
+    DrawFrame();
+    DrawFrame();
+    const glm::ivec4 after = FindBox(isBright);
+    EXPECT_NEAR(after.x - before.x, 20 * 2.58, 3);
+    EXPECT_NEAR(after.y - before.y, -10 * 2.58, 3);
+}
+
 TEST_F(Aligning, VoxelsStayUnderTheirStructures)
 {
     const auto area = Open(Area);
@@ -260,6 +292,18 @@ TEST_F(SceneInput, HoveringNamesAndSelects)
     EXPECT_TRUE(ElementManager::GetElement(BallId, false)->selected);
     EXPECT_FALSE(Send(At(441 + 80, 356, MouseEventArgs::Move)));
     EXPECT_FALSE(ElementManager::GetElement(BallId, false)->selected);
+}
+
+TEST_F(SceneInput, ThePointerFindsWhatIsDrawnInARolledView)
+{
+    WriteBundle(Area, {{BallId, MakeBall({40, 70, 90}, 10)}});
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    DrawSettings()->ViewRoll = 70;
+    DrawFrame();
+    const glm::ivec4 box = FindBox([](const Color& colour) { return colour.g > colour.r + 30; });
+    Send(At((box.x + box.z) / 2.0, (box.y + box.w) / 2.0, MouseEventArgs::Move));
+    EXPECT_NEAR(glm::distance(glm::dvec2(area->GetMatrices().ToTemplate(area->GetHoverPosition())), {40, 70}), 0, 1);
 }
 
 TEST_F(SceneInput, AClickIsToldAndDeselects)

@@ -71,6 +71,40 @@ TEST_F(SceneViews, SidesBelongToTheTemplate)
     }
 }
 
+TEST_F(SceneViews, ASmallStructureOnOneSideLiesOnALargeOne)
+{
+    WriteBundle(Area, {{BallId, MakeBall({70, 100, 90}, 10)}, {7, MakeBall({100, 100, 90}, 60)}});
+    Open(Area);
+    Show(7, Color::Red);
+    Show(BallId, Color::Green);
+    ElementManager::SetVisible(ElementManager::GetElement(BallId, true), true, true, true, false, true);
+    DrawFrame();
+    EXPECT_TRUE(IsGreenish(screen->At(441 - 77, 356)));
+}
+
+TEST_F(SceneViews, StructuresStayWhenThereIsNoScanToCast)
+{
+    Open(Area);
+    Show(BallId, Color::Green);
+    scene->GetVolumeTexture()->HideTexturesFrom(0);
+    DrawSettings()->Show2DView = false;
+    DrawSettings()->Show3DView = DrawSettings()->Render3DView = true;
+    VolumeRenderFlag = true;
+    DrawFrame();
+    VolumeRenderFlag = false;
+    EXPECT_TRUE(IsGreenish(screen->At(Width / 2, Height / 2)));
+}
+
+TEST_F(SceneViews, TheLettersAreSeenWhenThePictureFillsTheWindow)
+{
+    Open(Area);
+    DrawSettings()->ViewZoom = 12;
+    DrawSettings()->ViewOffsetX = Width / 2 - 100;
+    DrawFrame();
+    const glm::ivec4 letters = FindBox([](const Color& colour) { return colour.r > 160; });
+    EXPECT_LT(std::max({letters.x, letters.y, Width - letters.z, Height - letters.w}), 40);
+}
+
 TEST_F(SceneViews, ThePictureFollowsEveryChange)
 {
     const auto area = Open(Area);
@@ -180,10 +214,8 @@ TEST_F(SceneViews, ARegionIsCutOutOfTheTemplate)
     area->roiStrokes.AddPoint({1, 1, 1}, Color::White, 2);
     area->FinalizeDrawnElement();
     EXPECT_TRUE(area->roiPool.GetElements().empty());
-    EXPECT_FALSE(area->roiStrokes.GetLastStrokePoints().empty()) << "too little for a region: the outline stays";
-    area->roiStrokes.Clear();
 
-    draw(20);
+    draw(20);   // without the slipped click
     const auto first = area->roiPool.GetElements().at(0);
     const double volume = first->GetVolume();
     EXPECT_NEAR(volume, 30 * 35 / 2 * 2.5, 1);

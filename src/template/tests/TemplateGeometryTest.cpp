@@ -28,6 +28,7 @@ TEST(TemplateGeometry, ASlicesDepthLeadsBackToIt)
         all.insert(number);
     const TemplateGeometry geometry = MakeGeometry(168, 0.7, all);
     EXPECT_EQ(geometry.gridSize.z, 240u);
+    EXPECT_EQ(geometry.SliceIndexAt(-84.3), -1) << "below the lowest slice";
     double depth = 0;
     for (int index = 120; index <= 140; ++index) {
         EXPECT_EQ(geometry.SliceIndexAt(depth), index);
