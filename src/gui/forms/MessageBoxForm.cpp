@@ -9,6 +9,7 @@
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/PictureControl.h"
+#include "gui/widgets/Slider.h"
 
 namespace osmara {
 
