@@ -15,6 +15,7 @@
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
 #include "tools/ViewTools.h"
+#include "tools/filters/FilterForm.h"
 #include "views/StructureMenu.h"
 
 namespace osmara {
@@ -35,6 +36,7 @@ void FillFeatureTable()
     AddViewTools(Features);
     AddNavigation(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
+    AddFilters(Features);
     AddPatientBrowser(Features);
     RegisterDeveloperForms();
     AddToolbar(Features);

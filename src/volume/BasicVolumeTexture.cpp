@@ -189,6 +189,15 @@ void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTextu
 
 // On the graphics card
 
+// So that they show beside air.
+static Histogram::Bins RaiseRareValues(Histogram::Bins shares)
+{
+    for (glm::vec4& bin : shares)
+        for (int channel = 0; channel < 4; ++channel)
+            bin[channel] = std::pow(bin[channel], 0.2f);
+    return shares;
+}
+
 void BasicVolumeTexture::Prepare()
 {
     MutexLock guard(textureLock);
@@ -209,7 +218,7 @@ void BasicVolumeTexture::Prepare()
     Histogram::Bins counts;
     if (keepsFloats &&
         Histogram::Count(voxels.data(), dimensions, channels, counts, HistogramBinCount(), Histogram::ShareOfLargest))
-        SetHistogram(std::move(counts));
+        SetHistogram(RaiseRareValues(std::move(counts)));
 }
 
 bool BasicVolumeTexture::Upload()
@@ -232,7 +241,8 @@ bool BasicVolumeTexture::Upload()
             ComputeHistogram();
     }
     UpdateTransferFunction();
-    MakeBoundingBox();
+    if (!voxels.empty())   // a box stays registered for good, and most scratch volumes never join the scene
+        MakeBoundingBox();
     if (!IsMainContextCurrent())
         glFinish();   // others draw it from now on
     return uploaded;
@@ -244,20 +254,23 @@ int BasicVolumeTexture::HistogramBinCount() const
     return histogramBins >= 2 && histogramBins < most ? histogramBins : most / 2;
 }
 
+std::vector<glm::vec4> BasicVolumeTexture::CountHistogram()
+{
+    Histogram::Bins counts;
+    Histogram::Compute(volumeTexture.Texture(), counts, HistogramBinCount(), Histogram::ShareOfLargest);
+    return RaiseRareValues(std::move(counts));
+}
+
 void BasicVolumeTexture::ComputeHistogram()
 {
     histogramOutdated = false;
-    Histogram::Bins counts;
-    if (Histogram::Compute(volumeTexture.Texture(), counts, HistogramBinCount(), Histogram::ShareOfLargest))
-        SetHistogram(std::move(counts));
+    if (Histogram::Bins bins = CountHistogram(); !bins.empty())
+        SetHistogram(std::move(bins));
 }
 
-void BasicVolumeTexture::SetHistogram(std::vector<glm::vec4> counts)
+void BasicVolumeTexture::SetHistogram(std::vector<glm::vec4> bins)
 {
-    for (glm::vec4& bin : counts)   // so that rare values show beside air
-        for (int channel = 0; channel < 4; ++channel)
-            bin[channel] = std::pow(bin[channel], 0.2f);
-    histogram = std::move(counts);
+    histogram = std::move(bins);
     SetTableSize(histogram.size());
     UpdateTransferFunction();
 }
@@ -293,6 +306,33 @@ std::shared_ptr<BasicVolumeTexture> BasicVolumeTexture::CreateScratch(const Stri
     scratch->shaderKind = InternalFormatChannelCount(scratch->internalFormat) == 1 ? ScanVolume : DeformationVolume;
     scratch->Upload();
     return scratch;
+}
+
+bool BasicVolumeTexture::TakeGridOf(const BasicVolumeTexture& other)
+{
+    GLTexture texture;
+    if (!texture.Upload3D(nullptr, other.dimensions.x, other.dimensions.y, other.dimensions.z, other.pixelType,
+                          other.pixelFormat, other.internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER))
+        return false;
+    if (hasBoundingBox.exchange(false))
+        toolGroup->RemoveElement(toolGroup->FindByName("Bounding Box", false));
+
+    MutexLock guard(textureLock);
+    spacingMm = other.spacingMm;
+    dimensions = other.dimensions;
+    pixelType = other.pixelType;
+    pixelFormat = other.pixelFormat;
+    internalFormat = other.internalFormat;
+    histogramBins = other.histogramBins;
+    hash.clear();
+    shaderKind = int(other.shaderKind);
+    voxels.clear();
+    histogram.clear();
+    octree = nullptr;
+    boxBuffer.Reset();
+    volumeTexture = std::move(texture);
+    uploaded = false;
+    return Upload();
 }
 
 }

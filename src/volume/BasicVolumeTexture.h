@@ -108,10 +108,13 @@ public:
     bool IsUploaded() const { return uploaded; }
     GLTexture volumeTexture;
     void ComputeHistogram();   // of the texture, for instance after a filter wrote it
+    std::vector<glm::vec4> CountHistogram();   // the same, but it leaves `histogram` alone; empty when it fails
     void Reload();             // the scene's step for every frame
 
     // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
     std::shared_ptr<BasicVolumeTexture> CreateScratch(const String& suffix, unsigned newInternalFormat = 0);
+    // Becomes an empty volume of the other's grid and format, in its own place. False, and no change, without room for it.
+    bool TakeGridOf(const BasicVolumeTexture& other);
     // Refers to the voxels: keep the volume alive while it is used. Null without voxels.
     vtkSmartPointer<vtkImageData> ExportVtkImage();
 
@@ -139,7 +142,7 @@ private:
     void DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point, const glm::dvec3& normal,
                    float leftOpacity, float rightOpacity, const glm::dvec4& midline);   // hidden or not
     int HistogramBinCount() const;
-    void SetHistogram(std::vector<glm::vec4> counts);
+    void SetHistogram(std::vector<glm::vec4> bins);
     void MakeBoundingBox();
 
     mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it

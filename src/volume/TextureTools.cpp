@@ -105,14 +105,19 @@ unsigned GetTextureTarget(unsigned texture)
     return found;
 }
 
+unsigned GetTextureFormat(unsigned texture)
+{
+    return LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT);
+}
+
 int GetTextureChannelCount(unsigned texture)
 {
-    return InternalFormatChannelCount(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT));
+    return InternalFormatChannelCount(GetTextureFormat(texture));
 }
 
 void ClearTexture(unsigned texture)
 {
-    const bool isInteger = FormOf(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT)).isInteger;
+    const bool isInteger = FormOf(GetTextureFormat(texture)).isInteger;
     glClearTexImage(texture, 0, isInteger ? GL_RGBA_INTEGER : GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
 }
 
@@ -126,7 +131,7 @@ TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const gl
             target = GL_TEXTURE_2D;
     }
     if (internalFormat == 0)
-        internalFormat = LevelParameter(source, GL_TEXTURE_INTERNAL_FORMAT);
+        internalFormat = GetTextureFormat(source);
 
     unsigned name = 0;
     glCreateTextures(target, 1, &name);
@@ -149,9 +154,22 @@ TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const gl
     return texture;
 }
 
+std::vector<float> ReadTexture(unsigned texture)
+{
+    const int channels = GetTextureChannelCount(texture);
+    const glm::ivec3 size = GetTextureDimensions(texture);
+    const size_t sliceLength = size_t(size.x) * size.y * channels;
+    std::vector<float> values(sliceLength * size.z);
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    for (int z = 0; z < size.z; ++z)   // one call can't tell of more than 2 GB
+        glGetTextureSubImage(texture, 0, 0, 0, z, size.x, size.y, 1, ChannelCountToFormat(channels), GL_FLOAT,
+                             static_cast<GLsizei>(sliceLength * sizeof(float)), values.data() + z * sliceLength);
+    return values;
+}
+
 double SumTexture(unsigned texture)
 {
-    const ComponentForm form = FormOf(LevelParameter(texture, GL_TEXTURE_INTERNAL_FORMAT));
+    const ComponentForm form = FormOf(GetTextureFormat(texture));
     if (form.type == 0)
         return 0;
     const int channels = GetTextureChannelCount(texture);

@@ -1,0 +1,122 @@
+#include "tools/filters/FilterForm.h"
+
+#include "document/Features.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/Drawing.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "tools/filters/ParameterControl.h"
+#include "tools/filters/ScanFilters.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+constexpr int SmallestSize = 100;
+
+FilterForm::FilterForm(String name, int top, int left)
+    : Form(std::move(name), top, left, SmallestSize, SmallestSize, false),
+      startButton(MakeFormButton("ButtonStart", 177, "Start")), cancelButton(MakeFormButton("ButtonCancel", 178, "Cancel"))
+{
+}
+
+void FilterForm::Connect()
+{
+    Form::Connect();
+    SetText("Enter Filter Configuration");
+    Listen(startButton->clicked, [this](auto) { OnStart(); });
+    Listen(cancelButton->clicked, [this](auto) { Hide(); });
+}
+
+void FilterForm::SetFilter(const String& filterName, const String& inputName)
+{
+    RunOnGuiThread("FilterForm::SetFilter",
+                   [self = SharedFromThisAs<FilterForm>(), filterName, inputName] { self->Build(filterName, inputName); });
+}
+
+void FilterForm::Build(const String& filterName, const String& inputName)
+{
+    Hide();
+    ClearChildren();
+    Choice choice{FilterRegistry::FindOrInsert(filterName), {}};
+    int labelWidth = 0;
+    for (const FilterParameter& parameter : choice.definition.parameters)
+        labelWidth = std::max(labelWidth, 10 + GuiMetrics().GetTextWidth(parameter.name));
+
+    const auto rows = MakeControl<VerticalLayout>();
+    int index = 0;
+    for (FilterParameter& parameter : choice.definition.parameters) {
+        if (parameter.name == "Input")
+            parameter.value = inputName;
+        const String rowName = filterName + index++;
+        const auto label = MakeControl<Label>(rowName + ".Name", 0, 0, labelWidth, parameter.name, Label::Right);
+        label->SetTooltip(parameter.description);
+        const auto row = MakeControl<HorizontalLayout>();
+        row->AddContent(MakeControl<FixedSizeLayout>(label));
+        row->AddContent(DefaultSpacer());
+        if (const auto [control, read] = MakeParameterControl(rowName + ".Value", parameter); control) {
+            control->SetTooltip(parameter.description);
+            row->AddContent(MakeControl<FixedSizeLayout>(control));
+            choice.readers.push_back(read);
+        }
+        rows->AddContent(row);
+        rows->AddContent(DefaultSpacer());
+    }
+    chosen.Set(std::make_shared<Choice>(std::move(choice)));
+
+    const auto buttons = MakeControl<HorizontalLayout>();
+    buttons->AddContent(startButton);
+    buttons->AddContent(DefaultSpacer());
+    buttons->AddContent(cancelButton);
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(rows);
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, buttons));
+    width = GuiMetrics().GetTextWidth(GetText()) + SmallestSize / 2;   // the filter before may have needed more
+    height = SmallestSize;
+    SetContent(layout);
+    Show(true);
+}
+
+// The task gets copies: by the time that it runs, the form may show the next filter.
+void FilterForm::OnStart()
+{
+    Hide();
+    const auto choice = chosen.Get();
+    if (!choice)
+        return;
+    FilterValues values;
+    for (const auto& read : choice->readers)
+        read(values);
+    PostBackgroundOpenGLTask("FilterForm::OnStart",
+                             [definition = choice->definition, values] { RunFilterTask(definition, values); });
+}
+
+void FilterForm::RunFilterTask(const FilterDefinition& definition, const FilterValues& values)
+{
+    const auto progress =
+        MakeControl<ProgressBarForm>("FilterTaskProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
+    progress->SetMessage("Processing.... " + definition.name);
+    const ScopedChildControl shown(RootControl.Get(), progress);
+    progress->Show(true);
+    definition.run(values);
+}
+
+void AddFilters(FeatureTable& table)
+{
+    RegisterScanFilters();
+    table.forms[ToolForm::Filter].make = [] {
+        const auto form = MakeControl<FilterForm>("FilterName", GuiHeight() / 2, GuiHeight() / 2);
+        FilterFormInstance.Set(form);
+        return form;
+    };
+}
+
+}

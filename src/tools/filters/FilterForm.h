@@ -1,0 +1,42 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "tools/filters/FilterRegistry.h"
+
+namespace osmara {
+
+struct FeatureTable;
+
+// Asks for the parameters of a registered filter, and runs it on the OpenGL worker.
+class FilterForm : public Form {
+public:
+    FilterForm(String name, int top, int left);
+    void Connect() override;
+
+    static std::vector<String> GetFilterNames() { return FilterRegistry::GetNames(); }
+
+    // Shows the form for this filter, with the volume of that name as its "Input"; of several, the selected one. From
+    // any thread.
+    void SetFilter(const String& filterName, const String& inputName);
+
+private:
+    void Build(const String& filterName, const String& inputName);
+    void OnStart();
+    static void RunFilterTask(const FilterDefinition& definition, const FilterValues& values);
+
+    const std::shared_ptr<PictureButton> startButton, cancelButton;
+
+    struct Choice {
+        FilterDefinition definition;
+        std::vector<std::function<void(FilterValues&)>> readers;   // each enters what one control shows
+    };
+    Guarded<std::shared_ptr<const Choice>> chosen;
+};
+
+inline Instance<FilterForm> FilterFormInstance;
+
+void AddFilters(FeatureTable& table);
+
+}

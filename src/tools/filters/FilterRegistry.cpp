@@ -1,0 +1,34 @@
+#include "tools/filters/FilterRegistry.h"
+
+#include "foundation/Mutex.h"
+
+namespace osmara::FilterRegistry {
+namespace {
+
+Mutex lock;   // guards definitions
+std::map<String, FilterDefinition> definitions;
+
+}
+
+void Add(const FilterDefinition& definition)
+{
+    MutexLock guard(lock);
+    definitions[definition.name] = definition;
+}
+
+FilterDefinition FindOrInsert(const String& name)
+{
+    MutexLock guard(lock);
+    return definitions[name];
+}
+
+std::vector<String> GetNames()
+{
+    MutexLock guard(lock);
+    std::vector<String> names;
+    for (const auto& [name, definition] : definitions)
+        names.push_back(name);
+    return names;
+}
+
+}

@@ -1,0 +1,68 @@
+#include "volume/RGBVolume.h"
+
+#include "gl/textures/TextureFormats.h"
+
+#include <GL/glew.h>
+#include <itkImage.h>
+#include <itkRGBAPixel.h>
+#include <itkRGBPixel.h>
+
+namespace osmara {
+
+template <class Pixel>
+bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& image, unsigned newInternalFormat)
+{
+    if (!image)
+        return false;
+    constexpr bool hasBytes = sizeof(typename Pixel::ComponentType) == 1;
+    constexpr float white = hasBytes ? 255 : 1;
+    pixelType = GL_FLOAT;
+    pixelFormat = ChannelCountToFormat(Pixel::Length);
+    internalFormat = newInternalFormat;
+    minimum = 0;
+    maximum = white;
+    histogramBins = hasBytes ? 256 : 255;
+    threshold = hasBytes ? 1 : 0.01f;   // as for grey bytes: shows nothing until somebody sets another
+    StoreWindow(0, 1);
+    SetGeometryFromImage(*image);
+
+    const Pixel* const pixels = image->GetBufferPointer();
+    voxels.resize(image->GetBufferedRegion().GetNumberOfPixels() * Pixel::Length);
+    for (size_t i = 0; i < voxels.size(); ++i)
+        voxels[i] = pixels[i / Pixel::Length][i % Pixel::Length] / white;
+
+    name = newName;
+    UseColorShader();
+    hash.clear();
+    GetDataHash();
+    return true;
+}
+
+bool RGBVolume::LoadRGBAFloatImage(const String& newName, ImagePointer<itk::RGBAPixel<float>> image)
+{
+    return LoadColours(newName, image, GL_RGBA32F);
+}
+
+bool RGBVolume::LoadRGBAUCharImage(const String& newName, ImagePointer<itk::RGBAPixel<unsigned char>> image)
+{
+    return LoadColours(newName, image, GL_RGBA32F);
+}
+
+bool RGBVolume::LoadRGBFloatImage(const String& newName, ImagePointer<itk::RGBPixel<float>> image)
+{
+    return LoadColours(newName, image, GL_RGB16F);
+}
+
+bool RGBVolume::LoadRGBUCharImage(const String& newName, ImagePointer<itk::RGBPixel<unsigned char>> image)
+{
+    return LoadColours(newName, image, GL_RGB8);
+}
+
+void RGBVolume::DrawToolsPlain()
+{
+    SetLower(0);
+    SetUpper(1);
+    SeriesVolume::DrawToolsPlain();
+}
+
+}

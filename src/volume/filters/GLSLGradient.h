@@ -1,0 +1,27 @@
+#pragma once
+
+#include "volume/filters/FilterPass.h"
+
+namespace osmara {
+
+// From a grey volume (GL_R32F) to its edges. A field (GL_RGBA32F) holds a vector and its length for each voxel; vectors
+// are in voxels, not millimetres. An output joins the scene only when it is finished: see FilterPass.h.
+struct GLSLGradient {
+    FilterProgram centralDifferences, sobel;
+
+    static GLSLGradient CreateGradientPrograms();
+    // Grey volume to field, by Sobel's operator. The vectors point to the brighter side.
+    bool Gradient(const FilterVolume& input, const FilterVolume& output) const;
+
+    static FilterProgram CreateNonMaxSuppressionProgram();
+    // Field to grey volume: the length where it is greater than at both neighbours along the vector, else 0.
+    static bool NonMaxSuppression(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output);
+
+    static FilterProgram CreateVectorFlowProgram();
+    // Grey volume to field: its gradient, spread into the flat regions, the more the greater mu is. Needs room for three
+    // more fields while it runs. False for 0 iterations.
+    static bool GradientVectorFlow(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output,
+                                   size_t iterations, float mu);
+};
+
+}
