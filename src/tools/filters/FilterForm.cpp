@@ -6,8 +6,7 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/ProgressBarForm.h"
-#include "gui/layouts/Layouts.h"
-#include "gui/layouts/Spacer.h"
+#include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
@@ -50,7 +49,7 @@ void FilterForm::Build(const String& filterName, const String& inputName)
     for (const FilterParameter& parameter : choice.definition.parameters)
         labelWidth = std::max(labelWidth, 10 + GuiMetrics().GetTextWidth(parameter.name));
 
-    const auto rows = MakeControl<VerticalLayout>();
+    std::vector<ControlPtr> rows;
     int index = 0;
     for (FilterParameter& parameter : choice.definition.parameters) {
         if (parameter.name == "Input")
@@ -58,30 +57,20 @@ void FilterForm::Build(const String& filterName, const String& inputName)
         const String rowName = filterName + index++;
         const auto label = MakeControl<Label>(rowName + ".Name", 0, 0, labelWidth, parameter.name, Label::Right);
         label->SetTooltip(parameter.description);
-        const auto row = MakeControl<HorizontalLayout>();
-        row->AddContent(MakeControl<FixedSizeLayout>(label));
-        row->AddContent(DefaultSpacer());
+        std::vector<ControlPtr> row{FixedSize(label)};
         if (const auto [control, read] = MakeParameterControl(rowName + ".Value", parameter); control) {
             control->SetTooltip(parameter.description);
-            row->AddContent(MakeControl<FixedSizeLayout>(control));
+            row.push_back(FixedSize(control));
             choice.readers.push_back(read);
         }
-        rows->AddContent(row);
-        rows->AddContent(DefaultSpacer());
+        rows.push_back(Row(row));
     }
     chosen.Set(std::make_shared<Choice>(std::move(choice)));
 
-    const auto buttons = MakeControl<HorizontalLayout>();
-    buttons->AddContent(startButton);
-    buttons->AddContent(DefaultSpacer());
-    buttons->AddContent(cancelButton);
-    const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(rows);
-    layout->AddContent(DefaultSpacer());
-    layout->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, buttons));
+    rows.push_back(MakeControl<AlignLayout>(AlignLayout::Right, Row({startButton, cancelButton})));
     width = GuiMetrics().GetTextWidth(GetText()) + SmallestSize / 2;   // the filter before may have needed more
     height = SmallestSize;
-    SetContent(layout);
+    SetContent(Column(rows));
     Show(true);
 }
 
