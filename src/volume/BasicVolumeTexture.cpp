@@ -7,6 +7,7 @@
 #include "gl/textures/TextureFormats.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
+#include "volume/BlockMaxima.h"
 #include "volume/BoxFrame.h"
 #include "volume/Histogram.h"
 #include "volume/VolumeOctree.h"
@@ -203,6 +204,7 @@ void BasicVolumeTexture::Prepare()
     MutexLock guard(textureLock);
     if (octree)
         return;
+    blockMaxima = std::make_unique<BlockMaxima>();
     if (voxels.empty()) {
         octree = std::make_unique<VolumeOctree>();
         return;
@@ -213,11 +215,12 @@ void BasicVolumeTexture::Prepare()
         return;
     octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
 
-    // The texture holds the same numbers, and counting them here costs no frame.
-    const bool keepsFloats = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
+    // Where the texture holds the same numbers, they can be looked through here, which costs no frame.
+    if (internalFormat != GL_R32F && internalFormat != GL_RG32F && internalFormat != GL_RGBA32F)
+        return;
+    blockMaxima = std::make_unique<BlockMaxima>(voxels.data(), dimensions, channels);
     Histogram::Bins counts;
-    if (keepsFloats &&
-        Histogram::Count(voxels.data(), dimensions, channels, counts, HistogramBinCount(), Histogram::ShareOfLargest))
+    if (Histogram::Count(voxels.data(), dimensions, channels, counts, HistogramBinCount(), Histogram::ShareOfLargest))
         SetHistogram(RaiseRareValues(std::move(counts)));
 }
 

@@ -21,6 +21,7 @@ class vtkImageData;
 
 namespace osmara {
 
+class BlockMaxima;
 class Camera;
 class Element;
 class ElementGroup;
@@ -136,6 +137,8 @@ public:
 
     // The boxes that hold something to see, for the ray caster. False when there are none yet.
     bool DrawVisibleBoxes();
+    unsigned GetBlockMaxima();   // the texture by which its rays leap; once it is uploaded
+    void TextureWasWritten() { isWrittenOnCard = true; }   // by a filter: the voxels no longer tell what is clear
 
 private:
     friend class VolumeTexture;
@@ -154,6 +157,8 @@ private:
 
     std::atomic<bool> hasBoundingBox = false;
     std::unique_ptr<VolumeOctree> octree;
+    std::unique_ptr<BlockMaxima> blockMaxima;   // made anew with the octree
+    std::atomic<bool> isWrittenOnCard = false;
     BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;
     float boxLowest = 0, boxHighest = -1;

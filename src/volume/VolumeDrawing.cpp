@@ -6,6 +6,7 @@
 #include "gl/view/ViewSettings.h"
 #include "structures/ElementGroup.h"
 #include "volume/BasicVolumeTexture.h"
+#include "volume/BlockMaxima.h"
 #include "volume/VolumeOctree.h"
 #include "volume/VolumePrograms.h"
 #include "volume/VolumeTexture.h"
@@ -149,6 +150,13 @@ bool BasicVolumeTexture::DrawVisibleBoxes()
     glDrawArrays(GL_QUADS, 0, boxVertexCount);
     glBindBuffer(GL_ARRAY_BUFFER, 0);
     return true;
+}
+
+unsigned BasicVolumeTexture::GetBlockMaxima()
+{
+    if (isWrittenOnCard.exchange(false))
+        blockMaxima = std::make_unique<BlockMaxima>();
+    return blockMaxima->Texture();
 }
 
 void BasicVolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view)

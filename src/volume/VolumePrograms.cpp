@@ -9,9 +9,7 @@ namespace osmara {
 
 std::shared_ptr<Shader> FindVolumeProgram(const String& name)
 {
-    const auto library = GlobalShaderManager;
-    const auto program = library ? library->GetShader(name) : nullptr;
-    if (program && program->IsLinked())
+    if (const auto program = FindLinkedShader(name))
         return program;
 
     static Mutex lock;   // guards reported

@@ -47,6 +47,22 @@ void SetVector(const Shader& program, const char* name, const glm::vec4& value)
     glUniform4fv(program.GetUniformLocation(name), 1, glm::value_ptr(value));
 }
 
+// Rays begin on faces that look at the eye and end on the others, as long as no such face is cut off: the unit cube
+// must lie between the near and the far plane.
+void CullWherePossible()
+{
+    glm::dmat4 modelView, projection;
+    glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(modelView));
+    glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection));
+    const glm::dmat4 toClip = projection * modelView;
+    glDisable(GL_CULL_FACE);
+    for (int corner = 0; corner < 8; ++corner)
+        if (const glm::dvec4 clip = toClip * glm::dvec4(corner & 1, corner >> 1 & 1, corner >> 2, 1); std::abs(clip.z) >= clip.w)
+            return;
+    glEnable(GL_CULL_FACE);
+    glFrontFace(glm::determinant(toClip) < 0 ? GL_CCW : GL_CW);   // the projection mirrors once
+}
+
 void SetClipPlane(const Shader& program, const glm::dmat4& sceneFromVolume)
 {
     const RendererClipState clip = RendererClip.Get();
@@ -120,7 +136,7 @@ bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat
     glMultMatrixd(glm::value_ptr(glm::scale(sceneFromVolume, volume.GetExtentMm())));   // the boxes are shares of it
 
     glEnable(GL_DEPTH_TEST);
-    glDisable(GL_CULL_FACE);
+    CullWherePossible();
     glDisable(GL_BLEND);
     glShadeModel(GL_SMOOTH);
     glClearColor(0, 0, 0, 0);
@@ -130,9 +146,11 @@ bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat
     framebuffer.Bind();
     framebuffer.SelectTarget(RayStarts, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, 1);
     glDepthFunc(GL_LESS);
+    glCullFace(GL_BACK);
     volume.DrawVisibleBoxes();
     framebuffer.SelectTarget(RayEnds, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, 0);
     glDepthFunc(GL_GREATER);
+    glCullFace(GL_FRONT);
     volume.DrawVisibleBoxes();
     FrameBufferObject::Unbind();
     Shader::Disable();
@@ -163,6 +181,7 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
     Bind2D(*program, "TextureBack", 3, framebuffer.ColorTexture(RayEnds));
     Bind2D(*program, "Transfer", 4, volume.TransferTexture().Texture());
     Bind2D(*program, "VolumeData", 5, volume.volumeTexture.Texture());
+    Bind2D(*program, "BlockMaxima", 6, volume.GetBlockMaxima());
 
     const glm::dvec3 extent = volume.GetExtentMm();
     const glm::dvec3 eyeInVolume = glm::dvec3(glm::inverse(sceneFromVolume) * glm::dvec4(glm::dvec3(eye), 1)) / extent;
@@ -170,6 +189,7 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
                 halfDiagonal = std::sqrt(2.0f) / 2;
     const int longest = std::max({volume.dimensions.x, volume.dimensions.y, volume.dimensions.z});
     glUniform1f(program->GetUniformLocation("Threshold"), volume.threshold);
+    glUniform1f(program->GetUniformLocation("ClearUpTo"), volume.GetClearUpTo());
     glUniform1f(program->GetUniformLocation("SBand"), volume.band);
     glUniform1i(program->GetUniformLocation("UseOblique"), UseObliqueFlag);
     glUniform1f(program->GetUniformLocation("Stepsize"), 0.4f / longest);
@@ -187,7 +207,7 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
     DrawFlippedTexturedQuad(0, framebuffer.Width(), 0, framebuffer.Height());
     FrameBufferObject::Unbind();
     Shader::Disable();
-    for (int unit = 0; unit < 6; ++unit)
+    for (int unit = 0; unit < 7; ++unit)
         UnbindTextureUnit(unit);
 }
 

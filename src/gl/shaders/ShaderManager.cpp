@@ -144,4 +144,11 @@ bool LoadShaders()
     return GlobalShaderManager->CompileAll();
 }
 
+std::shared_ptr<Shader> FindLinkedShader(const String& name)
+{
+    const auto library = GlobalShaderManager;
+    const auto program = library ? library->GetShader(name) : nullptr;
+    return program && program->IsLinked() ? program : nullptr;
+}
+
 }

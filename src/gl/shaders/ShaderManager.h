@@ -52,4 +52,6 @@ inline std::shared_ptr<ShaderManager> GlobalShaderManager;
 // Reads and compiles the whole library. A program that does not compile stays in it, unlinked.
 bool LoadShaders();
 
+std::shared_ptr<Shader> FindLinkedShader(const String& name);   // of the global library; null unless it can be used
+
 }

@@ -39,8 +39,8 @@ TEST_F(ShippedShaders, AllCompileAndLinkWithoutAWarning)
             }
         }
     }
-    EXPECT_EQ(programs, 22);
-    EXPECT_EQ(GlobalShaderManager->Definitions().size(), 31u);
+    EXPECT_EQ(programs, 26);
+    EXPECT_EQ(GlobalShaderManager->Definitions().size(), 38u);
 }
 
 // Drawing code sends every uniform to every program, so a name must mean the same type everywhere.

@@ -199,9 +199,12 @@ GLTexture& UseTransferFunction::TransferTexture()
     if (tableSize > largest)
         tableSize = largest;
     const auto table = making == Table::Ramp ? MakeRampTable(tableSize) : MakeTable(tableSize);
-    if (!table.empty())
-        transferTexture.Upload2D(table.data(), static_cast<int>(table.size()), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
-                                 GL_CLAMP_TO_EDGE);
+    if (!transferTexture.Upload2D(table.data(), static_cast<int>(table.size()), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
+                                  GL_CLAMP_TO_EDGE))
+        return transferTexture;
+    // The filter mixes an entry in from the middle of the one before.
+    const auto clearEntries = std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; }) - table.begin();
+    clearUpTo = clearEntries == 0 ? NothingClear : float(clearEntries - 1) / float(table.size());
     return transferTexture;
 }
 
@@ -209,6 +212,7 @@ void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
     wanted = Table::AsItIs;
     transferTexture = table;
+    clearUpTo = NothingClear;
     ++tableVersion;
 }
 

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -63,6 +64,7 @@ public:
     void UpdateTexture();      // from the presets
     void BuildRampTexture();   // the ramp, whatever presets there are
     GLTexture& TransferTexture();
+    float GetClearUpTo() const { return clearUpTo; }   // that texture has no opacity at values up to it
     unsigned GetTableVersion() const { return tableVersion; }   // another one after each of these calls
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);
@@ -87,6 +89,8 @@ private:
     std::atomic<Table> wanted = Table::Ramp;
     std::atomic<unsigned> tableVersion = 0;
     GLTexture transferTexture;
+    static constexpr float NothingClear = std::numeric_limits<float>::lowest();
+    float clearUpTo = NothingClear;
 };
 
 }

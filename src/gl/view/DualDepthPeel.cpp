@@ -9,7 +9,6 @@
 
 #include <GL/glew.h>
 
-#include <algorithm>
 #include <array>
 
 namespace osmara {
@@ -28,25 +27,11 @@ enum Attachment {
 };
 
 struct Programs {
-    std::shared_ptr<Shader> init, work, blend, final, depthOnly;
+    const std::shared_ptr<Shader> init = FindLinkedShader("Peel_Dual_Init"), work = FindLinkedShader("Peel_Dual_Work"),
+                                  blend = FindLinkedShader("Peel_Dual_Blend"), final = FindLinkedShader("Peel_Dual_Final"),
+                                  depthOnly = FindLinkedShader("Solid Depth Only");
 
-    Programs()
-    {
-        const auto library = GlobalShaderManager;
-        if (!library)
-            return;
-        init = library->GetShader("Peel_Dual_Init");
-        work = library->GetShader("Peel_Dual_Work");
-        blend = library->GetShader("Peel_Dual_Blend");
-        final = library->GetShader("Peel_Dual_Final");
-        depthOnly = library->GetShader("Solid Depth Only");
-    }
-
-    bool AreLinked() const
-    {
-        const auto all = {init, work, blend, final, depthOnly};
-        return std::all_of(all.begin(), all.end(), [](const auto& program) { return program && program->IsLinked(); });
-    }
+    bool AreLinked() const { return init && work && blend && final && depthOnly; }
 };
 
 TextureName MakeRectangle(int width, int height, unsigned internalFormat)
@@ -186,7 +171,31 @@ bool DualDepthPeel::Buffers::IsAnythingLeft(int set, Shader& blend)
 }
 
 void DualDepthPeel::Render(const std::shared_ptr<FrameBufferObject>& target, int layer,
-                           const std::function<void()>& scene)
+                           const std::function<void()>& scene, Surfaces surfaces)
+{
+    if (!target)
+        return;
+    const auto drawInOnePass = [&] {
+        const struct Unbinding {
+            ~Unbinding()
+            {
+                Shader::Disable();
+                FrameBufferObject::Unbind();
+            }
+        } atEnd;
+        glMatrixMode(GL_MODELVIEW);
+        const PushedMatrix matrix;
+        glClearColor(0, 0, 0, 0);
+        target->Bind();
+        target->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, 1);
+        return surfaces == Surfaces::AllOpaque ? opaque.Render(*target, layer, scene)
+                                               : lists.Render(target->Width(), target->Height(), scene);
+    };
+    if (!drawInOnePass())
+        Peel(target, layer, scene);
+}
+
+void DualDepthPeel::Peel(const std::shared_ptr<FrameBufferObject>& target, int layer, const std::function<void()>& scene)
 {
     if (!target)
         return;

@@ -32,8 +32,9 @@ bool IsReady(const FilterProgram& program)
 
 }
 
-FilterImage::FilterImage(const FilterVolume& volume, unsigned newFormat)
-    : FilterImage(volume && volume->IsUploaded() ? volume->volumeTexture.Texture() : 0, newFormat)
+FilterImage::FilterImage(const FilterVolume& newVolume, unsigned newFormat)
+    : texture(newVolume && newVolume->IsUploaded() ? newVolume->volumeTexture.Texture() : 0), format(newFormat),
+      volume(newVolume)
 {
 }
 
@@ -73,6 +74,8 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
     glBindImageTextures(0, int(textures.size()), nullptr);
     glMemoryBarrier(GL_ALL_BARRIER_BITS);
     glFinish();   // frames get their turn between the passes, and other contexts may take the result
+    if (const FilterVolume& written = images.back().volume)
+        written->TextureWasWritten();
     return true;
 }
 
@@ -93,6 +96,7 @@ bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, c
         std::swap(last->volumeTexture, next->volumeTexture);
     }
     std::swap(output->volumeTexture, last->volumeTexture);
+    output->TextureWasWritten();
     return true;
 }
 

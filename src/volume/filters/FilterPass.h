@@ -27,10 +27,11 @@ using FilterVolume = std::shared_ptr<BasicVolumeTexture>;
 // A texture, and the format in which a program reads or writes it.
 struct FilterImage {
     FilterImage(unsigned newTexture, unsigned newFormat) : texture(newTexture), format(newFormat) {}
-    FilterImage(const FilterVolume& volume, unsigned newFormat);
+    FilterImage(const FilterVolume& newVolume, unsigned newFormat);
 
     unsigned texture;   // 0 for none
     unsigned format;
+    FilterVolume volume;   // where the texture is a volume's
 };
 
 struct FilterUniform {

@@ -128,7 +128,7 @@ TEST_F(Filters, HysteresisGrowsOneVoxelAPass)
 
 TEST_F(Filters, EqualizationKeepsTheStrongestEdgesAndTheSourcesHistogram)
 {
-    const FilterVolume input = Uploaded([](glm::ivec3 p) { return p == Spot ? 1.146f : p.x < 8 ? 0 : p.x < 12 ? 0.3f : 0.6f; });
+    const FilterVolume input = Uploaded([](glm::ivec3 p) { return p == Spot ? 1.146f : p.x < 8 ? 0.1f : p.x < 12 ? 0.3f : 0.6f; });
     const auto shown = input->histogram;
     input->histogramBins = 16;
     const FilterVolume output = input->CreateScratch("Output");

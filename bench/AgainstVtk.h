@@ -1,0 +1,76 @@
+#pragma once
+
+#include <GL/glew.h>
+#include <glm/common.hpp>
+#include <glm/vec4.hpp>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <functional>
+#include <vector>
+
+namespace osmara {
+
+// The visualisation library draws only through an X server: starts this program anew with one, if there is none.
+inline void NeedDisplay(char** argv)
+{
+    if (!std::getenv("DISPLAY"))
+        execl("./with-display.sh", "with-display.sh", argv[0], nullptr);
+}
+
+// A measurement in a process of its own, since the library's context and ours don't get along within one. Make it before
+// there is any context or thread; it waits until it is asked.
+class Yardstick {
+public:
+    explicit Yardstick(const std::function<double()>& measure)
+    {
+        if (pipe(ask) != 0 || pipe(answer) != 0 || (child = fork()) < 0)
+            std::exit(1);
+        if (child == 0) {
+            close(ask[1]);
+            char signal;
+            if (read(ask[0], &signal, 1) != 1)
+                _exit(1);
+            const double seconds = measure();
+            _exit(write(answer[1], &seconds, sizeof seconds) != sizeof seconds);
+        }
+        close(ask[0]);
+        close(answer[1]);
+    }
+
+    double Measure() const   // once
+    {
+        double seconds;
+        if (write(ask[1], "!", 1) != 1 || read(answer[0], &seconds, sizeof seconds) != sizeof seconds)
+            std::exit(1);
+        waitpid(child, nullptr, 0);
+        return seconds;
+    }
+
+private:
+    int ask[2], answer[2];
+    pid_t child;
+};
+
+using Picture = std::vector<glm::vec4>;
+
+inline Picture ReadPicture(unsigned texture, int width, int height)
+{
+    Picture picture(size_t(width) * height);
+    glGetTextureImage(texture, 0, GL_RGBA, GL_FLOAT, int(picture.size() * sizeof(glm::vec4)), picture.data());
+    return picture;
+}
+
+// Of the pixels, how many percent differ by more than 2 of 255 in any channel.
+inline double PercentDifferent(const Picture& a, const Picture& b)
+{
+    size_t different = 0;
+    for (size_t i = 0; i < a.size(); ++i) {
+        const glm::vec4 difference = glm::abs(a[i] - b[i]) * 255.0f;
+        different += !(difference.r <= 2 && difference.g <= 2 && difference.b <= 2 && difference.a <= 2);
+    }
+    return 100.0 * different / a.size();
+}
+
+}
