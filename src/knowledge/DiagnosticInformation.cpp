@@ -23,6 +23,11 @@ DiagnosticInformation& Diagnostics()
     return information ? *information : none;
 }
 
+bool HasDiagnosticInformation()
+{
+    return loaded != nullptr;
+}
+
 String GetDiagnosticInformationPath()
 {
     return GetBaseDirectory() + "\\Viewer\\Data\\DiagnosticInformation.tss";

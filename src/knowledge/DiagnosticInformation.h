@@ -45,6 +45,7 @@ struct DiagnosticInformation {
 // headings' priorities and enabled flags change, on the main thread.
 DiagnosticInformation& Diagnostics();
 void LoadDiagnosticInformation();   // any thread; does nothing once it succeeded
+bool HasDiagnosticInformation();
 String GetDiagnosticInformationPath();
 
 const DiagEntry* FindDiagEntry(int32_t elementId);   // null when there is none

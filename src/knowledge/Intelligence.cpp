@@ -2,6 +2,7 @@
 
 #include "foundation/KnowledgeFile.h"
 #include "foundation/Paths.h"
+#include "knowledge/LogicEvaluators.h"
 
 #include <atomic>
 #include <stdexcept>
@@ -53,6 +54,8 @@ static std::shared_ptr<LogicClause> ReadClause(KnowledgeReader& reader, int dept
     reader.Repeat([&] { clause->children.push_back(ReadClause(reader, depth + 1)); });
     clause->operatorName = reader.Text();
     clause->evaluator = FindLogicOperator(clause->operatorName);
+    if (!clause->evaluator)
+        clause->evaluator = BindEvaluator(*clause);
     return clause;
 }
 
@@ -72,6 +75,11 @@ void Intelligence::Load()
         instance->rules.swap(newRules);
     }
     loaded = true;
+}
+
+bool Intelligence::IsLoaded()
+{
+    return loaded;
 }
 
 bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs)

@@ -35,6 +35,7 @@ public:
     static std::shared_ptr<Intelligence> Instance();
 
     static void Load();   // replaces the rules; those of an earlier load stay when the file is damaged
+    static bool IsLoaded();
     static String GetPath();
 
     // Applies the rules again and again to the ids involved and to those of the rules that hold. Returns whether there

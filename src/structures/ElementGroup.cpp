@@ -166,15 +166,13 @@ std::shared_ptr<Element> ElementGroup::Pick(const glm::dvec3& a, const glm::dvec
     return picked;
 }
 
-void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, glm::dvec3>& result,
-                              bool visibleOnly) const
+void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, glm::dvec3>& result, bool visibleOnly,
+                              const glm::dmat4& matrix) const
 {
-    const Elements elements = GetElements();
-    for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
-        const bool wanted = !visibleOnly || (*element)->IsShown() || (*element)->selected;
-        double distance = 0;
-        if (wanted && (*element)->GetReferenceObject())
-            result.emplace((*element)->id, (*element)->ClosestPoint(point, distance));
+    for (const auto& element : GetElements()) {
+        const auto mesh = !visibleOnly || element->IsShown() || element->selected ? element->GetReferenceObject() : nullptr;
+        if (const auto closest = mesh ? mesh->FindClosestPlacedPoint(point, matrix) : std::nullopt)
+            result.emplace(element->id, *closest);
     }
 }
 

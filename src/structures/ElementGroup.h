@@ -41,8 +41,9 @@ public:
     std::shared_ptr<Element> Pick(const glm::dvec3& a, const glm::dvec3& b, glm::dvec3& hit, bool visibleOnly) const;
     // What lies within the distance (mm) in that view, the best choice first.
     Elements PickAt(const std::shared_ptr<FrameBufferObject>& view, const glm::dvec3& point, double distance) const;
-    // Adds the closest surface point of each element.
-    void FindNearby(const glm::dvec3& point, std::multimap<int32_t, glm::dvec3>& result, bool visibleOnly) const;
+    // Adds the closest surface point of each element, as the matrix places them.
+    void FindNearby(const glm::dvec3& point, std::multimap<int32_t, glm::dvec3>& result, bool visibleOnly,
+                    const glm::dmat4& matrix = glm::dmat4(1)) const;
 
     // Tests all members against the tool, and returns when all are done. The order of the findings is left to chance.
     void ParallelProcess(ProgressIndicator& progress, const std::shared_ptr<ComplexObject>& tool,

@@ -370,25 +370,36 @@ void ClearHighlights()
 
 ElementMap GetShownIds()
 {
-    ElementMap shown = CopyOf(HighlightLock, HighlightedElements);
-    shown.merge(CopyOf(RegistryLock, VisibleElements));
+    ElementMap shown = CopyOf(RegistryLock, VisibleElements);
+    std::erase_if(shown, [](const auto& entry) { return !entry.second->IsShown(); });
+    shown.merge(CopyOf(HighlightLock, HighlightedElements));
     return shown;
 }
 
 }
 
+// Announced once, since every listener rebuilds.
 void VisibilityList::Apply(const std::vector<VisibilityEntry>& entries)
 {
-    ElementManager::HideAll();
-    for (const VisibilityEntry& entry : entries) {
-        const auto element = ElementManager::GetElement(entry.id, false);
-        if (!element)
-            continue;
-        element->SetVisible(true, true, entry.showLeft, entry.showRight);
-        VisibilityChanged();
-        ElementManager::NoteVisibility(element);
-        element->SetColor(entry.colour);
+    ElementManager::ElementMap former;
+    {
+        MutexLock guard(RegistryLock);
+        former.swap(VisibleElements);
+        for (const auto& [id, element] : former)
+            element->showLeft = element->showRight = false;
+        for (const VisibilityEntry& entry : entries) {
+            const auto known = ElementRegistry.find(entry.id);
+            if (known == ElementRegistry.end())
+                continue;
+            Element& element = *known->second;
+            element.showLeft = entry.showLeft;
+            element.showRight = entry.showRight;
+            element.SetColor(entry.colour);
+            if (element.IsShown())
+                VisibleElements.insert(*known);
+        }
     }
+    VisibilityChanged();
 }
 
 }

@@ -39,6 +39,7 @@ void BodyArea::SetBodyArea(int number)
         return;
     const auto opened = std::make_shared<TemplateGeometry>(number, record->second);
     geometry.Set(opened);
+    ClickCaption.Set("");
     ResetTransforms();
     if (const auto settings = DrawSettings()) {
         settings->Reset(TileWidth(), TileHeight());
@@ -110,6 +111,7 @@ void BodyArea::SetHoverPosition(const glm::dvec4& position)
 void BodyArea::SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix)
 {
     SetClickPosition(matrix * GetMatrices().ViewFromTemplate() * pointInTemplate);
+    ClickCaption.Set("");
 }
 
 void BodyArea::MoveClickPosition(const glm::dvec4& step)

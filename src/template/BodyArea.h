@@ -22,14 +22,18 @@
 namespace osmara {
 
 class BasicVolumeTexture;
+class ComplexObject;
 class Element;
 class ElementGroup;
 class FrameBufferObject;
+class ProgressIndicator;
 class SceneLook;
 class VolumeRenderer;
 class VolumeTexture;
 struct DisplacementGrid;
 struct ElementShaderState;
+struct OverlapInfo;
+struct TrackedDeviceState;
 
 // The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is
 // looked at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body
@@ -72,6 +76,7 @@ public:
     void MoveClickPosition(const glm::dvec4& step);   // x and y in pixels of the template, z in slices
     void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
     void FocusElement(int elementId);   // the middle of that structure
+    Guarded<String> ClickCaption;       // stands beside the clicked point of the 2D view, until the next click
 
     // Slices
     int GetCurrentSliceIndex() const;
@@ -97,6 +102,30 @@ public:
     RoiPool roiPool;
     void FinalizeDrawnElement();   // makes a region of the outline drawn last
     void ClearRegionsOfInterest();
+
+    // What a tool touches. Each takes its time, has the structures highlighted, and gives the findings to the callback on
+    // the calling thread, in no particular order. The first one does nothing without a tool or a scene volume.
+    using FindingsCallback = std::function<void(std::vector<OverlapInfo>)>;
+    void CalculateToolIntersections(ProgressIndicator& progress, const FindingsCallback& callback,
+                                    const std::shared_ptr<Element>& tool) const;
+    void CheckRoiIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const;
+    void CalculateDrillIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const;
+    // Adds the ids of what is shown or selected, by its distance in the scene's millimetres: 0 for what holds the point.
+    void FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& found) const;
+
+    // Markers of the tools, at points in the space of the views. Main thread.
+    void SetDrillToolRegion(const glm::dvec4& origin, const glm::dvec4& destination, float radiusMm,
+                            const Color& colour = Color::OffGreen);
+    void SetDrillToolPoint(const glm::dvec4& point, float radiusMm, const Color& colour);
+    void ClearDrillToolRegion();
+    void SetProximityTarget(const glm::dvec4& point);
+    void ClearProximityTarget();
+    void ClearDeformMarker();
+
+    // Hand-held devices point at structures and move the second view (see TrackedInstruments.h).
+    void UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devices, const glm::dmat4& poseSpace);
+    glm::dvec4 TrackedPointToTemplate(const glm::dmat4& matrix, const glm::dmat4& pose, const glm::dvec4& scale,
+                                      const glm::dvec4& point) const;
 
     // Picking. No structure where there is none; the point is then without meaning.
     struct Picked {
@@ -155,6 +184,10 @@ private:
     void UpdateIdleSway();
     void UpdateBoundingBox();
     void UpdateCrosshairs();
+    void ShowDrill(const ComplexObject& shapeInScene, const Color& colour);
+    void FindTouched(ProgressIndicator& progress, const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
+                     const FindingsCallback& callback) const;
+    void DrawClickCaption(const CurrentDrawSettings& settings) const;
 
     static bool HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now);
     void DrawLabels(const CurrentDrawSettings& settings) const;
@@ -185,6 +218,7 @@ private:
     Relaxed<int64_t> lastInteraction;   // milliseconds
 
     Relaxed<bool> roiStrokeActive{false};
+    SharedObject<ComplexObject> drillShape;   // for searches: the drill's element is empty for a moment whenever it changes
 
     // All that follows is the main thread's.
     std::unique_ptr<SceneLook> drawn2D, drawn3D;   // what the views' pictures show
@@ -199,10 +233,12 @@ private:
     std::shared_ptr<Element> boundingBox;
     glm::dvec3 boundingBoxExtent{0};
     Crosshair clickCrosshair, hoverCrosshair;
+    std::shared_ptr<Element> drillRegionElement, proximityTargetElement, deformMarkerElement;
 };
 
 // Sent after a region of interest was added, and after all were cleared; on the thread that did it.
 inline boost::signals2::signal<void()> RegionsOfInterestChanged;
+inline boost::signals2::signal<void()> DrillRegionChanged;   // on the main thread
 
 // A click or a hover takes all structures under the pointer, not only the most likely one.
 inline Relaxed<bool> HighlightMultipleFlag{false};

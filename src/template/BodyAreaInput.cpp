@@ -122,6 +122,7 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
         PickIn2D(view, inTemplate, &Element::NotifyLeftClicked, false);
     }
     Deselect();
+    ClickCaption.Set("");
     AnnouncePosition(inTemplate, position);
     event.handled = inTemplate.handled;
 }
@@ -201,6 +202,7 @@ void BodyArea::OnRightDrag2D(const View&, MouseEventArgs& event, const glm::dvec
     if (event.handled || GetSettings().Show3DView || event.dy == 0)
         return;
     MoveClickPosition(event.dy > 0 ? normal : -normal);
+    ClickCaption.Set("");
     event.handled = true;
 }
 
@@ -264,6 +266,7 @@ void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dve
         });
     } else if (!settings.Show2DView) {
         MoveClickPosition(step > 0 ? normal : -normal);
+        ClickCaption.Set("");
     } else {
         return;
     }
@@ -291,8 +294,10 @@ void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
 {
     Click3D(event, enabled, [&](const Picked& picked) {
         picked.element->NotifyLeftClicked(event);
-        if (!event.handled)
-            AnnouncePosition(event, picked.point);
+        if (event.handled)
+            return;
+        ClickCaption.Set("");
+        AnnouncePosition(event, picked.point);
     });
 }
 
@@ -319,6 +324,7 @@ void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
     } else if (DrawStroke(event, pointInTemplate)) {
         event.handled = true;
     } else {
+        ClickCaption.Set("");
         AnnouncePosition(event, picked.point);
         if (!event.handled)
             SetClickPosition(picked.point);

@@ -15,9 +15,10 @@ bool BodyArea::LoadDrawing(const String& path, bool direct)
     if (direct)
         return drawing.Load(path, shape->gridSize, shape->voxelSizeMm);
     DrawMode loaded;
-    const bool isLoaded = path.empty() || loaded.Load(path, shape->gridSize, shape->voxelSizeMm);
+    if (!path.empty() && !loaded.Load(path, shape->gridSize, shape->voxelSizeMm))
+        return false;
     drawing = loaded;
-    return isLoaded;
+    return true;
 }
 
 bool BodyArea::SaveDrawing(const String& path) const { return drawing.Save(path); }

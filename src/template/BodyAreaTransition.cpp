@@ -4,6 +4,7 @@
 
 #include "foundation/DateTime.h"
 #include "foundation/Settings.h"
+#include "gui/tasks/FrameRequest.h"
 #include "template/ChangeSettings.h"
 
 #include <glm/common.hpp>
@@ -15,8 +16,14 @@
 namespace osmara {
 namespace {
 
-constexpr double CameraPose::*Gliding[] = {&CameraPose::PanX, &CameraPose::PanY,  &CameraPose::Distance,
-                                           &CameraPose::Yaw,  &CameraPose::Pitch, &CameraPose::Roll};
+constexpr double CameraPose::*Lengths[] = {&CameraPose::PanX, &CameraPose::PanY, &CameraPose::Distance};
+constexpr double CameraPose::*Angles[] = {&CameraPose::Yaw, &CameraPose::Pitch, &CameraPose::Roll};
+
+// What the mouse does is no part of a presentation: the next drag must not move the template unasked.
+constexpr bool CurrentDrawSettings::*MouseModes[] = {
+    &CurrentDrawSettings::DrawingMode, &CurrentDrawSettings::EraseMode,    &CurrentDrawSettings::RoiDrawMode,
+    &CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews,     &CurrentDrawSettings::RotateViews,
+    &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages};
 
 }
 
@@ -34,6 +41,9 @@ void BodyArea::StepViewTransition()
         return;
     Transition target = transition.Get();
     target.settings.TransitionCleared = current->TransitionCleared = false;
+    for (const auto mode : MouseModes)
+        target.settings.*mode = *current.*mode;
+    RequestFrame();
     const double step = transitionImmediate ? std::numeric_limits<float>::max() : 25.0 * Settings::FrameSeconds;
 
     bool arrived = true;
@@ -42,8 +52,13 @@ void BodyArea::StepViewTransition()
         arrived &= std::abs(wanted - value) <= 1e-6;
     };
     CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) {
-        for (const auto field : Gliding)
-            glide(pose.*field, target.camera.*field);
+        for (const auto length : Lengths)
+            glide(pose.*length, target.camera.*length);
+        for (const auto angle : Angles) {
+            const double wanted = target.camera.*angle;
+            pose.*angle = wanted + std::remainder(pose.*angle - wanted, 360.0);   // the same, at most half a turn away
+            glide(pose.*angle, wanted);
+        }
     });
     glm::dvec4 click = GetClickPosition();
     for (int axis = 0; axis < 3; ++axis)

@@ -141,6 +141,7 @@ void BodyArea::PresentViews()
         PresentLayer("BodyArea2D", 1, true);
         if (!IsShown(ToolForm::Presentation))
             DrawLabels(*settings);
+        DrawClickCaption(*settings);
     };
     if (Settings::StereoSeparation > 0) {
         present2D();
@@ -149,6 +150,27 @@ void BodyArea::PresentViews()
         present3D();
         present2D();
     }
+}
+
+void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
+{
+    const String caption = ClickCaption.Get();
+    if (caption.empty() || !GuiFont)
+        return;
+    const PushedMatrix matrix;
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    SetWindowViewport();
+    glLoadIdentity();
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+
+    const TemplateMatrices matrices = GetMatrices();
+    const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.Get().viewOrientation * GetClickPosition();
+    const double x = std::round(TileOffsetX() + settings.ViewOffsetX + point.x) + 8;
+    const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
+    GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone
+    GuiFont->DrawText(Color::Yellow, x, y, caption);
 }
 
 // Letters and numbers are placed with the picture and grow with it, but always stand upright, and within their tile.

@@ -99,6 +99,14 @@ void DataSynk::RefreshVolumes()
 
 // --- Opening and closing
 
+static void ForgetFormerArea()
+{
+    ElementManager::ClearSelection(true);
+    ElementManager::HideAll();
+    ElementManager::ClearHighlights();
+    BodyAreaClosed();
+}
+
 void DataSynk::ChangeBodyArea(int number)
 {
     if (number == GetBodyAreaNumber())
@@ -110,8 +118,7 @@ void DataSynk::ChangeBodyArea(int number)
     }
     bodyArea.Set(nullptr);
     sceneVolume.Set(nullptr);
-    ElementManager::ClearSelection(true);
-    ElementManager::HideAll();
+    ForgetFormerArea();
     if (number > 0 && BodyAreaRegistry()->contains(number))
         OpenBodyArea(number, 0, 0);
 }
@@ -161,8 +168,7 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
     HandOver(*area);
     area->SetBodyArea(number);
     MakeElementShaders();
-    ElementManager::ClearSelection(true);
-    ElementManager::HideAll();
+    ForgetFormerArea();
 
     Log("Loading Volume");
     const bool hasOwnPicture = !Settings::NoBodyAreaTexture && LoadPicture(number, tumourKey, side);
@@ -242,10 +248,16 @@ void DataSynk::Draw()
 
 // --- In the program
 
-static std::shared_ptr<BodyArea> OpenArea()
+std::shared_ptr<BodyArea> OpenArea()
 {
     const auto scene = DataSynkInstance.Get();
     return scene ? scene->GetBodyArea() : nullptr;
+}
+
+bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening)
+{
+    const auto area = OpenArea();
+    return area && area->GetGeometry() == opening;
 }
 
 void AddScene(FeatureTable& table)

@@ -34,6 +34,7 @@ public:
     int GetBodyAreaNumber() const;   // -1 when none is open, like the next
     int GetCurrentSlice() const;
     void FocusElement(int elementId);
+    void UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devices, glm::dmat4 poseSpace);
 
     // Main thread
     void ChangeBodyArea(int number);   // closes what is open; a number above 0 is opened
@@ -100,6 +101,12 @@ private:
 };
 
 inline Instance<DataSynk> DataSynkInstance;
+
+std::shared_ptr<BodyArea> OpenArea();   // null while there is no scene or no body area
+// Each opening has a geometry of its own: work that takes time keeps it, to ask whether its result is still wanted.
+bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
+// On the main thread, when the body area goes or becomes another: what a tool knows of it must not pass to the next patient.
+inline boost::signals2::signal<void()> BodyAreaClosed;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;

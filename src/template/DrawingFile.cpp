@@ -8,6 +8,7 @@
 
 #include <Poco/InflatingStream.h>
 #include <Poco/MemoryStream.h>
+#include <algorithm>
 #include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
 #include <tinyxml2.h>
@@ -101,7 +102,7 @@ static void ForEachElement(const XMLElement* parent, const char* name, Function 
 static std::vector<Stroke> ReadSegments(const XMLElement* root)
 {
     std::vector<Stroke> strokes;
-    if (!root || root->IntAttribute("Count") < 1)
+    if (root->IntAttribute("Count") < 1)
         return strokes;
     ForEachElement(root, "Piece", [&](const XMLElement& piece) {
         if (piece.IntAttribute("Count") < 1)
@@ -173,6 +174,8 @@ static std::optional<std::vector<Stroke>> ReadRecords(const std::vector<uint8_t>
             Append(strokes.back(), {{item.color[0], item.color[1], item.color[2], item.color[3]}, location, 3});
         }
     }
+    if (std::ranges::all_of(strokes, &Stroke::empty))   // such as a file of zeros, which a failing disk leaves
+        return std::nullopt;
     return strokes;
 }
 
@@ -217,7 +220,9 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
         return ReadRecords(file, extentMm, voxelSizeMm.z);
     if (const XMLElement* slices = document.FirstChildElement("Slices"))
         return ReadSlices(slices, extentMm, voxelSizeMm.z);
-    return ReadSegments(document.FirstChildElement("Segments"));
+    if (const XMLElement* segments = document.FirstChildElement("Segments"))
+        return ReadSegments(segments);
+    return std::nullopt;
 }
 
 }

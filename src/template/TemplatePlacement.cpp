@@ -58,6 +58,11 @@ glm::dvec4 TemplateMatrices::ToTemplate(const glm::dvec4& pointInView) const
     return glm::inverse(ViewFromTemplate()) * glm::dvec4(glm::dvec3(pointInView), 1);
 }
 
+glm::dvec3 TemplateMatrices::ToScene(const glm::dvec4& pointInView) const
+{
+    return glm::inverse(viewMatrix) * glm::dvec4(glm::dvec3(pointInView), 1);
+}
+
 glm::dvec4 FindMidline(const glm::dmat4& fromTemplate, const glm::dvec3& extentMm)
 {
     const glm::dvec4 plane = glm::transpose(glm::inverse(fromTemplate)) * glm::dvec4(1, 0, 0, -extentMm.x / 2);

@@ -44,6 +44,8 @@ struct TemplateMatrices {
 
     glm::dmat4 ViewFromTemplate() const { return viewMatrix * placementMatrix; }
     glm::dvec4 ToTemplate(const glm::dvec4& pointInView) const;
+    glm::dvec3 ToScene(const glm::dvec4& pointInView) const;
+    glm::dvec4 ToView(const glm::dvec3& pointInScene) const { return viewMatrix * glm::dvec4(pointInScene, 1); }
 };
 
 // The plane between the template's right and left, where the matrix takes the template. Above it lies the patient's left.

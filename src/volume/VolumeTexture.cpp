@@ -300,14 +300,14 @@ glm::dvec3 VolumeTexture::GetMaxExtent() const
 
 void VolumeTexture::FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const
 {
-    const glm::dmat4 fromScene = GetModelMatrix(), toScene = GetInverseModelMatrix();
+    const glm::dmat4 toScene = GetInverseModelMatrix();
     for (const auto& volume : GetTextures()) {
         std::multimap<int32_t, glm::dvec3> nearby;
-        const glm::dvec4 inVolume = volume->GetModelMatrix() * (fromScene * point);
-        volume->toolGroup->FindNearby(glm::dvec3(inVolume), nearby, false);
-        const glm::dmat4 volumeToScene = toScene * volume->GetInverseModelMatrix();
+        volume->toolGroup->FindNearby(point, nearby, true, toScene * volume->GetInverseModelMatrix());
+        if (const auto box = volume->toolGroup->FindByName("Bounding Box", false))
+            nearby.erase(box->id);
         for (const auto& [id, place] : nearby)
-            found.emplace(glm::distance(glm::dvec3(point), glm::dvec3(volumeToScene * glm::dvec4(place, 1))), id);
+            found.emplace(glm::distance(glm::dvec3(point), place), id);
     }
 }
 

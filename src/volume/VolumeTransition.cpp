@@ -1,6 +1,7 @@
 // Lets a set of volumes glide to a stored presentation setting: a quarter of each value's range in a second.
 
 #include "foundation/Settings.h"
+#include "gui/tasks/FrameRequest.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>
@@ -55,6 +56,7 @@ void VolumeTexture::StepTransition()
     transition.Change([](std::optional<VolumeSetState>& target) {
         if (!target)
             return;
+        RequestFrame();
         const float step = 0.25f * Settings::FrameSeconds;
 
         bool isClipReached = false;

@@ -101,7 +101,7 @@ std::shared_ptr<ComplexObject> ComplexObject::Transformed(const glm::dmat4& matr
     placed->SetInputData(polyData);
     placed->SetTransform(MakeVtkTransform(matrix));
     placed->Update();
-    return std::make_shared<ComplexObject>(placed->GetOutput(), false);
+    return std::make_shared<ComplexObject>(placed->GetOutput(), IsClosed());
 }
 
 void ComplexObject::Clear()

@@ -8,6 +8,7 @@
 
 #include <boost/noncopyable.hpp>
 #include <glm/glm.hpp>
+#include <optional>
 #include <vtkBoundingBox.h>
 #include <vtkSmartPointer.h>
 
@@ -75,6 +76,8 @@ public:
     // The closest point on the surface, or the point itself when it lies inside a closed mesh. Without an answer all
     // coordinates are the largest float; without any geometry distance2 is left alone as well.
     glm::dvec3 FindClosestPoint(const glm::dvec3& point, double& distance2) const;
+    // The same for the mesh as the matrix places it, which may stretch. Both points are in the space that it leads to.
+    std::optional<glm::dvec3> FindClosestPlacedPoint(const glm::dvec3& point, const glm::dmat4& matrix) const;
 
     // For a closed mesh only the inside counts, whatever the distance.
     bool IsWithin(const glm::dvec3& point, double maxDistance2) const;

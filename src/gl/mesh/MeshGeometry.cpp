@@ -214,4 +214,10 @@ const InsideGrid& MeshGeometry::GetInsideGrid() const
     return *insideGrid;
 }
 
+const TriangleTree& MeshGeometry::GetTree() const
+{
+    std::call_once(treeMade, [this] { tree = std::make_unique<TriangleTree>(points, triangles); });
+    return *tree;
+}
+
 }

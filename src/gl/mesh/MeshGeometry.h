@@ -3,6 +3,7 @@
 #include "foundation/Mutex.h"
 #include "gl/mesh/InsideGrid.h"
 #include "gl/mesh/TriangleList.h"
+#include "gl/mesh/TriangleTree.h"
 
 #include <glm/glm.hpp>
 #include <vtkBoundingBox.h>
@@ -45,6 +46,7 @@ public:
     bool IsInside(const glm::dvec3& point) const;
     bool FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const;
     bool IntersectLine(const glm::dvec3& p1, const glm::dvec3& p2, glm::dvec3& hitPoint, double& t) const;
+    const TriangleTree& GetTree() const;   // only of a mesh whose bounds are valid
 
 private:
     explicit MeshGeometry(vtkSmartPointer<vtkPolyData> checked);
@@ -56,6 +58,8 @@ private:
     vtkSmartPointer<vtkCellLocator> cellLocator;
     mutable std::once_flag insideGridMade;
     mutable std::unique_ptr<const InsideGrid> insideGrid;
+    mutable std::once_flag treeMade;
+    mutable std::unique_ptr<const TriangleTree> tree;
 };
 
 }

@@ -2,6 +2,7 @@
 #include "gl/mesh/MeshGeometry.h"
 #include "gl/mesh/VtkTransform.h"
 
+#include <glm/gtc/type_ptr.hpp>
 #include <vtkCellArray.h>
 #include <vtkCellArrayIterator.h>
 #include <vtkImageData.h>
@@ -50,14 +51,32 @@ vtkBoundingBox Reach(const MeshGeometry& mesh)
     return box;
 }
 
-// Looks for all places where a tool touches a surface, the cheap ones first: ends of the tool's edges inside the
-// surface, points of the surface inside the tool, then edges that pierce the surface. The search says which of them
-// it still wants, takes what was found, and may be done early.
-template <class Search, class GetEdges>
-void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdges getToolEdges, Search& search)
+// Every place at which an edge of one mesh passes through the other.
+template <class Search>
+void FindPiercings(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, const MeshGeometry& pierced, Search& search)
 {
-    const vtkBoundingBox reach = Reach(surface);
-    if (!reach.Intersects(Reach(tool)))
+    const vtkBoundingBox reach = Reach(pierced);
+    const glm::dvec3 low = glm::make_vec3(reach.GetMinPoint()), high = glm::make_vec3(reach.GetMaxPoint());
+    std::vector<glm::dvec3> hits;
+    for (size_t i = 0; i < edges.size() && !search.IsDone(); ++i) {
+        const glm::dvec3 a = mesh.Point(edges[i].a), b = mesh.Point(edges[i].b);
+        if (glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high)) || !search.Wants(a, b))
+            continue;
+        hits.clear();
+        pierced.GetTree().FindCrossings(a, b, MeshGeometry::HitTolerance, hits);
+        for (const glm::dvec3& hit : hits)
+            search.AddHit(hit);
+    }
+}
+
+// Looks for all places where a tool touches a surface, the cheap ones first: points of either inside the other, then
+// edges of either that pierce the other. A vessel may pass through the flat side of a tool without a point of its own
+// inside, and without meeting one of the tool's edges. The search says which places it still wants, takes what was
+// found, and may be done early.
+template <class Search, class GetEdges>
+void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdges getEdges, Search& search)
+{
+    if (!surface.bounds.IsValid() || !tool.bounds.IsValid() || !Reach(surface).Intersects(Reach(tool)))
         return;
 
     const auto findInside = [&](const MeshGeometry& outer, const glm::dvec3& point) {
@@ -77,20 +96,9 @@ void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdge
         for (vtkIdType id = 0; id < surface.pointCount && !search.IsDone(); ++id)
             findInside(tool, surface.Point(id));
 
-    const auto toolEdges = search.IsDone() ? nullptr : getToolEdges();
-    if (!toolEdges)   // done, or the tool was cleared meanwhile
-        return;
-    for (const MeshEdge& edge : *toolEdges) {
-        if (search.IsDone())
-            return;
-        const glm::dvec3 a = tool.Point(edge.a), b = tool.Point(edge.b);
-        const glm::dvec3 low = glm::min(a, b), high = glm::max(a, b);
-        glm::dvec3 hit;
-        double t = 0;
-        if (reach.Intersects({low.x, high.x, low.y, high.y, low.z, high.z}) && search.Wants(a, b) &&
-            surface.IntersectLine(a, b, hit, t))
-            search.AddHit(hit);
-    }
+    for (const auto& [mesh, pierced] : {std::pair(&surface, &tool), std::pair(&tool, &surface)})
+        if (const auto edges = search.IsDone() ? nullptr : getEdges(*mesh))   // none of a mesh that was cleared meanwhile
+            FindPiercings(*mesh, *edges, *pierced, search);
 }
 
 struct AnyContact {
@@ -175,6 +183,15 @@ glm::dvec3 ComplexObject::FindClosestPoint(const glm::dvec3& point, double& dist
     return point;
 }
 
+std::optional<glm::dvec3> ComplexObject::FindClosestPlacedPoint(const glm::dvec3& point, const glm::dmat4& matrix) const
+{
+    const auto mesh = Geometry();
+    const glm::dvec3 own = glm::inverse(matrix) * glm::dvec4(point, 1);
+    if (!mesh || !mesh->bounds.IsValid() || !std::isfinite(glm::length(own)))
+        return {};
+    return mesh->IsInside(own) ? point : mesh->GetTree().FindClosestPoint(point, matrix);
+}
+
 bool ComplexObject::IsWithin(const glm::dvec3& point, double maxDistance2) const
 {
     const auto mesh = Geometry();
@@ -199,8 +216,8 @@ bool ComplexObject::Intersects(const std::shared_ptr<ComplexObject>& other) cons
     if (!mesh || !otherMesh)
         return false;
     AnyContact contact;
-    FindContacts(
-        *mesh, *otherMesh, [&] { return other->GetEdges(); }, contact);
+    const auto getEdges = [&](const MeshGeometry& of) { return &of == mesh.get() ? GetEdges() : other->GetEdges(); };
+    FindContacts(*mesh, *otherMesh, getEdges, contact);
     return contact.found;
 }
 
@@ -210,12 +227,9 @@ ComplexObject::Sides ComplexObject::IntersectionSides(const std::shared_ptr<Comp
     const auto mesh = Geometry(), otherMesh = other ? other->Geometry() : nullptr;
     if (!mesh || !otherMesh)
         return {};
-    // Only a closed surface has an inside to look for the other's ends in.
-    const bool swap = !mesh->closed && otherMesh->closed;
-    const ComplexObject& tool = swap ? *this : *other;
     ContactSides contacts{plane, {}};
-    FindContacts(
-        swap ? *otherMesh : *mesh, swap ? *mesh : *otherMesh, [&] { return tool.GetEdges(); }, contacts);
+    const auto getEdges = [&](const MeshGeometry& of) { return &of == mesh.get() ? GetEdges() : other->GetEdges(); };
+    FindContacts(*mesh, *otherMesh, getEdges, contacts);
     return contacts.found;
 }
 
