@@ -19,7 +19,7 @@ FileReplacement::~FileReplacement()
 
 bool FileReplacement::Commit()
 {
-    committed = temporary == target || (!IsWriteProtected(target) && RenameFile(temporary, target));
+    committed = temporary == target || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
     return committed;
 }
 
