@@ -338,6 +338,8 @@ const std::vector<PictureRow> pictureTable = {
                : {0, 90, 180, 270}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 3, 6), turn), light);
           p.Fill(Disc(middle, 3), blue))},
     {150, "anatomy", 32, 32, ICON(DrawBust(p, bone))},
+    {151, "resize-across", 32, 32, ICON(for (const int turn : {90, 270}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
+    {152, "resize-along", 32, 32, ICON(for (const int turn : {0, 180}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
     {153, "images", 32, 32, ICON(DrawPhoto(p))},
     {155, "slice-up", 32, 32, ICON(p.Fill(Slice(23), light); p.Fill(Arrow({{16, 22}, {16, 2.5}}, 4.4, 8), blue))},
     {156, "slice-down", 32, 32, ICON(p.Fill(Slice(9), light); p.Fill(Arrow({{16, 10}, {16, 29.5}}, 4.4, 8), blue))},

@@ -11,6 +11,7 @@
 #include "navigation/IGTLForm.h"
 #include "net/TavrelForm.h"
 #include "registration/BodyAreaSelectionForm.h"
+#include "registration/KeyForm.h"
 #include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
@@ -33,6 +34,7 @@ void FillFeatureTable()
     AddScene(Features);
     AddStructureActions(Features);
     AddBodyAreaSelection(Features);
+    AddKeyViews(Features);
     AddViewTools(Features);
     AddNavigation(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;

@@ -220,11 +220,9 @@ static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))
         PressCancel(*FindForm(ToolForm::DTIImport));
-    if (IsShown(ToolForm::KeyAlign))
-        if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::KeyAlign)); form && form->closeBox)
-            form->closeBox->PerformClick();
-    if (IsShown(ToolForm::Windowing))
-        FindForm(ToolForm::Windowing)->Hide();
+    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})
+        if (IsShown(tool))
+            FindForm(tool)->Hide();
 }
 
 void SearchForm::ConnectTool(const ToolButton& tool)

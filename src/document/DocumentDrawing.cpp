@@ -46,9 +46,8 @@ void GLDocument::DrawScene()
         const Rectangle place = overlayRect.Get();
         picture->Draw(place.left, place.top, place.width, place.height);
     }
-    // Either of the two covers all of the scene.
     const std::shared_ptr<Control> scene = GetBackgroundControl();
-    if (scene && bodyAreaActive && !IsShown(ToolForm::KeyAlign) && !IsShown(ToolForm::Volume)) {
+    if (scene && bodyAreaActive && !IsSceneCovered()) {
         const PushedMatrix matrix;
         scene->Draw();
     }

@@ -22,7 +22,6 @@ void GLDocument::OnUpdate()
         RequestFrame();
     }
 
-    const bool isCovered = IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume);
     if (const auto settings = DrawSettings())
         settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) ||
                                  (Features.showsPreview3D && Features.showsPreview3D());
@@ -33,7 +32,7 @@ void GLDocument::OnUpdate()
     if (const auto scene = GetBackgroundControl())
         scene->OnUpdate();
     if (const auto keys = FindForm(ToolForm::Key))
-        keys->hidden = isCovered;
+        keys->hidden = IsSceneCovered();
 }
 
 void GLDocument::FocusSelectedStructure()
@@ -45,7 +44,7 @@ void GLDocument::FocusSelectedStructure()
 void GLDocument::Forward(MouseEventArgs& event, void (Control::*handler)(MouseEventArgs&))
 {
     const auto scene = GetBackgroundControl();
-    if (bodyAreaActive && !event.handled && scene && !IsShown(ToolForm::KeyAlign) && !IsShown(ToolForm::Volume))
+    if (bodyAreaActive && !event.handled && scene && !IsSceneCovered())
         (*scene.*handler)(event);
 }
 

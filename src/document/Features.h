@@ -95,4 +95,7 @@ inline bool IsShown(ToolForm tool)
     return form && !form->IsHidden();
 }
 
+// Either of the two fills the window: the main views behind it are neither drawn nor pointed at.
+inline bool IsSceneCovered() { return IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume); }
+
 }

@@ -182,25 +182,17 @@ void BodyAreaSelectionForm::Connect()
     ListenTo(restartButton, "BodyAreaSelectionForm::Restart", &BodyAreaSelectionForm::Restart);
 
     // As tasks: during a toggle's own signal the former choice is still set as well.
-    const auto post = [this](const char* task, Action action) {
-        const std::weak_ptr<Control> self = weak_from_this();
-        PostToGuiThread(task, [this, self, action] {
-            if (const auto form = self.lock())
-                (this->*action)();
-        });
-    };
     for (const auto& sex : {male, female}) {
-        Listen(sex->changed, [post](auto, bool) { post("BodyAreaSelectionForm::OnSexChanged", &BodyAreaSelectionForm::OnSexChanged); });
+        Listen(sex->changed, [this](auto, bool) { Post("BodyAreaSelectionForm::OnSexChanged", [this] { OnSexChanged(); }); });
         sexes->Add(sex);
     }
     for (const auto& button : areaButtons) {
-        Listen(button->switchedOn, [post](auto, bool) {
-            post("BodyAreaSelectionForm::OnBodyAreaChosen", &BodyAreaSelectionForm::OnBodyAreaChosen);
+        Listen(button->switchedOn, [this](auto, bool) {
+            Post("BodyAreaSelectionForm::OnBodyAreaChosen", [this] { OnBodyAreaChosen(); });
         });
         areas->Add(button);
     }
-    tumorScroll->SetContent(tumors);
-    tumorDescription->Disable();
+    ConnectTumorPage();
 
     for (const auto& page : {pages[Tumor], pages[BodyArea], pages[Sex]})
         SetContent(page);
@@ -212,12 +204,19 @@ void BodyAreaSelectionForm::Connect()
 // What waits while a button is disabled came from a click that was meant for another page.
 void BodyAreaSelectionForm::ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action)
 {
-    const std::weak_ptr<Control> self = weak_from_this();
-    Listen(button->clicked, [this, self, task, action, pressed = button.get()](auto) {   // the form keeps its buttons
-        PostToGuiThread(task, [=, this] {
-            if (const auto form = self.lock(); form && !pressed->disabled)
+    Listen(button->clicked, [this, task, action, pressed = button.get()](auto) {   // the form keeps its buttons
+        Post(task, [=, this] {
+            if (!pressed->disabled)
                 (this->*action)();
         });
+    });
+}
+
+void BodyAreaSelectionForm::Post(const char* task, std::function<void()> action)
+{
+    PostToGuiThread(task, [self = weak_from_this(), action = std::move(action)] {
+        if (const auto form = self.lock())
+            action();
     });
 }
 
@@ -274,8 +273,13 @@ void BodyAreaSelectionForm::OnGo()
     const auto document = Document.Get();
     if (IsHidden() || bodyArea < 0 || !document)
         return;
+    if (!tumor.site.empty()) {
+        OnGoTumor(*document);
+        return;
+    }
     LogEnter("Go Button (Only Body Area)");
     document->GlobalRiskUID = 0;
+    document->TumorModeTargetUID = -1;   // not the last patient's
     document->TumorModeTargetSex = IsMale() ? 0 : 1;
     document->SetupBodyArea(bodyArea);
     Hide();
@@ -308,15 +312,6 @@ void BodyAreaSelectionForm::Reset()
     if (step <= BodyArea)
         areas->OnBoxChanged(nullptr);
     ClearTumor();
-}
-
-void BodyAreaSelectionForm::ClearTumor()
-{
-    tumors->ClearChildren();
-    for (const auto& box : staging) {
-        box->Clear();
-        box->Disable();
-    }
 }
 
 void BodyAreaSelectionForm::UpdateStep()

@@ -2,8 +2,10 @@
 
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
+#include "registration/TumorStaging.h"
 
 #include <array>
+#include <functional>
 
 namespace osmara {
 
@@ -11,6 +13,7 @@ class AutoLayout;
 class Button;
 class CheckBoxGroup;
 class DropDownBox;
+class GLDocument;
 class Label;
 class PictureToggleButton;
 class ScrollingControl;
@@ -28,6 +31,7 @@ public:
 
     void Restart();   // the first page, with nothing chosen
     int GetBodyAreaNumber() const;   // of the choices made; -1 while they name none that can be opened
+    void OnUpdate() override;
 
 private:
     enum Step { Sex, BodyArea, Tumor, StepCount };
@@ -40,6 +44,7 @@ private:
     std::shared_ptr<AutoLayout> MakeBodyAreaPage() const;
     std::shared_ptr<AutoLayout> MakeTumorPage() const;
     void ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action);
+    void Post(const char* task, std::function<void()> action);
 
     void UpdateStep();
     void UpdateStepTexts();
@@ -51,10 +56,18 @@ private:
     void OnSexChanged();
     void OnBodyAreaChosen();
     void EnableAvailableBodyAreas();
-    void ClearTumor();
     bool IsMale() const;
 
+    void ConnectTumorPage();
+    void ClearTumor();
+    void BuildTumorSites();
+    void OnTumorSiteClicked(const String& site);
+    void OnGetTumorInformation();
+    void OnGoTumor(GLDocument& document);
+
     int step = Sex;
+    TumorChoices tumor;
+    std::shared_ptr<const TumorStageTable> stages;   // that the page was built from
 
     const std::shared_ptr<Label> stepsTitle;
     const std::array<std::shared_ptr<Label>, StepCount> stepLabels;

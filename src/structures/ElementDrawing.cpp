@@ -102,8 +102,10 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
     const bool isShown = IsShown(), isSelected = selected;
     if (!isShown && !isSelected && !(WireframeMode && category == WireframeCategory))
         return;
-    if (!mask || !view || !mesh || !reference || !reference->CrossesPlane(state.alignmentMatrix, state.cutPlane))
+    if (!mask || !view || !mesh || !reference)
         return;
+    if (!state.displacementGrid && !reference->CrossesPlane(state.alignmentMatrix, state.cutPlane))
+        return;   // where a grid pushes the mesh, only its box tells
 
     // Clearing, counting and filling need not go beyond the section.
     const PixelArea area = FindSectionArea(mesh->GetBounds());

@@ -14,6 +14,7 @@ struct DisplacementGrid {
     unsigned texture = 0;
     bool is2D = false;
     std::shared_ptr<const void> owner;   // keeps the texture alive
+    glm::dvec3 largestPush{1};           // no value of it is larger
 
     explicit operator bool() const { return texture != 0; }
 };

@@ -13,7 +13,7 @@
 
 namespace osmara {
 
-PixelArea FindSectionArea(const vtkBoundingBox& box)
+PixelArea FindSectionArea(vtkBoundingBox box)
 {
     glm::dmat4 modelView, projection;
     int viewport[4];
@@ -23,8 +23,10 @@ PixelArea FindSectionArea(const vtkBoundingBox& box)
     const PixelArea everything{viewport[0], viewport[1], viewport[2], viewport[3]};
 
     const ElementShaderState& state = CurrentElementState;
-    if (state.displacementGrid)
-        return everything;
+    if (state.displacementGrid) {
+        const glm::dvec3 pushMm = state.displacementGrid.largestPush * state.volumeSize;
+        box.Inflate(pushMm.x, pushMm.y, pushMm.z);
+    }
     const glm::dvec3 normal(state.cutPlane.normal);
     std::array<glm::dvec3, 8> corners;
     std::array<double, 8> distances;

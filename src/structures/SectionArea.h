@@ -11,8 +11,8 @@ struct PixelArea {
 };
 
 // The part of the viewport in which the current cut plane can meet a structure in that box, one pixel more on each
-// side; empty when it misses it. It is all of the viewport where that cannot be told: while a grid displaces the
-// structures, or when the eye is among them.
-PixelArea FindSectionArea(const vtkBoundingBox& box);
+// side; empty when it misses it. While a grid displaces the structures, the box is wider by its largest push. It is all
+// of the viewport when the eye is among them.
+PixelArea FindSectionArea(vtkBoundingBox box);
 
 }

@@ -47,6 +47,7 @@ public:
 class Reader {
 public:
     Reader(const tinyxml2::XMLNode* parent, const char* name) : element(parent ? parent->FirstChildElement(name) : nullptr) {}
+    explicit Reader(const tinyxml2::XMLElement* element) : element(element) {}
 
     explicit operator bool() const { return element; }
     String Text(const char* name) const { return element->Attribute(name); }
@@ -121,6 +122,10 @@ Alignment Alignment::Read(const String& text)
     if (!local)
         return read;
     read.local = {ReadPlacement(local), local.Vector("Origin")};
+    for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
+        const Reader other(next);
+        read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"), other.Matrix("Rotate")});
+    }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
                            float(thresholds.Number("Threshold"))};
@@ -149,6 +154,12 @@ String Alignment::Write() const
         if (local)
             Writer(scans.element, "Local").Set("Translate", local->translate).Set("Rotate", local->rotate)
                 .Set("Scale", local->scale).Set("Origin", local->origin).Set("Fixed", local->fixed);
+        for (const Registered& other : registered) {
+            Writer written(scans.element, "Local");
+            written.element.SetAttribute("Name", other.name.c_str());
+            written.element.SetAttribute("Hash", other.hash.c_str());
+            written.Set("Translate", other.translate).Set("Rotate", other.rotate);
+        }
         if (thresholds) {
             tinyxml2::XMLElement& element = Writer(scans.element, "Thresholds").element;
             element.SetAttribute("Minimum", thresholds->minimum);

@@ -6,6 +6,7 @@
 #include <glm/vec4.hpp>
 
 #include <optional>
+#include <vector>
 
 namespace osmara {
 
@@ -32,6 +33,11 @@ struct Alignment {
     struct Local : Global {
         glm::dvec4 origin{0};
     };
+    struct Registered {   // a further scan that was laid on the first by hand
+        String name, hash;
+        glm::dvec4 translate{0};
+        glm::dmat4 rotate{1};
+    };
     struct Thresholds {
         float minimum = 0, maximum = 0;   // the window
         float threshold = 0;
@@ -41,6 +47,7 @@ struct Alignment {
     std::optional<View> view;
     std::optional<Global> global;
     std::optional<Local> local;
+    std::vector<Registered> registered;
     std::optional<Thresholds> thresholds;
     String scanHash;   // tells scans of one name apart; empty in older texts
 

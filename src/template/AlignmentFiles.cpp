@@ -8,6 +8,7 @@
 #include "template/Alignment.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace osmara {
 
@@ -44,6 +45,19 @@ void AlignmentFiles::Save(const String& path, const String& text)
 {
     MutexLock guard(lock);
     waiting[path] = text;
+}
+
+void AlignmentFiles::Save(const String& path, Alignment alignment)
+{
+    MutexLock guard(lock);
+    if (std::exchange(registeredPath, path) != path)
+        registered = Alignment::Read(Read(path)).registered;
+    for (const Alignment::Registered& moved : alignment.registered) {
+        std::erase_if(registered, [&](const auto& entry) { return entry.name == moved.name && entry.hash == moved.hash; });
+        registered.push_back(moved);
+    }
+    alignment.registered = registered;
+    Save(path, alignment.Write());
 }
 
 void AlignmentFiles::WriteWaiting()

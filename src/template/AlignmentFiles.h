@@ -2,6 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "foundation/String.h"
+#include "template/Alignment.h"
 
 #include <map>
 #include <memory>
@@ -19,6 +20,8 @@ public:
 
     String Read(const String& path) const;   // empty when there is none
     void Save(const String& path, const String& text);
+    // The same, keeping the file's other registered scans: they need not be in the scene.
+    void Save(const String& path, Alignment alignment);
     void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
 
@@ -28,6 +31,8 @@ private:
     int64_t nextWrite = 0;   // not before this time
     bool isPosted = false;
     String knownName, knownHash, knownPath;   // the last answer of FindPath
+    String registeredPath;                   // the file that was saved last, and the next are its entries
+    std::vector<Alignment::Registered> registered;
 
     Mutex writing;        // one write at a time, and the texts in their order; taken before lock
 };

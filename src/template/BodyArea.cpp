@@ -1,18 +1,18 @@
 #include "template/BodyArea.h"
 
 #include "foundation/DateTime.h"
+#include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
+#include "template/DataSynk.h"
 #include "template/SceneLook.h"
 
 #include <cmath>
 
 namespace osmara {
-
-constexpr int32_t BodySurfaceId = 5004664;   // drawn first, below all other structures
 
 BodyArea::BodyArea()
     : anatomicalStructures(MakeElementGroup("Anatomical Structures", false, BodySurfaceId)),
@@ -41,6 +41,7 @@ void BodyArea::SetBodyArea(int number)
     geometry.Set(opened);
     ClickCaption.Set("");
     ResetTransforms();
+    placement.Change([](TemplatePlacement& place) { place.viewOrientation = AxialPlane; });
     if (const auto settings = DrawSettings()) {
         settings->Reset(TileWidth(), TileHeight());
         settings->ViewZoom = ZoomToFit(*opened);
@@ -65,6 +66,7 @@ void BodyArea::ResetView()
         place.secondViewScale = 1;
     });
     CameraMap.FindOrMake("MainView")->Reset();
+    UpdateMatrices();   // "Track" is off now
     ResetClickPosition();
     SliceDown();
 }
@@ -100,7 +102,28 @@ glm::dvec4 BodyArea::GetHoverPosition() const { return OrMiddle(placement.Get().
 
 void BodyArea::SetClickPosition(const glm::dvec4& position)
 {
+    PlaceClick(position);
+    TrackClick();
+}
+
+void BodyArea::PlaceClick(const glm::dvec4& position)
+{
     placement.Change([&](TemplatePlacement& place) { place.clickPosition = {glm::dvec3(position), 1}; });
+}
+
+// Not while a button is held: the picture would move under the pointer, which would choose the next point, and so on.
+void BodyArea::TrackClick()
+{
+    const MouseEventArgs mouse = LastGuiMouseEvent();
+    const auto scene = DataSynkInstance.Get();
+    if (!GetSettings().FollowClick || mouse.leftDown || mouse.rightDown || !scene)
+        return;
+    scene->ChangeAlignment([this] {
+        placement.Change([](TemplatePlacement& place) {
+            place.clickPosition = OrMiddle(place.clickPosition);
+            place.BringClickToOrigin();
+        });
+    });
 }
 
 void BodyArea::SetHoverPosition(const glm::dvec4& position)
@@ -136,8 +159,10 @@ void BodyArea::FocusElement(int elementId)
 
 // Slices
 
-int BodyArea::GetCurrentSliceIndex() const { return GetGeometry()->SliceIndexAt(GetClickPosition().z); }
-int BodyArea::GetCurrentSliceNumber() const { return GetGeometry()->SliceNumberAt(GetClickPosition().z); }
+static double DepthOfClick(const TemplatePlacement& place) { return OrMiddle(place.clickPosition).z - place.CentreInView().z; }
+
+int BodyArea::GetCurrentSliceIndex() const { return GetGeometry()->SliceIndexAt(DepthOfClick(placement.Get())); }
+int BodyArea::GetCurrentSliceNumber() const { return GetGeometry()->SliceNumberAt(DepthOfClick(placement.Get())); }
 bool BodyArea::IsBetweenSlices(int number) const { return !GetGeometry()->existingSlices.contains(number); }
 
 void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
@@ -147,7 +172,7 @@ void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
         return;
     }
     glm::dvec4 position = GetClickPosition();
-    position.z = GetGeometry()->DepthOfSlice(*number);
+    position.z = placement.Get().CentreInView().z + GetGeometry()->DepthOfSlice(*number);
     SetClickPosition(position);
 }
 

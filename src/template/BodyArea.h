@@ -35,6 +35,8 @@ struct ElementShaderState;
 struct OverlapInfo;
 struct TrackedDeviceState;
 
+inline constexpr int32_t BodySurfaceId = 5004664;   // the structure that is drawn first, below all others
+
 // The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is
 // looked at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body
 // area.
@@ -70,7 +72,7 @@ public:
     // The point that the views show, and the one under the pointer
     glm::dvec4 GetClickPosition() const;
     glm::dvec4 GetHoverPosition() const;
-    void SetClickPosition(const glm::dvec4& position);
+    void SetClickPosition(const glm::dvec4& position);   // with "Track" on, the views then move it to their middle
     void SetHoverPosition(const glm::dvec4& position);
     void SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix);
     void MoveClickPosition(const glm::dvec4& step);   // x and y in pixels of the template, z in slices
@@ -133,7 +135,7 @@ public:
         glm::dvec4 point{0, 0, 0, 1};   // in the space of the views
     };
     Picked PickPoint(const glm::dvec3& startInTemplate, const glm::dvec3& endInTemplate) const;
-    Picked PickAtScreenPoint(const MouseEventArgs& event) const;   // in the 3D view that was drawn last; GUI pixels
+    Picked PickAtScreenPoint(const MouseEventArgs& event) const;   // GUI pixels, as if the 3D view filled the window
 
     // Mouse input of the views. In 2D the event's position is a point in the space of the views, and the normal that of
     // the slice; in 3D it is in GUI pixels.
@@ -159,12 +161,14 @@ public:
     SharedObject<VolumeTexture> sceneVolume, overlayVolume;
     SharedObject<VolumeRenderer> volumeRenderer;
     SharedObject<BasicVolumeTexture> displacementGrid;   // bends the structures while it is set
+    Guarded<glm::dvec3> largestPush{glm::dvec3(1)};      // no value of that grid is larger
 
     // Everything from here on belongs to the main thread and needs its context.
     void DrawViews();      // once a frame: the views' own pictures, as far as something in them has changed
     void PresentViews();   // lays them on the screen, with letters and slice numbers
 
     // The same views for others, into their own framebuffers. A single volume is drawn in place of all that are shown.
+    double GetFitScale(double width, double height) const;   // pixels a millimetre; any thread
     glm::dmat4 GetViewMatrix(double width, double height, const glm::dmat4& orientation) const;
     void Draw2DView(const View& view, const glm::dvec4& position, const glm::dmat4& orientation,
                     const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);
@@ -178,6 +182,9 @@ private:
     void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
     bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     void DrawOutline(const glm::dvec4& pointInTemplate);
+    void PlaceClick(const glm::dvec4& position);   // without tracking it
+    void TrackClick();
+    class TrackedClick;
     void GoToSlice(std::optional<int> number, int otherwiseStep);
     void UpdateMatrices();
     void StepViewTransition();

@@ -65,21 +65,28 @@ void BodyArea::Render2DView(const View& view)
     const auto settings = DrawSettings();
     if (!view || !settings)
         return;
-    const TemplatePlacement place = placement.Get();
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -Depth, Depth);
     const glm::dmat4 offset = glm::translate(glm::dmat4(1), glm::dvec3(settings->ViewOffsetX + settings->StereoEyeShift, settings->ViewOffsetY, 0));
     const FlatView flat(*view, projection,
-                        offset * matrices.flatViewMatrix * matrices.flatRotationMatrix * place.viewOrientation);
-    DrawSliceLayers(view, GetClickPosition(), NormalOf(place.viewOrientation), nullptr, true);
+                        offset * matrices.flatViewMatrix * matrices.flatRotationMatrix * matrices.flatPlane.ScreenFromView());
+    if (const auto camera = CameraMap.Find("Camera2D"); camera && LastMouseEvent.Get().middleDown)
+        camera->ApplyViewTransform(matrices.templateCentre);
+    DrawSliceLayers(view, GetClickPosition(), NormalOf(matrices.flatPlane.orientation), nullptr, true);
 }
 
-glm::dmat4 BodyArea::GetViewMatrix(double width, double height, const glm::dmat4& orientation) const
+double BodyArea::GetFitScale(double width, double height) const
 {
     const glm::dvec3 extent = GetExtentMm();
     const double smallest = std::min({extent.x, extent.y, extent.z}), largest = std::max({extent.x, extent.y, extent.z});
-    const double scale = smallest > 0 ? std::min(width, height) * placement.Get().viewScale / largest : 1;
-    return glm::scale(orientation, glm::dvec3(scale));
+    return smallest > 0 ? std::min(width, height) * placement.Get().viewScale / largest : 1;
+}
+
+// Depth is not zoomed: a structure is filled only when all of it lies between the clipping planes.
+glm::dmat4 BodyArea::GetViewMatrix(double width, double height, const glm::dmat4& orientation) const
+{
+    const double scale = GetFitScale(width, height);
+    return glm::scale(glm::dmat4(1), {scale, scale, 1}) * orientation;
 }
 
 void BodyArea::Draw2DView(const View& view, const glm::dvec4& position, const glm::dmat4& orientation,
@@ -101,15 +108,17 @@ void BodyArea::DrawSliceLayers(const View& view, const glm::dvec4& position, con
     glClearColor(0, 0, 0, 0);
     view->Bind();
     view->SelectTarget(1, GL_COLOR_BUFFER_BIT);
-    if (const auto camera = CameraMap.Find("Camera2D"); camera && LastMouseEvent.Get().middleDown)
-        camera->ApplyViewTransform(matrices.templateCentre);
 
     glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-    for (const auto& volumes : {sceneVolume.Get(), overlayVolume.Get()})
+    const auto draw = [&](const std::shared_ptr<VolumeTexture>& volumes, const glm::dmat4& toView) {
         if (volumes)
-            volumes->DrawPlane(glm::inverse(matrices.viewMatrix), Settings::GuiOpacity / 255.0, position, normal,
+            volumes->DrawPlane(glm::inverse(toView), Settings::GuiOpacity / 255.0, position, normal,
                                settings.LeftScanOpacity2D, settings.RightScanOpacity2D, singleVolume,
                                FindMidline(matrices.ViewFromTemplate(), GetExtentMm()));
+    };
+    draw(sceneVolume.Get(), matrices.viewMatrix);
+    if (!singleVolume)
+        draw(overlayVolume.Get(), matrices.ViewFromTemplate());   // its grids lie in the template
     FrameBufferObject::Unbind();
     if (drawCrossSections)
         DrawCrossSections(view, position, normal);
@@ -175,7 +184,7 @@ void BodyArea::DrawStrokes(const ElementShaderState& state) const
 DisplacementGrid BodyArea::GetDisplacement() const
 {
     const auto grid = displacementGrid.Get();
-    return grid ? DisplacementGrid{grid->volumeTexture.Texture(), false, grid} : DisplacementGrid();
+    return grid ? DisplacementGrid{grid->volumeTexture.Texture(), false, grid, largestPush.Get()} : DisplacementGrid();
 }
 
 }

@@ -59,6 +59,18 @@ void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
 
 // --- Both views
 
+// The views follow a click only when all who hear of it have taken its point back through the matrices that it was
+// made with.
+class BodyArea::TrackedClick {
+public:
+    TrackedClick(BodyArea& area, const glm::dvec4& position) : area(area) { area.PlaceClick(position); }
+    ~TrackedClick() { area.TrackClick(); }
+    TrackedClick(const TrackedClick&) = delete;
+
+private:
+    BodyArea& area;
+};
+
 bool BodyArea::DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
 {
     const CurrentDrawSettings settings = GetSettings();
@@ -101,7 +113,7 @@ void BodyArea::PickIn2D(const View& view, MouseEventArgs& event, ElementNotice n
 void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
-    SetClickPosition(position);
+    const TrackedClick click(*this, position);
     SetHoverPosition(position);
     const CurrentDrawSettings settings = GetSettings();
     if (event.handled)
@@ -130,7 +142,7 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
 void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
-    SetClickPosition(position);
+    const TrackedClick click(*this, position);
     SetHoverPosition(position);
     if (event.handled)
         return;
@@ -284,7 +296,7 @@ void BodyArea::Click3D(MouseEventArgs& event, bool enabled, Notify notify)
     const Picked picked = PickAtScreenPoint(event);
     if (!picked.element)
         return;
-    SetClickPosition(picked.point);
+    const TrackedClick click(*this, picked.point);
     notify(picked);
     ElementManager::Select(picked.element, true, false);
     event.handled = true;

@@ -24,10 +24,14 @@ BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
     const glm::dmat4 toScreen = last.projection3D * last.modelView3D;
     if (last.viewport3D[2] <= 0 || glm::determinant(toScreen) == 0)
         return {};
+    // All 3D views show the same picture, whatever their size.
     const MouseEventArgs pixel = GuiToWindow(event);
-    const double x = std::trunc(pixel.x), y = last.viewport3D[3] - std::trunc(pixel.y);
+    if (pixel.x < 0 || pixel.x > TileWidth() || pixel.y < 0 || pixel.y > TileHeight())
+        return {};
+    const glm::ivec4 window(0, 0, TileWidth(), TileHeight());
+    const double x = std::trunc(pixel.x), y = TileHeight() - std::trunc(pixel.y);
     const auto pointAt = [&](double depth) {
-        const glm::dvec3 inView = glm::unProject(glm::dvec3(x, y, depth), last.modelView3D, last.projection3D, last.viewport3D);
+        const glm::dvec3 inView = glm::unProject(glm::dvec3(x, y, depth), last.modelView3D, last.projection3D, window);
         return glm::dvec3(last.matrices.ToTemplate({inView, 1}));
     };
     return PickPoint(pointAt(0), pointAt(1));

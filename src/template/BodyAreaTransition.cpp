@@ -63,7 +63,7 @@ void BodyArea::StepViewTransition()
     glm::dvec4 click = GetClickPosition();
     for (int axis = 0; axis < 3; ++axis)
         glide(click[axis], target.click[axis]);
-    SetClickPosition(click);
+    PlaceClick(click);   // tracked, it would never arrive
     current->Add(CurrentDrawSettings::ClampStep(CurrentDrawSettings::Difference(target.settings, *current), float(step)));
 
     if (arrived && (transitionImmediate || current->HasArrived(target.settings))) {

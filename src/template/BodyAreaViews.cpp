@@ -53,9 +53,11 @@ void BodyArea::DrawViews()
     UpdateBoundingBox();
     UpdateCrosshairs();
     GetElementFBO();
+    if (IsSceneCovered())
+        return;
 
     const auto settings = DrawSettings();
-    if (settings && settings->Render3DView && sceneVolume.Get()) {
+    if (settings && settings->Render3DView && settings->Show3DView && sceneVolume.Get()) {
         const auto camera = CameraMap.FindOrMake("MainView");
         const auto view = FrameBufferObjects.Get("BodyArea3D", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
         if (view && HasChanged(drawn3D, SceneLook(*this, *view, camera.get())))
@@ -201,7 +203,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
     };
 
-    for (const SideLetter& side : PlaceSideLetters(matrices, placement.Get().viewOrientation, extent))
+    for (const SideLetter& side : PlaceSideLetters(matrices, matrices.flatPlane.ScreenFromView(), extent))
         write(offset + side.pixel, side.letter);
 
     const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);

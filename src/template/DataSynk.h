@@ -52,6 +52,9 @@ public:
     // save in one task of the main thread.
     void SaveAlignment();
     void ReadAlignment();
+    // Changes and saves, so that no reading comes between and undoes it. The place of a further volume that was moved
+    // joins the file too.
+    void ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do

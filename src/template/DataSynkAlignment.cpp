@@ -11,6 +11,7 @@
 
 #include <cmath>
 #include <limits>
+#include <ranges>
 
 namespace osmara {
 namespace {
@@ -42,6 +43,18 @@ Alignment Describe(const TemplatePlacement& place, const VolumeTexture& set, Bas
     alignment.thresholds = {volume.GetLower(), volume.GetUpper(), volume.threshold};
     alignment.scanHash = volume.GetDataHash();
     return alignment;
+}
+
+void ApplyRegistered(const std::vector<Alignment::Registered>& entries, const VolumeTexture& set)
+{
+    const VolumeTexture::Volumes volumes = set.GetTextures();
+    for (const Alignment::Registered& entry : entries)
+        for (const auto& volume : volumes | std::views::drop(1))
+            if (entry.name == volume->name && entry.hash == volume->GetDataHash())
+                volume->placement.Change([&](VolumePlacement& place) {
+                    place.translation = entry.translate;
+                    place.rotation = entry.rotate;
+                });
 }
 
 // A volume without any size on an axis could not be placed at all.
@@ -91,14 +104,24 @@ void Apply(const Alignment& alignment, TemplatePlacement& place)
 
 void DataSynk::SaveAlignment()
 {
+    ChangeAlignment([] {});
+}
+
+void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved)
+{
+    MutexLock guard(alignmentLock);
+    change();
     const auto area = GetBodyArea();
     const auto set = GetVolumeTexture();
     const auto volume = set ? set->GetTexture(0) : nullptr;
     if (!area || !volume || volume->name.empty())
         return;
-    MutexLock guard(alignmentLock);
-    const Alignment alignment = Describe(area->placement.Get(), *set, *volume);
-    alignmentFiles->Save(alignmentFiles->FindPath(volume->name, alignment.scanHash), alignment.Write());
+    Alignment alignment = Describe(area->placement.Get(), *set, *volume);
+    if (moved && moved != volume) {
+        const VolumePlacement place = moved->placement.Get();
+        alignment.registered = {{moved->name, moved->GetDataHash(), place.translation, place.rotation}};
+    }
+    alignmentFiles->Save(alignmentFiles->FindPath(volume->name, alignment.scanHash), alignment);
 }
 
 void DataSynk::ReadAlignment()
@@ -120,6 +143,7 @@ void DataSynk::ReadAlignment()
             });
             volume->SetImageMatrix(alignment.local->fixed);
         }
+        ApplyRegistered(alignment.registered, *set);
         if (alignment.global) {
             set->placement.Change([&, origin = VolumeTexture::FindOrigin(*volume)](VolumePlacement& place) {
                 Apply(*alignment.global, place);

@@ -2,19 +2,17 @@
 
 #include "template/DataSynk.h"
 
+#include "document/Features.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/input/Cursor.h"
 #include "structures/ElementManager.h"
 
-#include <cmath>
-
 namespace osmara {
 namespace {
 
-constexpr glm::dvec4 SliceNormal(0, 0, 1, 0);   // exactly this makes the wheel jump from slice to slice
-constexpr glm::dmat4 SliceOrientation(1);
+ViewPlane SlicePlane(const std::shared_ptr<BodyArea>& area) { return area ? area->GetMatrices().flatPlane : ViewPlane(); }
 
 // The point that the 2D view shows at the pointer, in the space of the views.
 glm::dvec3 PointOnSlice(const BodyArea& area, const CurrentDrawSettings& settings, const MouseEventArgs& event)
@@ -23,9 +21,7 @@ glm::dvec3 PointOnSlice(const BodyArea& area, const CurrentDrawSettings& setting
     const TemplateMatrices matrices = area.GetMatrices();
     const glm::dvec4 inPicture(pixel.x - settings.ViewOffsetX, pixel.y - settings.ViewOffsetY, 0, 1);
     const glm::dvec4 point = glm::inverse(matrices.flatViewMatrix * matrices.flatRotationMatrix) * inPicture;
-    if (std::isnan(point.x) || std::isnan(point.y))
-        return glm::dvec3(0);
-    return {point.x, point.y, area.GetClickPosition().z};
+    return matrices.flatPlane.PointAt(point, area.GetClickPosition());
 }
 
 }
@@ -56,7 +52,8 @@ void DataSynk::Route(MouseEventArgs& event, Handler2D<Argument> in2D, const Argu
 
 void DataSynk::RouteTo(MouseEventArgs& event, Handler2D<glm::dvec4> in2D, Handler3D in3D)
 {
-    Route(event, in2D, SliceNormal, in3D);
+    // Exactly (0, 0, 1, 0) makes the wheel jump from slice to slice.
+    Route(event, in2D, glm::dvec4(SlicePlane(GetBodyArea()).Depth(), 0), in3D);
 }
 
 // To a control above the scene. The structure of an open menu stays marked.
@@ -69,7 +66,8 @@ void DataSynk::OnMouseLeave()
 void DataSynk::OnMouseEvent(MouseEventArgs& event)
 {
     LastMouseEvent.Set(event);
-    Control::OnMouseEvent(event);
+    if (!IsSceneCovered())   // what covers it leaves a margin
+        Control::OnMouseEvent(event);
 }
 
 void DataSynk::OnMouseMove(MouseEventArgs& event)
@@ -87,7 +85,7 @@ void DataSynk::OnMouseWheel(MouseEventArgs& event) { RouteTo(event, &BodyArea::O
 
 void DataSynk::OnLeftDrag(MouseEventArgs& event)
 {
-    Route(event, &BodyArea::OnLeftDrag2D, SliceOrientation, &BodyArea::OnLeftDrag3D);
+    Route(event, &BodyArea::OnLeftDrag2D, SlicePlane(GetBodyArea()).orientation, &BodyArea::OnLeftDrag3D);
 }
 
 }

@@ -8,9 +8,13 @@
 #include "template/BodyArea.h"
 #include "volume/VolumeTexture.h"
 
-#include <algorithm>
-
 namespace osmara {
+
+SceneLook::Volume SceneLook::Describe(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    return {{volume}, volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold, volume->band,
+            volume->GetLower(), volume->GetUpper(), volume->GetBaseColor(), volume->GetTableVersion(), volume->GetModelMatrix()};
+}
 
 SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
 {
@@ -19,9 +23,7 @@ SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
         return described;
     described.modelMatrix = set->GetModelMatrix();
     for (const auto& volume : set->GetTextures())
-        described.volumes.push_back({{volume}, volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold,
-                                     volume->band, volume->GetLower(), volume->GetUpper(), volume->GetBaseColor(),
-                                     volume->GetTableVersion(), volume->GetModelMatrix()});
+        described.volumes.push_back(Describe(volume));
     return described;
 }
 
@@ -30,14 +32,15 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
       structures(StructuresVersion), drawing(area.drawing.GetVersion()), outline(area.roiStrokes.GetVersion()),
       programs(ShaderListVersion + CompiledProgramCount), opacity(Settings::GuiOpacity), wireframe(WireframeMode),
       byGeometryShader(UseGeometryShaders), castsRays(VolumeRenderFlag), fromDistance(UseObliqueFlag),
-      scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get()))
+      scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get())),
+      grid{area.displacementGrid.Get()}
 {
     if (const auto current = DrawSettings())
         settings = *current;
     const TemplateMatrices matrices = area.GetMatrices();
     viewMatrix = matrices.viewMatrix;
     placementMatrix = matrices.placementMatrix;
-    orientation = area.placement.Get().viewOrientation;
+    orientation = matrices.flatPlane.orientation;
     if (seenFrom) {
         const CameraPose pose = seenFrom->Pose();
         const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0, pose.YawOffset,
@@ -57,8 +60,21 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
         clipNormal = clip.normal;
         clipAmount = clip.amount;
     }
-    const auto isShown = [](const Volume& volume) { return !volume.hidden; };
-    isStill = isStill && !area.displacementGrid.Get() && std::ranges::none_of(overlays.volumes, isShown);
+}
+
+SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* seenFrom, const Choices& choices)
+    : SceneLook(area, view, seenFrom)
+{
+    orientation = choices.plane;
+    showStructures = choices.showStructures;
+    if (choices.singleVolume)
+        singleVolume = Describe(choices.singleVolume);
+    if (!seenFrom) {
+        zoom = area.placement.Get().viewScale;
+        slice = {0, 0, (orientation * slice).z, 1};
+    }
+    // These are the main 2D view's alone.
+    settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;
 }
 
 }

@@ -6,6 +6,7 @@
 #include "volume/VolumePlacement.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace osmara {
@@ -22,7 +23,15 @@ public:
     SceneLook() = default;
     SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* camera);
 
-    // False for one with something in it that changes without a word, such as the grids of the registration tools.
+    // Of a view in a form, which chooses for itself. The 3D one has a camera in place of a plane.
+    struct Choices {
+        glm::dmat4 plane{1};
+        std::shared_ptr<BasicVolumeTexture> singleVolume;
+        bool showStructures = true;
+    };
+    SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* camera, const Choices& choices);
+
+    // False for one with something in it that changes without a word, such as a camera that flies.
     bool IsStill() const { return isStill; }
     bool operator==(const SceneLook&) const = default;
 
@@ -50,6 +59,7 @@ private:
         std::vector<Volume> volumes;
         bool operator==(const Set&) const = default;
     };
+    static Volume Describe(const std::shared_ptr<BasicVolumeTexture>& volume);
     static Set Describe(const std::shared_ptr<VolumeTexture>& set);
 
     bool isStill = false;
@@ -64,6 +74,10 @@ private:
     bool wireframe = false, byGeometryShader = false, castsRays = false, fromDistance = false;
     glm::dvec4 clipNormal{0}, clipAmount{0};
     Set scans, overlays;
+    Identity grid;   // each pass over it gives the structures another version
+    std::optional<Volume> singleVolume;
+    double zoom = 0;
+    bool showStructures = true;
 };
 
 }

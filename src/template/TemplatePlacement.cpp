@@ -37,6 +37,19 @@ glm::dmat4 TemplatePlacement::PlacementMatrix(const glm::dvec3& extentMm) const
     return glm::scale(Move(centre + glm::dvec3(templateTranslate)), glm::dvec3(templateScale)) * templateRotate * Move(-centre);
 }
 
+glm::dvec3 TemplatePlacement::CentreInView() const
+{
+    return glm::dvec3(viewTranslate) + glm::dmat3(viewRotate) * glm::dvec3(templateTranslate);
+}
+
+void TemplatePlacement::BringClickToOrigin()
+{
+    const glm::dvec4 way(-glm::dvec3(clickPosition), 0);
+    viewTranslate = {glm::dvec3(viewTranslate + way), 0};
+    clickPosition += way;
+    hoverPosition += way;
+}
+
 TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
                                    const CurrentDrawSettings& settings)
 {
@@ -49,6 +62,7 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
 
     const glm::dvec3 zoom((settings.FlipLeftRight ? -1 : 1) * (settings.Magnify2DX + 0.5) * settings.ViewZoom,
                           (settings.FlipAnteriorPosterior ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom, 1);
+    flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(Move(centre), zoom) * Move(-centre);
     flatRotationMatrix = glm::rotate(Move(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "template/ViewPlane.h"
+
 #include <glm/mat4x4.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
@@ -17,7 +19,7 @@ struct TemplatePlacement {
     glm::dvec4 viewTranslate{0, 0, 0, 1};
     glm::dmat4 viewRotate{1};
     double viewScale = 1;            // zoom of the key views
-    glm::dmat4 viewOrientation{1};
+    glm::dmat4 viewOrientation{1};   // of the main 2D view: one of the three planes
 
     glm::dvec4 secondViewTranslate{0, 0, 0, 1};
     glm::dmat4 secondViewRotate{1};
@@ -29,6 +31,8 @@ struct TemplatePlacement {
     void ResetTransforms();   // leaves the orientation and the points
     void LimitScales();       // so that every matrix made from them has an inverse
     glm::dmat4 PlacementMatrix(const glm::dvec3& extentMm) const;
+    glm::dvec3 CentreInView() const;   // of the template; slices are counted from it
+    void BringClickToOrigin();         // by moving the views: it stays the same point of the template
 };
 
 // What follows from a placement. A point of the template goes by the placement matrix to the scene, where the scans
@@ -37,6 +41,7 @@ struct TemplateMatrices {
     glm::dmat4 placementMatrix{1}, viewMatrix{1}, secondViewMatrix{1};
     // The 2D view's way to the screen, without the offset: turned first, then zoomed, stretched and mirrored.
     glm::dmat4 flatRotationMatrix{1}, flatViewMatrix{1};
+    ViewPlane flatPlane;   // comes before both
     glm::dvec4 templateCentre{0};   // in the space of the views
 
     TemplateMatrices() = default;

@@ -42,7 +42,9 @@ glm::ivec3 WholeGroups(const glm::ivec3& size, const glm::ivec3& groupSize)
     return glm::max(size / groupSize, 1);
 }
 
-void Finish(Bins& bins, int channels, int flags, double voxelCount)
+}
+
+void ApplyFlags(Bins& bins, int channels, int flags, double voxelCount)
 {
     const auto divide = [&](const glm::vec4& by) {
         for (glm::vec4& bin : bins)
@@ -66,8 +68,6 @@ void Finish(Bins& bins, int channels, int flags, double voxelCount)
     }
     if (flags & ShareOfVoxels)
         divide(glm::vec4(static_cast<float>(voxelCount)));
-}
-
 }
 
 bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
@@ -114,7 +114,7 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
         for (int i = 0; i < binCount; ++i)
             bins[i][channel] = static_cast<float>(counted[i]);
     }
-    Finish(bins, channels, flags, double(size.x) * size.y * size.z);
+    ApplyFlags(bins, channels, flags, double(size.x) * size.y * size.z);
     return true;
 }
 
@@ -152,7 +152,7 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
                 sum += table[size_t(i) * channels + channel];
             bins[i][channel] = static_cast<float>(sum);
         }
-    Finish(bins, channels, flags, double(size.x) * size.y * size.z);
+    ApplyFlags(bins, channels, flags, double(size.x) * size.y * size.z);
     return true;
 }
 

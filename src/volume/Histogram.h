@@ -28,6 +28,9 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags);
 // The same numbers from the voxels themselves, on any thread.
 bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins, int binCount, int flags);
 
+// For counts that were made elsewhere.
+void ApplyFlags(Bins& bins, int channels, int flags, double voxelCount);
+
 // In bits; the bins of each channel must add up to 1.
 glm::vec4 Entropy(const Bins& bins);
 

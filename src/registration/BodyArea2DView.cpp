@@ -1,0 +1,91 @@
+#include "registration/BodyArea2DView.h"
+
+#include "foundation/DateTime.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/Projection.h"
+#include "template/DataSynk.h"
+#include "template/SceneLook.h"
+
+namespace osmara {
+
+BodyArea2DView::BodyArea2DView(String name, const glm::dmat4& orientation, bool flipVertical, bool negateNormal)
+    : KeyView(name, 0, 0, 0, 0, name), plane{orientation, flipVertical, negateNormal}
+{
+}
+
+BodyArea2DView::BodyArea2DView(String name, const glm::dmat4& orientation)
+    : KeyView(name, 0, 0, 0, 0, name), plane(ViewPlane::Upright(orientation))
+{
+}
+
+glm::dvec4 BodyArea2DView::GetClickPosition() const
+{
+    const auto area = OpenArea();
+    return area ? area->GetClickPosition() : glm::dvec4(0);
+}
+
+// --- The picture
+
+void BodyArea2DView::OnUpdate()
+{
+    const auto area = FindAreaToRender();
+    const auto picture = area ? GetFramebuffer(2, {int(width), int(height)}) : nullptr;
+    if (!picture)
+        return;
+    const SceneLook::Choices choices{plane.orientation, GetSingleVolume(), showStructures};
+    const SceneLook look(*area, *picture, nullptr, choices);
+    if (Shows(area, look))
+        return;
+    area->Draw2DView(picture, GetClickPosition(), plane.orientation, choices.singleVolume, choices.showStructures);
+    NoteRendered(area, look);
+}
+
+void BodyArea2DView::DrawPicture(const FrameBufferObject& picture) const
+{
+    picture.BindColorTexture(1);
+    const double atTop = plane.flipVertical ? 1 : 0;
+    DrawTexturedQuad(0, 1, 1 - atTop, atTop, 0, width, 0, height);
+}
+
+// --- The mouse
+
+MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
+{
+    const auto area = OpenArea();
+    const double scale = area ? area->GetFitScale(width, height) : 1;
+    const glm::dvec2 fromMiddle(event.x - left - width / 2.0, event.y - top - height / 2.0);
+    const glm::dvec3 point = scale > 0 ? plane.PointAt(fromMiddle / scale, GetClickPosition()) : glm::dvec3(0);
+    event.x = point.x;
+    event.y = point.y;
+    event.z = point.z;
+    return event;
+}
+
+template <class Handler, class Argument>
+void BodyArea2DView::Forward(MouseEventArgs& event, Handler handler, const Argument& argument)
+{
+    const auto area = OpenArea();
+    const auto picture = FindFrameBufferObject(framebufferName).lock();
+    if (!area || !picture || event.handled)
+        return;
+    MouseEventArgs onSlice = ToTemplateEvent(event);
+    (*area.*handler)(picture, onSlice, argument, showStructures);
+    event.handled = onSlice.handled;
+}
+
+void BodyArea2DView::NoteEvent() { LastEventTime = Milliseconds(); }
+
+void BodyArea2DView::OnMouseEvent(MouseEventArgs& event)
+{
+    NoteEvent();
+    KeyView::OnMouseEvent(event);
+}
+
+void BodyArea2DView::OnMouseMove(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseMove2D, GetViewNormal()); }
+void BodyArea2DView::OnLeftClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftClick2D, GetViewNormal()); }
+void BodyArea2DView::OnRightClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightClick2D, GetViewNormal()); }
+void BodyArea2DView::OnLeftDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftDrag2D, plane.orientation); }
+void BodyArea2DView::OnRightDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightDrag2D, GetViewNormal()); }
+void BodyArea2DView::OnMouseWheel(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseWheel2D, GetViewNormal()); }
+
+}

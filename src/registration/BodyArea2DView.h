@@ -1,0 +1,41 @@
+#pragma once
+
+#include "registration/KeyView.h"
+#include "template/ViewPlane.h"
+
+namespace osmara {
+
+// The slice through the click position in one plane, with the mouse of the main 2D view. Its framebuffer has its name.
+class BodyArea2DView : public KeyView {
+public:
+    BodyArea2DView(String name, const glm::dmat4& orientation, bool flipVertical, bool negateNormal);
+    BodyArea2DView(String name, const glm::dmat4& orientation);   // one of the three planes, upright
+
+    const ViewPlane plane;
+    glm::dvec4 GetViewNormal() const { return {plane.Normal(), 1}; }
+    virtual glm::dvec4 GetClickPosition() const;
+    MouseEventArgs ToTemplateEvent(MouseEventArgs event) const;   // with the point under it, in the space of the views
+
+    // When one of these views last had a mouse event, in milliseconds.
+    static inline Relaxed<int64_t> LastEventTime{0};
+
+    void OnUpdate() override;
+    void OnMouseEvent(MouseEventArgs& event) override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+    void OnLeftDrag(MouseEventArgs& event) override;
+    void OnRightDrag(MouseEventArgs& event) override;
+    void OnMouseWheel(MouseEventArgs& event) override;
+
+protected:
+    static void NoteEvent();
+    virtual std::shared_ptr<BasicVolumeTexture> GetSingleVolume() const { return GetTexture(); }   // none for all
+
+private:
+    void DrawPicture(const FrameBufferObject& picture) const override;
+    template <class Handler, class Argument>
+    void Forward(MouseEventArgs& event, Handler handler, const Argument& argument);
+};
+
+}

@@ -1,0 +1,110 @@
+#include "registration/BodyArea3DView.h"
+
+#include "foundation/DateTime.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/WindowGeometry.h"
+#include "registration/BodyArea2DView.h"
+#include "template/DataSynk.h"
+#include "template/SceneLook.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace osmara {
+
+BodyArea3DView::BodyArea3DView(String name, int top, int left, int width, int height, const String& framebufferName)
+    : KeyView(name, top, left, width, height, framebufferName + " " + name)
+{
+}
+
+// --- The picture
+
+glm::dvec2 BodyArea3DView::GetPictureSize() const
+{
+    const glm::dvec2 window(std::max(TileWidth(), 1), std::max(TileHeight(), 1));
+    return glm::round(window * std::min(width / window.x, height / window.y));
+}
+
+glm::dvec2 BodyArea3DView::GetPictureCorner() const
+{
+    return glm::floor((glm::dvec2(int(width), int(height)) - GetPictureSize()) / 2.0);
+}
+
+// This picture costs many times what the slices do. While the hand is at work in those, it gets a fifth of the time.
+bool BodyArea3DView::MustWait()
+{
+    constexpr int64_t pause = 250;   // between two events that belong together
+    const int64_t now = Milliseconds(), eventTime = BodyArea2DView::LastEventTime;
+    if (std::exchange(seenEventTime, eventTime) == eventTime && now - eventTime > pause) {
+        waitingSince = 0;
+        return false;
+    }
+    if (waitingSince == 0)
+        waitingSince = now;
+    return now - waitingSince < 4 * renderTime;
+}
+
+void BodyArea3DView::OnUpdate()
+{
+    const auto area = FindAreaToRender();
+    const auto camera = CameraMap.Find("MainView");
+    const auto picture = area && camera ? GetFramebuffer(4, GetPictureSize()) : nullptr;
+    if (!picture || MustWait())
+        return;
+    const SceneLook::Choices choices{.singleVolume = GetTexture(), .showStructures = showStructures};
+    const SceneLook look(*area, *picture, camera.get(), choices);
+    if (Shows(area, look))
+        return;
+
+    glFinish();   // the clock shall tell of this picture, and of it alone
+    const int64_t start = Milliseconds();
+    area->Draw3DView(picture, camera, glm::dmat4(1), choices.singleVolume, choices.showStructures, true);
+    glFinish();
+    waitingSince = Milliseconds();
+    renderTime = waitingSince - start;
+    NoteRendered(area, look);
+}
+
+void BodyArea3DView::DrawPicture(const FrameBufferObject& picture) const
+{
+    const glm::dvec2 corner = GetPictureCorner(), size = GetPictureSize();
+    picture.DrawColorTexture(3, corner.x, corner.y, size.x, size.y);
+}
+
+// --- The mouse
+
+// The bands come to lie outside the window, where nothing is picked.
+MouseEventArgs BodyArea3DView::ToWindowEvent(MouseEventArgs event) const
+{
+    const glm::dvec2 corner = GetPictureCorner(), size = glm::max(GetPictureSize(), 1.0);
+    event.x = (event.x - left - corner.x) / size.x * GuiWidth();
+    event.y = (event.y - top - corner.y) / size.y * GuiHeight();
+    return event;
+}
+
+void BodyArea3DView::Forward(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool))
+{
+    const auto area = OpenArea();
+    if (!area || event.handled)
+        return;
+    MouseEventArgs inWindow = ToWindowEvent(event);
+    (*area.*handler)(inWindow, showStructures);
+    event.handled = inWindow.handled;
+}
+
+void BodyArea3DView::OnMouseMove(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnMouseMove3D);
+    if (!event.handled)
+        OnMouseLeave();   // no slice lies behind this picture that would let go of the last structure
+}
+
+void BodyArea3DView::OnLeftClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftClick3D); }
+void BodyArea3DView::OnRightClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightClick3D); }
+void BodyArea3DView::OnLeftDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftDrag3D); }
+void BodyArea3DView::OnRightDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightDrag3D); }
+void BodyArea3DView::OnMouseWheel(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseWheel3D); }
+
+}

@@ -1,0 +1,210 @@
+#include "registration/KeyAlignForm.h"
+
+#include "document/Features.h"
+#include "gl/text/Font.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/widgets/Label.h"
+#include "registration/BodyArea3DView.h"
+#include "registration/KeyAlignView.h"
+#include "registration/ReorientForm.h"
+#include "registration/ToolButtons.h"
+#include "structures/ElementManager.h"
+#include "template/ChangeSettings.h"
+#include "template/DataSynk.h"
+
+#include <limits>
+
+namespace osmara {
+namespace {
+
+using Modes = CurrentDrawSettings;
+
+constexpr int Margin = 10;
+
+std::shared_ptr<Label> MakeHeading(const char* name, const char* text)
+{
+    return MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), text, Label::Left);
+}
+
+// The body's outline is what one aligns by.
+void ShowOutlineWhileAligning(const CurrentDrawSettings& settings)
+{
+    const bool isAligning = settings.AlignAnatomy || settings.AlignImages;
+    ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning, true);
+}
+
+void Zoom(double factor)
+{
+    ZoomKeyViews(factor);
+    if (const auto camera = CameraMap.Find("MainView"))
+        camera->Change([&](CameraPose& pose) { pose.Distance /= factor; });
+}
+
+}
+
+KeyAlignForm::KeyAlignForm(String name, int top, int left, int width, int height)
+    : MinimalForm(std::move(name), top, left, width, height), axial(MakeControl<KeyAlignView>("KeyAxialAlign", AxialPlane))
+{
+    layer = std::numeric_limits<int>::min();
+    canFloat = false;
+}
+
+void KeyAlignForm::Connect()
+{
+    MinimalForm::Connect();
+    const auto views = MakeControl<QuadLayout>(axial, MakeControl<BodyArea3DView>("Key3DAlign", 0, 0, 256, 256, "BodyArea"),
+                                               MakeControl<KeyAlignView>("KeySagittalAlign", SagittalPlane),
+                                               MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane), 4);
+    SetContent(Row({MakeColumn(), MakeControl<StretchFullLayout>(views)}));
+
+    if (const auto root = RootControl.Get()) {
+        ReorientFormInstance.Set(MakeControl<ReorientForm>("ReorientForm", GuiHeight() / 2, 600, 400, 75));
+        root->AddChild(ReorientFormInstance.Get());
+    }
+}
+
+std::shared_ptr<Control> KeyAlignForm::MakeColumn()
+{
+    const auto mode = [this](const std::shared_ptr<PictureToggleButton>& toggle, Mode field) {
+        bindings.Bind(toggle, field);
+        Listen(toggle->switchedOn, [field](auto, bool) { OnModeChecked(field); });
+        return toggle;
+    };
+    const auto action = [this](const std::shared_ptr<PictureButton>& button, auto handler) {
+        Listen(button->clicked, [handler](auto) { handler(); });
+        return button;
+    };
+    const auto toggle = [](auto... arguments) { return MakeToolButton<PictureToggleButton>(arguments...); };
+
+    const auto pan = mode(MakePanButton(), &Modes::PanViews);
+    const auto rotate = mode(toggle("ButtonRotateMode", "Rotate", 270, "Toggles the ability to rotate the views to orient them."),
+                             &Modes::RotateViews);
+    const auto anatomy = mode(toggle("AlignModeButton", "Anatomy", 150, "Toggles the ability to align or just view the alignment."),
+                              &Modes::AlignAnatomy);
+    const auto images = mode(toggle("ButtonAlignTextureMode", "Images", 153,
+                                    "Toggles the ability to align or just view the alignment of the scan."),
+                             &Modes::AlignImages);
+    const auto track = mode(toggle("ButtonPanMode", "Track", 164, "Toggles re-centering the view whenever a new coordinate is chosen."),
+                            &Modes::FollowClick);
+    Listen(anatomy->changed, [](auto, bool) { OnAnatomyChanged(); });
+    Listen(images->changed, [](auto, bool) { OnImagesChanged(); });
+
+    const auto reorient = action(MakeToolButton("ButtonReorient", "Reorient", 168,
+                                                "Chooses a primary orientation for the images.  (Use the Body Area or Images.)"),
+                                 [] {
+                                     if (const auto form = ReorientFormInstance.Get())
+                                         form->Show(true);
+                                 });
+    const auto reset = action(MakeToolButton("ButtonReset", "Reset", 170, "Reset the current alignment to the original configuration."),
+                              OnReset);
+    const auto close = action(MakeToolButton("ButtonClose", "Close", 178, "Close the Quad View."), [this] { Hide(); });
+    const auto automatic = MakeAutoButton();
+
+    return Column({
+        MakeHeading("LabelControls", "View Controls"), TinySpacer(), pan, DefaultSpacer(), rotate, DefaultSpacer(),
+        action(MakeZoomInButton(), OnZoomIn), DefaultSpacer(), action(MakeZoomOutButton(), OnZoomOut), DoubleSpacer(),
+        MakeHeading("LabelAlignments", "Align"), TinySpacer(), anatomy, DefaultSpacer(), images, DefaultSpacer(), reorient,
+        DoubleSpacer(),
+        MakeHeading("LabelReset", "Reset Alignment"), TinySpacer(), reset, DoubleSpacer(),
+        MakeHeading("LabelTrack", "Track Position"), TinySpacer(), track, DoubleSpacer(),
+        automatic, automatic ? DoubleSpacer() : nullptr,
+        MakeControl<AlignLayout>(AlignLayout::Bottom, close),
+    }, nullptr);
+}
+
+// --- The buttons
+
+void KeyAlignForm::OnModeChecked(Mode chosen)
+{
+    ChangeSettings([chosen](CurrentDrawSettings& settings) {
+        for (const Mode mode : {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
+            settings.*mode = mode == chosen;
+    });
+}
+
+void KeyAlignForm::OnAnatomyChanged()
+{
+    ChangeSettings([](CurrentDrawSettings& settings) {
+        settings.AlignImages = false;
+        ShowOutlineWhileAligning(settings);
+    });
+}
+
+void KeyAlignForm::OnImagesChanged()
+{
+    ChangeSettings([](CurrentDrawSettings& settings) {
+        settings.AlignAnatomy = false;
+        ShowOutlineWhileAligning(settings);
+    });
+}
+
+void KeyAlignForm::OnZoomIn() { Zoom(ZoomStep); }
+void KeyAlignForm::OnZoomOut() { Zoom(1 / ZoomStep); }
+
+// Resetting posts a reading of the file, which must find the new text there: one task does both.
+void KeyAlignForm::OnReset()
+{
+    RunOnGuiThread("KeyAlignForm::OnReset", [] {
+        if (const auto scene = DataSynkInstance.Get()) {
+            scene->RefreshVolumes();
+            scene->SaveAlignment();
+        }
+    });
+    OnModeChecked(nullptr);
+}
+
+// --- Coming and going
+
+void KeyAlignForm::Show(bool)
+{
+    TakeKeyboardFocus();
+    if (const auto volumes = FindForm(ToolForm::Volume))
+        volumes->Hide();
+    ChangeSettings([](CurrentDrawSettings& settings) { settings.AlignAnatomy = settings.PanViews = false; });
+    MinimalForm::Show(true);   // which sorts it to the back
+}
+
+void KeyAlignForm::Hide()
+{
+    ChangeSettings([](CurrentDrawSettings& settings) {
+        settings.AlignAnatomy = settings.AlignImages = settings.PanViews = false;
+        ShowOutlineWhileAligning(settings);
+    });
+    if (GetKeyboardFocus().get() == this)
+        DropKeyboardFocus();
+    MinimalForm::Hide();
+}
+
+void KeyAlignForm::ToggleVisible(bool raise)
+{
+    hidden ? Show(raise) : Hide();
+}
+
+// --- Each frame
+
+// A toolbar that doesn't slide away would hide the first buttons and the handles.
+void KeyAlignForm::FillWindow()
+{
+    const auto toolbar = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Search));
+    const int wantedTop = toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide() ? std::max(toolbar->Bottom(), Margin) : Margin;
+    const glm::ivec3 wanted(wantedTop, GuiWidth() - 2 * Margin, GuiHeight() - wantedTop - Margin);
+    if (std::exchange(filled, wanted) != wanted)
+        SetBounds(wanted.x, Margin, wanted.y, wanted.z);
+}
+
+void KeyAlignForm::OnUpdate()
+{
+    FillWindow();
+    bindings.Update();
+}
+
+void KeyAlignForm::DrawOverlay()
+{
+    const auto area = OpenArea();
+    if (area && SmallFont && area->IsBetweenSlices(area->GetCurrentSliceNumber()))
+        SmallFont->DrawText(Color::White, axial->left + 20, axial->top + 20, "Between Osmara Slices");
+}
+
+}

@@ -1,0 +1,134 @@
+#include "registration/KeyAlignView.h"
+
+#include "template/DataSynk.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+namespace {
+
+enum class Mode { None, Images, Anatomy, Pan, Rotate };
+
+Mode CurrentMode()
+{
+    const auto area = OpenArea();
+    const CurrentDrawSettings settings = area ? area->GetSettings() : CurrentDrawSettings();
+    return settings.AlignImages    ? Mode::Images
+           : settings.AlignAnatomy ? Mode::Anatomy
+           : settings.PanViews     ? Mode::Pan
+           : settings.RotateViews  ? Mode::Rotate
+                                   : Mode::None;
+}
+
+bool IsAligning(Mode mode) { return mode == Mode::Images || mode == Mode::Anatomy; }
+
+template <class Change>
+void ChangePlacement(Change change)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (const auto area = scene ? scene->GetBodyArea() : nullptr)
+        scene->ChangeAlignment([&] { area->placement.Change(change); });
+}
+
+// Scans, template and views all have a translation and a rotation: those of the mode, with the hand in their space.
+template <class Change>
+void ChangeWhatIsHeld(Mode mode, const ViewPlane& plane, Change change)
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto area = scene ? scene->GetBodyArea() : nullptr;
+    if (!area)
+        return;
+    const Hand inScene = Hand::InScene(plane, area->placement.Get());
+    if (mode == Mode::Anatomy)
+        ChangePlacement([&](TemplatePlacement& place) { change(inScene, place.templateTranslate, place.templateRotate); });
+    else if (mode != Mode::Images)
+        ChangePlacement([&](TemplatePlacement& place) { change(Hand(plane), place.viewTranslate, place.viewRotate); });
+    else if (const auto scans = scene->GetVolumeTexture())
+        scene->ChangeAlignment([&] {
+            scans->placement.Change([&](VolumePlacement& place) { change(inScene, place.translation, place.rotation); });
+        });
+}
+
+void Move(Mode mode, const ViewPlane& plane, const glm::dvec2& drag)
+{
+    ChangeWhatIsHeld(mode, plane, [&](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way += hand.Way(drag / PixelsPerMm); });
+}
+
+void Straighten(Mode mode, const ViewPlane& plane)
+{
+    ChangeWhatIsHeld(mode, plane, [](const Hand&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); });
+}
+
+}
+
+// --- On the picture
+
+void KeyAlignView::OnLeftDrag(MouseEventArgs& event)
+{
+    const Mode mode = CurrentMode();
+    if (mode == Mode::None) {
+        ViewWithHandles::OnLeftDrag(event);
+        SaveAlignment();
+        return;
+    }
+    if (mode == Mode::Rotate)
+        ChangePlacement([&](TemplatePlacement& place) { TurnViews(place, plane, DragOf(event)); });
+    else
+        Move(mode, plane, DragOf(event));
+    event.handled = true;
+}
+
+void KeyAlignView::OnRightClick(MouseEventArgs& event)
+{
+    const Mode mode = CurrentMode();
+    if (mode == Mode::None) {
+        ViewWithHandles::OnRightClick(event);
+        SaveAlignment();
+        return;
+    }
+    if (mode == Mode::Rotate)
+        Straighten(mode, plane);
+    else
+        ChangeWhatIsHeld(mode, plane, [](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way = hand.OnlyDepth(way); });
+    event.handled = true;
+}
+
+// --- On the handles
+
+bool KeyAlignView::ShowsHandles() const { return IsAligning(CurrentMode()); }
+
+void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
+{
+    if (const Mode mode = CurrentMode(); IsAligning(mode))
+        ChangeWhatIsHeld(mode, plane, [&](const Hand& hand, glm::dvec4&, glm::dmat4& rotation) {
+            rotation = hand.Turn((drag.x + drag.y) / PixelsPerDegree) * rotation;
+        });
+    else
+        SaveAlignment();
+}
+
+void KeyAlignView::ResetRotation()
+{
+    if (const Mode mode = CurrentMode(); IsAligning(mode))
+        Straighten(mode, plane);
+    else
+        SaveAlignment();
+}
+
+// Scans are never stretched: there a handle moves them along its axis.
+void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
+{
+    const Mode mode = CurrentMode();
+    if (mode == Mode::Images)
+        Move(mode, plane, AlongHandle(edge, drag));
+    else if (mode == Mode::Anatomy)
+        ChangePlacement([&](TemplatePlacement& place) { StretchTemplate(place, plane, edge, drag); });
+    else
+        SaveAlignment();
+}
+
+void KeyAlignView::OnResizeRightClick(Handle edge)
+{
+    ChangePlacement([&](TemplatePlacement& place) { UnstretchTemplate(place, plane, edge); });
+}
+
+}

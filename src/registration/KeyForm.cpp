@@ -1,0 +1,147 @@
+#include "registration/KeyForm.h"
+
+#include "document/Features.h"
+#include "document/GLDocument.h"
+#include "foundation/Settings.h"
+#include "gui/WindowGeometry.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
+#include "registration/KeyAlignForm.h"
+#include "registration/KeyAlignView.h"
+#include "registration/ToolButtons.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+constexpr struct {
+    const char* text;
+    glm::dmat4 orientation;
+} MainViews[] = {{"Axial", AxialPlane}, {"Sagittal", SagittalPlane}, {"Coronal", CoronalPlane}};
+
+KeyForm::KeyForm(String name, int top, int left, int width, int height)
+    : MinimalForm(std::move(name), top, left, width, height), structureName(MakeControl<Label>("LabelText", 0, 0, 0, "", Label::Left)),
+      mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 250)),
+      quadView(MakeToolButton<PictureToggleButton>("EnableAlignButton", "QuadView", 162, "Open the alignment tool."))
+{
+}
+
+void KeyForm::Connect()
+{
+    MinimalForm::Connect();
+    SetText("Key");
+    const auto views = MakeControl<EqualHorizontalLayout>(4);
+    views->AddContent(MakeControl<KeyAlignView>("KeySagittal", SagittalPlane));
+    views->AddContent(MakeControl<KeyAlignView>("KeyCoronal", CoronalPlane));
+    SetContent(Column({MakeTopLine(), MakeControl<StretchFullLayout>(Row({MakeColumn(), views}))}));
+    Dock();
+}
+
+std::shared_ptr<Control> KeyForm::MakeTopLine()
+{
+    structureName->SetTooltip("The name of the currently highlighted structure.");
+    structureName->fitToWidth = true;
+
+    const auto label = MakeControl<Label>("LabelMainView", 0, 0, 0, "Main View: ", Label::Right);
+    label->SetTooltip("The orientation of the current 2D view.");
+    mainView->SetTooltip("Changes the orientation of the current 2D view.");
+    for (const auto& view : MainViews)
+        mainView->AddItem(view.text);
+    mainView->SelectFirst(false);
+    Listen(mainView->changed, [this](auto, const String& chosen) { OnMainViewChanged(chosen); });
+
+    return MakeControl<RightPriorityLayout>(Stretched(structureName), Row({label, FixedSize(mainView)}, nullptr), 4);
+}
+
+std::shared_ptr<Control> KeyForm::MakeColumn()
+{
+    const auto stepButton = [this](const char* name, const char* text, int picture, const char* tooltip, void (BodyArea::*step)()) {
+        const auto button = MakeToolButton(name, text, picture, tooltip);
+        Listen(button->clicked, [step](auto) {
+            if (const auto area = OpenArea())
+                (*area.*step)();
+        });
+        return button;
+    };
+    Listen(quadView->changed, [](auto, bool isOn) {
+        if (const auto form = FindForm(ToolForm::KeyAlign))
+            isOn ? form->Show(true) : form->Hide();
+    });
+    return Column({stepButton("UpSlice", "Up", 155, "Move up the body one slice.", &BodyArea::SliceUp), DefaultSpacer(),
+                   stepButton("DownSlice", "Down", 156, "Move down the body one slice.", &BodyArea::SliceDown), QuadSpacer(),
+                   QuadSpacer(), quadView, QuadSpacer(), QuadSpacer(), MakeAutoButton()},
+                  nullptr);
+}
+
+// In a window it has no edge to slide behind, and stays.
+void KeyForm::Dock()
+{
+    DockBack();
+    SetDockSide(Settings::FullScreen ? DockedLeft : Undocked, true);
+    Relayout();
+}
+
+// --- The main view's plane
+
+void KeyForm::OnMainViewChanged(const String& chosen)
+{
+    if (chosen.empty())
+        mainView->SelectFirst(false);
+    const auto area = OpenArea();
+    for (const auto& view : MainViews)
+        if (area && mainView->GetSelectedText() == view.text)
+            area->placement.Change([&](TemplatePlacement& place) { place.viewOrientation = view.orientation; });
+}
+
+// Only after a change: else a choice that is on its way would be taken back.
+void KeyForm::FollowMainView()
+{
+    const auto area = OpenArea();
+    const glm::dmat4 orientation = area ? area->placement.Get().viewOrientation : AxialPlane;
+    for (const auto& view : MainViews)
+        if (view.orientation == orientation && std::exchange(shownPlane, view.text) != view.text)
+            mainView->SelectByText(view.text, false);
+}
+
+// --- Each frame
+
+void KeyForm::OnUpdate()
+{
+    const auto document = Document.Get();
+    const auto scene = DataSynkInstance.Get();
+    SetText(document && document->bodyAreaActive && scene ? "Key - " + String(scene->GetCurrentSlice()) : String("Key"));
+
+    const String selected = ElementManager::GetSelectedText(), shown = selected == "ERROR" ? String() : selected;
+    if (shown != structureName->GetFullText())
+        structureName->SetText(shown);
+    IsShown(ToolForm::KeyAlign) ? quadView->Check(false) : quadView->Uncheck(false);
+    FollowMainView();
+
+    if (!IsFloating() && Bottom() != GuiHeight())   // it keeps to the lower edge of a window that changes its size
+        SetTop(GuiHeight() - height);
+    MinimalForm::OnUpdate();
+}
+
+// --- In the program
+
+void AddKeyViews(FeatureTable& table)
+{
+    table.forms[ToolForm::Key].make = [] {
+        KeyFormInstance.Set(MakeControl<KeyForm>("KeyForm", GuiHeight() - 200, 0, 640, 350));
+        return KeyFormInstance.Get();
+    };
+    table.forms[ToolForm::KeyAlign].make = [] {
+        KeyAlignFormInstance.Set(MakeControl<KeyAlignForm>("KeyAlignForm", 10, 10, GuiWidth() - 20, GuiHeight() - 20));
+        return KeyAlignFormInstance.Get();
+    };
+    table.opening[OpeningStep::ShowKeys] = [](int) {
+        if (const auto form = KeyFormInstance.Get()) {
+            form->Dock();
+            form->SetTop(GuiHeight() - form->height);
+            form->Show(true);
+        }
+    };
+}
+
+}

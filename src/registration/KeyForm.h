@@ -1,0 +1,38 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/MinimalForm.h"
+
+namespace osmara {
+
+class DropDownBox;
+class Label;
+class PictureToggleButton;
+struct FeatureTable;
+
+// The key panel: where the slice lies, seen from the side and from the front, and the way to the quad view.
+class KeyForm : public MinimalForm {
+public:
+    KeyForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    virtual void Dock();
+    void OnUpdate() override;
+
+private:
+    std::shared_ptr<Control> MakeTopLine();
+    std::shared_ptr<Control> MakeColumn();
+    void OnMainViewChanged(const String& chosen);
+    void FollowMainView();
+
+    const std::shared_ptr<Label> structureName;
+    const std::shared_ptr<DropDownBox> mainView;
+    const std::shared_ptr<PictureToggleButton> quadView;
+    String shownPlane;   // as of the last update
+};
+
+inline Instance<KeyForm> KeyFormInstance;
+
+void AddKeyViews(FeatureTable& table);   // the panel and the quad view
+
+}

@@ -1,0 +1,82 @@
+#include "registration/KeyView.h"
+
+#include "foundation/Settings.h"
+#include "gl/GLScopes.h"
+#include "gl/shaders/Shader.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/WindowGeometry.h"
+#include "gui/tasks/FrameRequest.h"
+#include "template/DataSynk.h"
+#include "template/SceneLook.h"
+
+#include <GL/glew.h>
+
+#include <cmath>
+
+namespace osmara {
+
+KeyView::KeyView(String name, int top, int left, int width, int height, String framebufferName)
+    : Control(std::move(name), top, left, width, height), framebufferName(std::move(framebufferName))
+{
+    drawBorder = true;
+    borderColor = Color(0, 0, 250);
+}
+
+KeyView::~KeyView() = default;
+
+std::shared_ptr<BodyArea> KeyView::FindAreaToRender() const
+{
+    return drawnSinceUpdate && !hidden ? OpenArea() : nullptr;
+}
+
+// With as many pixels as the window has there.
+std::shared_ptr<FrameBufferObject> KeyView::GetFramebuffer(int layers, const glm::dvec2& sizeInGui) const
+{
+    const int across = int(std::lround(sizeInGui.x * GetGuiScaleX())), down = int(std::lround(sizeInGui.y * GetGuiScaleY()));
+    if (across <= 0 || down <= 0)
+        return nullptr;
+    return FrameBufferObjects.Get(framebufferName, layers, across, down, GL_TEXTURE_2D).lock();
+}
+
+bool KeyView::Shows(const std::shared_ptr<BodyArea>& area, const SceneLook& look) const
+{
+    return shownArea.lock() == area && look.IsStill() && *shownLook == look;
+}
+
+void KeyView::NoteRendered(const std::shared_ptr<BodyArea>& area, const SceneLook& look)
+{
+    shownArea = area;
+    shownLook = std::make_unique<SceneLook>(look);
+    drawnSinceUpdate = false;
+    RequestFrame();
+}
+
+void KeyView::Draw()
+{
+    FillRect(Settings::MainClearColor);
+    drawnSinceUpdate = true;
+
+    const auto area = OpenArea();
+    const auto picture = FindFrameBufferObject(framebufferName).lock();
+    if (!picture || !area || area != shownArea.lock())   // never what is left of the last patient
+        return;
+    const PushedAttributes attributes(GL_ENABLE_BIT | GL_COLOR_BUFFER_BIT | GL_CURRENT_BIT);
+    Shader::Disable();
+    glDisable(GL_LIGHTING);
+    glDisable(GL_COLOR_MATERIAL);
+    glEnable(GL_BLEND);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glActiveTexture(GL_TEXTURE0);
+    glColor4ub(255, 255, 255, 255);
+    const Texturing2D texturing;
+    DrawPicture(*picture);
+    glBindTexture(GL_TEXTURE_2D, 0);
+}
+
+void KeyView::OnMouseLeave()
+{
+    if (const auto scene = DataSynkInstance.Get())
+        scene->OnMouseLeave();
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "gui/Control.h"
+#include "volume/BasicVolumeTextureProtector.h"
+
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+class BodyArea;
+class FrameBufferObject;
+class SceneLook;
+
+// A small view of the scene inside a form: a picture in a frame, kept for as long as it is true. With a volume in the
+// protector it shows that one alone.
+class KeyView : public Control, public BasicVolumeTextureProtector {
+public:
+    ~KeyView() override;
+
+    Relaxed<bool> showStructures{true};   // they are drawn, and can be picked
+
+    void Draw() override;
+    void OnMouseLeave() override;
+
+protected:
+    KeyView(String name, int top, int left, int width, int height, String framebufferName);
+
+    // For OnUpdate. A view that nobody sees, such as one in a panel that has slid away, renders nothing.
+    std::shared_ptr<BodyArea> FindAreaToRender() const;
+    std::shared_ptr<FrameBufferObject> GetFramebuffer(int layers, const glm::dvec2& sizeInGui) const;
+    bool Shows(const std::shared_ptr<BodyArea>& area, const SceneLook& look) const;
+    void NoteRendered(const std::shared_ptr<BodyArea>& area, const SceneLook& look);
+
+    virtual void DrawPicture(const FrameBufferObject& picture) const = 0;
+
+    const String framebufferName;
+
+private:
+    // Main thread
+    bool drawnSinceUpdate = false;
+    std::weak_ptr<BodyArea> shownArea;
+    std::unique_ptr<SceneLook> shownLook;
+};
+
+}

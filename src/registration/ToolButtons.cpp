@@ -1,0 +1,48 @@
+#include "registration/ToolButtons.h"
+
+#include "document/Features.h"
+#include "foundation/Settings.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+std::shared_ptr<PictureToggleButton> MakePanButton()
+{
+    return MakeToolButton<PictureToggleButton>("ButtonPanMode", "Translate", 149,
+                                               "Toggles the ability to pan the views to center them.");
+}
+
+std::shared_ptr<PictureButton> MakeZoomInButton() { return MakeToolButton("ButtonZoomIn", "Zoom In", 160, "Zoom in the views."); }
+std::shared_ptr<PictureButton> MakeZoomOutButton() { return MakeToolButton("ButtonZoomOut", "Zoom Out", 161, "Zoom out the views."); }
+
+void ZoomKeyViews(double factor)
+{
+    if (const auto area = OpenArea())
+        area->placement.Change([&](TemplatePlacement& place) { place.viewScale *= factor; });
+}
+
+namespace {
+
+class AutoButton : public PictureButton {
+public:
+    using PictureButton::PictureButton;
+    void Connect() override { clicked.connect([](auto) { ShowAutoRegistration(); }); }
+    void OnUpdate() override { disabled = !FindForm(ToolForm::AutoRegistration); }
+};
+
+}
+
+std::shared_ptr<PictureButton> MakeAutoButton()
+{
+    if (!Settings::SemiAutoRegistration)
+        return nullptr;
+    return MakeToolButton<AutoButton>("ButtonAutoRegister", "Auto", 163, "Attempt to auto-register with the scans.");
+}
+
+void ShowAutoRegistration()
+{
+    if (const auto form = FindForm(ToolForm::AutoRegistration))
+        form->Show(true);
+}
+
+}
