@@ -30,7 +30,7 @@ GLDocument::GLDocument()
     : importDirectory(std::make_shared<DicomDirectory>()), archiveDirectory(std::make_shared<DicomDirectory>()),
       receivedDirectory(std::make_shared<DicomDirectory>()), storeSCP(std::make_shared<StoreSCP>()),
       controller(std::make_shared<Controller>()),
-      pageText(std::make_unique<PageText>([this](const String& text) { pageTextReady(text); }))
+      pageText(std::make_unique<PageText>([this](int uid, const String& text) { pageTextReady(uid, text); }))
 {
     for (const auto& [place, load] : Features.loaders)
         PostBackgroundRegularTask("GLDocument::GLDocument", load);
@@ -151,18 +151,34 @@ void GLDocument::OnQuitAnswer(int button)
     AppRunning = false;
 }
 
+// Going to a page is left to the main thread, so that all who listen hear of the pages in one and the same order.
 void GLDocument::NavigateToUID(int uid)
 {
-    if (!pageText->SetCurrent(uid))
-        return;
-    if (const auto servers = ServerInterfaceInstance.Get()) {
-        const std::weak_ptr<Control> self = weak_from_this();
-        servers->GetText(false, uid, [self](int id, const String& text) {
-            if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
+    RunOnGuiThread("GLDocument::NavigateToUID", [self = SharedFromThisAs<GLDocument>(), uid] {
+        if (!self->pageText->IsCurrent(uid) || !IsShown(ToolForm::HTML))
+            self->FetchPage(uid);
+    });
+}
+
+void GLDocument::FetchPage(int uid)
+{
+    RunOnGuiThread("GLDocument::FetchPage", [self = SharedFromThisAs<GLDocument>(), uid] {
+        self->pageText->SetCurrent(uid);
+        self->currentUIDChanged(uid);
+        const auto receive = [weak = std::weak_ptr(self)](int id, const String& text) {
+            if (const auto document = weak.lock())
                 document->pageText->Receive(id, text);
-        });
-    }
-    currentUIDChanged(uid);
+        };
+        if (const auto servers = ServerInterfaceInstance.Get())
+            servers->GetText(false, uid, receive);
+        else
+            receive(uid, "");
+    });
+}
+
+void GLDocument::LeavePage()
+{
+    pageText->SetCurrent({});
 }
 
 void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)

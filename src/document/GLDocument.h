@@ -28,11 +28,15 @@ public:
     void CreateStandardForms() override;   // and the agreement page
 
     boost::signals2::signal<void(std::vector<String>)> filesDropped;   // full paths
-    boost::signals2::signal<void(int)> currentUIDChanged;              // on the thread that navigates
-    boost::signals2::signal<void(String)> pageTextReady;               // the current entry's text, on a thread of its own
+    boost::signals2::signal<void(int)> currentUIDChanged;              // on the main thread, before the text is asked for
+    // The text of a page, or a line which says that there is none; on a thread of its own. It may come late: show it only
+    // while its id is the one that was announced last.
+    boost::signals2::signal<void(int uid, String text)> pageTextReady;
 
-    // Makes an entry of the information hierarchy the current one.
-    void NavigateToUID(int uid);
+    // Makes an entry of the information hierarchy the current one, and fetches its page. From any thread.
+    void NavigateToUID(int uid);   // does nothing while the viewer shows that page
+    void FetchPage(int uid);       // in any case
+    void LeavePage();              // the viewer shows something else now; main thread
     void FocusSelectedStructure();
 
     // What was chosen with the body area; -1 where nothing was.

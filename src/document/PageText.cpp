@@ -7,7 +7,7 @@
 
 namespace osmara {
 
-PageText::PageText(std::function<void(String)> deliver) : deliver(std::move(deliver))
+PageText::PageText(std::function<void(int, String)> deliver) : deliver(std::move(deliver))
 {
     thread = StartThread([this] { Run(); });
 }
@@ -28,14 +28,17 @@ bool PageText::Stop(int milliseconds)
     return thread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
 }
 
-bool PageText::SetCurrent(int uid)
+void PageText::SetCurrent(std::optional<int> uid)
 {
     MutexLock guard(lock);
-    if (uid == currentUid)
-        return false;
     currentUid = uid;
-    waiting.clear();
-    return true;
+    waiting.reset();
+}
+
+bool PageText::IsCurrent(int uid) const
+{
+    MutexLock guard(lock);
+    return currentUid == uid;
 }
 
 void PageText::Receive(int uid, String text)
@@ -53,15 +56,17 @@ void PageText::Run()
 {
     for (;;) {
         signal.Wait();
-        String text;
+        std::optional<String> text;
+        int uid = 0;
         {
             MutexLock guard(lock);
             if (ending)
                 return;
             text.swap(waiting);
+            uid = currentUid.value_or(0);
         }
-        if (!text.empty())
-            deliver(ToPlainText(text));
+        if (text)
+            deliver(uid, text->empty() ? NoPage : ToPlainText(*text));
     }
 }
 

@@ -5,18 +5,22 @@
 
 #include <functional>
 #include <future>
+#include <optional>
 
 namespace osmara {
 
 // Which entry of the information hierarchy is the current one, and the way of its text from the servers to the page.
 class PageText {
 public:
-    explicit PageText(std::function<void(String)> deliver);   // called on a thread of its own
+    explicit PageText(std::function<void(int uid, String text)> deliver);   // called on a thread of its own
     ~PageText();
     bool Stop(int milliseconds);         // false when a delivery takes longer than that
 
-    bool SetCurrent(int uid);            // false when it is the current one already
-    void Receive(int uid, String text);  // any thread; the text of another entry than the current one comes too late
+    void SetCurrent(std::optional<int> uid);
+    bool IsCurrent(int uid) const;
+    // Any thread; the text of another entry than the current one comes too late. For an empty one NoPage is delivered.
+    void Receive(int uid, String text);
+    static constexpr const char* NoPage = "No information page is available for this structure.";
 
     // Servers keep texts in a simple mark-up: three tabs stand for one, <br> for a new line.
     static String ToPlainText(const String& text);
@@ -24,12 +28,12 @@ public:
 private:
     void Run();
 
-    Mutex lock;   // guards all below
-    int currentUid = 0;
-    String waiting;
+    mutable Mutex lock;   // guards all below
+    std::optional<int> currentUid;
+    std::optional<String> waiting;
     bool ending = false;
 
-    const std::function<void(String)> deliver;
+    const std::function<void(int, String)> deliver;
     Semaphore signal;
     std::future<void> thread;
 };

@@ -3,6 +3,7 @@
 #include "foundation/Instance.h"
 #include "foundation/KnowledgeFile.h"
 #include "foundation/Paths.h"
+#include "structures/ElementManager.h"
 
 namespace osmara {
 
@@ -82,6 +83,37 @@ void LoadTumorStages()
         return;
     publishedCellTypes.Set(cellTypes);
     publishedStages.Set(stages);
+}
+
+String DescribeTumorStage(const TumorStage& stage)
+{
+    const auto lettered = [](char letter, const String& value) { return value.starts_with(letter) ? value : letter + value; };
+    return stage.site + " " + CellTypeName(stage.cellType) + " " + lettered('T', stage.tStage) + " " +
+           lettered('N', stage.nStage);
+}
+
+static void Show(int32_t elementId, const ShownSides& sides)
+{
+    ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight, true);
+}
+
+void ShowTumourTarget(int32_t elementId, int side)
+{
+    Show(elementId, SideFlags(side, true, false));
+}
+
+void ShowTumourSite(int32_t key, int side)
+{
+    const auto stages = TumorStages();
+    const auto found = stages->find(key);
+    if (found == stages->end())
+        return;
+    const TumorStage& stage = found->second;
+    ShowTumourTarget(stage.targetId, side);
+    if (side < 0 || side > 2)
+        return;
+    for (const TumorStage::Structure& structure : stage.elements)
+        Show(structure.elementId, SideFlags(side, structure.sameSide, structure.otherSide));
 }
 
 }

@@ -37,6 +37,12 @@ std::shared_ptr<const CellTypeTable> TumorCellTypes();
 
 TumorStage FindTumorStage(int32_t key);   // an empty record for an unknown key
 String CellTypeName(int32_t id);
+String DescribeTumorStage(const TumorStage& stage);   // "Thalamus Glioma T2 N0"
+
+// Shows the structures that matter for a tumour, and its target. The side is the patient's: 0 left, 1 right, 2 in the
+// midline, else unknown. An unknown key shows nothing.
+void ShowTumourSite(int32_t key, int side);
+void ShowTumourTarget(int32_t elementId, int side);
 
 void LoadTumorStages();   // at start-up, on the regular worker
 String GetTumorStagesPath();

@@ -1,7 +1,9 @@
 #include "net/ServerInterface.h"
 
+#include "foundation/ConfinedFile.h"
 #include "foundation/Paths.h"
 #include "gui/tasks/Workers.h"
+#include "knowledge/Page.h"
 
 #include <filesystem>
 
@@ -51,15 +53,12 @@ bool ServerInterface::KeepAlive(bool wait)
 
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
-    if (folder.empty())
-        return false;
-    const auto fetch = [path = folder + "Texts\\" + String(id) + ".txt", id, deliver = std::move(deliver)] {
-        if (!FileExists(path))
-            return false;
-        deliver(id, BytesToString(ReadFileBytes(path)));
-        return true;
+    const auto fetch = [folder = folder, id, deliver = std::move(deliver)] {
+        const auto text = folder.empty() ? std::nullopt : ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
+        deliver(id, text.value_or(""));
+        return text.has_value();
     };
-    if (wait)
+    if (wait || folder.empty())
         return fetch();
     RunDetachedTask("ServerInterface::GetText", [fetch] { fetch(); });
     return false;

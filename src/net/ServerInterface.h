@@ -22,7 +22,8 @@ public:
     bool KeepAlive(bool wait);
     bool IsConnected() const { return *connected; }   // as of the latest of these calls
 
-    // The text that belongs to an element, handed to the function together with its id, on any thread.
+    // The text that belongs to an element, handed to the function together with its id, on any thread. It is empty
+    // when there is no server, or no such file inside the server's folder.
     bool GetText(bool wait, int id, std::function<void(int id, String text)> deliver);
 
     bool IsUpdateRunning() const { return false; }   // no update server is known

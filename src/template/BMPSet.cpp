@@ -3,11 +3,10 @@
 #include "foundation/FileList.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gl/textures/PictureFile.h"
 #include "knowledge/TumorStages.h"
 #include "structures/ElementManager.h"
 #include "template/SliceThicknesses.h"
-
-#include <png.h>
 
 #include <algorithm>
 #include <cctype>
@@ -15,25 +14,6 @@
 
 namespace osmara {
 namespace {
-
-void Show(int32_t elementId, const ShownSides& sides)
-{
-    ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight, true);
-}
-
-void ShowTumourSite(int tumourKey, int side)
-{
-    const auto stages = TumorStages();
-    const auto found = stages->find(tumourKey);
-    if (found == stages->end())
-        return;
-    const TumorStage& stage = found->second;
-    Show(stage.targetId, SideFlags(side, true, false));
-    if (side < 0 || side > 2)
-        return;
-    for (const TumorStage::Structure& structure : stage.elements)
-        Show(structure.elementId, SideFlags(side, structure.sameSide, structure.otherSide));
-}
 
 // "0000042.010.R" and more: the structure, the slice's index, and the half of the picture by its letter.
 struct OverlayName {
@@ -55,29 +35,6 @@ std::optional<OverlayName> ParseOverlayName(const String& file)
             return std::nullopt;
     }
     return OverlayName{file.Substring(0, 7).ToInt(), file.Substring(8, 3).ToInt(), file[12]};
-}
-
-struct Picture {
-    int width = 0, height = 0;
-    std::vector<uint8_t> rgba;   // the top row first
-};
-
-std::optional<Picture> ReadPng(const String& path)
-{
-    const std::vector<uint8_t> bytes = ReadFileBytes(path);
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_memory(&image, bytes.data(), bytes.size()))
-        return std::nullopt;
-    image.format = PNG_FORMAT_RGBA;
-    Picture picture{int(image.width), int(image.height), {}};
-    if (image.width <= 16384 && image.height <= 16384) {
-        picture.rgba.resize(PNG_IMAGE_SIZE(image));
-        if (png_image_finish_read(&image, nullptr, picture.rgba.data(), 0, nullptr))
-            return picture;
-    }
-    png_image_free(&image);
-    return std::nullopt;
 }
 
 }
@@ -111,7 +68,7 @@ void BMPSet::ApplyOverlay(const String& path)
     const auto element = name ? ElementManager::GetElement(name->elementId, false) : nullptr;
     if (!element || !(name->side == 'R' ? element->showLeft : element->showRight))
         return;
-    const auto picture = ReadPng(path);
+    const auto picture = DecodePicture(ReadFileBytes(path));
     if (!picture || picture->width != dimensions.x || picture->height != dimensions.y || name->slice >= dimensions.z)
         return;
 

@@ -103,6 +103,8 @@ void ShowAll(const StructureChoice& choice, bool show)
     VisibilityChanged();
 }
 
+}
+
 // The picker writes into a colour of its own while the user tries others; the last function keeps it alive.
 void PickColour(const Color& colour, const Structures& structures)
 {
@@ -114,8 +116,6 @@ void PickColour(const Color& colour, const Structures& structures)
         for (const auto& structure : structures)
             structure->SetColor(chosen);
     });
-}
-
 }
 
 std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structure, const HierarchyItem* item)

@@ -13,6 +13,9 @@ class HierarchyItem;
 std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structure, const HierarchyItem* item = nullptr);
 std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item);
 
+// Opens the colour picker at this colour; what the user tries there goes to the structures.
+void PickColour(const Color& colour, const std::vector<std::shared_ptr<Element>>& structures);
+
 void AddStructureActions(struct FeatureTable& table);   // those that need no other feature
 
 // What a click does that a structure in the scene has got, by the one key that is held with it.

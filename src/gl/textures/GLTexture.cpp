@@ -4,11 +4,11 @@
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
 #include "gl/GLScopes.h"
+#include "gl/textures/PictureFile.h"
 #include "gl/textures/TextureFormats.h"
 #include "platform/Resources.h"
 
 #include <GL/glew.h>
-#include <SOIL/SOIL.h>
 
 #include <algorithm>
 #include <map>
@@ -180,19 +180,11 @@ bool GLTexture::Upload3D(const void* data, int newWidth, int newHeight, int newD
 
 std::shared_ptr<const GLTexture::Picture> GLTexture::Decode(const uint8_t* bytes, size_t length, bool rowsAsStored)
 {
-    static Mutex decoding;   // SOIL keeps its last error in a global
-    if (length == 0 || length > INT32_MAX)
+    const auto decoded = DecodePicture({bytes, length});
+    if (!decoded)
         return nullptr;
-    int width = 0, height = 0, channels = 0;
-    std::shared_ptr<uint8_t> pixels;
-    {
-        const MutexLock guard(decoding);
-        pixels.reset(SOIL_load_image_from_memory(bytes, int(length), &width, &height, &channels, SOIL_LOAD_RGBA),
-                     [](uint8_t* memory) { SOIL_free_image_data(memory); });
-    }
-    if (!pixels || width <= 0 || height <= 0)
-        return nullptr;
-    return std::make_shared<Picture>(Picture{width, height, PreparedPixels(pixels.get(), width, height, 4, !rowsAsStored)});
+    const auto& [width, height, rgba] = *decoded;
+    return std::make_shared<Picture>(Picture{width, height, PreparedPixels(rgba.data(), width, height, 4, !rowsAsStored)});
 }
 
 bool GLTexture::KeepWaiting(std::shared_ptr<const Picture> picture)
@@ -210,6 +202,11 @@ bool GLTexture::LoadFile(const String& path, bool rowsAsStored)
 {
     const std::vector<uint8_t> bytes = ReadFileBytes(path);
     return KeepWaiting(Decode(bytes.data(), bytes.size(), rowsAsStored));
+}
+
+bool GLTexture::LoadBytes(std::span<const uint8_t> file)
+{
+    return KeepWaiting(Decode(file.data(), file.size(), false));
 }
 
 bool GLTexture::LoadResource(int id)

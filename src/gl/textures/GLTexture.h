@@ -6,13 +6,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace osmara {
 
 // One texture: a picture, a table or a volume.
 //
-// LoadFile, LoadResource and GetResourceTexture work on any thread: they decode the picture and set its size; the first
+// The Load functions and GetResourceTexture work on any thread: they decode the picture and set its size; the first
 // Bind, Draw or Texture uploads it. Everything else needs a current context.
 class GLTexture {
 public:
@@ -32,6 +33,7 @@ public:
 
     // Pictures are kept bottom row first, with their colours multiplied by alpha.
     bool LoadFile(const String& path, bool rowsAsStored = false);
+    bool LoadBytes(std::span<const uint8_t> file);
     bool LoadResource(int id);
     // The rows are turned over, the top one becomes the last. 1 channel shows grey, 2 grey with alpha.
     bool CreateFromPixels(const uint8_t* pixels, int newWidth, int newHeight, int channels, bool swapRedAndBlue = false);

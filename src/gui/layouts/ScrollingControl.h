@@ -17,6 +17,7 @@ public:
     std::shared_ptr<Control> GetContent() const;
     virtual void AddToContent(const std::shared_ptr<Control>& child);
     void ResetScroll();
+    void ScrollToY(float y);   // or as far as the content goes
     float ScrollX() const;   // whole GUI pixels
     float ScrollY() const;
 

@@ -130,6 +130,12 @@ void Label::OnLeftClick(MouseEventArgs& event)
     event.handled = true;
 }
 
+// The speech program reads markup, in which a text could name files for it to open.
+static String WithoutMarkup(const String& text)
+{
+    return text.ReplaceAll("&", "&amp;").ReplaceAll("<", "&lt;").ReplaceAll(">", "&gt;");
+}
+
 void Label::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || contextMenuDisabled)
@@ -137,7 +143,7 @@ void Label::OnRightClick(MouseEventArgs& event)
     contextMenu = MakeControl<Menu>();
     contextMenu->AddItem("Read This", [weak = weak_from_this()] {
         if (const auto self = std::static_pointer_cast<Label>(weak.lock()))
-            TextToSpeech::Get().Speak(ToUtf8(self->GetFullText()));
+            TextToSpeech::Get().Speak(ToUtf8(WithoutMarkup(self->GetFullText())));
     });
     contextMenu->Show(true);
     event.handled = true;

@@ -17,6 +17,7 @@ public:
     // From any thread: the control takes the picture's size at once, and shows nothing when the file can't be read.
     virtual void SetPicture(const String& newPath);
     void SetResourcePicture(int id);
+    void SetDecodedPicture(std::shared_ptr<GLTexture> picture) { Store("", std::move(picture)); }   // null for none
 
     void SetBounds(int top, int left, int width, int height) override;
     void Draw() override;

@@ -1,0 +1,118 @@
+#include "gl/textures/PictureFile.h"
+
+#include "foundation/Mutex.h"
+
+#include <SOIL/SOIL.h>
+#include <png.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+
+namespace osmara {
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+// Numbers of a header; bytes beyond the file's end count as 0.
+uint32_t Number(Bytes file, size_t place, int length, bool highFirst = false)
+{
+    uint32_t value = 0;
+    for (int i = 0; i < length; ++i)
+        if (place + i < file.size())
+            value |= uint32_t(file[place + i]) << 8 * (highFirst ? length - 1 - i : i);
+    return value;
+}
+
+bool IsPng(Bytes file)
+{
+    return file.size() >= 8 && png_sig_cmp(file.data(), 0, 8) == 0;
+}
+
+struct PngReading {
+    explicit PngReading(Bytes file)
+    {
+        image.version = PNG_IMAGE_VERSION;
+        if (png_image_begin_read_from_memory(&image, file.data(), file.size()))
+            pixels = int64_t(image.width) * image.height;
+    }
+    ~PngReading() { png_image_free(&image); }
+    PngReading(const PngReading&) = delete;
+
+    png_image image{};
+    int64_t pixels = 0;
+};
+
+int64_t JpegPixels(Bytes file)
+{
+    constexpr int baselineFrame = 0xC0;   // the only kind that SOIL reads
+    for (size_t place = 2; place + 4 <= file.size() && file[place] == 0xFF;) {
+        if (file[place + 1] == baselineFrame)
+            return int64_t(Number(file, place + 5, 2, true)) * Number(file, place + 7, 2, true);
+        place += file[place + 1] == 0xFF ? 1 : 2 + Number(file, place + 2, 2, true);
+    }
+    return 0;
+}
+
+int64_t BmpPixels(Bytes file)
+{
+    if (Number(file, 14, 4) == 12)   // the oldest header
+        return int64_t(Number(file, 18, 2)) * Number(file, 20, 2);
+    const int64_t width = int32_t(Number(file, 18, 4)), height = int32_t(Number(file, 22, 4));
+    return std::max<int64_t>(width, 0) * std::abs(height);   // below 0: the top row comes first
+}
+
+// It has no signature, but its second byte is 0 or 1, which is so in no other kind that SOIL knows.
+int64_t TgaPixels(Bytes file)
+{
+    const int kind = Number(file, 2, 1) & ~8;   // 8: packed
+    if (file.size() <= 18 || file[1] > 1 || kind < 1 || kind > 3)
+        return 0;
+    return int64_t(Number(file, 12, 2)) * Number(file, 14, 2);
+}
+
+std::optional<DecodedPicture> DecodePng(Bytes file)
+{
+    PngReading png(file);
+    png.image.format = PNG_FORMAT_RGBA;
+    png.image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;
+    DecodedPicture picture{int(png.image.width), int(png.image.height), std::vector<uint8_t>(4 * png.pixels)};
+    if (!png_image_finish_read(&png.image, nullptr, picture.rgba.data(), 0, nullptr))
+        return {};
+    return picture;
+}
+
+std::optional<DecodedPicture> DecodeOther(Bytes file)
+{
+    static Mutex decoding;   // SOIL keeps its last error in a global
+    const MutexLock guard(decoding);
+    DecodedPicture picture;
+    int channels = 0;
+    const std::unique_ptr<uint8_t, void (*)(uint8_t*)> pixels(
+        SOIL_load_image_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &channels, SOIL_LOAD_RGBA),
+        SOIL_free_image_data);
+    if (!pixels || picture.width <= 0 || picture.height <= 0)
+        return {};
+    picture.rgba.assign(pixels.get(), pixels.get() + size_t(4) * picture.width * picture.height);
+    return picture;
+}
+
+}
+
+int64_t AnnouncedPixels(Bytes file)
+{
+    if (IsPng(file))
+        return PngReading(file).pixels;
+    const uint32_t signature = Number(file, 0, 2, true);
+    return signature == 0xFFD8 ? JpegPixels(file) : signature == ('B' << 8 | 'M') ? BmpPixels(file) : TgaPixels(file);
+}
+
+std::optional<DecodedPicture> DecodePicture(Bytes file)
+{
+    const int64_t pixels = AnnouncedPixels(file);
+    if (pixels == 0 || pixels > MostPicturePixels || file.size() > INT32_MAX)
+        return {};
+    return IsPng(file) ? DecodePng(file) : DecodeOther(file);
+}
+
+}

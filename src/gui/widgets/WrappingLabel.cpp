@@ -1,0 +1,53 @@
+#include "gui/widgets/WrappingLabel.h"
+
+#include "gl/text/Font.h"
+#include "gui/DrawingPlace.h"
+#include "gui/WindowGeometry.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+WrappingLabel::WrappingLabel(int top, int left, int width, String text)
+    : Label("", top, left, width, std::move(text), Left), wrappedFor(width)
+{
+}
+
+void WrappingLabel::SetBounds(int newTop, int newLeft, int newWidth, int)
+{
+    SetTop(newTop);
+    SetLeft(newLeft);
+    SetWidth(newWidth);
+    if (wrappedFor == newWidth)   // a page is laid out many times, and has thousands of these
+        return;
+    wrappedFor = newWidth;
+    Label::SetBounds(newTop, newLeft, newWidth, height);
+}
+
+int WrappingLabel::TextWidth() const
+{
+    MutexLock guard(linesLock);
+    if (!font)
+        return 0;
+    return (lines.empty() ? font->GetTextWidth(fullText) : font->GetMaxLineWidth(lines)) + marginLeft + marginRight;
+}
+
+// One paragraph may be longer than many windows: only the lines inside this one are drawn.
+void WrappingLabel::DrawText(const Color& color)
+{
+    MutexLock guard(linesLock);
+    if (!font)
+        return;
+    const int x = indented ? int(marginLeft) : 0, lineHeight = std::max(font->GetLineHeight(), 1);
+    if (lines.empty()) {
+        font->DrawText(color, x, marginTop, fullText);
+        return;
+    }
+    const DrawingPlace* place = DrawingPlace::Current();
+    const int first = place ? std::max(-place->y / lineHeight - 1, 0) : 0;
+    const int end = std::min(first + GuiHeight() / lineHeight + 3, int(lines.size()));
+    for (int i = first; i < end; ++i)
+        font->DrawText(color, x, marginTop + i * lineHeight, lines[i]);
+}
+
+}

@@ -1,0 +1,59 @@
+#include "views/StructureRow.h"
+
+#include "document/GLDocument.h"
+#include "gui/input/KeyboardState.h"
+#include "structures/ElementManager.h"
+#include "views/StructureMenu.h"
+
+namespace osmara {
+
+void SelectByName(const std::shared_ptr<Element>& structure)
+{
+    ElementManager::ClearSelection(true);
+    ElementManager::Select(structure, true, true);
+}
+
+void DeselectStructures()
+{
+    ElementManager::ClearSelection(true);
+}
+
+void ShowOrOpenPage(const std::shared_ptr<Element>& structure)
+{
+    if (KeyboardState::IsHeld(Key::Shift))
+        ToggleShown(structure);
+    else if (const auto document = Document.Get(); document && structure)
+        document->NavigateToUID(structure->id);
+}
+
+void ShowStructureMenu(const std::shared_ptr<Element>& structure)
+{
+    if (const auto menu = BuildStructureMenu(structure))
+        menu->Show(true);
+}
+
+void SelectOnly(const std::shared_ptr<Element>& structure)
+{
+    if (structure && structure->selected && ElementManager::GetSelectedCount() == 1)
+        return;
+    ElementManager::ClearSelection(true);
+    ElementManager::Select(structure, false, true);
+}
+
+void ToggleShown(const std::shared_ptr<Element>& structure)
+{
+    const bool show = structure && !structure->IsShown();
+    ElementManager::SetVisible(structure, true, true, show, show, true);
+}
+
+Color StructureNameColor(const Element* structure, const Color& marked, const Color& plain)
+{
+    if (structure && structure->selected)
+        return marked;
+    if (!structure || !structure->IsShown())
+        return plain;
+    const Color own = structure->colour;
+    return own == Color::Black ? Color::Grey : own;
+}
+
+}
