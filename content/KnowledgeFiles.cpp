@@ -258,12 +258,12 @@ bool WriteTumorStages(const String& path)
     file.Put(records);
     int key = 0;
     for (const Site& site : sites) {
-        const int firstKey = key + 1;
         for (const CellType cell : site.cells)
             for (const char* tStage : tStages)
                 for (const char* nStage : nStages) {
-                    file.Put(++key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name,
-                             int(cell), tStage, nStage, firstKey, FindStructure(site.target).id, site.midline,
+                    ++key;
+                    file.Put(key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name,
+                             int(cell), tStage, nStage, key, FindStructure(site.target).id, site.midline,
                              site.lateral, site.neighbours.size());
                     for (const char* name : site.neighbours) {
                         const Structure& neighbour = FindStructure(name);
@@ -326,18 +326,9 @@ bool WriteHierarchyList(const String& path)
 
 bool WriteIntelligence(const String& path)
 {
-    static constexpr struct {
-        int key;
-        const char *title, *report, *child;
-    } rules[] = {
-        {1, "Motor pathway",
-         "Sample rule: a lesion in the precentral gyrus or the internal capsule may weaken the opposite side.",
-         "Precentral gyrus"},
-        {2, "Airway", "Sample rule: a lesion in the larynx or the trachea may narrow the airway.", "Larynx"},
-    };
     RecordWriter file(path, dataFileTexts.simulations);
-    file.Put(std::size(rules));
-    for (const auto& rule : rules) {
+    file.Put(std::size(sampleRules));
+    for (const SampleRule& rule : sampleRules) {
         file.Put(rule.key, true, rule.key, rule.title, rule.report, 1);
         file.Put(true, FindStructure(rule.child).id, rule.child, "", 0, "Involved");
         file.Put("Any");

@@ -13,8 +13,6 @@ namespace osmara::content {
 
 namespace {
 
-constexpr int pixelsPerMm = 3;
-
 struct Bitmap {
     int width, height;
     std::vector<uint8_t> pixels;
@@ -27,6 +25,15 @@ struct Bitmap {
         uint8_t* pixel = &pixels[(size_t(y) * size_t(width) + size_t(x)) * 3];
         pixel[0] = color.r, pixel[1] = color.g, pixel[2] = color.b;
     }
+    bool Write(const std::string& path) const
+    {
+        png_image image{};
+        image.version = PNG_IMAGE_VERSION;
+        image.width = png_uint_32(width);
+        image.height = png_uint_32(height);
+        image.format = PNG_FORMAT_RGB;
+        return png_image_write_to_file(&image, path.c_str(), 0, pixels.data(), 0, nullptr) != 0;
+    }
 };
 
 // A slice across one axis: `across` runs to the right of the picture, `down` downwards.
@@ -36,7 +43,8 @@ struct View {
 };
 constexpr View views[] = {{2, 0, 1, false}, {1, 0, 2, true}, {0, 1, 2, true}};
 
-void DrawSlice(Bitmap& bitmap, int left, const AreaModel& model, const View& view, double depthMm)
+void DrawSlice(Bitmap& bitmap, int left, const AreaModel& model, const std::vector<Mesh>& outlined, const View& view,
+               double depthMm, double pixelsPerMm)
 {
     const Grid& grid = model.grid;
     const glm::dvec3 extent = grid.ExtentMm();
@@ -61,7 +69,7 @@ void DrawSlice(Bitmap& bitmap, int left, const AreaModel& model, const View& vie
     normal[view.axis] = 1;
     plane->SetOrigin(&origin.x);
     plane->SetNormal(&normal.x);
-    for (const Mesh& mesh : model.meshes) {
+    for (const Mesh& mesh : outlined) {
         vtkNew<vtkCutter> cutter;
         cutter->SetCutFunction(plane);
         cutter->SetInputData(mesh.surface);
@@ -87,6 +95,7 @@ void DrawSlice(Bitmap& bitmap, int left, const AreaModel& model, const View& vie
 
 bool WritePreview(const AreaModel& model, const std::string& path, const glm::dvec3& place)
 {
+    constexpr int pixelsPerMm = 3;
     const glm::dvec3 extent = model.grid.ExtentMm();
     int width = 0;
     for (const View& view : views)
@@ -94,16 +103,29 @@ bool WritePreview(const AreaModel& model, const std::string& path, const glm::dv
     Bitmap bitmap(width, int(std::max(extent.y, extent.z) * pixelsPerMm));
     int left = 0;
     for (const View& view : views) {
-        DrawSlice(bitmap, left, model, view, extent[view.axis] * place[view.axis]);
+        DrawSlice(bitmap, left, model, model.meshes, view, extent[view.axis] * place[view.axis], pixelsPerMm);
         left += int(extent[view.across] * pixelsPerMm);
     }
+    return bitmap.Write(path);
+}
 
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = png_uint_32(bitmap.width);
-    image.height = png_uint_32(bitmap.height);
-    image.format = PNG_FORMAT_RGB;
-    return png_image_write_to_file(&image, path.c_str(), 0, bitmap.pixels.data(), 0, nullptr) != 0;
+bool WriteStructurePicture(const AreaModel& model, const Mesh& mesh, const std::string& path)
+{
+    // The middle of its box may be empty, as between two ribs; the height of its middle point never is.
+    std::vector<double> heightsMm;
+    for (vtkIdType i = 0; i < mesh.surface->GetNumberOfPoints(); ++i)
+        heightsMm.push_back(mesh.surface->GetPoint(i)[2]);
+    if (heightsMm.empty())
+        return false;
+    std::ranges::sort(heightsMm);
+
+    std::vector<Mesh> outlined = model.meshes;
+    std::erase_if(outlined, [&mesh](const Mesh& other) { return other.structure != mesh.structure; });
+    const glm::dvec3 extent = model.grid.ExtentMm();
+    const double pixelsPerMm = 256 / std::max(extent.x, extent.y);
+    Bitmap bitmap(int(extent.x * pixelsPerMm), int(extent.y * pixelsPerMm));
+    DrawSlice(bitmap, 0, model, outlined, views[0], heightsMm[heightsMm.size() / 2] + 0.01, pixelsPerMm);
+    return bitmap.Write(path);
 }
 
 }

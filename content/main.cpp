@@ -1,13 +1,14 @@
 // Makes the sample anatomy: the files that a content team would deliver, below the program's folder. What an older edition
 // of this program made is made anew; all other files that are there already stay as they are.
 //
-//   make_content FOLDER                          fills FOLDER/Viewer/Data and FOLDER/Viewer/Scans
+//   make_content FOLDER                          fills FOLDER/Viewer/Data, Scans and Server
 //   make_content --pictures FOLDER [X Y Z]       writes one PNG an area into FOLDER instead: a slice along each axis
 //                                                with the structures' cuts, where X, Y and Z (0 to 1) tell
 
 #include "AreaFiles.h"
 #include "KnowledgeFiles.h"
 #include "MadeFiles.h"
+#include "Pages.h"
 #include "Preview.h"
 #include "foundation/DateTime.h"
 #include "foundation/Paths.h"
@@ -56,15 +57,18 @@ void MakeFiles(const String& folder)
     for (const auto& file : files)
         if (!FileExists(file.path))
             Run(GetFileName(file.path), [&] { return made.Make(file.path, file.write); });
+    if (!MakePages(made, folder))
+        throw std::runtime_error("the pages could not be written");
 
     for (const Area area : areas) {
         const String meshes = data + "Y" + int(area) + ".zip.tiny", picture = scans + "S" + int(area) + ".tiny";
-        if (FileExists(meshes) && FileExists(picture))
+        if (FileExists(meshes) && FileExists(picture) && HasPagePictures(folder, area))
             continue;
         Run(AreaName(area), [&] {
             const AreaModel model = MakeArea(area);
             return made.Make(meshes, [&](const String& path) { return WriteMeshes(model, path); }) &&
-                   made.Make(picture, [&](const String& path) { return WritePicture(model, path); });
+                   made.Make(picture, [&](const String& path) { return WritePicture(model, path); }) &&
+                   MakePagePictures(made, folder, model);
         });
     }
 }

@@ -77,7 +77,7 @@ TEST_F(KnowledgeFiles, NameStructuresOfTheLibraryOnly)
     const auto stages = TumorStages();
     EXPECT_FALSE(stages->empty());
     for (const auto& [key, stage] : *stages) {
-        EXPECT_TRUE(stages->contains(stage.riskKey)) << key;
+        EXPECT_EQ(stage.riskKey, key) << "the panel's title is made from that record";
         EXPECT_TRUE(BodyAreaRegistry()->contains(stage.bodyArea)) << key;
         EXPECT_NE(CellTypeName(stage.cellType), "") << key;
         EXPECT_TRUE(Exists(stage.targetId)) << key;

@@ -4,6 +4,8 @@
 #include "browser/PACSPatientForm.h"
 #include "developer/DeveloperForms.h"
 #include "document/Features.h"
+#include "information/HTMLForm.h"
+#include "information/InfoForm.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "knowledge/Hierarchies.h"
 #include "knowledge/Intelligence.h"
@@ -33,6 +35,8 @@ void FillFeatureTable()
     };
     AddScene(Features);
     AddStructureActions(Features);
+    AddPageViewer(Features);
+    AddInformationPanel(Features);
     AddBodyAreaSelection(Features);
     AddKeyViews(Features);
     AddViewTools(Features);

@@ -30,12 +30,6 @@ static int MaxRows()
     return lineHeight > 0 ? std::max(GuiHeight() / lineHeight - 5, 0) : 0;
 }
 
-// While nobody does, the list is all that a search can give.
-static bool CanShowPages()
-{
-    return !SearchPageReady.empty();
-}
-
 SearchBox::SearchBox(String name, int top, int left, int width)
     : TextBox(std::move(name), top, left, width, false, false, TextEdit::KeepCase)
 {
@@ -215,11 +209,6 @@ void SearchBox::SearchAllNames()
     const String typed = GetText();
     if (typed.size() < 3)
         return;
-    if (!CanShowPages()) {
-        MutexLock guard(textLock);
-        lastIndex = nullptr;   // finds the rows again where a click on "Search" has closed the list
-        return;
-    }
     RunDetachedTask("SearchBox::Submit", [typed] {
         if (isSearching.test_and_set())
             return;
@@ -388,8 +377,7 @@ void SearchBox::DrawList(const List& shown, const String& typed) const
         glTranslated(0, lineHeight, 0);
     }
     if (count > maxRows) {
-        const String advice = CanShowPages() ? "More Results, Refine Search or hit ENTER... (%Count more)"
-                                             : "More Results, Refine Search... (%Count more)";
+        const String advice = "More Results, Refine Search or hit ENTER... (%Count more)";
         GuiFont->DrawText(Color::Grey, listMarginLeft, listMarginTop,
                           advice.ReplaceFirst("%Count", String(count - maxRows)));
     }

@@ -66,8 +66,7 @@ private:
 // Looks for the text in all names, on the calling thread, and sends the page to whoever shows it.
 void ShowSearchResults(const String& text);
 
-// A page of results for the hypertext viewer, with the title that its form gets. On the main thread. While nobody
-// listens, the boxes search for no pages and keep their lists open instead.
+// A page of results for the hypertext viewer, with the title that its form gets. On the main thread.
 inline boost::signals2::signal<void(String page, String title)> SearchPageReady;
 
 }

@@ -24,7 +24,10 @@ bool ElementLink::HitTest(const MouseEventArgs& event) const
 
 void ElementLink::Draw()
 {
-    DrawText(IsMouseOver() ? Color::White : StructureNameColor(element.get(), Color::White, Color::LightBlue));
+    if (IsMouseOver() || (element && element->selected))
+        DrawText(Color::White);
+    else
+        DrawText(element && element->IsShown() ? Color(element->colour) : Color::LightBlue);
 }
 
 void ElementLink::OnMouseEnter()

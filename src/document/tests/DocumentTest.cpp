@@ -45,12 +45,11 @@ private:
 TEST(PageText, OnlyTheCurrentEntrysTextIsShown)
 {
     Inbox page;
-    PageText text([&page](const String& plain) { page.Put(plain); });
-    EXPECT_FALSE(text.SetCurrent(0)) << "0 is current at first";
-    EXPECT_TRUE(text.SetCurrent(1));
-    EXPECT_TRUE(text.SetCurrent(2));
+    PageText text([&page](int uid, const String& plain) { page.Put(String(uid) + ": " + plain); });
+    text.SetCurrent(1);
+    text.SetCurrent(2);
     text.Receive(2, "a<br>b<BR>c\t\t\t\t\td");
-    EXPECT_EQ(page.Next(), "a\nb\nc\t\t\td");
+    EXPECT_EQ(page.Next(), "2: a\nb\nc\t\t\td");
     text.Receive(1, "the first one's text comes last");
     EXPECT_TRUE(page.IsQuiet());
 }
@@ -63,11 +62,12 @@ TEST_F(DocumentTest, ShowsTheTextOfTheEntryThatWasChosen)
     ServerInterfaceInstance.Set(std::make_shared<ServerInterface>());
     Inbox page;
     int changes = 0;
-    document->pageTextReady.connect([&page](const String& text) { page.Put(text); });
+    document->pageTextReady.connect([&page](int, const String& text) { page.Put(text); });
     document->currentUIDChanged.connect([&changes](int) { ++changes; });
-    for (const int uid : {0, 8, 7, 7})
-        document->NavigateToUID(uid);
+    document->NavigateToUID(7);
     EXPECT_EQ(page.Next(), "seven");
+    document->NavigateToUID(8);
+    EXPECT_EQ(page.Next(), PageText::NoPage);
     EXPECT_EQ(changes, 2);
 }
 

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 using namespace osmara;
 
 static String Fetch(ServerInterface& servers, int id)
@@ -13,7 +15,7 @@ static String Fetch(ServerInterface& servers, int id)
         if (received == id)
             text = answer;
     });
-    EXPECT_EQ(delivered, text != "nothing");
+    EXPECT_EQ(delivered, text != "");
     return text;
 }
 
@@ -22,7 +24,7 @@ TEST(ServerInterface, FetchesTextsFromTheFolderThatTheFileNames)
     ServerInterface none;
     EXPECT_EQ(none.ServerCount(), 0);
     EXPECT_FALSE(none.Connect(true));
-    EXPECT_EQ(Fetch(none, 7), "nothing");
+    EXPECT_EQ(Fetch(none, 7), "");
 
     MakeDirectories("Server\\Texts\\7.txt");
     ReplaceFile("Server\\Texts\\7.txt", "seven");
@@ -32,7 +34,11 @@ TEST(ServerInterface, FetchesTextsFromTheFolderThatTheFileNames)
     EXPECT_FALSE(servers.IsConnected());
     EXPECT_TRUE(servers.Connect(true));
     EXPECT_EQ(Fetch(servers, 7), "seven");
-    EXPECT_EQ(Fetch(servers, 8), "nothing");
+    EXPECT_EQ(Fetch(servers, 8), "");
+
+    ReplaceFile("secret.txt", "secret");
+    std::filesystem::create_symlink("../../secret.txt", "Server/Texts/9.txt");
+    EXPECT_EQ(Fetch(servers, 9), "") << "it lies outside the server's folder";
 
     DeleteDirectoryTree("Server");
     EXPECT_FALSE(servers.KeepAlive(true));

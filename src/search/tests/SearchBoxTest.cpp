@@ -162,24 +162,6 @@ TEST_F(SearchBoxTest, ALibraryThatComesLateIsSearchedForWhatIsTyped)
     EXPECT_TRUE(IsOpen());
 }
 
-TEST_F(SearchBoxTest, TheListAnswersWhileNobodyShowsPages)
-{
-    const auto plain = MakeControl<SearchBox>("plain", 0, 0, 100);
-    PublishNames({{1, "Liver"}, {2, "Liver vein"}});
-    plain->SetText("liver");
-    plain->OnUpdate();
-    const auto isOpen = [&] {
-        return plain->IsOverBoxOrList(MouseEventArgs(50, 40)) && plain->HitTest(MouseEventArgs(390, 290));
-    };
-    ASSERT_TRUE(isOpen());
-    plain->OnKey('\r');
-    EXPECT_TRUE(isOpen());
-    plain->CloseList();   // as a click on a button does
-    plain->Submit();
-    plain->OnUpdate();
-    EXPECT_TRUE(isOpen());
-}
-
 TEST_F(SearchBoxTest, ASearchForATextGivesAPage)
 {
     std::vector<String> pages;

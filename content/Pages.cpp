@@ -1,0 +1,75 @@
+#include "Pages.h"
+
+#include "KnowledgeFiles.h"
+#include "Preview.h"
+#include "foundation/FileReplacement.h"
+#include "foundation/Paths.h"
+#include "foundation/WebSearch.h"
+
+#include <algorithm>
+
+namespace osmara::content {
+
+constexpr const char* server = "Viewer\\Server";
+constexpr const char* notice = "Sample page, made from names. It is no clinical knowledge.\n";
+
+static String PictureName(const Structure& structure)
+{
+    return String(server) + "\\Pictures\\" + structure.id + ".png";
+}
+
+static String Link(const Structure& structure)
+{
+    return "<{" + String(structure.id) + ", " + structure.name + "}>\n";
+}
+
+static String PageOf(const Structure& structure)
+{
+    String page = structure.name + "\n";
+    for (const String& alias : structure.aliases)
+        page += "Also called: " + alias + "\n";
+    page += String("\n") + notice + "\n<([" + PictureName(structure) + "])>\n<HR>\n";
+
+    String others;
+    for (const Structure& other : Structures())
+        if (other.region == structure.region && other.id != structure.id)
+            others += Link(other);
+    if (!others.empty())
+        page += "In the same region:\n" + others + "\n";
+    const String address = GetSearchAddress(WebServices[1], structure.name).ReplaceAll(",", "%2C");   // a comma would end it
+    return page + "On the web:\n<[{" + address + ", Literature on this name}]>\n";
+}
+
+bool MakePages(MadeFiles& made, const String& folder)
+{
+    const auto write = [&made](const String& path, const String& text) {
+        return made.Make(path, [&text](const String& file) { return ReplaceFile(file, text); });
+    };
+    const String texts = folder + "\\" + server + "\\Texts\\";
+    MakeDirectories(texts);
+    for (const Structure& structure : Structures())
+        if (!write(texts + structure.id + ".txt", PageOf(structure)))
+            return false;
+    for (const SampleRule& rule : sampleRules)
+        if (!write(texts + rule.key + ".txt", String(rule.title) + "\n\n" + notice + "<HR>\n" + Link(FindStructure(rule.child))))
+            return false;
+    return write(folder + "\\servers.cfg", String(server) + "\n");
+}
+
+bool HasPagePictures(const String& folder, Area area)
+{
+    return std::ranges::all_of(StructuresOf(area),
+                               [&folder](const Structure* structure) { return FileExists(folder + "\\" + PictureName(*structure)); });
+}
+
+bool MakePagePictures(MadeFiles& made, const String& folder, const AreaModel& model)
+{
+    return std::ranges::all_of(model.meshes, [&](const Mesh& mesh) {
+        return made.Make(folder + "\\" + PictureName(*mesh.structure), [&](const String& path) {
+            MakeDirectories(path);
+            return WriteStructurePicture(model, mesh, NativePath(path));
+        });
+    });
+}
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "AreaModel.h"
+#include "MadeFiles.h"
+
+namespace osmara::content {
+
+// The sample server below the program's folder: a page for each structure and each rule, and the file that names it.
+bool MakePages(MadeFiles& made, const String& folder);
+
+// The pictures that the pages of an area's structures show.
+bool HasPagePictures(const String& folder, Area area);
+bool MakePagePictures(MadeFiles& made, const String& folder, const AreaModel& model);
+
+}

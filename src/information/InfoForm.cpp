@@ -1,0 +1,221 @@
+#include "information/InfoForm.h"
+
+#include "document/Features.h"
+#include "document/GLDocument.h"
+#include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "foundation/Settings.h"
+#include "foundation/SystemReport.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/LoadForm.h"
+#include "gui/forms/SaveForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "information/HierarchyControl.h"
+#include "knowledge/TumorStages.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+
+#include <tinyxml2.h>
+
+namespace osmara {
+
+InfoForm::InfoForm(String name, int top, int left, int width, int height)
+    : MinimalForm(std::move(name), top, left, width, height), list(MakeControl<HierarchyControl>("InfoList", width, height)),
+      scroller(MakeControl<ScrollingControl>("TumorScroll", 0, 0, 300, height))
+{
+    StoreText("Info");
+}
+
+void InfoForm::Connect()
+{
+    MinimalForm::Connect();
+    scroller->SetContent(list);
+    LoadHierarchy(0);
+
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(MakeButtons());
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(MakeControl<StretchFullLayout>(scroller));
+    SetContent(layout);
+    SetDockSide(Settings::FullScreen ? DockedRight : Undocked, false);
+    if (!Settings::FullScreen)
+        MakeMovable();   // without a tab, only a title bar can tell the tumour
+
+    // The scroll bar keeps its share of the way, which is another row when the list has grown.
+    Listen(list->rebuilt, [this] {
+        Relayout();
+        scroller->ScrollToY(scrolledY);
+    });
+    RegisterFileType();
+}
+
+std::shared_ptr<Control> InfoForm::MakeButtons()
+{
+    const auto layout = MakeControl<HorizontalLayout>();
+    const auto add = [&](const char* buttonName, const char* caption, int picture, const char* tip, void (*action)()) {
+        const auto button = MakeFormButton(buttonName, picture, caption);
+        button->SetTooltip(tip);
+        button->clicked.connect([action](auto) { action(); });
+        layout->AddContent(button);
+    };
+    add("ButtonClear", "Clear", 175, "Clears all enabled items in the hierarchy.", ElementManager::HideAll);
+    layout->AddContent(QuadSpacer());
+    add("SaveButton", "Save", 173, "Saves the current info panel for later.", [] {
+        Log("Info Save Button Hit");
+        if (const auto form = SaveFormInstance.Get())
+            form->Show(true);
+    });
+    layout->AddContent(DefaultSpacer());
+    add("ButtonLoad", "Load", 174, "Loads the current info panel from a file.", [] {
+        Log("Info Load Button Hit");
+        if (const auto form = LoadFormInstance.Get())
+            form->Show(true);
+    });
+    return layout;
+}
+
+void InfoForm::FitIntoWindow()
+{
+    if (std::exchange(fittedWindowHeight, GuiHeight()) != GuiHeight())
+        SetBounds(top, left, width, GuiHeight() - std::max<int>(top, 125));
+}
+
+void InfoForm::OnUpdate()
+{
+    SetText(title.empty() ? "Info" : "Info - " + title);
+    FitIntoWindow();
+    scrolledY = scroller->ScrollY();
+    MinimalForm::OnUpdate();
+}
+
+void InfoForm::LoadHierarchy(int bodyArea)
+{
+    scrolledY = 0;
+    list->LoadHierarchy(bodyArea);
+}
+
+void InfoForm::ResetHierarchy()
+{
+    list->ResetItems();
+}
+
+void InfoForm::SelectUID(int elementId)
+{
+    RunOnGuiThread("InfoForm::SelectUID", [list = list, elementId] { list->Reveal(elementId); });
+}
+
+// --- Files
+
+constexpr int serializeMode = 3;
+
+void InfoForm::RegisterFileType()
+{
+    const auto handler = [weak = std::weak_ptr(SharedFromThisAs<InfoForm>())](bool (InfoForm::*function)(const String&)) {
+        return [weak, function](const String& path) {
+            const auto self = weak.lock();
+            return self && (*self.*function)(path);
+        };
+    };
+    if (const auto form = SaveFormInstance.Get())
+        form->AddSaveType("Hierarchy", "This saves the currently visible objects to a file.", ".info", handler(&InfoForm::SaveInfo));
+    if (const auto form = LoadFormInstance.Get())
+        form->AddLoadType("Hierarchy", "This loads a list of visible objects from a file.", ".info",
+                          handler(&InfoForm::AppendInfo), handler(&InfoForm::ReplaceInfo));
+}
+
+bool InfoForm::SaveInfo(const String& path)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (!scene)
+        return false;
+    Log("Saving: " + path);
+    MakeDirectories(path);
+
+    tinyxml2::XMLDocument file;
+    tinyxml2::XMLElement* root = file.NewElement("Document");
+    file.InsertEndChild(root);
+    root->SetAttribute("CreationDateTime", DateTime::Now().Format("%Y%m%d %H%M%S").c_str());
+    root->SetAttribute("CreationUserName", ToUtf8(UserNameOrPlaceholder()).c_str());
+    root->SetAttribute("CreationHostName", ToUtf8(HostNameOrPlaceholder()).c_str());
+    if (!scene->Serialize(true, serializeMode, root) || !list->Serialize(true, serializeMode, root))
+        return false;
+    tinyxml2::XMLPrinter printed;
+    file.Print(&printed);
+    // A folder may have the extension in its name too.
+    const String fileName = GetFileName(path);
+    const bool hasExtension = fileName.size() >= 5 && fileName.Find(".info") == fileName.size() - 5;
+    return ReplaceFile(hasExtension ? path : path + ".info", printed.CStr());
+}
+
+bool InfoForm::LoadInfo(const String& path, Way way)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (!scene)
+        return false;
+    Log("Loading: " + path);
+    const String bytes = BytesToString(ReadFileBytes(path));
+    const auto file = std::make_shared<tinyxml2::XMLDocument>();
+    if (file->Parse(bytes.data(), bytes.size()) != tinyxml2::XML_SUCCESS || !file->FirstChildElement("Document"))
+        return false;
+
+    RunOnGuiThread("InfoForm::LoadInfo", [list = list, scene, file, way] {
+        if (way == Way::Replace) {
+            ElementManager::HideAll();
+            list->ResetItems();
+        }
+        tinyxml2::XMLElement* root = file->FirstChildElement("Document");
+        scene->Serialize(false, serializeMode, root);
+        list->Serialize(false, serializeMode, root);
+        if (way == Way::Replace && !root->FirstChildElement("HierarchyItems"))
+            list->Rebuild();   // its branches have closed
+        VisibilityChanged();
+    });
+    return true;
+}
+
+// --- Joining the program
+
+static String TumourTitle(const GLDocument& document)
+{
+    const auto stages = TumorStages();
+    const auto stage = stages->find(document.GlobalRiskUID);
+    if (stage == stages->end())
+        return "";
+    return (document.TumorModeTargetSex != 0 ? "Female " : "Male ") + DescribeTumorStage(stage->second);
+}
+
+void AddInformationPanel(FeatureTable& table)
+{
+    table.forms[ToolForm::Info].make = [] {
+        InfoFormInstance.Set(MakeControl<InfoForm>("InfoForm", 125, GuiWidth() - 500, 500, GuiHeight() - 225));
+        return InfoFormInstance.Get();
+    };
+    table.opening[OpeningStep::ShowInformation] = [](int) {
+        const auto form = InfoFormInstance.Get();
+        const auto document = Document.Get();
+        const auto scene = DataSynkInstance.Get();
+        if (!form || !document || !scene)
+            return;
+        form->title = TumourTitle(*document);
+        Log("InfoFormTitle='" + form->title + "'");
+        form->LoadHierarchy(scene->GetBodyAreaNumber());
+        form->Show(true);
+    };
+    table.goingHome[HomeStep::ResetInformation] = [] {
+        if (const auto form = InfoFormInstance.Get()) {
+            form->ResetHierarchy();
+            form->title.clear();
+        }
+    };
+    table.selectInformation = [](int elementId) {
+        if (const auto form = InfoFormInstance.Get())
+            form->SelectUID(elementId);
+    };
+}
+
+}

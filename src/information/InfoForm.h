@@ -1,0 +1,50 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/MinimalForm.h"
+
+namespace osmara {
+
+class HierarchyControl;
+class ScrollingControl;
+struct FeatureTable;
+
+// The information panel: the structures of the open body area as a tree, in which the user chooses what is shown.
+class InfoForm : public MinimalForm {
+public:
+    InfoForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Main thread
+    String title;   // the chosen tumour; empty for none
+    void LoadHierarchy(int bodyArea);
+    void ResetHierarchy();
+
+    // Any thread. The ".info" files keep which structures are shown and which branches are open; one that is loaded
+    // takes effect with the next frame, and one that is refused changes nothing.
+    void SelectUID(int elementId);
+    bool SaveInfo(const String& path);
+    bool AppendInfo(const String& path) { return LoadInfo(path, Way::Append); }
+    bool ReplaceInfo(const String& path) { return LoadInfo(path, Way::Replace); }
+
+    void OnUpdate() override;
+
+    const std::shared_ptr<HierarchyControl> list;
+    const std::shared_ptr<ScrollingControl> scroller;
+
+private:
+    enum class Way { Append, Replace };
+    bool LoadInfo(const String& path, Way way);
+    std::shared_ptr<Control> MakeButtons();
+    void RegisterFileType();
+    void FitIntoWindow();
+
+    int fittedWindowHeight = 0;
+    float scrolledY = 0;   // as of the last frame
+};
+
+inline Instance<InfoForm> InfoFormInstance;
+
+void AddInformationPanel(FeatureTable& table);
+
+}

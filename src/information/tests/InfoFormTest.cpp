@@ -1,0 +1,150 @@
+#include "document/tests/DocumentTest.h"
+#include "foundation/Paths.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "information/HierarchyControl.h"
+#include "information/HierarchyItemControl.h"
+#include "information/InfoForm.h"
+#include "knowledge/HierarchyItem.h"
+#include "knowledge/TumorStages.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+
+#include <deque>
+
+using namespace osmara;
+
+// Two branches, "A" with the structures 11 and 12, "B" with a hundred from 1000 on.
+class InfoFormTest : public DocumentTest {
+protected:
+    void SetUp() override
+    {
+        DocumentTest::SetUp();
+        Add(1, 0, 0, "Area");
+        Add(2, 1, 0, "A");
+        Add(3, 1, 0, "B");
+        for (const int id : {11, 12})
+            Add(id, 2, id, String(id));
+        for (int id = 1000; id < 1100; ++id)
+            Add(id, 3, id, String(id));
+        DataSynkInstance.Set(MakeControl<DataSynk>());
+        Settings::NoInfoForm = true;   // there are no files
+        form = MakeControl<InfoForm>("InfoForm", 125, 500, 500, 500);
+        Settings::NoInfoForm = false;
+        form->list->SetTopItem(&items[0]);
+        form->ResetHierarchy();
+        form->Show(false);
+        form->Update();
+    }
+
+    void Add(int id, int parent, int elementId, const String& name)
+    {
+        items.emplace_back(id, parent, elementId, 0, name).element = ElementManager::GetElement(id, true);
+        if (parent)
+            items[0].Adopt(&items.back());
+    }
+    std::shared_ptr<Control> Row(const String& text) const
+    {
+        for (const auto& row : form->list->GetChildren())
+            if (row->GetText() == text)
+                return row;
+        return nullptr;
+    }
+    static std::pair<bool, bool> Sides(int id)
+    {
+        const auto element = ElementManager::GetElement(id, false);
+        return {element->showLeft, element->showRight};
+    }
+
+    std::deque<HierarchyItem> items;
+    std::shared_ptr<InfoForm> form;
+};
+
+TEST_F(InfoFormTest, ABoxSetsItsOwnSideOfTheWholeBranch)
+{
+    ElementManager::SetVisible(ElementManager::GetElement(12, false), false, true, false, true, true);
+    FindControl(Row("A"), "LeftCheck")->PerformClick();
+    EXPECT_EQ(Sides(11), std::pair(true, false));
+    EXPECT_EQ(Sides(12), std::pair(true, true));
+    EXPECT_EQ(Sides(1000), std::pair(false, false));
+    ElementManager::HideAll();
+    FindControl(Row("A"), "LeftCheck")->PerformClick();
+    EXPECT_EQ(Sides(12), std::pair(true, false)) << "the box has followed its structure";
+}
+
+TEST_F(InfoFormTest, ThePointerSelectsABranchOnce)
+{
+    const auto move = [this](const char* text) {
+        MouseEventArgs event;
+        const int before = StructuresVersion;
+        Row(text)->OnMouseMove(event);
+        return StructuresVersion != before;
+    };
+    EXPECT_TRUE(move("A"));
+    EXPECT_EQ(ElementManager::GetSelectedCount(), 3);
+    EXPECT_FALSE(move("A"));
+    form->SelectUID(12);
+    EXPECT_TRUE(move("12")) << "it is selected, but not alone";
+    EXPECT_EQ(ElementManager::GetSelectedCount(), 1);
+}
+
+TEST_F(InfoFormTest, TheListStaysWhereItIsScrolledTo)
+{
+    Row("B")->PerformClick();
+    form->scroller->ScrollToY(300);
+    form->Update();
+    Row("A")->PerformClick();
+    ASSERT_TRUE(Row("11"));
+    EXPECT_EQ(form->scroller->ScrollY(), 300);
+}
+
+TEST_F(InfoFormTest, GroupsComeAndGoWhileTheirRowsMayStillBeHeld)
+{
+    auto group = MakeElementGroup("Drawn", true);
+    group->FindByName("Region", true);
+    form->Update();
+    const auto row = Row("Region");
+    ASSERT_TRUE(row && Row("Drawn"));
+    group.reset();
+    form->Update();
+    EXPECT_FALSE(Row("Drawn"));
+    MouseEventArgs event;
+    row->OnMouseMove(event);
+}
+
+TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
+{
+    const auto show = [](int id, bool left, bool right) {
+        ElementManager::SetVisible(ElementManager::GetElement(id, false), true, true, left, right, true);
+    };
+    show(11, false, true);
+    form->SelectUID(11);
+    ASSERT_TRUE(form->SaveInfo(BaseDirectory + "\\new\\choice"));
+    const String path = BaseDirectory + "\\new\\choice.info", whole = BytesToString(ReadFileBytes(path));
+
+    form->ResetHierarchy();
+    form->SelectUID(1000);
+    show(1000, true, false);
+    for (const String& damaged : {String(), whole.Substring(0, whole.size() / 2), String("<Other/>")}) {
+        ReplaceFile("damaged.info", damaged);
+        EXPECT_FALSE(form->ReplaceInfo("damaged.info"));
+        EXPECT_TRUE(Sides(1000).first && Row("1000")) << damaged;
+    }
+    ASSERT_TRUE(form->AppendInfo(path));
+    EXPECT_EQ(Sides(11), std::pair(false, true));
+    EXPECT_EQ(Sides(1000), std::pair(true, false));
+    ASSERT_TRUE(form->ReplaceInfo(path));
+    EXPECT_EQ(Sides(11), std::pair(false, true));
+    EXPECT_EQ(Sides(1000), std::pair(false, false));
+    EXPECT_TRUE(Row("11") && !Row("1000"));
+    EXPECT_FALSE(form->SaveInfo(path + "\\below a file"));
+}
+
+TEST(TumourTitle, AStageGetsItsLetterOnce)
+{
+    TumorStage stage;
+    stage.site = "Lung";
+    stage.tStage = "T2";
+    stage.nStage = "1";
+    EXPECT_EQ(DescribeTumorStage(stage), "Lung  T2 N1");
+}
