@@ -107,7 +107,7 @@ std::shared_ptr<ImportDicomSeries> ImagesView::GetSeries() const
 ImagesView::Source ImagesView::WantedOf(const ImportDicomSeries& shown)
 {
     const size_t index = shown.currentImage;
-    return {index, shown.GetChild(index), shown.GetWindow()};
+    return {index, shown.GetChild(index), shown.GetWindow(), shown.GetChildCount()};
 }
 
 // Once a frame at most, and with the newest image and window.
@@ -131,8 +131,10 @@ void ImagesView::LoadPicture()
     Source made;
     DicomPicture picture;
     if (shown) {
+        const size_t sortedCount = shown->GetChildCount();
         shown->SortImages();
         made = WantedOf(*shown);
+        made.imageCount = sortedCount;
         try {
             if (made.image)
                 picture = MakePicture(shown, made);

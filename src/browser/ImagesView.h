@@ -50,6 +50,7 @@ private:
         size_t index = 0;
         std::shared_ptr<ImportDicomImage> image;
         DicomWindow window;
+        size_t imageCount = 0;   // when more have come they must be sorted in, and the index may mean another
         bool operator==(const Source&) const = default;
     };
     static Source WantedOf(const ImportDicomSeries& shown);

@@ -1,5 +1,6 @@
 #include "browser/PACSStudyForm.h"
 
+#include "browser/ArchiveStudyForm.h"
 #include "browser/SeriesCaption.h"
 #include "browser/StudyList.h"
 #include "gui/HeadControl.h"
@@ -35,6 +36,11 @@ void PACSStudyForm::Connect()
     const auto layout = MakeControl<HorizontalLayout>();
     layout->AddContent(MakeControl<StretchFullLayout>(studies));
     SetContent(layout);
+
+    if (!ArchiveStudyFormInstance.Get())
+        ArchiveStudyFormInstance.Set(MakeControl<ArchiveStudyForm>("ArchiveStudyForm", 0, 0, 512, 50));
+    if (const auto root = RootControl.Get(); root && !root->HasChild(ArchiveStudyFormInstance.Get()))
+        root->AddChild(ArchiveStudyFormInstance.Get());
 }
 
 void PACSStudyForm::ViewPatient(const std::shared_ptr<ImportDicomPatient>& patient)

@@ -1,5 +1,6 @@
 #include "browser/PatientPanels.h"
 
+#include "browser/ArchiveTasks.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
 #include "dicom/StoreSCP.h"
@@ -189,6 +190,8 @@ void ArchivePatientSelectionForm::Connect()
                                       DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
     OnSortToggled(orders[1].button);
     ConnectDirectory();
+    ArchivePatientSelectionFormInstance.Set(SharedFromThisAs<ArchivePatientSelectionForm>());
+    StartLoadingArchive(GetDirectory());
 }
 
 void ArchivePatientSelectionForm::OnSortToggled(const std::shared_ptr<ToggleButton>& chosen)

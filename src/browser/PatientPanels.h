@@ -59,4 +59,6 @@ private:
     const std::vector<Order> orders;
 };
 
+inline Instance<ArchivePatientSelectionForm> ArchivePatientSelectionFormInstance;
+
 }

@@ -136,8 +136,8 @@ void PatientSelectionForm::SetFilter(const String& text)
 {
     const String filter = text.ToLower();
     const auto matches = [&](const ImportDicomPatient& patient) {
-        return filter.size() < 2 || patient.GetTag(DCM_PatientName).ToLower().Find(filter) != String::npos ||
-               patient.GetTag(DCM_PatientID).ToLower().Find(filter) != String::npos;
+        return filter.size() < 2 || patient.GetDisplayText(DCM_PatientName).ToLower().Find(filter) != String::npos ||
+               patient.GetDisplayText(DCM_PatientID).ToLower().Find(filter) != String::npos;
     };
     list->ClearChildren();
     {

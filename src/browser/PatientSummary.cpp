@@ -16,8 +16,9 @@
 namespace osmara {
 
 PatientSummary::PatientSummary(String name, std::shared_ptr<ImportDicomPatient> shown)
-    : Panel(std::move(name), 0, 0, 0, 0), archiveDate(shown->archiveDate), patientId(shown->GetTag(DCM_PatientID)),
-      info(shown->GetTag(DCM_PatientName) + " - " + shown->GetTag(DCM_PatientSex) + " - " +
+    : Panel(std::move(name), 0, 0, 0, 0), archiveDate(shown->archiveDate),
+      patientId(shown->GetDisplayText(DCM_PatientID)),
+      info(shown->GetDisplayText(DCM_PatientName) + " - " + shown->GetTag(DCM_PatientSex) + " - " +
            shown->GetTag(DCM_PatientAge)),
       patient(std::move(shown)),
       studyCount(MakeControl<Label>("StudyCount", 0, 0, 50, String(patient->GetChildCount()), Label::Centred))

@@ -1,8 +1,13 @@
 #include "browser/Scene.h"
 
+#include "gl/view/DrawSettings.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "template/DataSynk.h"
+#include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
+
+#include <glm/gtc/matrix_access.hpp>
 
 namespace osmara {
 
@@ -15,6 +20,25 @@ int OpenBodyAreaNumber()
 {
     const auto scene = DataSynkInstance.Get();
     return scene ? scene->GetBodyAreaNumber() : -1;
+}
+
+// Or a good import would show a black screen.
+void GoToScanIfMissed(BodyArea& area, const BasicVolumeTexture& scan)
+{
+    const TemplatePlacement place = area.placement.Get();
+    const glm::dmat4 viewFromBox =
+        TemplateMatrices(place, area.GetExtentMm(), CurrentDrawSettings()).viewMatrix * SceneFromVolume(area, scan);
+    const glm::dvec4 normal(glm::dvec3(glm::row(place.viewOrientation, 2)), 0);
+    const auto depthOf = [&](const glm::dvec3& inBox) {
+        return glm::dot(normal, viewFromBox * glm::dvec4(inBox, 1) - place.clickPosition);
+    };
+
+    const glm::dvec3 half = scan.GetExtentMm() / 2.0;
+    const double reachMm = glm::dot(glm::abs(glm::dvec3(normal * viewFromBox)), half);
+    if (std::abs(depthOf(half)) < reachMm)
+        return;
+    const glm::dvec3 middleVoxel = (glm::dvec3(scan.dimensions / 2) + 0.5) * glm::dvec3(scan.spacingMm);
+    area.SetClickPosition(place.clickPosition + normal * depthOf(middleVoxel));
 }
 
 }
@@ -60,13 +84,22 @@ bool SceneTicket::IsValid() const
 
 bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const SceneTicket& ticket)
 {
-    MutexLock guard(sceneLock);
     const auto scene = DataSynkInstance.Get();
     const auto volumes = OpenSceneVolumes();
-    if (!scene || !volumes || !ticket.IsValid())
-        return false;
-    scene->PrepareFor(*scan);
-    volumes->AddTexture(scan, false);
+    {
+        MutexLock guard(sceneLock);
+        if (!scene || !volumes || !ticket.IsValid())
+            return false;
+        scene->PrepareFor(*scan);
+        volumes->AddTexture(scan, false);
+    }
+
+    // After the reading of its alignment, which the joining has posted. A dose is seen on its scan.
+    if (scan->shaderKind != DoseVolume)
+        PostToGuiThread("GoToScanIfMissed", [scene, scan, ticket] {
+            if (const auto area = scene->GetBodyArea(); area && ticket.IsValid())
+                GoToScanIfMissed(*area, *scan);
+        });
     return true;
 }
 

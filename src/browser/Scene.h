@@ -30,6 +30,7 @@ private:
 };
 
 // After the others; upload it first, where time is. False, and the scan is dropped, when the ticket is no longer valid.
+// When the current slice misses the scan, the views go to its middle.
 bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const SceneTicket& ticket);
 
 }

@@ -12,7 +12,7 @@ namespace osmara {
 
 String SeriesCaption(const ImportDicomSeries& series, size_t image)
 {
-    return series.GetTag(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
+    return series.GetDisplayText(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
            String(series.GetChildCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
            series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
 }

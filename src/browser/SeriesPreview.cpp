@@ -86,7 +86,7 @@ void NonSeriesPreview::Connect()
         return;
     const String modality = shown->GetTag(DCM_Modality);
     const bool isStructureSet = modality == "RTSTRUCT";
-    const String text = modality + "\n" + shown->GetTag(DCM_SeriesDescription) +
+    const String text = modality + "\n" + shown->GetDisplayText(DCM_SeriesDescription) +
                         (isStructureSet ? "\n\n\n\n\t\tHover For\n\t\tStructure List" : "");
     const auto description = MakeControl<Label>("Description", 0, 0, size, text, Label::Left);
     AddChild(description);
@@ -106,7 +106,7 @@ void NonSeriesPreview::LoadStructureList(const std::shared_ptr<Label>& descripti
         ReadStructureSetROIs(structures, shown);
         String text = "Structures:\n";
         for (const auto& [number, structure] : structures)
-            text += String(number) + " - " + structure.name + "\n";
+            text += String(number) + " - " + ForDisplay(structure.name) + "\n";
         for (const auto& control : {tile.lock(), std::shared_ptr<Control>(label.lock())})
             if (control)
                 control->SetTooltip(text);

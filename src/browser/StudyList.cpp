@@ -1,5 +1,8 @@
 #include "browser/StudyList.h"
 
+#include "browser/ArchiveStudyForm.h"
+#include "browser/ArchiveTasks.h"
+#include "browser/PACSImport.h"
 #include "browser/SeriesPreview.h"
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
@@ -9,6 +12,7 @@
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 
@@ -45,7 +49,7 @@ void VisibleStudiesForm::SetPatient(const std::shared_ptr<ImportDicomPatient>& n
     shown.clear();
     patient = newPatient;
     if (patient) {
-        patientLabel->SetText(patient->GetTag(DCM_PatientID) + " - " + patient->GetTag(DCM_PatientName));
+        patientLabel->SetText(patient->GetDisplayText(DCM_PatientID) + " - " + patient->GetDisplayText(DCM_PatientName));
         const std::weak_ptr<VisibleStudiesForm> self = SharedFromThisAs<VisibleStudiesForm>();
         connection = patient->StudyAdded.connect(
             [self, patient = patient.get()](const std::shared_ptr<ImportDicomStudy>& study) {
@@ -66,7 +70,9 @@ void VisibleStudiesForm::AddStudy(const std::shared_ptr<ImportDicomStudy>& study
     if (!shown.insert(study).second)
         return;   // it was in the list when its announcement came
     list->AddAsChild(MakeControl<StudySummary>("StudySummary", study));
-    list->AddAsChild(MakeControl<StudyInfo>("StudyInfo", study));
+    const auto row = MakeControl<StudyInfo>("StudyInfo", study);
+    Listen(row->grown, [this] { Relayout(); });   // it may need a scroll bar now
+    list->AddAsChild(row);
     list->AddAsChild(QuadSpacer());
     Relayout();
 }
@@ -81,18 +87,17 @@ void StudySummary::Connect()
 {
     Panel::Connect();
     const String date = study->GetTag(DCM_StudyDate) + " " + study->GetTag(DCM_StudyTime);
-    // Importing and archiving whole studies comes with the archive.
+    const String description = study->GetDisplayText(DCM_StudyDescription);
     const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
     const auto archive = MakeControl<Button>("ButtonSaveStudy", 0, 0, "Archive");
-    importAll->Disable();
-    archive->Disable();
+    Listen(importAll->clicked, [this](auto) { OnImportAll(); });
+    Listen(archive->clicked, [this](auto) { OnSaveStudy(); });
 
     const auto layout = MakeControl<HorizontalLayout>();
     for (const ControlPtr& part :
          {ControlPtr(seriesCount), DefaultSpacer(),
           ControlPtr(MakeControl<Label>("StudyDate", 0, 0, 200, date, Label::Left)), DefaultSpacer(),
-          ControlPtr(
-              MakeControl<Label>("StudyDescription", 0, 0, 500, study->GetTag(DCM_StudyDescription), Label::Left)),
+          ControlPtr(MakeControl<Label>("StudyDescription", 0, 0, 500, description, Label::Left)),
           DefaultSpacer(), ControlPtr(importAll)})
         layout->AddContent(part);
     if (!IsThinClient()) {
@@ -100,6 +105,24 @@ void StudySummary::Connect()
         layout->AddContent(archive);
     }
     SetContent(layout);
+}
+
+void StudySummary::OnImportAll()
+{
+    PostToGuiThread("PACSImport::ImportAll", [study = study] { PACSImport::ImportAll(study); });
+}
+
+// The callback holds the study and not this header, whose window may be closed before the answer.
+void StudySummary::OnSaveStudy()
+{
+    PostToGuiThread("ArchiveStudyForm::Prompt", [study = study] {
+        const auto patient = study->GetParent();
+        const auto form = ArchiveStudyFormInstance.Get();
+        if (patient && form)
+            form->Prompt(patient->GetTag(DCM_PatientID), [study](String id, String description) {
+                RunDetachedTask("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
+            });
+    });
 }
 
 void StudySummary::SetBounds(int newTop, int newLeft, int newWidth, int)
@@ -124,8 +147,10 @@ void StudyInfo::Connect()
     const std::weak_ptr<StudyInfo> self = SharedFromThisAs<StudyInfo>();
     connection = study->SeriesAdded.connect([self](const std::shared_ptr<ImportDicomSeries>& series) {
         PostToGuiThread("StudyInfo::AddSeries", [self, series] {
-            if (const auto row = self.lock())
+            if (const auto row = self.lock()) {
                 row->AddSeries(series);
+                row->grown();
+            }
         });
     });
     const Batch filling(SharedFromThisAs<ControlGroup>());

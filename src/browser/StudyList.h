@@ -45,6 +45,9 @@ public:
     void OnUpdate() override;
 
 private:
+    void OnImportAll();   // both on the mouse input thread
+    void OnSaveStudy();
+
     const std::shared_ptr<ImportDicomStudy> study;
     const std::shared_ptr<Label> seriesCount;
 };
@@ -54,6 +57,8 @@ class StudyInfo : public HorizontalControlGroup {
 public:
     StudyInfo(String name, std::shared_ptr<ImportDicomStudy> study);
     void Connect() override;
+
+    boost::signals2::signal<void()> grown;   // by a series that arrived later
 
 private:
     void AddSeries(const std::shared_ptr<ImportDicomSeries>& series);

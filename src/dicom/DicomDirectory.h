@@ -5,8 +5,10 @@
 
 #include <boost/signals2/signal.hpp>
 
+#include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -16,6 +18,15 @@ namespace osmara {
 
 class ImportDicomPatient;
 class ImportDicomSeries;
+class ImportDicomStudy;
+
+// Between the archiving of a study and whoever waits for it.
+struct ArchiveProgress {
+    std::function<bool()> isCancelled = [] { return false; };   // asked for each file, on several threads
+    std::function<void()> filesCopied = [] {};                  // what is left is to make them safe
+    bool hasReplaced = false;   // an older entry is gone: records that were loaded from it have no files any more
+    String failure;             // as in the log
+};
 
 // A collection of imported patients: the root of the tree patient, study, series, image. Always held by a shared
 // pointer. Clearing a collection means putting a new one in its place.
@@ -27,6 +38,18 @@ public:
     // collection from here on. New records are announced on this thread when all of them are in place, innermost
     // first. Never call it on the main thread while files arrive: it waits for the others.
     void AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path);
+
+    // Keeps anonymised copies of the study's files in the archive folder, and gives the name of their index. When it
+    // returns they are on the disk. After a failure the result is empty, the reason in the log, and the archive as it
+    // was. One study at a time: a second caller waits.
+    static String SaveArchive(const ImportDicomStudy& study, const String& folder, const String& patientId,
+                              const String& patientName, ArchiveProgress* progress = nullptr);
+
+    // Adds the study of one index, under a patient of its own, unless it is here already. False for a damaged index.
+    bool LoadArchive(const String& folder, const String& indexPath);
+
+    // All indexes of the folder, after removing what an interrupted archiving has left there.
+    void LoadArchiveFolder(const String& folder, const std::function<bool()>& isCancelled);
 
     // Both texts must match exactly.
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;
@@ -41,6 +64,7 @@ private:
     void Append(const std::shared_ptr<ImportDicomPatient>& patient);
 
     Mutex addLock;               // makes finding or creating a record one step; held for the whole of AddFile
+    std::set<String> archiveKeys;   // of the patients; guarded by addLock
     mutable Mutex patientLock;   // guards patients and patientsByName
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;
     std::map<std::pair<String, String>, std::shared_ptr<ImportDicomPatient>> patientsByName;   // ID, name

@@ -1,5 +1,6 @@
 #include "dicom/ImageRecord.h"
 
+#include "dicom/DicomFile.h"
 #include "foundation/Log.h"
 #include "platform/Files.h"
 
@@ -18,17 +19,15 @@ String ValueText(DcmDataset& dataset, const DcmTagKey& tag, unsigned long positi
     return value.c_str();
 }
 
-// Empty when the file cannot be read as DICOM. At some kinds of damage the toolkit throws.
+// Empty when the file cannot be read as DICOM.
 std::shared_ptr<DcmDataset> LoadDataset(const String& path, E_GrpLenEncoding groupLengths, Uint32 longestValueInMemory)
 {
-    try {
-        DcmFileFormat file;
-        if (file.loadFile(NativePath(path).c_str(), EXS_Unknown, groupLengths, longestValueInMemory, ERM_autoDetect)
-                .good())
-            return std::shared_ptr<DcmDataset>(file.getAndRemoveDataset());
-    } catch (const std::exception& error) {
-        Log("Damaged DICOM file " + path + ": " + error.what());
-    }
+    DcmFileFormat file;
+    const OFCondition status = ReadDicomFile(file, NativePath(path), groupLengths, longestValueInMemory);
+    if (status.good())
+        return std::shared_ptr<DcmDataset>(file.getAndRemoveDataset());
+    if (file.getMetaInfo()->card() > 0)   // a disc is full of other files, which nobody misses
+        Log("Damaged DICOM file " + path + ": " + status.text(), false);
     return nullptr;
 }
 

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 class DcmDataset;
 class DcmTagKey;
@@ -35,6 +36,7 @@ public:
 
     std::shared_ptr<ImportDicomSeries> GetParent() const { return parent.lock(); }
     const String& GetPath() const { return path; }
+    std::optional<uint64_t> GetListedSize() const { return listedSize; }   // of the file, when Initialize saw it
     uint64_t GetArrival() const { return arrival; }   // grows from image to image
 
     // Empty without a file. A file that cannot be read is tried once: its record has no dataset.
@@ -75,8 +77,9 @@ private:
     std::shared_ptr<DicomImage> Decode(unsigned long toolkitFlags = 0);
 
     const uint64_t arrival;
-    std::weak_ptr<ImportDicomSeries> parent;   // like the path, set before others see the image
+    std::weak_ptr<ImportDicomSeries> parent;   // like the next two, set before others see the image
     String path;
+    std::optional<uint64_t> listedSize;
 
     // Taken in this order: image lock, the record's lock. The geometry lock is held alone.
     mutable Mutex imageLock;   // guards record and picture

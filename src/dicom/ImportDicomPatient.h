@@ -33,6 +33,7 @@ public:
     // UTC as "2015-01-01 00:00:00"; empty for a patient that does not come from the study archive. Set before others
     // see the record.
     String archiveDate;
+    String archiveKey;   // of its index, which has a patient of its own: equal texts are no proof of one person
 
     // Emitted on the adding thread after the study joined the list. A listener that looks through the list may meet
     // a study there before it is told of it.

@@ -114,6 +114,13 @@ void ImportDicomSeries::SortImages()
     std::transform(images.begin(), images.end(), children.begin(), [](const auto& image) { return image.second; });
 }
 
+std::vector<std::shared_ptr<ImportDicomImage>> ImportDicomSeries::GetSortedImages()
+{
+    MutexLock guard(childLock);
+    SortImages();
+    return children;
+}
+
 bool ImportDicomSeries::CompareImages(const std::shared_ptr<ImportDicomImage>& a,
                                       const std::shared_ptr<ImportDicomImage>& b)
 {

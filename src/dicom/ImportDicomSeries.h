@@ -54,6 +54,7 @@ public:
     // Slice order: by location, then acquisition number (instance number where that is unknown), instance number and
     // arrival. Costs nothing when no image was added since.
     void SortImages();
+    std::vector<std::shared_ptr<ImportDicomImage>> GetSortedImages();   // none can arrive between sorting and copying
     static bool CompareImages(const std::shared_ptr<ImportDicomImage>& a, const std::shared_ptr<ImportDicomImage>& b);
 
     // Works out the flags below from description, modality and the image that a view would show first.

@@ -130,19 +130,38 @@ float DoseScale(ImportDicomImage& image)
     return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
 }
 
+// Writers disagree on which half of a 32-bit value comes first in a big-endian file, and the file does not say. Read the
+// wrong way round, a smooth dose is noise.
+bool HasHalvesSwapped(DcmDataset& dataset)
+{
+    Uint16 bits = 0;
+    const Uint16* halves = nullptr;
+    unsigned long count = 0;
+    if (dataset.getOriginalXfer() != EXS_BigEndianExplicit || dataset.findAndGetUint16(DCM_BitsAllocated, bits).bad() ||
+        bits != 32 || dataset.findAndGetUint16Array(DCM_PixelData, halves, &count).bad())
+        return false;
+    uint64_t roughness[2] = {};   // of the halves that are taken for the low and the high ones
+    for (unsigned long i = 2; i < count; ++i)
+        roughness[i % 2] += std::abs(halves[i] - halves[i - 2]);
+    return roughness[1] > roughness[0];
+}
+
 // The toolkit rescales to whole numbers, which would leave a PET with eight different values.
 Decoded Decode(ImportDicomImage& image)
 {
     double slope = 1, intercept = 0;
-    bool isRescaled = false;
+    bool isRescaled = false, isSwapped = false;
     if (const auto record = image.GetImageRecord())
         record->Read([&](DcmDataset& dataset) {
             isRescaled = dataset.findAndGetFloat64(DCM_RescaleSlope, slope).good() && slope != 0 &&
                          dataset.findAndGetFloat64(DCM_RescaleIntercept, intercept).good() &&
                          !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
+            isSwapped = HasHalvesSwapped(dataset);
         });
-    if (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))
+    if (isSwapped || (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))) {
+        Log(isSwapped ? "The byte order of an image's 32-bit pixels is in doubt" : "An image's rescaling is no number");
         return {};
+    }
 
     const double unit = DoseScale(image);
     if (isRescaled && (slope != std::round(slope) || intercept != std::round(intercept)))
@@ -272,8 +291,7 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
         MutexLock guard(childLock);
         isSorted = false;
     }
-    SortImages();
-    images = WithoutOlderCopies(GetImages());
+    images = WithoutOlderCopies(GetSortedImages());
     if (images.empty())
         return nullptr;
     if (images.size() == 1 && images[0]->GetGeometry().frames >= 2)

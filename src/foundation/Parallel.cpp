@@ -1,5 +1,7 @@
 #include "foundation/Parallel.h"
 
+#include "platform/MiniDumper.h"
+
 #include <algorithm>
 #include <atomic>
 #include <exception>
@@ -16,6 +18,7 @@ void RunParallel(size_t count, const std::function<void(size_t)>& job)
     std::exception_ptr failure;
     std::once_flag failed;
     const auto work = [&] {
+        ReportStackOverflows();
         try {
             for (size_t i; (i = next++) < count;)
                 job(i);

@@ -204,6 +204,11 @@ void NameCrashReport(const std::string& logFileName)
     ownLog.Add(logFileName.c_str());
     if (ThreadNumber() == 1)
         mainLog = ownLog;
+    ReportStackOverflows();
+}
+
+void ReportStackOverflows()
+{
     if (!sanitized)
         thread_local const AlternateStack stack;
 }

@@ -17,4 +17,7 @@ public:
 // The calling thread has a log of this file name from now on. Threads without one are reported under the main thread's.
 void NameCrashReport(const std::string& logFileName);
 
+// Every thread calls it when it begins: one whose stack is full can only report on a second stack of its own.
+void ReportStackOverflows();
+
 }

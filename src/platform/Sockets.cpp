@@ -4,7 +4,6 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
-#include <sys/time.h>
 #include <unistd.h>
 
 namespace osmara {
@@ -24,10 +23,10 @@ void SocketHandle::ShutDown()
     shutdown(handle, SHUT_RDWR);
 }
 
-void SocketHandle::SetReceiveTimeout(int seconds)
+void SocketHandle::AcknowledgeAtOnce()
 {
-    const timeval limit{seconds, 0};
-    setsockopt(handle, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    const int on = 1;
+    setsockopt(handle, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
 }
 
 void SocketHandle::SendAtOnce()

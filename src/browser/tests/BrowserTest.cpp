@@ -1,5 +1,6 @@
 #include "browser/PatientSelectionForm.h"
 
+#include "browser/ArchiveStudyForm.h"
 #include "browser/ImagesView.h"
 #include "browser/PatientSummary.h"
 #include "browser/SeriesCaption.h"
@@ -12,6 +13,8 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/TextBox.h"
 
 #include <thread>
 
@@ -128,7 +131,7 @@ TEST_F(BrowserTest, ViewingAndClearingWhileSeveralSend)
     panel->ClearPatients();
     RunGuiTasks();
     EXPECT_EQ(panel->Rows(), Ids{});
-    EXPECT_EQ(root->GetChildren().size(), 1u);   // the study windows went with their rows
+    EXPECT_EQ(root->GetChildren().size(), 2u);   // panel and archive form: the study windows went with their rows
     root->RemoveChild(panel);
 }
 
@@ -236,4 +239,25 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     MouseEventArgs event;
     view->OnMouseWheel(event);
     EXPECT_FALSE(event.handled);
+}
+
+TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)
+{
+    const auto form = MakeControl<ArchiveStudyForm>("form", 0, 0, 512, 50);
+    const auto find = [&](const char* name) {
+        const auto children = form->GetChildren();
+        return *std::find_if(children.begin(), children.end(), [&](const auto& child) { return child->name == name; });
+    };
+    String heard;
+    form->Prompt("first", [&](String, String) { heard += "the first"; });
+    form->Prompt("", [&](String id, String description) { heard += id + "|" + description + ";"; });
+    for (const unsigned char key : String(" a:b-/1?2 \\c\xfc! ")) {
+        find("TextPatientID")->OnKey(key);
+        find("TextPatientDescription")->OnKey(key);
+    }
+    for (int clicks = 0; clicks < 2; ++clicks)
+        find("ButtonArchive")->PerformClick();
+    RunGuiTasks();
+    EXPECT_EQ(heard, "ab12c|ab-12 \\c\xfc!;");
+    EXPECT_TRUE(form->IsHidden());
 }

@@ -51,3 +51,21 @@ TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
     view->SetSeries(nullptr);
     DrawUntil(100, 100, Color::Black);
 }
+
+TEST_F(ImagesViewTest, ShowsTheImageThatItCountsUprightAlsoAfterOthersArrived)
+{
+    SampleSeries sample;   // values rise from row to row, and by 4096 from slice to slice
+    sample.columns = sample.rows = 64;
+    sample.firstValue = 1024;
+    sample.elements = {{DCM_WindowCenter, "2048"}, {DCM_WindowWidth, "10"}};
+    const auto directory = std::make_shared<DicomDirectory>();
+    directory->AddFile(MakeInstance(sample, 1), "");
+
+    const auto view = MakeControl<ImagesView>("view", 0, 0, 200, 200, false);
+    root->AddChild(view);
+    view->SetSeries(directory->FindSeries(sample.seriesUid));
+    DrawUntil(100, 60, Color::White);
+    directory->AddFile(MakeInstance(sample, 0), "");   // this is the first now
+    DrawUntil(100, 60, Color::Black);
+    ExpectNear(100, 140, Color::White);
+}

@@ -4,10 +4,12 @@
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/widgets/Button.h"
 #include "template/tests/SceneTest.h"
+#include "volume/VolumeOrigin.h"
 
 #include <functional>
 
@@ -45,6 +47,25 @@ protected:
         WaitForWorker();
         RunGuiTasks();
         return series;
+    }
+
+    std::shared_ptr<ImportDicomStudy> StudyOf(const std::vector<SampleSeries>& samples)
+    {
+        directory = std::make_shared<DicomDirectory>();
+        for (const SampleSeries& sample : samples)
+            for (unsigned slice = 0; slice < sample.slices; ++slice)
+                directory->AddFile(MakeInstance(sample, slice), "");
+        return directory->FindSeries(samples[0].seriesUid)->GetParent();
+    }
+
+    std::vector<String> VolumeNames()
+    {
+        WaitForWorker();
+        RunGuiTasks();
+        std::vector<String> names;
+        for (const auto& volume : scene->GetVolumeTexture()->GetTextures())
+            names.push_back(volume->name);
+        return names;
     }
 
     void Press(const String& text)
@@ -118,4 +139,72 @@ TEST_F(PACSImportTest, TellsWhyNothingWasImported)
     Import(broken, "Append To Images");
     EXPECT_EQ(box->Form::GetText(), "Error");
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), before);
+}
+
+static SampleSeries Named(const char* name, const char* uid)
+{
+    SampleSeries scan = Scan();
+    scan.description = name;
+    scan.seriesUid = uid;
+    return scan;
+}
+
+TEST_F(PACSImportTest, ImportAllTakesTheSeriesInOrderUpToOneThatFails)
+{
+    SampleSeries report = Named("Report", "1.3");
+    report.elements = {{DCM_Rows, ""}};
+    const auto study = StudyOf({Named("R\xc3\xbc" "cken", "1.2"), Named("B", "1.1"), report, Named("C", "1.4")});
+    Open(Area);
+    PACSImport::ImportAll(study);
+    ASSERT_EQ(VolumeNames(), (std::vector<String>{"R\xfc" "cken", "B"}));
+    EXPECT_EQ(box->Form::GetText(), "Error");
+
+    const auto second = scene->GetVolumeTexture()->GetTexture(1);
+    EXPECT_NEAR(second->GetLower(), 0.35, 0.001);
+    EXPECT_EQ(second->scanOrigin->patientId, "P1");
+    EXPECT_EQ(second->scanOrigin->slices.at(0).sopInstanceUid, "1.1.1");
+}
+
+TEST_F(PACSImportTest, AnUnevenSeriesDoesNotPassForACleanOne)
+{
+    SampleSeries twoEchoes = Scan();
+    twoEchoes.slices = 4;
+    twoEchoes.elements.push_back({DCM_ImagePositionPatient, "0\\0\\0"});
+    Open(Area);
+    Import(Scan(), "Replace All Images");
+    EXPECT_TRUE(box->IsHidden());
+    Import(twoEchoes, "Replace All Images");
+    EXPECT_EQ(box->Form::GetText(), "Load Notification");
+}
+
+TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
+{
+    Open(Area);
+    const auto overtake = [&](const std::function<void()>& clear) {
+        Semaphore cleared;
+        PostBackgroundOpenGLTask("busy", [&] { cleared.Wait(20000); });
+        PACSImport::ImportAll(StudyOf({Named("Late", "1.1")}));
+        clear();
+        cleared.Release();
+        return VolumeNames();
+    };
+    EXPECT_EQ(overtake([&] { PACSImport::ImportAll(StudyOf({Named("Next", "1.1")})); }), std::vector<String>{"Next"});
+    const auto afterGoingHome = overtake([&] {
+        scene->ChangeBodyArea(-1);
+        scene->ChangeBodyArea(Area);
+    });
+    EXPECT_EQ(std::count(afterGoingHome.begin(), afterGoingHome.end(), "Late"), 0);
+}
+
+TEST_F(PACSImportTest, GoesToTheMiddleOnlyOfAScanThatTheSliceMisses)
+{
+    const auto area = Open(Area);
+    SampleSeries scan = Scan();
+    scan.slices = 9;   // the lowest 22.5 mm of the template's 180, whose middle is shown
+    Import(scan, "Replace All Images");
+    EXPECT_NEAR(area->GetClickPosition().z, -90 + 11.25, 1e-3);
+
+    area->SetClickPosition({0, 0, -85, 1});
+    Import(scan, "Append To Images");
+    EXPECT_NEAR(area->GetClickPosition().z, -85, 1e-3);
 }

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "foundation/String.h"
-
-struct T_ASC_Association;
+struct T_ASC_Network;
 
 namespace osmara {
 
 class StorageServer;
+struct Peer;
+struct StoreScpSettingsEntry;
 
-// Negotiates with one peer, does what it asks for until it leaves or the service stops, and destroys the association.
-void ServeAssociation(StorageServer& server, T_ASC_Association* association, const String& title);
+// Accepts a waiting connection, negotiates with the peer, and does what it asks for until it leaves or the service stops.
+void ServePeer(StorageServer& server, Peer& peer, T_ASC_Network* network, const StoreScpSettingsEntry& entry);
 
 }

@@ -1,16 +1,14 @@
 #pragma once
 
 #include "dicom/StoreSCP.h"
-#include "dicom/storage/ArrivingPeer.h"
 
 #include <atomic>
 
-class DcmTransportLayer;
-struct T_ASC_Association;
+struct T_ASC_Network;
 
 namespace osmara {
 
-// The working part of the storage service: what its threads share. One thread accepts associations, each of which then
+// The working part of the storage service: what its threads share. One thread waits for connections, each of which then
 // has a thread of its own.
 class StorageServer {
 public:
@@ -33,11 +31,11 @@ public:
 
 private:
     bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried
+    void AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEntry& entry);   // until the service stops
     void DeleteOutputFolder();
 
     std::atomic<bool> isStopping{false};
     std::atomic<StoreSCP::State> state{StoreSCP::State::Trying};
-    ArrivingPeer arriving;
     std::weak_ptr<StoreSCP> service;
     std::atomic<bool> isFolderGiven{false};
     bool isFolderOurs = false;   // emptied by Prepare, so Run deletes it

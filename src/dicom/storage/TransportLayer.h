@@ -6,10 +6,8 @@ class DcmTransportLayer;
 
 namespace osmara {
 
-class ArrivingPeer;
-
-// What connections are made of, plain or enciphered; each is noted when it arrives. Empty when there is no usable key
-// and certificate.
-std::unique_ptr<DcmTransportLayer> MakeTransportLayer(bool useTLS, ArrivingPeer& arriving);
+// What connections are made of, plain or enciphered; each belongs to the Peer of the thread that accepts it. Empty when
+// there is no usable key and certificate.
+std::unique_ptr<DcmTransportLayer> MakeTransportLayer(bool useTLS);
 
 }

@@ -198,15 +198,16 @@ TEST_F(StorageService, AFileThatWasAnnouncedNeverChanges)
 
 TEST_F(StorageService, KeepsTheSendersEncoding)
 {
-    SampleSeries series;
-    series.slices = 1;
-    series.encoding = EXS_RLELossless;
-    WriteSeries(series, "encoded");
     Start();
-    EXPECT_TRUE(RunTool("storescu -xr " + Target() + " encoded/*").isGood);
-    const std::vector<String> received = Received();
-    ASSERT_EQ(received.size(), 1u);
-    EXPECT_EQ(LoadDatasetHeader(received[0])->getOriginalXfer(), EXS_RLELossless);
+    for (const auto& [encoding, option] : {std::pair(EXS_RLELossless, "-xr "), {EXS_DeflatedLittleEndianExplicit, "-xd "}}) {
+        SampleSeries series;
+        series.slices = 1;
+        series.encoding = encoding;
+        WriteSeries(series, "encoded");
+        EXPECT_TRUE(RunTool("storescu " + (option + Target()) + " encoded/*").isGood);
+        ASSERT_FALSE(Received().empty());
+        EXPECT_EQ(LoadDatasetHeader(Received().back())->getOriginalXfer(), encoding);
+    }
 }
 
 TEST_F(StorageService, RefusesWhatItCannotWrite)
@@ -290,16 +291,16 @@ TEST_F(StorageService, SendersThatStallOrDieDoNotHoldUpOthers)
     RunTool("kill -KILL $(cat stalled)");
 }
 
-TEST_F(StorageService, HalfARequestDelaysOthersForSecondsOnly)
+TEST_F(StorageService, UnfinishedRequestsDelayNobody)
 {
     Start();
-    TcpSocket silent;
-    ASSERT_TRUE(silent.Connect(port));
-    silent.Send(std::string("\1\0\0\0\1", 5));
-    usleep(100000);
-    const int64_t start = Milliseconds();
-    EXPECT_TRUE(RunTool("echoscu " + Target()).isGood);
-    EXPECT_LT(Milliseconds() - start, 22000);
+    TcpSocket silent[6];
+    for (TcpSocket& peer : silent) {
+        ASSERT_TRUE(peer.Connect(port));
+        peer.Send(std::string("\1\0\0\0\1", 5));
+    }
+    const Outcome echo = RunTool("echoscu -ta 10 " + Target());
+    EXPECT_TRUE(echo.isGood) << echo.text;
 }
 
 TEST_F(StorageService, MayBeStoppedAndDroppedByItsListener)

@@ -1,3 +1,7 @@
+#include "dicom/DicomDirectory.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/StoreSCP.h"
+#include "dicom/tests/samples/SampleSeries.h"
 #include "document/ApplicationState.h"
 #include "document/EULAForm.h"
 #include "document/Features.h"
@@ -107,4 +111,15 @@ TEST_F(DocumentTest, TheAgreementIsOneLabelALineAndItsAnswerComesWithTheNextFram
     EXPECT_EQ(answer, -1);
     RunGuiTasks();
     EXPECT_EQ(answer, AcceptAnswer);
+}
+
+TEST_F(DocumentTest, ListsWhatTheStorageServiceHasReceived)
+{
+    const SampleSeries sample;
+    const auto service = document->storeSCP.Get();
+    for (const std::string& path : WriteSeries(sample, "received"))
+        service->FileReceived(service, path);
+    const auto series = document->receivedDirectory.Get()->FindSeries(sample.seriesUid);
+    ASSERT_TRUE(series);
+    EXPECT_EQ(series->GetChildCount(), sample.slices);
 }

@@ -1,4 +1,5 @@
 #include "foundation/Log.h"
+#include "foundation/Thread.h"
 #include "foundation/Paths.h"
 #include "platform/Files.h"
 #include "platform/MiniDumper.h"
@@ -58,6 +59,14 @@ TEST(CrashDeathTest, LeavesAReportAndDiesOfTheSignal)
         FillStack(&depth);
     };
     EXPECT_EXIT(OnThreadWithLog(fillStack), testing::KilledBySignal(SIGSEGV), "");
+    EXPECT_NE(CrashReport().Find("SIGSEGV"), String::npos);
+
+    const auto onThreadWithoutLog = [&] {
+        StartLog("View");
+        const MiniDumper dumper;
+        StartThread(fillStack).wait();
+    };
+    EXPECT_EXIT(onThreadWithoutLog(), testing::KilledBySignal(SIGSEGV), "");
     EXPECT_NE(CrashReport().Find("SIGSEGV"), String::npos);
 }
 

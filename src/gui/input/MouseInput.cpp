@@ -5,6 +5,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/input/KeyboardState.h"
 #include "gui/tasks/RunGuarded.h"
+#include "platform/MiniDumper.h"
 
 #include <chrono>
 #include <deque>
@@ -136,6 +137,7 @@ void MouseInput::Start()
     std::promise<void> ending;
     end = ending.get_future();
     thread = std::thread([this, ending = std::move(ending)]() mutable {
+        ReportStackOverflows();
         Run();
         ending.set_value();
     });

@@ -1,0 +1,109 @@
+// What keeping a study costs, and what the archive costs at the start.
+
+#include "bench/Bench.h"
+#include "dicom/DicomDirectory.h"
+#include "dicom/FolderImport.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/Paths.h"
+#include "testing/TemporaryFolder.h"
+
+#include <malloc.h>
+
+#include <filesystem>
+#include <fstream>
+
+using namespace osmara;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool Never()
+{
+    return false;
+}
+
+// A listed study, in a folder of its own with the archive beside it.
+class Study {
+public:
+    Study(unsigned slices, unsigned size)
+    {
+        SampleSeries scan;
+        scan.columns = scan.rows = size;
+        scan.slices = slices;
+        WriteSeries(scan, Real("disc"));
+        FlushTreeToDisk(Real("disc"));
+        ImportFolder(disc, Inner("disc"), Never);
+    }
+
+    std::string Real(const std::string& name) const { return folder.Path() + "/" + name; }
+    String Inner(const std::string& name) const { return FromNativePath(Real(name)); }
+
+    String Archive(const std::string& name) const
+    {
+        const String index = DicomDirectory::SaveArchive(*disc->GetPatients()[0]->GetChild(0), Inner(name), "A7", "Trial");
+        if (index.empty())
+            throw std::runtime_error("archiving failed");
+        return index;
+    }
+
+private:
+    const TemporaryFolder folder;
+    const std::shared_ptr<DicomDirectory> disc = std::make_shared<DicomDirectory>();
+};
+
+void MeasureArchiving()
+{
+    const Study study(500, 512);
+    int run = 0;
+    const auto copy = [&] {
+        fs::copy(study.Real("disc"), study.Real(std::to_string(++run)));
+        FlushTreeToDisk(study.Real(std::to_string(run)));
+    };
+    const double archiving = Seconds([&] { study.Archive(std::to_string(++run)); }, 3);
+    Report("archiving 500 slices / copying them", archiving / Seconds(copy, 3), 1.5);
+}
+
+double PeakKilobytes()
+{
+    std::ifstream status("/proc/self/status");
+    double kilobytes = 0;
+    for (std::string word; status >> word && word != "VmHWM:";) {
+    }
+    status >> kilobytes;
+    return kilobytes;
+}
+
+double PeakGrowth(unsigned slices)
+{
+    const Study study(slices, 512);
+    malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << "5";   // the peak begins anew
+    const double before = PeakKilobytes();
+    study.Archive("archive");
+    return PeakKilobytes() - before;
+}
+
+double Starting(int studies)
+{
+    const Study study(200, 1);
+    const String index = study.Archive("one"), key = index.Substring(0, 40);
+    const String text = BytesToString(ReadFileBytes(study.Inner("one/" + index)));
+    fs::create_directory(study.Real("many"));
+    for (int i = 0; i < studies; ++i) {
+        const String other = String::Format("%040d", i);
+        std::ofstream(study.Real("many/" + other + ".xml")) << text.ReplaceAll(key, other);
+    }
+    return Seconds([&] { std::make_shared<DicomDirectory>()->LoadArchiveFolder(study.Inner("many"), Never); }, 3);
+}
+
+}
+
+int main()
+{
+    MeasureArchiving();
+    const double few = PeakGrowth(200);
+    Report("growth of the peak memory, 2,000 images / 200", PeakGrowth(2000) / few, 1.5);
+    Report("start with 1,000 studies / 100", Starting(1000) / Starting(100), 12);
+}

@@ -1,0 +1,76 @@
+#include "browser/ArchiveStudyForm.h"
+
+#include "gui/layouts/Arrange.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/TextBox.h"
+
+#include <cctype>
+
+namespace osmara {
+
+int IsArchiveDescriptionChar(int code)
+{
+    return code >= 32 && (code > 126 || std::string_view("\"*/:<>?|").find(char(code)) == std::string_view::npos);
+}
+
+ArchiveStudyForm::ArchiveStudyForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      idBox(MakeControl<TextBox>("TextPatientID", 0, 0, 200, false, false, 0)),
+      descriptionBox(MakeControl<TextBox>("TextPatientDescription", 0, 0, 400, false, false, 0))
+{
+    idBox->charFilter = [](int code) { return std::isalnum(code); };
+    descriptionBox->charFilter = IsArchiveDescriptionChar;
+}
+
+void ArchiveStudyForm::Connect()
+{
+    Form::Connect();
+    SetText("Study Archival");
+    const auto caption = MakeControl<Label>(
+        "LabelCaption", 0, 0, 0,
+        "Please enter a Patient ID and a Description for this study; this information will be used to lookup the study "
+        "later.  It's important not to use any patient-identifying information to remain HIPAA Compliant.  (For example, "
+        "use a description along the lines of 'Left Occipital Lobe GBM PostOp')",
+        Label::Left);
+    const auto row = [](const char* name, const char* text, const ControlPtr& box) {
+        return Stretched(Row({MakeControl<Label>(name, 0, 0, 120, text, Label::Right), box}));
+    };
+
+    const auto archive = MakeControl<Button>("ButtonArchive", 0, 0, "Archive");
+    const auto cancel = MakeControl<Button>("ButtonCancel", 0, 0, "Cancel");
+    Listen(archive->clicked, [this](auto) {
+        PostToGuiThread("ArchiveStudyForm::OnArchive", [self = SharedFromThisAs<ArchiveStudyForm>()] { self->OnArchive(); });
+    });
+    Listen(cancel->clicked, [this](auto) { OnCancel(); });
+
+    const auto texts = Column({row("LabelPatientID", "Patient ID: ", idBox),
+                               row("LabelPatientDescription", "Description: ", descriptionBox)});
+    SetContent(Column({Stretched(caption), texts, Centred(Row({archive, cancel}))}, DoubleSpacer()));
+}
+
+void ArchiveStudyForm::Prompt(const String& patientId, Callback callback)
+{
+    idBox->SetText(patientId);
+    descriptionBox->SetText("");
+    Accepted.disconnect_all_slots();
+    Accepted.connect(std::move(callback));
+    Relayout();
+    CentreInWindow();
+    Show(true);
+}
+
+void ArchiveStudyForm::OnArchive()
+{
+    Accepted(idBox->GetText().Trim(), descriptionBox->GetText().Trim());
+    Accepted.disconnect_all_slots();   // a double click must not archive twice
+    Hide();
+}
+
+void ArchiveStudyForm::OnCancel()
+{
+    closeBox->PerformClick();
+}
+
+}

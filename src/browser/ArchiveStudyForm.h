@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class TextBox;
+
+// Asks for the ID and the description under which a study is to be archived. There is one, for all study windows.
+class ArchiveStudyForm : public Form {
+public:
+    ArchiveStudyForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Main thread, like the callback. That runs once at most, and only the latest one.
+    using Callback = std::function<void(String patientId, String description)>;
+    void Prompt(const String& patientId, Callback callback);
+
+    void OnMouseMove(MouseEventArgs& event) override { event.handled = true; }
+    void OnLeftClick(MouseEventArgs& event) override { event.handled = true; }
+
+private:
+    void OnArchive();   // main thread
+    void OnCancel();
+
+    const std::shared_ptr<TextBox> idBox, descriptionBox;
+    boost::signals2::signal<void(String patientId, String description)> Accepted;
+};
+
+inline Instance<ArchiveStudyForm> ArchiveStudyFormInstance;
+
+int IsArchiveDescriptionChar(int code);
+
+}

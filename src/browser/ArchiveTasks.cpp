@@ -1,0 +1,55 @@
+#include "browser/ArchiveTasks.h"
+
+#include "browser/PatientPanels.h"
+#include "dicom/DicomDirectory.h"
+#include "foundation/Paths.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/tasks/Workers.h"
+
+namespace osmara {
+
+namespace {
+
+String ArchiveFolder()
+{
+    return BaseDirectory + "\\Archive";
+}
+
+}
+
+void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId, const String& description)
+{
+    const auto form = MakeControl<ProgressBarForm>("ArchiveProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
+    const ScopedChildControl shown(RootControl.Get(), form);
+    form->Start(0);
+    form->SetMessage("Anonymizing Study...");
+    ArchiveProgress progress;
+    progress.isCancelled = ProgramIsEnding;
+    progress.filesCopied = [&] { form->SetMessage("Saving Archive to File..."); };
+    const String index = DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress);
+
+    // The row of a replaced study would point at files that are gone.
+    const auto panel = ArchivePatientSelectionFormInstance.Get();
+    if (panel && progress.hasReplaced)
+        panel->ClearPatients(StartLoadingArchive);
+    else if (const auto collection = panel ? panel->GetDirectory() : nullptr; collection && !index.empty())
+        collection->LoadArchive(ArchiveFolder(), ArchiveFolder() + "\\" + index);
+
+    if (index.empty())
+        ShowMessageBox("Study Archival Failed", "The study has failed to be archived.  Possibly the study hasn't finished "
+                                                "loading or some of the files are corrupt.");
+    else
+        ShowMessageBox("Study Archived", "The study has been archived for viewing next time the program runs.");
+    form->SetMessage("Done!");
+}
+
+void StartLoadingArchive(const std::shared_ptr<DicomDirectory>& collection)
+{
+    if (collection)
+        RunDetachedTask("ArchivePatientSelectionForm::ArchivePatientSelectionForm",
+                        [collection] { collection->LoadArchiveFolder(ArchiveFolder(), ProgramIsEnding); });
+}
+
+}

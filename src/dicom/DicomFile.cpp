@@ -1,0 +1,124 @@
+#include "dicom/DicomFile.h"
+
+#include "dicom/Toolkit.h"
+#include "platform/Files.h"
+
+#include <dcmtk/dcmdata/dcistrmb.h>
+#include <dcmtk/dcmdata/dcistrmf.h>
+#include <dcmtk/dcmdata/dcostrma.h>
+
+#include <cerrno>
+#include <fstream>
+#include <system_error>
+
+namespace osmara {
+
+namespace {
+
+OFCondition Error(const std::string& text)
+{
+    return makeOFCondition(OFM_dcmdata, EC_CorruptedData.theCode, OF_error, text.c_str());
+}
+
+// The toolkit's reader calls itself for every level of sequences, and at each it asks the stream how it is. This stream
+// answers by the stack that the reader has used up: no second parser is needed, which might see a file differently.
+template <class Stream>
+class ShallowStream : public Stream {
+public:
+    using Stream::Stream;
+
+    OFBool good() const override { return !IsTooDeep() && Stream::good(); }
+    OFCondition status() const override { return IsTooDeep() ? Error("Sequences nested too deeply") : Stream::status(); }
+
+private:
+    static uintptr_t StackPosition() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
+
+    bool IsTooDeep() const
+    {
+        constexpr uintptr_t stackBytes = 256 << 10;   // well over a hundred levels
+        return isTooDeep |= StackPosition() + stackBytes < start;
+    }
+
+    const uintptr_t start = StackPosition();
+    mutable bool isTooDeep = false;
+};
+
+// At some kinds of damage the toolkit throws.
+OFCondition Read(DcmObject& object, DcmInputStream& stream, E_TransferSyntax syntax, E_GrpLenEncoding groupLengths,
+                 Uint32 longestValueInMemory)
+{
+    PrepareDicomToolkit();
+    try {
+        object.transferInit();
+        const OFCondition status = object.read(stream, syntax, groupLengths, longestValueInMemory);
+        object.transferEnd();
+        return stream.good() ? status : stream.status();
+    } catch (const std::exception& error) {
+        return Error(error.what());
+    }
+}
+
+// The toolkit's own file stream does not notice when its last bytes find no room on the disk.
+class FileConsumer : public DcmConsumer {
+public:
+    explicit FileConsumer(const std::string& path) : file(path, std::ios::binary) {}
+
+    OFBool good() const override { return file.good(); }
+    OFCondition status() const override { return file.good() ? EC_Normal : EC_InvalidStream; }
+    OFBool isFlushed() const override { return OFTrue; }
+    offile_off_t avail() const override { return std::numeric_limits<offile_off_t>::max(); }
+    offile_off_t write(const void* bytes, offile_off_t length) override
+    {
+        return file.write(static_cast<const char*>(bytes), length) ? length : 0;
+    }
+    void flush() override {}
+
+    bool Close()
+    {
+        file.close();
+        return !file.fail();
+    }
+
+private:
+    std::ofstream file;
+};
+
+class FileStream : public DcmOutputStream {
+public:
+    explicit FileStream(FileConsumer& file) : DcmOutputStream(&file) {}
+};
+
+}
+
+OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLenEncoding groupLengths,
+                          Uint32 longestValueInMemory)
+{
+    if (!ReadableFileSize(path))   // opening a pipe would never return
+        return Error("No readable file");
+    ShallowStream<DcmInputFileStream> stream(path.c_str());
+    return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
+}
+
+OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferSyntax syntax)
+{
+    if (bytes.empty())
+        return EC_Normal;
+    ShallowStream<DcmInputBufferStream> stream;
+    stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
+    stream.setEos();
+    return Read(dataset, stream, syntax, EGL_noChange, DCM_MaxReadLength);
+}
+
+OFCondition WriteDicomFile(DcmFileFormat& file, const std::string& path, E_PaddingEncoding padding)
+{
+    FileConsumer output(path);
+    FileStream stream(output);
+    file.transferInit();
+    const OFCondition status = file.write(stream, file.getDataset()->getOriginalXfer(), EET_UndefinedLength, nullptr,
+                                          EGL_recalcGL, padding, 0, 0, 0, EWM_fileformat);
+    file.transferEnd();
+    stream.flush();   // what a deflated syntax holds back
+    return output.Close() ? status : Error(std::generic_category().message(errno));
+}
+
+}

@@ -1,0 +1,63 @@
+#include "dicom/archive/Anonymize.h"
+
+#include "platform/WindowsText.h"
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcdatset.h>
+#include <dcmtk/dcmdata/dcdeftag.h>
+
+namespace osmara {
+
+namespace {
+
+const DcmTagKey removed[] = {
+    DCM_PatientBirthName,
+    DCM_PatientBirthDate,
+    DCM_PatientBirthTime,
+    DCM_PatientSize,
+    DCM_PatientWeight,
+    DCM_Occupation,
+    DCM_RETIRED_OtherPatientIDs,
+    DCM_OtherPatientNames,
+    DCM_AdditionalPatientHistory,
+    DCM_AdmittingDiagnosesDescription,
+    DCM_AdmittingDate,
+    DCM_AdmittingTime,
+    DCM_RETIRED_MedicalRecordLocator,
+    DCM_PatientComments,
+    DCM_InstitutionAddress,
+    DCM_InstitutionalDepartmentName,
+    DCM_ReferringPhysicianName,
+    DCM_ReferringPhysicianAddress,
+    DCM_ReferringPhysicianTelephoneNumbers,
+    DCM_PerformingPhysicianName,
+    DCM_NameOfPhysiciansReadingStudy,
+    DCM_PhysiciansOfRecord,
+    DCM_InstanceCreatorUID,
+    DCM_StationName,
+    DCM_OperatorsName,
+    DCM_ReferencedSOPInstanceUID,
+    DCM_DerivationDescription,
+    DCM_DeviceSerialNumber,
+};
+
+bool Replace(DcmDataset& dataset, const DcmTagKey& tag, const String& text)
+{
+    if (!dataset.tagExists(tag))
+        return true;
+    OFString characterSet;
+    dataset.findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet);
+    const std::string bytes = characterSet == "ISO_IR 192" && !IsUtf8(text) ? ToUtf8(text) : std::string(text);
+    return dataset.putAndInsertString(tag, bytes.c_str()).good();
+}
+
+}
+
+bool Anonymize(DcmDataset& dataset, const String& patientId, const String& patientName)
+{
+    for (const DcmTagKey& tag : removed)
+        dataset.findAndDeleteElement(tag);
+    return Replace(dataset, DCM_PatientName, patientName) && Replace(dataset, DCM_PatientID, patientId);
+}
+
+}

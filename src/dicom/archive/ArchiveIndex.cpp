@@ -1,0 +1,181 @@
+#include "dicom/archive/ArchiveIndex.h"
+
+#include "dicom/IdentifyingTags.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "foundation/DateTime.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+
+#include <tinyxml2.h>
+
+#include <stdexcept>
+
+namespace osmara {
+
+namespace {
+
+using tinyxml2::XMLElement;
+using tinyxml2::XMLNode;
+
+struct Attribute {
+    const char* name;
+    DcmTagKey tag;
+};
+using Attributes = std::span<const Attribute>;
+
+const Attribute patientAttributes[] = {{"PatientID", DCM_PatientID},
+                                       {"PatientName", DCM_PatientName},
+                                       {"PatientSex", DCM_PatientSex},
+                                       {"PatientAge", DCM_PatientAge}};
+const Attribute studyAttributes[] = {{"StudyInstanceUID", DCM_StudyInstanceUID},
+                                     {"StudyDate", DCM_StudyDate},
+                                     {"StudyTime", DCM_StudyTime},
+                                     {"StudyDescription", DCM_StudyDescription},
+                                     {"StudyID", DCM_StudyID},
+                                     {"AccessionNumber", DCM_AccessionNumber}};
+const Attribute seriesAttributes[] = {{"SeriesInstanceUID", DCM_SeriesInstanceUID},
+                                      {"SeriesNumber", DCM_SeriesNumber},
+                                      {"SeriesDate", DCM_SeriesDate},
+                                      {"SeriesTime", DCM_SeriesTime},
+                                      {"Modality", DCM_Modality},
+                                      {"SeriesDescription", DCM_SeriesDescription},
+                                      {"PatientPosition", DCM_PatientPosition}};
+
+template <class Record>
+void WriteTags(XMLElement& element, Attributes attributes, const Record& record)
+{
+    for (const auto& [name, tag] : attributes)
+        element.SetAttribute(name, record.GetTag(tag).c_str());
+}
+
+// --- Reading; whatever is damaged throws
+
+template <class Record>
+void ReadTags(const XMLElement& element, Attributes attributes, Record& record)
+{
+    for (const auto& [name, tag] : attributes)
+        record.SetTag(tag, element.Attribute(name));
+}
+
+const XMLElement& AsElement(const XMLNode* node, const char* expected)
+{
+    if (!node || !node->ToElement())
+        throw std::runtime_error(String("no element ") + expected + " where one is due");
+    return *node->ToElement();
+}
+
+const XMLElement& Parent(const XMLElement& element)
+{
+    return *element.Parent()->ToElement();
+}
+
+// Below the archive's folder, which it must not leave.
+String FileOf(const XMLElement& image)
+{
+    const XMLElement &series = Parent(image), &study = Parent(series), &patient = Parent(study);
+    String file = image.Attribute("Filename");
+    if (file.empty())
+        file = String(patient.Attribute("PatientUID")) + "\\" + study.Attribute("StudyInstanceUID") + "\\" +
+               series.Attribute("SeriesInstanceUID") + "\\" + image.Attribute("SOPInstanceUID") + ".dcm";
+    if (("\\" + String(FromNativePath(file)) + "\\").Find("\\..\\") != String::npos)
+        throw std::runtime_error("a path leads out of the archive");
+    return file;
+}
+
+void ReadSeries(const XMLElement& element, const String& folder, const std::shared_ptr<ImportDicomStudy>& study)
+{
+    const auto series = std::make_shared<ImportDicomSeries>();
+    series->SetParent(study);
+    ReadTags(element, seriesAttributes, *series);
+    ReadTags(Parent(element), studyAttributes, *series);
+    ReadTags(Parent(Parent(element)), patientAttributes, *series);
+
+    std::vector<std::shared_ptr<ImportDicomImage>> images;
+    for (const XMLNode* node = element.FirstChild(); node; node = node->NextSibling()) {
+        images.push_back(std::make_shared<ImportDicomImage>());
+        images.back()->SetFile(series, folder + "\\" + FileOf(AsElement(node, "Image")));
+    }
+    series->AddSortedImages(images);
+    study->AddSeries(series);
+}
+
+void ReadStudy(const XMLElement& element, const String& folder, const std::shared_ptr<ImportDicomPatient>& patient)
+{
+    const auto study = std::make_shared<ImportDicomStudy>();
+    study->SetParent(patient);
+    ReadTags(element, studyAttributes, *study);
+    ReadTags(Parent(element), patientAttributes, *study);
+    for (const XMLNode* node = element.FirstChildElement(); node; node = node->NextSibling())
+        ReadSeries(AsElement(node, "Series"), folder, study);
+    patient->AddStudy(study);
+}
+
+std::shared_ptr<ImportDicomPatient> ReadPatient(const XMLElement& element, const String& folder, const String& indexPath)
+{
+    const auto attributeOr = [&](const char* name, const String& otherwise) {
+        const String text = element.Attribute(name);
+        return text.empty() ? otherwise : text;
+    };
+    const auto patient = std::make_shared<ImportDicomPatient>();
+    ReadTags(element, patientAttributes, *patient);
+    patient->archiveKey = attributeOr("PatientUID", indexPath);
+    patient->archiveDate = attributeOr("ArchiveDate", "2015-01-01 00:00:00");
+    ReadStudy(AsElement(element.FirstChildElement("Study"), "Study"), folder, patient);
+    return patient;
+}
+
+}
+
+String ArchivedFileName(size_t series, size_t file)
+{
+    return String(series) + "\\" + String(file) + ".dcm";
+}
+
+String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study, const ArchivedStudy& archived)
+{
+    tinyxml2::XMLDocument document;
+    XMLElement& patientElement = *document.InsertEndChild(document.NewElement("Patient"))->ToElement();
+    patientElement.SetAttribute("PatientUID", archived.key.c_str());
+    WriteTags(patientElement, patientAttributes, patient);
+    patientElement.SetAttribute("PatientID", archived.patientId.c_str());
+    patientElement.SetAttribute("PatientName", archived.patientName.c_str());
+    patientElement.SetAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
+
+    XMLElement& studyElement = *patientElement.InsertNewChildElement("Study");
+    WriteTags(studyElement, studyAttributes, study);
+    size_t number = 0;
+    for (const auto& [series, files] : archived.series) {
+        XMLElement& seriesElement = *studyElement.InsertNewChildElement("Series");
+        WriteTags(seriesElement, seriesAttributes, *series);
+        seriesElement.SetAttribute("SeriesInstanceUID", String(++number).c_str());
+        for (const size_t file : files) {
+            XMLElement& imageElement = *seriesElement.InsertNewChildElement("Image");
+            const String path = archived.key + "\\" + archived.tree + "\\" + ArchivedFileName(number, file);
+            imageElement.SetAttribute("SOPInstanceUID", String(file).c_str());
+            imageElement.SetAttribute("Filename", path.c_str());
+        }
+    }
+
+    tinyxml2::XMLPrinter printer;
+    document.Print(&printer);
+    return String(printer.CStr()).ReplaceAll("\r", "&#13;");   // or it would come back as a line feed
+}
+
+std::shared_ptr<ImportDicomPatient> ReadArchiveIndex(const String& archiveFolder, const String& indexPath)
+{
+    try {
+        const std::vector<uint8_t> bytes = ReadFileBytes(indexPath);
+        tinyxml2::XMLDocument document;
+        if (document.Parse(reinterpret_cast<const char*>(bytes.data()), bytes.size()) != tinyxml2::XML_SUCCESS)
+            throw std::runtime_error(document.ErrorName());
+        return ReadPatient(AsElement(document.FirstChildElement("Patient"), "Patient"), archiveFolder, indexPath);
+    } catch (const std::exception& error) {
+        Log("Archive index " + indexPath + " is passed over: " + error.what(), false);
+        return nullptr;
+    }
+}
+
+}

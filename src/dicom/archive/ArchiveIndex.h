@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class ImportDicomPatient;
+class ImportDicomSeries;
+class ImportDicomStudy;
+
+// The XML file that names everything of one archived study.
+
+struct ArchivedSeries {
+    std::shared_ptr<ImportDicomSeries> series;   // its folder is its place among the study's, from 1
+    std::vector<size_t> files;                   // their numbers, in slice order
+};
+
+struct ArchivedStudy {
+    String key;    // names the index and the patient's folder
+    String tree;   // the study's folder in the patient's
+    String patientId, patientName;
+    std::vector<ArchivedSeries> series;
+};
+
+String ArchivedFileName(size_t series, size_t file);   // below the study's folder
+String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study, const ArchivedStudy& archived);
+
+// A patient with one study, whole, in no collection yet; no DICOM file is opened. Null, with a line in the log, when the
+// index is damaged.
+std::shared_ptr<ImportDicomPatient> ReadArchiveIndex(const String& archiveFolder, const String& indexPath);
+
+}

@@ -1,0 +1,95 @@
+#include "dicom/archive/StudyCopy.h"
+
+#include "dicom/DicomFile.h"
+#include "dicom/DicomItem.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "dicom/archive/Anonymize.h"
+#include "foundation/Parallel.h"
+
+#include <dcmtk/dcmdata/dcdeftag.h>
+
+#include <stdexcept>
+
+namespace osmara {
+
+namespace {
+
+void Require(const OFCondition& status, const String& path)
+{
+    if (status.bad())
+        throw std::runtime_error(path + ": " + status.text());
+}
+
+// The disc may have been changed since the study was listed. And a file that was cut between two elements reads well.
+bool IsWhatWasListed(DcmDataset& dataset, const ImportDicomImage& image, const ImportDicomStudy& study)
+{
+    const String instance = ReadItemStringArray(&dataset, DCM_SOPInstanceUID);
+    const auto record = image.GetKeptImageRecord();   // an image of the archive may never have been read
+    return !instance.empty() && (!record || record->GetTagString(DCM_SOPInstanceUID) == instance) &&
+           ReadItemStringArray(&dataset, DCM_StudyInstanceUID) == study.GetTag(DCM_StudyInstanceUID) &&
+           (!image.GetListedSize() || image.GetListedSize() == ReadableFileSize(NativePath(image.GetPath())));
+}
+
+}
+
+StudyCopy::StudyCopy(const ImportDicomStudy& study, ResolvedFolder folder, String patientId, String patientName)
+    : study(study), folder(std::move(folder)), patientId(std::move(patientId)), patientName(std::move(patientName))
+{
+}
+
+bool StudyCopy::WriteWhatIsNew(const std::function<bool()>& isCancelled)
+{
+    struct Job {
+        std::shared_ptr<ImportDicomImage> image;
+        String name, instance;
+    };
+    std::vector<Job> jobs;
+
+    // Lists only grow. A latecomer takes the next number; the index has it at its place among the slices.
+    const auto listed = study.GetSeries();
+    series.resize(listed.size());
+    for (size_t s = 0; s < listed.size(); ++s) {
+        if (!MakeFolders(folder.Real(String(s + 1))))
+            throw std::runtime_error(folder.Inner(String(s + 1)) + " cannot be made");
+        size_t lastNumber = series[s].files.size();
+        series[s] = {listed[s], {}};
+        for (const auto& image : listed[s]->GetSortedImages()) {
+            const auto [entry, isNew] = fileNumbers.try_emplace({s, image}, lastNumber + 1);
+            if (isNew)
+                jobs.push_back({image, ArchivedFileName(s + 1, ++lastNumber), ""});
+            series[s].files.push_back(entry->second);
+        }
+    }
+
+    RunParallel(jobs.size(), [&](size_t i) {
+        if (isCancelled())
+            throw std::runtime_error("it was called off");
+        jobs[i].instance = Copy(*jobs[i].image, jobs[i].name);
+    });
+    for (Job& job : jobs)
+        instances.insert(std::move(job.instance));
+    return !jobs.empty();
+}
+
+// From the file, not from the record: its long values are still in the file anyway, and showing it has changed it.
+String StudyCopy::Copy(const ImportDicomImage& image, const String& name) const
+{
+    const String& path = image.GetPath();
+    DcmFileFormat source;
+    Require(ReadDicomFile(source, NativePath(path), EGL_noChange, DCM_MaxReadLength), path);
+    Require(source.loadAllDataIntoMemory(), path);
+
+    DcmFileFormat copy(source.getAndRemoveDataset(), OFFalse);   // without the sender's header and preamble
+    DcmDataset& dataset = *copy.getDataset();
+    if (!IsWhatWasListed(dataset, image, study))
+        throw std::runtime_error(path + " is no longer the file that was listed");
+    if (!Anonymize(dataset, patientId, patientName))
+        throw std::runtime_error(path + " does not take the new ID and name");
+    Require(WriteDicomFile(copy, folder.Real(name), EPD_noChange), "The copy of " + path);
+    return ReadItemStringArray(&dataset, DCM_SOPInstanceUID);
+}
+
+}

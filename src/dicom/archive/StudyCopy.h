@@ -1,0 +1,38 @@
+#pragma once
+
+#include "dicom/archive/ArchiveIndex.h"
+#include "foundation/ResolvedFolder.h"
+
+#include <functional>
+#include <map>
+#include <set>
+
+namespace osmara {
+
+class ImportDicomImage;
+
+// Anonymised copies of a study's files in one folder. The records are left as they are, and load no pixels.
+class StudyCopy {
+public:
+    StudyCopy(const ImportDicomStudy& study, ResolvedFolder folder, String patientId, String patientName);
+
+    // Copies the images that the study has gained since the last call; false when there are none. Throws the reason
+    // when one cannot be copied, and when `isCancelled` says so.
+    bool WriteWhatIsNew(const std::function<bool()>& isCancelled);
+
+    const std::vector<ArchivedSeries>& Series() const { return series; }
+    const std::set<String>& Instances() const { return instances; }   // SOP Instance UIDs
+
+private:
+    String Copy(const ImportDicomImage& image, const String& name) const;   // gives its SOP Instance UID
+
+    const ImportDicomStudy& study;
+    const ResolvedFolder folder;
+    const String patientId, patientName;
+
+    std::vector<ArchivedSeries> series;
+    std::map<std::pair<size_t, std::shared_ptr<ImportDicomImage>>, size_t> fileNumbers;   // by series and image
+    std::set<String> instances;
+};
+
+}

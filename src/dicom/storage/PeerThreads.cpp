@@ -1,0 +1,62 @@
+#include "dicom/storage/PeerThreads.h"
+
+#include "dicom/storage/Peer.h"
+#include "platform/MiniDumper.h"
+
+#include <system_error>
+
+namespace osmara {
+
+PeerThreads::~PeerThreads()
+{
+    for (const Running& one : running)
+        if (one.peer->stage == Peer::Requesting)
+            one.peer->CutOff();
+
+    constexpr int patienceMs = 3000, pauseMs = 20;
+    for (const int64_t end = Milliseconds() + patienceMs; !running.empty() && Milliseconds() < end; Watch())
+        std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
+    for (const Running& one : running)
+        one.peer->CutOff();
+    for (Running& one : running)
+        one.thread.join();
+}
+
+bool PeerThreads::Start(std::function<void(Peer&)> task)
+{
+    const auto peer = std::make_shared<Peer>();
+    const auto serve = [peer, task = std::move(task)] {
+        ReportStackOverflows();
+        Peer::OfThisThread = peer.get();
+        task(*peer);
+        peer->socket.Set(nullptr);
+        peer->Reach(peer->stage == Peer::Accepting ? Peer::NotAccepted : Peer::Gone);
+    };
+    try {
+        running.push_front({peer, std::thread(serve)});
+    } catch (const std::system_error&) {
+        return false;
+    }
+    peer->stage.wait(Peer::Accepting);
+    return peer->stage != Peer::NotAccepted;
+}
+
+void PeerThreads::Watch()
+{
+    running.remove_if([](Running& one) {
+        const bool hasEnded = one.peer->stage >= Peer::Gone;
+        if (hasEnded)
+            one.thread.join();
+        return hasEnded;
+    });
+
+    // A crowd of silent connections must leave descriptors for real senders, and for the rest of the program.
+    constexpr int mostRequests = 200;
+    int requests = 0;
+    for (const Running& one : running)
+        if (one.peer->stage == Peer::Requesting &&
+            (++requests > mostRequests || Milliseconds() - one.peer->arrivalMs > SecondsForRequest * 1000))
+            one.peer->CutOff();
+}
+
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <memory>
+#include <thread>
+
+namespace osmara {
+
+struct Peer;
+
+inline constexpr int SecondsForRequest = 15;   // from connecting to the last byte of the association request
+
+// The peers of the storage service, each with its thread. Used by the service's thread alone.
+class PeerThreads {
+public:
+    ~PeerThreads();   // lets associations end by themselves for a while, then cuts them off
+
+    // Runs the task, which accepts a connection, on a new thread, and waits until it has. False when it could not.
+    bool Start(std::function<void(Peer&)> task);
+
+    // Cuts off those whose request is overdue, and forgets those who are gone. Call it every second.
+    void Watch();
+
+private:
+    struct Running {
+        std::shared_ptr<Peer> peer;
+        std::thread thread;
+    };
+    std::list<Running> running;   // the latest first
+};
+
+}

@@ -1,0 +1,264 @@
+#include "dicom/DicomDirectory.h"
+#include "dicom/DicomPicture.h"
+#include "dicom/FolderImport.h"
+#include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomStudy.h"
+#include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/Hash.h"
+#include "platform/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include <sys/resource.h>
+
+using namespace osmara;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+String Contents(const fs::path& path)
+{
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+class Archive : public testing::Test {
+protected:
+    void TearDown() override
+    {
+        fs::remove_all("Archive");
+        fs::remove_all("disc");
+    }
+
+    // Written to a folder of their own, and listed.
+    std::shared_ptr<ImportDicomStudy> List(const std::vector<SampleSeries>& samples)
+    {
+        const auto disc = discs.emplace_back(std::make_shared<DicomDirectory>());
+        for (const SampleSeries& sample : samples) {
+            sources = WriteSeries(sample, "disc/" + std::to_string(discs.size()) + "/" + sample.seriesUid);
+            for (auto path = sources.rbegin(); path != sources.rend(); ++path)
+                disc->AddFile(LoadDatasetHeader(*path), *path);
+        }
+        return disc->GetPatients()[0]->GetChild(0);
+    }
+
+    static bool Save(const ImportDicomStudy& study, const String& id = "A7", const String& name = "Trial")
+    {
+        return !DicomDirectory::SaveArchive(study, "Archive", id, name).empty();
+    }
+
+    // As after a new start.
+    std::vector<std::shared_ptr<ImportDicomPatient>> Rows()
+    {
+        const auto archive = discs.emplace_back(std::make_shared<DicomDirectory>());
+        archive->LoadArchiveFolder("Archive", [] { return false; });
+        return archive->GetPatients();
+    }
+
+    static std::map<String, String> Snapshot()
+    {
+        std::map<String, String> files;
+        for (const auto& entry : fs::recursive_directory_iterator("Archive"))
+            files[entry.path().string()] = entry.is_directory() ? "" : Contents(entry.path());
+        return files;
+    }
+
+    std::vector<std::shared_ptr<DicomDirectory>> discs;
+    std::vector<std::string> sources;   // of the last series, by slice
+    const String key = Sha1Hex(SampleSeries().studyUid);
+};
+
+SampleSeries Second()
+{
+    SampleSeries sample;
+    sample.seriesUid += "9";
+    sample.slices = 2;
+    return sample;
+}
+
+}
+
+TEST_F(Archive, KeepsAnonymisedCopiesInSliceOrder)
+{
+    SampleSeries sample;
+    sample.slices = 9;
+    sample.encoding = EXS_JPEGProcess14SV1;
+    sample.elements = {{DCM_PatientBirthDate, "19700101"}, {DCM_InstitutionName, "General"}, {DCM_PatientSex, "F"}};
+    const auto study = List({sample, Second()});
+    const auto shown = study->GetChild(0)->GetChild(0);
+    ASSERT_EQ(RenderPicture(*shown, {0, 100}).channels, 1);
+    const String name = "<M\xfcller & \"Co\">\\\r\n";
+    ASSERT_TRUE(Save(*study, "A7", name));
+    EXPECT_EQ(shown->GetTag(DCM_PatientName), "Sample^Anna");
+    EXPECT_TRUE(fs::exists("Archive/" + key + "/" + sample.studyUid + "/2/2.dcm"));
+
+    const auto rows = Rows();
+    ASSERT_EQ(rows.size(), 1u);
+    EXPECT_EQ(rows[0]->GetTag(DCM_PatientName), name);
+    EXPECT_EQ(rows[0]->GetTag(DCM_PatientSex), "F");
+    const auto series = rows[0]->GetChild(0)->GetChild(0);
+    ASSERT_EQ(series->GetChildCount(), 9u);
+    EXPECT_EQ(series->GetChild(4)->GetKeptImageRecord(), nullptr) << "the start opens no file";
+
+    series->GetChild(4)->ReadGeometry();
+    series->SortImages();
+    for (int i = 0; i < 9; ++i) {
+        const auto image = series->GetChild(i);
+        EXPECT_EQ(image->GetTag(DCM_InstanceNumber), String(i + 1));
+        EXPECT_EQ(image->GetTag(DCM_PatientID), "A7");
+        EXPECT_EQ(image->GetTag(DCM_PatientBirthDate), "");
+        EXPECT_EQ(image->GetTag(DCM_InstitutionName), "General");
+        EXPECT_EQ(image->GetImageRecord()->GetDataset()->getOriginalXfer(), sample.encoding);
+        EXPECT_EQ(Contents(NativePath(image->GetPath())).Find("Anna"), String::npos);
+    }
+    EXPECT_EQ(RenderPicture(*series->GetChild(8), {0, 100}).bytes, RenderPicture(*shown, {0, 100}).bytes);
+}
+
+TEST_F(Archive, AnEntryGivesWayOnlyToAllOfItsInstances)
+{
+    ASSERT_TRUE(Save(*List({SampleSeries()}), "FirstID"));
+    ASSERT_TRUE(Save(*Rows()[0]->GetChild(0), "SecondID"));   // from the archive itself
+    ASSERT_TRUE(Save(*List({SampleSeries()}), "1"));
+    ASSERT_EQ(Rows().size(), 1u);
+    EXPECT_TRUE(fs::exists("Archive/" + key + "/" + SampleSeries().studyUid + "-3"));
+    for (const auto& [path, contents] : Snapshot())
+        EXPECT_TRUE(contents.Find("FirstID") == String::npos && contents.Find("SecondID") == String::npos) << path;
+
+    // The same study UID and the same texts, but other images.
+    ASSERT_TRUE(Save(*List({Second()}), "1"));
+    ASSERT_TRUE(Save(*List({Second()}), "1"));
+    EXPECT_EQ(Rows().size(), 2u);
+
+    std::ofstream("Archive/" + key + ".xml") << "damaged";
+    ASSERT_TRUE(Save(*List({SampleSeries()})));
+    EXPECT_EQ(Contents("Archive/" + key + ".xml"), "damaged");
+    EXPECT_EQ(Rows().size(), 2u);
+}
+
+TEST_F(Archive, ASourceThatHasChangedFailsAndChangesNothing)
+{
+    for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_RLELossless}) {
+        SampleSeries sample;
+        sample.encoding = encoding;
+        const auto study = List({sample});
+        ASSERT_TRUE(Save(*study));
+        const auto before = Snapshot();
+
+        const String whole = Contents(sources[1]);
+        for (const size_t length : {whole.size() - 2, whole.find("\xE0\x7F\x10"), whole.find("\xE0\x7F\x10") + 12}) {
+            std::ofstream(sources[1], std::ios::binary) << whole.substr(0, length);
+            EXPECT_FALSE(Save(*study, "other")) << "cut at " << length << " of " << whole.size();
+        }
+        std::ofstream(sources[1], std::ios::binary) << Contents(sources[0]);
+        EXPECT_FALSE(Save(*study, "other")) << "replaced";
+        fs::remove(sources[1]);
+        EXPECT_FALSE(Save(*study, "other")) << "deleted";
+        EXPECT_EQ(Snapshot(), before);
+    }
+}
+
+TEST_F(Archive, AFullDiskFailsAndChangesNothing)
+{
+    SampleSeries sample;
+    sample.slices = 20;   // so that the index is the largest file
+    const auto study = List({sample});
+    ASSERT_TRUE(Save(*study));
+    const auto before = Snapshot();
+
+    rlimit unlimited;
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    std::signal(SIGXFSZ, SIG_IGN);
+    for (const String& file : {key + "/" + sample.studyUid + "/1/20.dcm", key + ".xml"}) {
+        const rlimit limit{fs::file_size("Archive/" + std::string(file)) - 1, unlimited.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        const bool isSaved = Save(*study);
+        setrlimit(RLIMIT_FSIZE, &unlimited);
+        EXPECT_FALSE(isSaved) << file;
+        EXPECT_EQ(Snapshot(), before) << file;
+    }
+}
+
+TEST_F(Archive, TakesInWhatArrivesMeanwhile)
+{
+    SampleSeries sample;
+    const auto study = List({sample});
+    sample.slices = 1;
+    sample.firstPositionMm[2] -= 10;
+    sample.elements = {{DCM_SOPInstanceUID, "1.77"}};
+    ArchiveProgress progress;
+    progress.filesCopied = [&] {
+        WriteSeries(sample, "disc/late/1");
+        WriteSeries(Second(), "disc/late/2");
+        ImportFolder(discs[0], "disc\\late", [] { return false; });
+    };
+    ASSERT_NE(DicomDirectory::SaveArchive(*study, "Archive", "A7", "", &progress), "");
+
+    const auto archived = Rows()[0]->GetChild(0)->GetSeries();
+    ASSERT_EQ(archived.size(), 2u);
+    EXPECT_EQ(archived[0]->GetChildCount(), 4u);
+    EXPECT_EQ(archived[0]->GetChild(0)->GetTag(DCM_SOPInstanceUID), "1.77");
+    EXPECT_EQ(archived[1]->GetChild(1)->GetTag(DCM_PatientID), "A7");
+}
+
+TEST_F(Archive, AStudyUidNeverLeadsOutOfIt)
+{
+    SampleSeries sample;
+    sample.studyUid = "..\\..\\x";
+    ASSERT_TRUE(Save(*List({sample})));
+    const String odd = Sha1Hex(sample.studyUid);
+    EXPECT_TRUE(fs::exists("Archive/" + odd + "/" + odd + "/1/1.dcm"));
+    EXPECT_FALSE(fs::exists("x"));
+}
+
+TEST_F(Archive, AnIndexIsReadWholeOrNotAtAll)
+{
+    const struct {
+        const char *series, *path;   // no path: damaged
+    } cases[] = {
+        {"<Series SeriesInstanceUID='2'><Image SOPInstanceUID='3'/></Series>", "Archive\\K\\U\\2\\3.dcm"},
+        {"<Series><Image Filename='a\\b..c'/></Series>", "Archive\\a\\b..c"},
+        {"<Series><Image Filename='a'/></Series><!-- note --><Series/>", nullptr},
+        {"<Series><Image Filename='a/../../b'/></Series>", nullptr},
+        {"<Series SeriesInstanceUID='..'><Image/></Series>", nullptr},
+        {"<Series>", nullptr},
+    };
+    fs::create_directory("Archive");
+    for (const auto& c : cases) {
+        std::ofstream("Archive/K.xml") << "<Patient PatientUID='K'><Study StudyInstanceUID='U'>" << c.series
+                                       << "</Study></Patient>";
+        const auto archive = std::make_shared<DicomDirectory>();
+        for (int twice = 0; twice < 2; ++twice)
+            EXPECT_EQ(archive->LoadArchive("Archive", "Archive\\K.xml"), c.path != nullptr) << c.series;
+        const auto rows = archive->GetPatients();
+        ASSERT_EQ(rows.size(), c.path ? 1u : 0u) << c.series;
+        if (c.path) {
+            EXPECT_EQ(rows[0]->GetChild(0)->GetChild(0)->GetChild(0)->GetPath(), c.path);
+            EXPECT_EQ(rows[0]->archiveDate, "2015-01-01 00:00:00");
+        }
+    }
+}
+
+TEST_F(Archive, TheStartRemovesOnlyWhatArchivingLeft)
+{
+    const auto study = List({SampleSeries()});
+    ArchiveProgress progress;
+    progress.filesCopied = [] {
+        fs::copy("Archive", "disc/interrupted", fs::copy_options::recursive);
+        throw std::runtime_error("power cut");
+    };
+    ASSERT_EQ(DicomDirectory::SaveArchive(*study, "Archive", "", "", &progress), "");
+    fs::rename("disc/interrupted", "Archive");
+    std::ofstream("Archive/.notes") << "mine";
+    ASSERT_GT(Snapshot().size(), 1u);
+    EXPECT_EQ(Rows().size(), 0u);
+    EXPECT_EQ(Snapshot().size(), 1u);
+}
