@@ -76,7 +76,7 @@ TEST(Paths, OddNamesOfFoldersDoNoHarm)
 {
     fs::create_directories("odd/M\xFCller");
     fs::create_directories("odd/\\");
-    Write("odd/a\\b");
+    std::ofstream("odd/a\\b") << "x";
     Write(NativePath("odd\\M\xFCller\\new").c_str());
     std::vector<String> found;
     ForEachFile("odd\\", true, [&](const String& path) { found.push_back(path); });

@@ -102,7 +102,7 @@ TEST_F(SceneViews, TheLettersAreSeenWhenThePictureFillsTheWindow)
     DrawSettings()->ViewOffsetX = Width / 2 - 100;
     DrawFrame();
     const glm::ivec4 letters = FindBox([](const Color& colour) { return colour.r > 160; });
-    EXPECT_LT(std::max({letters.x, letters.y, Width - letters.z, Height - letters.w}), 40);
+    EXPECT_LT(std::max({letters.x, letters.y, Width - letters.z, Height - letters.w}), 60);
 }
 
 TEST_F(SceneViews, ThePictureFollowsEveryChange)

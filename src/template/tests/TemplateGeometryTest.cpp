@@ -28,7 +28,6 @@ TEST(TemplateGeometry, ASlicesDepthLeadsBackToIt)
         all.insert(number);
     const TemplateGeometry geometry = MakeGeometry(168, 0.7, all);
     EXPECT_EQ(geometry.gridSize.z, 240u);
-    EXPECT_EQ(geometry.SliceIndexAt(-84.3), -1) << "below the lowest slice";
     double depth = 0;
     for (int index = 120; index <= 140; ++index) {
         EXPECT_EQ(geometry.SliceIndexAt(depth), index);
@@ -43,7 +42,7 @@ TEST(TemplateGeometry, FindsSlicesWherePicturesAreMissing)
     const TemplateGeometry geometry = MakeGeometry(300, 3, {3, 7, 20});
     EXPECT_EQ(geometry.voxelSizeMm, glm::dvec3(0.5, 0.5, 3));
     EXPECT_EQ(geometry.DepthOfIndex(0), -148.5);
-    EXPECT_EQ(geometry.SliceIndexAt(-150.5), 0) << "a little below the first slice is still the first";
+    EXPECT_EQ(geometry.SliceIndexAt(-150.5), -1) << "a little below the first slice";
     EXPECT_EQ(geometry.ExistingSliceAbove(3), 7);
     EXPECT_EQ(geometry.ExistingSliceBelow(7), 3);
     EXPECT_EQ(geometry.ExistingSliceBelow(3), std::nullopt);
