@@ -12,7 +12,8 @@
 [ $# -gt 0 ] || set -- $(basename -s .cpp bench/*.cpp)
 
 install_packages test
-build default "${@/#/bench_}"
+build default make_content "${@/#/bench_}"
+build/content/make_content build/program >/dev/null || exit 1   # some draw the sample anatomy
 for name in "$@"; do
     say "$name"
     "build/bench/bench_$name" || exit 1

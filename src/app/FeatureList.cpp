@@ -3,6 +3,7 @@
 #include "app/SearchForm.h"
 #include "browser/PACSPatientForm.h"
 #include "developer/DeveloperForms.h"
+#include "diffusion/DTIImportForm.h"
 #include "document/Features.h"
 #include "information/HTMLForm.h"
 #include "information/InfoForm.h"
@@ -44,6 +45,7 @@ void FillFeatureTable()
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddFilters(Features);
     AddPatientBrowser(Features);
+    AddDiffusionImport(Features);
     RegisterDeveloperForms();
     AddToolbar(Features);
 }

@@ -25,6 +25,8 @@ const DiffusionSource sources[] = {
     {"GE", {{0x0043, 0x1039}}, {{0x0019, 0x10BB}}, {{0x0019, 0x10BC}}, {{0x0019, 0x10BD}}},
     {"SIEMENS", {{0x0019, 0x100C}}, {{0x0019, 0x100E}, 0}, {{0x0019, 0x100E}, 1}, {{0x0019, 0x100E}, 2}},
     {"PHILIPS", {{0x2001, 0x1003}}, {{0x2001, 0x1004}, 0}, {{0x2001, 0x1004}, 1}, {{0x2001, 0x1004}, 2}},
+    {"PHILIPS", {{0x2001, 0x1003}}, {{0x2005, 0x10B0}}, {{0x2005, 0x10B1}}, {{0x2005, 0x10B2}}},
+    {"Philips", {{0x2001, 0x1003}}, {{0x2005, 0x10B0}}, {{0x2005, 0x10B1}}, {{0x2005, 0x10B2}}},
 };
 
 }
@@ -39,13 +41,18 @@ bool ImportDicomImage::GetDiffusionInfo(double values[4])
         return from->GetTagDouble(value.tag, value.position, number);
     };
     const String manufacturer = from->GetTagString({0x0008, 0x0070});
-    for (const DiffusionSource& source : sources)
-        if (manufacturer.Find(source.manufacturer) != String::npos && read(source.bValue, values[3]) &&
-            read(source.x, values[0]) && read(source.y, values[1]) && read(source.z, values[2]))
+    bool isUnweighted = false;   // such an image needs no gradient, and mostly has none
+    for (const DiffusionSource& source : sources) {
+        if (manufacturer.Find(source.manufacturer) == String::npos || !read(source.bValue, values[3]))
+            continue;
+        if (read(source.x, values[0]) && read(source.y, values[1]) && read(source.z, values[2]))
             return true;
-
+        isUnweighted = values[3] == 0;
+        if (isUnweighted)
+            break;
+    }
     std::fill_n(values, 4, 0.0);
-    return false;
+    return isUnweighted;
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
+#include "dicom/InstanceCopies.h"
 #include "dicom/LoadReport.h"
 #include "dicom/SliceOrder.h"
 #include "foundation/Log.h"
@@ -24,24 +25,6 @@ namespace osmara {
 namespace {
 
 using FloatImage = itk::Image<float, 3>;
-using Images = std::vector<std::shared_ptr<ImportDicomImage>>;
-
-// An instance may have arrived twice. The tree keeps both records; a volume takes the later one.
-Images WithoutOlderCopies(const Images& images)
-{
-    std::map<String, uint64_t> latest;
-    for (const auto& image : images) {
-        uint64_t& arrival = latest[image->GetTag(DCM_SOPInstanceUID)];
-        arrival = std::max(arrival, image->GetArrival());
-    }
-
-    Images kept;
-    std::copy_if(images.begin(), images.end(), std::back_inserter(kept), [&](const auto& image) {
-        const String uid = image->GetTag(DCM_SOPInstanceUID);
-        return uid.empty() || latest[uid] == image->GetArrival();
-    });
-    return kept;
-}
 
 // The image library ends the program over a number that is none.
 bool IsSound(const SliceGrid& grid)
@@ -285,7 +268,7 @@ FloatImage::Pointer LoadFramesAndReport(const std::shared_ptr<ImportDicomImage>&
 FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
 {
     // Images that nobody has asked for anything yet load their files here.
-    Images images = GetImages();
+    DicomImages images = GetImages();
     RunParallel(images.size(), [&](size_t i) { images[i]->ReadGeometry(); });
     {
         MutexLock guard(childLock);

@@ -75,7 +75,9 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         const glm::dmat4 matrix = seen.Projection * seen.ModelView * sceneMatrix * matrices.placementMatrix;
         // Each pass draws the same ones. Where a grid bends them, boxes tell nothing.
         const auto structures = displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
-        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix, structures); });
+        using enum DualDepthPeel::Surfaces;
+        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix, structures); },
+                                 settings->StructureOpacity3D < 1 ? Transparent : AllOpaque);
     }
 
     const auto volumes = sceneVolume.Get();

@@ -49,6 +49,19 @@ int64_t VolumeSliceView::GetSlice() const
     return slice;
 }
 
+void VolumeSliceView::SetSlice(int64_t index)
+{
+    MutexLock guard(viewLock);
+    slice = std::max<int64_t>(std::min<int64_t>(index, volume.size.z - 1), 0);
+    isOutdated = true;
+}
+
+void VolumeSliceView::Clear()
+{
+    ShowImage(ImagePointer<float>());
+    texture.Delete();
+}
+
 void VolumeSliceView::RenderToTexture()
 {
     isOutdated = false;
@@ -93,10 +106,7 @@ void VolumeSliceView::Step(int direction, MouseEventArgs& event)
 {
     if (!Takes(event))
         return;
-    {
-        MutexLock guard(viewLock);
-        slice = std::max<int64_t>(std::min<int64_t>(slice + direction, volume.size.z - 1), 0);
-    }
+    SetSlice(GetSlice() + direction);
     Changed(ImageChanged, event);
 }
 

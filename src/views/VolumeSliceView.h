@@ -29,6 +29,8 @@ public:
     using ImagePointer = itk::SmartPointer<itk::Image<Pixel, 3>>;
 
     int64_t GetSlice() const;
+    void SetSlice(int64_t index);   // the nearest one that there is
+    void Clear();                   // drops the image and its picture, which a null image would leave; main thread
 
     void RenderToTexture() final;
     void OnUpdate() override;

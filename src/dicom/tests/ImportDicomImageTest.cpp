@@ -169,7 +169,8 @@ TEST(ImportDicomImage, DiffusionInfoOfEachMaker)
          {{DCM_DiffusionBValue, "1000"}, {DCM_DiffusionGradientOrientation, "0.6\\0.8\\0"}},
          true,
          {0.6, 0.8, 0, 1000}},
-        {"no gradient", {{DCM_DiffusionBValue, "0"}}, false, {0, 0, 0, 0}},
+        {"no gradient at b = 0", {{DCM_DiffusionBValue, "0"}}, true, {0, 0, 0, 0}},
+        {"no gradient", {{DCM_DiffusionBValue, "1000"}}, false, {0, 0, 0, 0}},
         {"GE",
          {{DCM_Manufacturer, "GE MEDICAL SYSTEMS"},
           {geCreator, "GEMS_PARM_01"},
@@ -194,6 +195,17 @@ TEST(ImportDicomImage, DiffusionInfoOfEachMaker)
           {DcmTag(0x2001, 0x1004, "Philips Imaging DD 001"), "0\\1\\0"}},
          true,
          {0, 1, 0, 700}},
+        {"Philips, with a letter for the direction",
+         {{DCM_Manufacturer, "Philips Medical Systems"},
+          {philips, "Philips Imaging DD 001"},
+          {DcmTag(0x2001, 0x1003, "Philips Imaging DD 001"), "700"},
+          {DcmTag(0x2001, 0x1004, "Philips Imaging DD 001"), "O"},
+          {DcmTag(0x2005, 0x0010), "Philips MR Imaging DD 001"},
+          {DcmTag(0x2005, 0x10B0, "Philips MR Imaging DD 001"), "0.5"},
+          {DcmTag(0x2005, 0x10B1, "Philips MR Imaging DD 001"), "-0.75"},
+          {DcmTag(0x2005, 0x10B2, "Philips MR Imaging DD 001"), "0.25"}},
+         true,
+         {0.5, -0.75, 0.25, 700}},
     };
 
     for (const auto& c : cases)

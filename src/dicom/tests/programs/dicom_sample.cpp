@@ -1,5 +1,7 @@
 // dicom_sample FOLDER [PICTURE.nii.gz]: writes a head as an MR series, to have something to import. Without a picture
 // it takes the one that the sample anatomy is made from.
+// dicom_sample --diffusion FOLDER: writes a made-up diffusion series, with bundles of fibres in known directions.
+#include "dicom/tests/samples/DiffusionSample.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <itkFlipImageFilter.h>
@@ -87,11 +89,16 @@ void Write(const Picture& head, const std::string& folder)
 
 int main(int argc, char** argv)
 {
-    if (argc < 2) {
-        std::cerr << "dicom_sample FOLDER [PICTURE.nii.gz]\n";
+    const bool isDiffusion = argc > 1 && argv[1] == std::string("--diffusion");
+    if (argc < 2 + isDiffusion) {
+        std::cerr << "dicom_sample FOLDER [PICTURE.nii.gz]\ndicom_sample --diffusion FOLDER\n";
         return 2;
     }
     try {
+        if (isDiffusion) {
+            DiffusionSample().Write(argv[2]);
+            return 0;
+        }
         std::filesystem::create_directories(argv[1]);
         Write(*Read(argc > 2 ? argv[2] : "/usr/share/mricron/templates/ch2.nii.gz"), argv[1]);
     } catch (const std::exception& error) {

@@ -1,0 +1,178 @@
+#include "diffusion/DTICalculator.h"
+
+#include "browser/SeriesImport.h"
+#include "dicom/ImportDicomSeries.h"
+#include "diffusion/BrainMask.h"
+#include "diffusion/DiffusionTensors.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/tasks/FrameRequest.h"
+#include "gui/tasks/Workers.h"
+#include "views/VolumeSliceView.h"
+
+#include <utility>
+
+namespace osmara {
+namespace {
+
+// A window from Start on, for as long as this lives. Its steps end the work when the program ends.
+class ProgressWindow : public DiffusionProgress {
+public:
+    void Start(Work work, int steps) override
+    {
+        constexpr int aboveBottom[] = {300, 100, 200, 400};   // by work
+        shown.reset();
+        form = MakeControl<ProgressBarForm>(
+            work == Work::Reconstruction ? "DTISeriesProgressBar" : "DoCalculateMaskProgressBar",
+            GuiHeight() - aboveBottom[int(work)], 100);
+        shown.emplace(RootControl.Get(), form);
+        form->Start(steps);
+    }
+    void SetMessage(const String& message) override
+    {
+        if (form)
+            form->SetMessage(message);
+    }
+    void Step() override
+    {
+        if (ProgramIsEnding())
+            throw DiffusionFailure("The program ends.");
+        if (form)
+            form->Step();
+    }
+
+private:
+    std::shared_ptr<ProgressBarForm> form;
+    std::optional<ScopedChildControl> shown;
+};
+
+}
+
+DTICalculator::Results DTICalculator::GetResults() const
+{
+    MutexLock guard(lock);
+    return results;
+}
+
+// --- Starting
+
+void DTICalculator::StartJob(const char* name, bool* running, std::function<void()> work)
+{
+    RunDetachedTask(name, [this, alive = shared_from_this(), name, running, work] {
+        String failure;
+        try {
+            work();
+        } catch (const std::exception& error) {
+            failure = error.what();
+            Log(String(name) + ": " + failure);
+        }
+        {
+            MutexLock guard(lock);
+            if (!failure.empty())
+                results.failure = failure;
+            if (running)
+                *running = false;
+        }
+        RequestFrame();
+    });
+}
+
+void DTICalculator::SetSeries(const std::shared_ptr<ImportDicomSeries>& series)
+{
+    if (series)
+        StartJob("DTICalculator::SetSeries", nullptr, [this, series] { DoSetSeries(*series); });
+}
+
+void DTICalculator::CalculateMask()
+{
+    {
+        MutexLock guard(lock);
+        const bool isWanted = b0Image && grownThreshold != float(maskLowerThreshold) && results.failure.empty();
+        if (!isWanted || std::exchange(maskRunning, true))
+            return;
+    }
+    StartJob("DTICalculator::CalculateMask", &maskRunning, [this] { DoCalculateMask(); });
+}
+
+void DTICalculator::CalculateRGBAImage()
+{
+    {
+        MutexLock guard(lock);
+        const bool isWanted = mask != results.pictures.mask && results.failure.empty();
+        if (!isWanted || std::exchange(rgbaRunning, true))
+            return;
+    }
+    StartJob("DTICalculator::CalculateRGBAImage", &rgbaRunning, [this] { DoCalculateRGBAImage(); });
+}
+
+// --- The jobs. Only the first mask and colours have windows: the later ones are quick, and come during a drag.
+
+void DTICalculator::DoSetSeries(const ImportDicomSeries& series)
+{
+    ProgressWindow progress;
+    const DiffusionTensors found = ComputeDiffusionTensors(series.GetImages(), GetBaseDirectory(), progress);
+    if (!found.tensors)
+        throw DiffusionFailure(found.failure);
+    const Results first{{nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeVolumeOrigin(found.b0Slices), {}};
+    {
+        MutexLock guard(lock);
+        tensorImage = found.tensors;
+        b0Image = found.b0;
+        results = first;
+    }
+    RequestFrame();
+    if (!ProgramIsEnding())
+        WriteTensorCache(found, progress);
+}
+
+void DTICalculator::DoCalculateMask()
+{
+    ProgressWindow progress;
+    if (!brain) {
+        progress.Start(DiffusionProgress::Work::Mask, BrainMask::Steps);
+        progress.SetMessage("Calculating Brain Mask");
+        brain = std::make_shared<BrainMask>(*b0Image, progress);
+    }
+    const float threshold = maskLowerThreshold;   // the newest
+    {
+        MutexLock guard(lock);
+        grownThreshold = threshold;
+    }
+    SetMask(brain->Grow(threshold, progress));
+}
+
+void DTICalculator::SetMask(const MaskImage::Pointer& newMask)
+{
+    {
+        MutexLock guard(lock);
+        mask = newMask;
+    }
+    CalculateRGBAImage();
+}
+
+void DTICalculator::DoCalculateRGBAImage()
+{
+    ProgressWindow progress;
+    if (!colours) {
+        progress.Start(DiffusionProgress::Work::Colours, 3);
+        progress.SetMessage("Building RGB Image of Tensors...");
+        progress.Step();
+        colours = ColourTensors(*tensorImage);
+        tensorImage = nullptr;
+        progress.SetMessage("Masking Image...");
+        progress.Step();
+    }
+    MaskImage::Pointer newest;
+    {
+        MutexLock guard(lock);
+        newest = mask;
+    }
+    const TensorPictures pictures = MaskPictures(*b0Image, *colours, newest);
+    MutexLock guard(lock);
+    results.pictures = pictures;
+}
+
+}

@@ -1,0 +1,170 @@
+#include "diffusion/DTIImportForm.h"
+
+#include "browser/PACSImport.h"
+#include "browser/Scene.h"
+#include "dicom/ImportDicomSeries.h"
+#include "diffusion/DTICalculator.h"
+#include "document/Features.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Button.h"
+#include "views/VolumeSliceView.h"
+#include "volume/RGBVolume.h"
+
+namespace osmara {
+namespace {
+
+constexpr float FirstThresholdLevel = 0.03f;
+
+void Raise(ToolForm tool)
+{
+    if (const auto form = FindForm(tool))
+        form->Show(true);
+}
+
+// A new threshold brings new images, and the user wants to see it in the slice that he was looking at.
+template <class View, class Image, class... Range>
+void ShowInSameSlice(View& view, const Image& image, const Range&... range)
+{
+    const Image before = view.GetImage();
+    if (image == before)
+        return;
+    const int64_t slice = view.GetSlice();
+    view.SetImage(image, range...);
+    if (before) {
+        view.SetSlice(slice);
+        view.OnUpdate();   // or the middle slice may flash up
+    }
+}
+
+// On the OpenGL worker.
+void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket)
+{
+    const auto add = [&](const std::shared_ptr<SeriesVolume>& volume) {
+        volume->scanOrigin = results.origin;
+        if (volume->Upload())
+            AddSceneVolume(volume, ticket);
+        else
+            ShowMessageBox("Import Error", "The graphics card has no room for \"" + volume->name + "\".");
+    };
+    if (const auto b0 = SeriesVolume::Create("DTI B0 Objects"); b0->LoadFloatImage("B0", results.pictures.b0))
+        add(b0);
+    if (const auto colours = std::make_shared<RGBVolume>(); colours->LoadRGBAFloatImage("RGB FA", results.pictures.colours))
+        add(colours);
+    PostToGuiThread("DTIImportForm::ShowAlignment", [ticket] {
+        if (ticket.IsValid())
+            Raise(ToolForm::KeyAlign);
+    });
+}
+
+void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series)
+{
+    const auto form = DTIImportFormInstance.Get();
+    const auto calculator = std::make_shared<DTICalculator>();
+    calculator->SetSeries(series);
+    form->SetCalculator(calculator);
+    form->Show(true);
+    if (const auto browser = FindForm(ToolForm::PACSPatient))
+        browser->Hide();
+}
+
+}
+
+DTIImportForm::DTIImportForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true), finishButton(MakeControl<Button>("ButtonFinish", 0, 0, "Finish")),
+      cancelButton(MakeControl<Button>("ButtonCancel", 0, 0, "Cancel")),
+      seriesView(MakeControl<ThresholdedVolumeView>("SeriesView", 0, 0, width - 50, height - 50)),
+      anisotropyView(MakeControl<WindowedVolumeView>("SelectAnisotropy", 0, 0, width, height)),
+      previewView(MakeControl<RGBAVolumeView>("PreviewDTI", 0, 0, width, height))
+{
+    seriesView->thresholdLevel = FirstThresholdLevel;
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void DTIImportForm::Connect()
+{
+    Form::Connect();
+    SetText("DTI Import");
+    const auto post = [this](const char* task, void (DTIImportForm::*handler)()) {
+        return [=, this](auto) { PostToGuiThread(task, std::bind(handler, SharedFromThisAs<DTIImportForm>())); };
+    };
+    Listen(finishButton->clicked, post("DTIImportForm::OnFinish", &DTIImportForm::OnFinish));
+    Listen(cancelButton->clicked, post("DTIImportForm::OnCancel", &DTIImportForm::OnCancel));
+    Listen(closeBox->clicked, post("DTIImportForm::OnCancel", &DTIImportForm::OnCancel));
+    Listen(seriesView->DisplayChanged, [this](auto) { OnThresholdChanged(); });
+
+    const auto views = MakeControl<QuadLayout>(DefaultSpacer(), seriesView, anisotropyView, previewView, 4);
+    SetContent(Column({Row({finishButton, cancelButton}, QuadSpacer()), MakeControl<StretchFullLayout>(views)}));
+}
+
+void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator)
+{
+    seriesView->Clear();   // they must never show the patient before
+    anisotropyView->Clear();
+    previewView->Clear();
+    seriesView->thresholdLevel = FirstThresholdLevel;
+    calculator.Set(newCalculator);
+}
+
+void DTIImportForm::OnUpdate()
+{
+    const auto working = calculator.Get();
+    if (!working)
+        return;
+    const DTICalculator::Results results = working->GetResults();
+    if (!results.failure.empty()) {
+        OnCancel();
+        ShowMessageBox("Import Error", results.failure);
+        return;
+    }
+    working->CalculateMask();
+    working->CalculateRGBAImage();
+    ShowInSameSlice(*seriesView, results.pictures.b0, results.b0Range);
+    ShowInSameSlice(*anisotropyView, results.pictures.anisotropy);
+    ShowInSameSlice(*previewView, results.pictures.colours);
+}
+
+void DTIImportForm::OnThresholdChanged()
+{
+    if (const auto working = calculator.Get())
+        working->maskLowerThreshold = std::clamp<float>(seriesView->thresholdLevel, 0, 1) * seriesView->maximumValue;
+}
+
+void DTIImportForm::OnFinish()
+{
+    const auto working = calculator.Get();
+    if (!RequireSceneVolumes() || !working)
+        return;
+    const DTICalculator::Results results = working->GetResults();
+    if (!results.pictures.colours)
+        return;
+    SetCalculator(nullptr);   // a second click finds nothing
+    Hide();
+    ClearSceneVolumes();
+    PostBackgroundOpenGLTask("DTIImportForm::OnFinish", [results, ticket = SceneTicket()] { AddToScene(results, ticket); });
+}
+
+void DTIImportForm::OnCancel()
+{
+    SetCalculator(nullptr);
+    Hide();
+    Raise(ToolForm::PACSPatient);
+}
+
+void AddDiffusionImport(FeatureTable& table)
+{
+    table.forms[ToolForm::DTIImport].make = [] {
+        const auto form = MakeControl<DTIImportForm>("DTIImportForm", 110, 50, GuiHeight() - 150, GuiHeight() - 150);
+        DTIImportFormInstance.Set(form);
+        return form;
+    };
+    // The first: a diffusion series is one also in a study that holds radiotherapy objects.
+    auto& importers = PACSImport::SpecialImporters;
+    importers.insert(importers.begin(),
+                     {[](const ImportDicomSeries& series) { return series.IsDti() && DTIImportFormInstance.Get(); }, ImportSeries});
+}
+
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class Button;
+class DTICalculator;
+class RGBAVolumeView;
+class ThresholdedVolumeView;
+class WindowedVolumeView;
+struct FeatureTable;
+
+// Shows what a calculator makes of a diffusion series, and lets the user cut the air away by a drag. "Finish" puts the
+// volume of b = 0 and the colours in the place of the scene's volumes.
+class DTIImportForm : public Form {
+public:
+    DTIImportForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Main thread
+    void SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator);   // null drops it
+    void OnUpdate() override;
+
+private:
+    void OnThresholdChanged();
+    void OnFinish();   // these two on the main thread
+    void OnCancel();
+
+    SharedObject<DTICalculator> calculator;
+    const std::shared_ptr<Button> finishButton, cancelButton;
+    const std::shared_ptr<ThresholdedVolumeView> seriesView;
+    const std::shared_ptr<WindowedVolumeView> anisotropyView;
+    const std::shared_ptr<RGBAVolumeView> previewView;
+};
+
+inline Instance<DTIImportForm> DTIImportFormInstance;
+
+void AddDiffusionImport(FeatureTable& table);
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "dicom/LoadReport.h"
+#include "diffusion/GradientImages.h"
+
+namespace osmara {
+
+// The two files in which the result for one series is kept.
+struct TensorCache {
+    String tensorPath, b0Path;
+    String digest;   // of the series' instances: one that has grown since is another
+};
+
+// What a diffusion series gives: both images, or the reason why not.
+struct DiffusionTensors {
+    TensorImage::Pointer tensors;
+    FloatImage::Pointer b0;   // smoothed
+    LoadReport b0Slices;      // an image for each slice, which tells whose they are
+    String failure;
+
+    TensorCache cache;
+    bool isFromCache = false;
+};
+
+// From the cache in "Images\DTI" below the folder, or else from the images. Writes nothing.
+DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String& baseFolder, DiffusionProgress& progress);
+
+// Of a result that is new. A file that cannot be written costs nothing but the cache.
+void WriteTensorCache(const DiffusionTensors& result, DiffusionProgress& progress);
+
+}

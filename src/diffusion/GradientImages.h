@@ -1,0 +1,29 @@
+#pragma once
+
+#include "dicom/InstanceCopies.h"
+#include "diffusion/DiffusionImages.h"
+#include "diffusion/DiffusionProgress.h"
+#include "diffusion/TensorFit.h"
+
+#include <map>
+
+namespace osmara {
+
+// The images of one measurement, slice by slice in the order of a volume. A slice may have been measured several times.
+using MeasuredSlices = std::vector<DicomImages>;
+
+// A diffusion series in order. All measurements have the same slices.
+struct GradientImages {
+    MeasuredSlices b0;
+    std::map<DiffusionInfo, MeasuredSlices> directions;
+};
+
+// Both throw a DiffusionFailure.
+
+// Reads no pixels. Takes a step for each image.
+GradientImages LoadGradientImages(const DicomImages& images, DiffusionProgress& progress);
+
+// The mean of the repetitions, smoothed.
+FloatImage::Pointer LoadSmoothedVolume(const MeasuredSlices& slices, unsigned threadCount);
+
+}

@@ -1,0 +1,132 @@
+#include "diffusion/DTIImportForm.h"
+
+#include "dicom/ImportDicomImage.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/tests/samples/DiffusionSample.h"
+#include "diffusion/DTICalculator.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/widgets/Button.h"
+#include "platform/Files.h"
+#include "template/tests/SceneTest.h"
+#include "views/VolumeSliceView.h"
+#include "volume/VolumeOrigin.h"
+
+#include <thread>
+
+namespace osmara {
+namespace {
+
+class DTIImportFormTest : public SceneTest {
+protected:
+    void SetUp() override
+    {
+        SceneTest::SetUp();
+        ASSERT_TRUE(LoadOffscreenFonts());
+        MessageBoxFormInstance.Set(message = MakeControl<MessageBoxForm>("Message", 0, 0, 300, 100));
+        form = MakeControl<DTIImportForm>("DTIImportForm", 110, 50, 600, 600);
+        sample.size = {40, 48, 21};
+        sample.spacingMm = {4, 4, 7};
+    }
+    void TearDown() override
+    {
+        EXPECT_TRUE(FramesUntil([&] { return started.expired(); }));   // its cache is written then
+        MessageBoxFormInstance.Set(nullptr);
+        std::filesystem::remove_all("series");
+        SceneTest::TearDown();
+    }
+
+    void Import()
+    {
+        std::vector<std::shared_ptr<ImportDicomImage>> images;
+        for (const std::string& path : sample.Write("series"))
+            images.emplace_back(std::make_shared<ImportDicomImage>())->SetFile(nullptr, FromNativePath(path));
+        const auto series = std::make_shared<ImportDicomSeries>();
+        series->AddImages(images);
+        const auto calculator = std::make_shared<DTICalculator>();
+        started = calculator;
+        calculator->SetSeries(series);
+        form->SetCalculator(calculator);
+        form->Show(true);
+    }
+    bool FramesUntil(const std::function<bool()>& isReached)
+    {
+        for (int i = 0; i < 6000 && !isReached(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            RunGuiTasks();
+            form->OnUpdate();
+        }
+        return isReached();
+    }
+    template <class T>
+    T& Find(const String& name) const
+    {
+        const auto children = form->GetChildren();
+        return dynamic_cast<T&>(**std::ranges::find(children, name, &Control::name));
+    }
+    void Click(const String& name) { Find<Button>(name).clicked(nullptr); }
+    void DragThreshold(double dy)
+    {
+        MouseEventArgs event;
+        event.dy = dy;
+        Find<Control>("SeriesView").OnLeftDrag(event);
+    }
+    std::optional<bool> HasSnow() const   // nothing before there are colours
+    {
+        const auto colours = Find<RGBAVolumeView>("PreviewDTI").GetImage();
+        return colours ? std::optional(colours->GetPixel({1, 1, 10}).GetAlpha() > 0) : std::nullopt;
+    }
+
+    DiffusionSample sample;
+    std::shared_ptr<DTIImportForm> form;
+    std::shared_ptr<MessageBoxForm> message;
+    std::weak_ptr<DTICalculator> started;
+};
+
+TEST_F(DTIImportFormTest, ThresholdClearsTheAirAndFinishFillsTheScene)
+{
+    Import();
+    ASSERT_TRUE(FramesUntil([&] { return HasSnow() == true; }));
+    for (const int dy : {400, -1000, 400}) {
+        DragThreshold(dy);
+        ASSERT_TRUE(FramesUntil([&] { return HasSnow() == (dy < 0); })) << dy;
+    }
+
+    Click("ButtonFinish");   // without a body area
+    RunGuiTasks();
+    EXPECT_FALSE(message->IsHidden() || form->IsHidden());
+
+    Open(Area);
+    Click("ButtonFinish");
+    Click("ButtonFinish");
+    RunGuiTasks();
+    WaitForWorker();
+    EXPECT_TRUE(form->IsHidden());
+    const auto volumes = scene->GetVolumeTexture()->GetTextures();
+    ASSERT_EQ(volumes.size(), 2u);
+    EXPECT_EQ(volumes[0]->name, "B0");
+    EXPECT_EQ(volumes[1]->name, "RGB FA");
+    EXPECT_EQ(volumes[0]->GetModelMatrix(), volumes[1]->GetModelMatrix());
+    EXPECT_EQ(volumes[0]->scanOrigin->patientId, "SAMPLE-DTI");
+    EXPECT_EQ(volumes[0]->voxels[0], 0);
+    const float* const yellow = &volumes[1]->voxels[4 * ((10 * 48 + 26) * 40 + 28)];   // at (34, 10, 0) mm
+    const float expected[] = {0.565f, 0.565f, 0, 0.799f};
+    for (int channel = 0; channel < 4; ++channel)
+        EXPECT_NEAR(yellow[channel], expected[channel], 0.003) << channel;
+}
+
+TEST_F(DTIImportFormTest, FailureIsToldAndTheSeriesBeforeIsGone)
+{
+    Import();
+    ASSERT_TRUE(FramesUntil([&] { return HasSnow().has_value(); }));
+    Click("ButtonCancel");
+    ASSERT_TRUE(FramesUntil([&] { return started.expired(); }));
+
+    sample.measurements.resize(6);
+    Import();
+    EXPECT_FALSE(HasSnow().has_value());
+    EXPECT_TRUE(FramesUntil([&] { return form->IsHidden(); }));
+    EXPECT_FALSE(message->IsHidden());
+}
+
+}
+}

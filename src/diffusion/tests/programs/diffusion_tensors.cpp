@@ -1,0 +1,72 @@
+// diffusion_tensors FOLDER OUT [LOWER]: does to the first series below a folder whose description contains "DTI" what the
+// import does, with LOWER as the mask's threshold. Keeps its caches below OUT, and writes tensors.nrrd, b0.nrrd, mask.nrrd
+// and rgba.nrrd there. Prints "computed" or "cached"; or the reason why not, with exit code 1.
+
+#include "dicom/DicomDirectory.h"
+#include "dicom/FolderImport.h"
+#include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "diffusion/BrainMask.h"
+#include "diffusion/DiffusionTensors.h"
+#include "diffusion/NrrdFiles.h"
+#include "diffusion/TensorPictures.h"
+#include "platform/Files.h"
+
+#include <filesystem>
+#include <iostream>
+
+using namespace osmara;
+
+namespace {
+
+String InnerPath(const char* path)
+{
+    return FromNativePath(std::filesystem::absolute(path).string());
+}
+
+DicomImages FindSeries(const DicomDirectory& directory)
+{
+    for (const auto& patient : directory.GetPatients())
+        for (const auto& study : patient->GetChildren())
+            for (const auto& series : study->GetSeries()) {
+                series->ClassifySeries();
+                if (series->IsDti())
+                    return series->GetImages();
+            }
+    throw DiffusionFailure("There is no series whose description contains \"DTI\".");
+}
+
+const char* Import(const String& folder, const String& out, float lower)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    ImportFolder(directory, folder, [] { return false; });
+    DiffusionProgress unseen;
+    const DiffusionTensors found = ComputeDiffusionTensors(FindSeries(*directory), out, unseen);
+    if (!found.tensors)
+        throw DiffusionFailure(found.failure);
+    const MaskImage::Pointer mask = BrainMask(*found.b0, unseen).Grow(lower, unseen);
+    const TensorPictures pictures = MaskPictures(*found.b0, *ColourTensors(*found.tensors), mask);
+    WriteTensorCache(found, unseen);
+
+    if (!WriteNrrdImage(*found.tensors, out + "\\tensors.nrrd") || !WriteNrrdImage(*pictures.b0, out + "\\b0.nrrd") ||
+        !WriteNrrdImage(*pictures.mask, out + "\\mask.nrrd") || !WriteNrrdImage(*pictures.colours, out + "\\rgba.nrrd"))
+        throw DiffusionFailure("The results cannot be written.");
+    return found.isFromCache ? "cached" : "computed";
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    if (argc < 3 || argc > 4) {
+        std::cerr << "diffusion_tensors FOLDER OUT [LOWER]\n";
+        return 2;
+    }
+    try {
+        std::cout << Import(InnerPath(argv[1]), InnerPath(argv[2]), argc > 3 ? String(argv[3]).ToFloat() : 0) << "\n";
+    } catch (const std::exception& error) {
+        std::cout << error.what() << "\n";
+        return 1;
+    }
+}
