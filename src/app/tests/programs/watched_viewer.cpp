@@ -28,6 +28,8 @@ namespace {
 void Describe(String& lines, Control& top, const std::shared_ptr<Control>& control, const MouseEventArgs& corner,
               const String& parentPath, bool isHidden)
 {
+    if (control->IsSpacer())
+        return;
     isHidden = isHidden || control->IsHidden();
     const MouseEventArgs middle(control->left - corner.x + control->width / 2, control->top - corner.y + control->height / 2);
     const bool isInWindow = middle.x >= 0 && middle.y >= 0 && middle.x < GuiWidth() && middle.y < GuiHeight();
