@@ -1,0 +1,102 @@
+#include "gl/mesh/ContourExtrusion.h"
+
+#include "gl/mesh/ComplexObject.h"
+#include "gl/mesh/Prism.h"
+
+#include <vtkPolyData.h>
+
+#include <algorithm>
+#include <map>
+
+namespace osmara {
+namespace {
+
+constexpr double SamePlaneMm = 0.0101;   // with room for the last digits of "1.01" - "1.00"
+
+bool IsLevel(const Contour& contour)
+{
+    constexpr double roundingMm = 0.05;   // files give their points with as few as two decimals
+    return std::ranges::all_of(contour, [&](const glm::dvec3& point) { return std::abs(point.z - contour[0].z) < roundingMm; });
+}
+
+// Large contours count most. It points along its nearest axis, not against it.
+glm::dvec3 FindNormal(const std::vector<Contour>& contours)
+{
+    if (std::ranges::all_of(contours, IsLevel))
+        return {0, 0, 1};
+    glm::dvec3 sum(0);
+    for (const Contour& contour : contours) {
+        glm::dvec3 area(0);
+        for (size_t i = 2; i < contour.size(); ++i)
+            area += glm::cross(contour[i - 1] - contour[0], contour[i] - contour[0]);
+        sum += glm::dot(area, sum) < 0 ? -area : area;
+    }
+    if (!std::isnormal(glm::length(sum)))
+        return {0, 0, 1};
+    const double largest = std::max({sum.x, sum.y, sum.z}, [](double a, double b) { return std::abs(a) < std::abs(b); });
+    return glm::normalize(sum / largest);
+}
+
+struct Plane {
+    double height;
+    std::vector<Prism::Outline> outlines;
+};
+
+// From the lowest up, in the frame's coordinates.
+std::vector<Plane> SortIntoPlanes(const std::vector<Contour>& contours, const glm::dmat3& frame)
+{
+    std::multimap<double, Prism::Outline> byHeight;
+    for (const Contour& contour : contours) {
+        Prism::Outline outline;
+        double height = 0;
+        for (const glm::dvec3& point : contour) {
+            const glm::dvec3 inFrame = point * frame;
+            height += inFrame.z / double(contour.size());
+            if (outline.empty() || outline.back() != glm::dvec2(inFrame))
+                outline.emplace_back(inFrame);
+        }
+        if (!outline.empty() && std::isfinite(height))
+            byHeight.emplace(height, std::move(outline));
+    }
+
+    std::vector<Plane> planes;
+    for (auto& [height, outline] : byHeight) {
+        if (planes.empty() || height - planes.back().height > SamePlaneMm)
+            planes.push_back({height, {}});
+        planes.back().outlines.push_back(std::move(outline));
+    }
+    return planes;
+}
+
+}
+
+std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours)
+{
+    const std::vector<Plane> planes = SortIntoPlanes(contours, FrameAround(FindNormal(contours)));
+    std::vector<double> gaps;
+    for (size_t i = 1; i < planes.size(); ++i)
+        gaps.push_back(planes[i].height - planes[i - 1].height);
+    return gaps;
+}
+
+std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, double thickness, double offset,
+                                               const glm::dmat4& matrix)
+{
+    const glm::dmat4 frame = FrameAround(FindNormal(contours));
+    const std::vector<Plane> planes = SortIntoPlanes(contours, frame);
+    contours.clear();
+
+    // Where a slab ends towards that neighbour. Those that all but touch get the very same height: no plane slips between.
+    const auto endTowards = [&](size_t plane, size_t neighbour, double side) {
+        const double height = planes[plane].height, half = std::abs(thickness) / 2;
+        const bool meet = neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
+        return (meet ? (height + planes[neighbour].height) / 2 : height + side * half) + (offset + thickness / 2);
+    };
+    std::vector<Prism> slabs;
+    for (size_t i = 0; i < planes.size(); ++i)
+        slabs.emplace_back(planes[i].outlines, Prism::OddCount, endTowards(i, i - 1, -1), endTowards(i, i + 1, 1))
+            .Transform(matrix * frame);
+    return std::make_shared<ComplexObject>(PrismsToPolyData(slabs), true);
+}
+
+}
