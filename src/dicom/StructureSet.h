@@ -23,7 +23,6 @@ struct RTStructure {
     String name;
     Color color;
     std::multimap<double, std::vector<glm::dvec3>> contours;   // in the patient's millimetres, by z of the first point
-    double spacingMm = 0;                                      // mean distance between contour planes
     double slabThicknessMm = 0;                                // of the last contour; 0 when the file does not tell
 };
 
@@ -33,5 +32,12 @@ using RTStructureMap = std::map<int32_t, RTStructure>;
 // Numbers, names and colours, without contours. A region that is there already is replaced.
 void ReadStructureSetROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
 void ReadImageROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
+
+// The closed planar contours of the regions that are there. Damaged ones are left out, with a line in the log.
+void ReadStructureSetContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
+void ReadImageContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
+
+// The Series Instance UIDs of the images on which the contours were drawn.
+std::vector<String> ReadReferencedSeries(const std::shared_ptr<ImportDicomSeries>& series);
 
 }

@@ -74,6 +74,7 @@ void Write(const Picture& head, const std::string& folder)
         series.elements = {
             {DCM_SOPClassUID, UID_MRImageStorage},      {DCM_SeriesNumber, "1"},    {DCM_StudyDescription, "Sample"},
             {DCM_ImagePositionPatient, Joined(corner)}, {DCM_WindowCenter, centre}, {DCM_WindowWidth, width}};
+        series.elements.push_back({DCM_FrameOfReferenceUID, series.studyUid + ".9"});
         DcmFileFormat file(MakeInstance(series, slice).release(), OFFalse);
         const std::vector<Uint16> values(head.GetBufferPointer() + slice * pixels,
                                          head.GetBufferPointer() + (slice + 1) * pixels);

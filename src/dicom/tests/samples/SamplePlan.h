@@ -1,0 +1,42 @@
+#pragma once
+
+#include "dicom/tests/samples/SampleSeries.h"
+
+#include <glm/glm.hpp>
+
+#include <functional>
+
+namespace osmara {
+
+// A made-up radiotherapy study: a CT, a structure set and a dose. In millimetres.
+struct SamplePlan {
+    struct Grid {
+        glm::ivec3 size;
+        glm::dvec3 spacing, first;   // the middle of the first voxel; a spacing below 0 runs against its axis
+        std::function<double(const glm::dvec3&)> valueAt;
+    };
+    Grid scan, dose;                    // Hounsfield units and Gy
+    std::vector<double> frameOffsets;   // of a dose with uneven frames
+
+    using Contour = std::vector<glm::dvec3>;
+    struct Region {
+        std::string name, colour;
+        std::vector<Contour> contours = {};
+    };
+    std::vector<Region> regions;   // numbered from 1
+
+    glm::dmat3 tilt{1};   // turns all of it about the origin
+    std::string patientId = "PHANTOM", patientName = "Sample^Phantom", studyUid = "1.2.826.0.1.3680043.10.1.2";
+
+    // Circles of so many points on the scan's slices.
+    std::vector<Contour> Ball(const glm::dvec3& centre, double radius, int points = 96) const;
+    std::vector<Contour> Cylinder(const glm::dvec2& centre, double radius, double bottom, double top, int points = 96) const;
+};
+
+// "ct1" and so on, "structures" and "dose"; the last two only where there is something to write.
+void WritePlan(const SamplePlan& plan, const std::string& folder);
+
+// A dose that falls by 5 Gy a millimetre, and seven structures in and around it.
+SamplePlan MakePhantom();
+
+}
