@@ -1,0 +1,32 @@
+#include "rt/PlacedMesh.h"
+
+#include "structures/Element.h"
+#include "template/StructurePlace.h"
+
+#include <vtkPolyData.h>
+
+#include <set>
+
+namespace osmara {
+
+PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const BasicVolumeTexture& volume)
+{
+    const auto mesh = structure.GetReferenceObject();
+    if (!mesh)
+        return {};
+    return {mesh->GetPolyData(), mesh->IsClosed(),
+            glm::inverse(SceneFromVolume(area, volume)) * SceneFromStructure(area, structure)};
+}
+
+std::vector<std::shared_ptr<Element>> KeepSolidStructures(const std::vector<std::shared_ptr<Element>>& structures)
+{
+    const auto isFrame = [](const Element& structure) { return structure.id < 0 && structure.name == "Bounding Box"; };
+    std::vector<std::shared_ptr<Element>> kept;
+    std::set<int32_t> ids;
+    for (const auto& structure : structures)
+        if (structure && structure->GetVolume() > 0 && !isFrame(*structure) && ids.insert(structure->id).second)
+            kept.push_back(structure);
+    return kept;
+}
+
+}

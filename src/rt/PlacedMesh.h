@@ -1,0 +1,33 @@
+#pragma once
+
+#include <glm/mat4x4.hpp>
+#include <vtkSmartPointer.h>
+
+#include <memory>
+#include <vector>
+
+class vtkPolyData;
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class BodyArea;
+class Element;
+
+// A structure's shape as it was at one moment, for a worker to go on with whatever becomes of the scene.
+struct PlacedMesh {
+    vtkSmartPointer<vtkPolyData> surface;   // null for a structure without a mesh
+    bool isClosed = false;
+    glm::dmat4 matrix{1};   // into the box of a volume
+};
+
+// The reference mesh, which carries the deformation, where it is drawn against that volume.
+PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const BasicVolumeTexture& volume);
+
+// Those that enclose a volume and are no mere frame around a scan, each once.
+std::vector<std::shared_ptr<Element>> KeepSolidStructures(const std::vector<std::shared_ptr<Element>>& structures);
+
+// The template's structures go by their id less this, in files that others read.
+inline constexpr int32_t FirstStructureId = 5000000;
+
+}

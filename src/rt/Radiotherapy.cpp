@@ -1,0 +1,82 @@
+#include "rt/Radiotherapy.h"
+
+#include "browser/PACSImport.h"
+#include "browser/Scene.h"
+#include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
+#include "document/Features.h"
+#include "gui/WindowGeometry.h"
+#include "rt/dose/StructureCalculations.h"
+#include "rt/dose/VolumeStatisticsForm.h"
+#include "rt/export/RTExportConfigForm.h"
+#include "rt/import/RTForm.h"
+#include "rt/import/RTImport.h"
+#include "rt/import/RTStructSelectionForm.h"
+#include "structures/Element.h"
+
+namespace osmara {
+namespace {
+
+template <class Tool>
+std::shared_ptr<Control> MakeForm(Instance<Tool>& instance, const char* name, int top, int left, int size)
+{
+    instance.Set(MakeControl<Tool>(name, top, left, size, size));
+    return instance.Get();
+}
+
+void AddForms(FeatureTable& table)
+{
+    table.forms[ToolForm::RT].make = [] {
+        RTFormInstance.Set(std::make_shared<RTForm>());
+        return nullptr;
+    };
+    table.forms[ToolForm::RTStructSelection].make = [] {
+        constexpr int size = 550;
+        return MakeForm(RTStructSelectionFormInstance, "RTStructSelectionForm", (GuiHeight() - size) / 2, (GuiWidth() - size) / 2, size);
+    };
+    table.forms[ToolForm::RTExportConfig].make = [] { return MakeForm(RTExportConfigFormInstance, "RTExportConfigForm", 50, 50, 512); };
+    table.forms[ToolForm::VolumeStatistics].make = [] { return MakeForm(VolumeStatisticsFormInstance, "VolumeStatisticsForm", 50, 50, 512); };
+}
+
+void ExportRTStructs(const StructureChoice& choice)
+{
+    const auto structures = KeepSolidStructures(choice.subtree);
+    for (const auto& structure : structures)
+        structure->SetVisible(true, true, true, true);
+    if (const auto form = RTExportConfigFormInstance.Get())
+        form->Open(structures);
+}
+
+void AddActions(FeatureTable& table)
+{
+    auto& actions = table.structureActions;
+    actions[StructureAction::CalculateVolume] = [](const StructureChoice& choice) { CalculateVolume(choice.structure); };
+    actions[StructureAction::MakeStencil] = [](const StructureChoice& choice) { CreateStencilVolume(choice.structure); };
+    actions[StructureAction::CalculateDose] = [](const StructureChoice& choice) { CalculateDVH(choice.structure); };
+    actions[StructureAction::CalculateDoses] = [](const StructureChoice& choice) { CalculateDVHs(KeepSolidStructures(choice.subtree)); };
+    actions[StructureAction::Export] = ExportRTStructs;
+}
+
+bool BelongsToPlan(const ImportDicomSeries& series)
+{
+    const auto study = series.GetParent();
+    return study && (study->HasRtStructureSet() || study->HasRtDose());
+}
+
+void ImportPlan(const std::shared_ptr<ImportDicomStudy>& study, bool replace)
+{
+    if (RequireSceneVolumes())
+        RTImport::PromptImport(study, replace);
+}
+
+}
+
+void AddRadiotherapy(FeatureTable& table)
+{
+    AddForms(table);
+    AddActions(table);
+    PACSImport::SpecialImporters.push_back({BelongsToPlan, [](const auto& series) { ImportPlan(series->GetParent(), false); },
+                                            [](const auto& study) { ImportPlan(study, true); }});
+}
+
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "foundation/String.h"
+
+class DcmTagKey;
+
+namespace osmara {
+
+class ImportDicomSeries;
+class ImportDicomStudy;
+
+// What the record knows of an attribute, or else what the first of its images says: no record has the character set, and
+// those of the archive lack their UIDs. A study asks its scans before its structure sets and doses.
+String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag);
+String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag);
+
+}

@@ -1,0 +1,64 @@
+#include "rt/VoxelGrid.h"
+
+#include "gl/mesh/MeshSlicer.h"
+
+#include <vtkPolyData.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+namespace {
+
+// The first of so many voxels whose middle lies at or beyond the place.
+int FirstFrom(double placeMm, double spacingMm, int count)
+{
+    return int(std::clamp(std::ceil(placeMm / spacingMm - 0.5), 0.0, double(count)));
+}
+
+// Where the loops cross the middle line of each row. A corner on the line counts for one of its two edges.
+void FindCrossings(const VoxelGrid& grid, const SliceLoops& loops, std::vector<std::vector<double>>& rows)
+{
+    for (const SliceLoop& loop : loops)
+        for (size_t i = 0; i < loop.points.size(); ++i) {
+            glm::dvec2 from = loop.points[i], to = loop.points[(i + 1) % loop.points.size()];
+            if (from.y > to.y)
+                std::swap(from, to);
+            const int end = FirstFrom(to.y, grid.spacingMm.y, grid.size.y);
+            for (int y = FirstFrom(from.y, grid.spacingMm.y, grid.size.y); y < end; ++y)
+                rows[y].push_back(from.x + (to.x - from.x) * ((y + 0.5) * grid.spacingMm.y - from.y) / (to.y - from.y));
+        }
+}
+
+}
+
+std::vector<double> VoxelGrid::SliceHeights() const
+{
+    std::vector<double> heights;
+    for (int z = 0; z < size.z; ++z)
+        heights.push_back(Middle({0, 0, z}).z);
+    return heights;
+}
+
+void VoxelGrid::ForEachRunInside(const PlacedMesh& mesh, const std::function<void(const glm::ivec3&, int)>& take) const
+{
+    const std::vector<SliceLoops> slices = SliceMesh(mesh.surface, mesh.matrix, SliceHeights());
+    std::vector<std::vector<double>> rows(size.y);
+    for (int z = 0; z < size.z; ++z) {
+        if (slices[z].empty())
+            continue;
+        FindCrossings(*this, slices[z], rows);
+        for (int y = 0; y < size.y; ++y) {
+            std::vector<double>& crossings = rows[y];
+            std::ranges::sort(crossings);
+            for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
+                const int first = FirstFrom(crossings[i], spacingMm.x, size.x);
+                if (const int end = FirstFrom(crossings[i + 1], spacingMm.x, size.x); end > first)
+                    take({first, y, z}, end - first);
+            }
+            crossings.clear();
+        }
+    }
+}
+
+}

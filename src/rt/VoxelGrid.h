@@ -1,0 +1,24 @@
+#pragma once
+
+#include "rt/PlacedMesh.h"
+
+#include <glm/vec3.hpp>
+
+#include <functional>
+
+namespace osmara {
+
+// The voxels of a volume's box: voxel i has its middle at (i + 0.5) x spacing.
+struct VoxelGrid {
+    glm::ivec3 size{0};
+    glm::dvec3 spacingMm{1};
+
+    glm::dvec3 Middle(const glm::ivec3& voxel) const { return (glm::dvec3(voxel) + 0.5) * spacingMm; }
+    size_t Index(const glm::ivec3& voxel) const { return (size_t(voxel.z) * size.y + voxel.y) * size.x + voxel.x; }
+    std::vector<double> SliceHeights() const;   // through the middles
+
+    // Tells all voxels whose middles lie inside a closed mesh, as runs along x.
+    void ForEachRunInside(const PlacedMesh& mesh, const std::function<void(const glm::ivec3& first, int count)>& take) const;
+};
+
+}

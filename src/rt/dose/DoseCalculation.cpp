@@ -1,0 +1,139 @@
+// Histograms: from the scene to a worker, and from there to the statistics form.
+
+#include "browser/Scene.h"
+#include "foundation/Parallel.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "rt/FormParts.h"
+#include "rt/dose/DoseVolumeHistogram.h"
+#include "rt/dose/PlanDose.h"
+#include "rt/dose/StructureCalculations.h"
+#include "rt/dose/VolumeStatisticsForm.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+#include "template/StructurePlace.h"
+#include "volume/VolumeTexture.h"
+
+#include <vtkPolyData.h>
+
+namespace osmara {
+namespace {
+
+using Structures = std::vector<std::shared_ptr<Element>>;
+
+constexpr char Caption[] = "DVH Calculation Error";
+constexpr char NoDose[] = "A dose image is needed to be loaded before DVH Calculations can proceed.";
+
+struct Job {
+    std::shared_ptr<Element> structure;
+    double volumeMm3 = 0;
+    std::shared_ptr<BasicVolumeTexture> dose = {};
+    PlacedMesh mesh = {};
+
+    std::shared_ptr<const DoseVolumeHistogram> histogram = {};
+    String problem = {};   // why there is none
+};
+
+std::shared_ptr<BasicVolumeTexture> FindDose(const BodyArea& area, const VolumeTexture& set, const Element& structure)
+{
+    const auto scan = FindVolumeOf(area, structure);
+    for (const auto& volume : set.GetTextures())
+        if (const auto dose = std::dynamic_pointer_cast<PlanDose>(volume); dose && dose->shaderKind == DoseVolume && dose->BelongsTo(scan))
+            return dose;
+    return set.GetTextureByKind(DoseVolume);
+}
+
+Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
+{
+    Job job{structure, structure->GetVolume(), FindDose(area, set, *structure)};
+    if (job.dose && !job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
+        job.mesh = PlaceInVolume(area, *structure, *job.dose);
+    if (job.mesh.isClosed)
+        ElementManager::SetVisible(structure, true, true, true, true, true);
+    else
+        job.problem = "Unable to calculate a corresponding DVH for '" + structure->GetName() + "'.";
+    return job;
+}
+
+void Count(Job& job)
+{
+    if (!job.problem.empty() || ProgramIsEnding())
+        return;
+    const DoseCounts counts = CountDoses(PlanDose::FieldOf(*job.dose), job.mesh);
+    if (counts.HasDose())
+        job.histogram = std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3);
+}
+
+void Present(const std::vector<Job>& jobs)
+{
+    const auto form = VolumeStatisticsFormInstance.Get();
+    Histograms histograms;
+    String problems;
+    for (const Job& job : jobs) {
+        if (job.histogram && form)
+            histograms.push_back(job.histogram);
+        else
+            problems += (problems.empty() ? "" : "\n") +
+                        (job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem);
+    }
+    if (!histograms.empty()) {
+        form->AddHistograms(histograms);
+        form->Show(true);
+    }
+    if (!problems.empty())
+        ShowMessageBox(Caption, problems);
+}
+
+void CountAll(std::vector<Job> jobs, const SceneTicket& ticket)
+{
+    const ShownProgress progress("DVHProgressBarForm", "Calculating DVHs...", int(jobs.size()));
+    RunParallel(jobs.size(), [&](size_t i) {
+        Count(jobs[i]);
+        progress->Step();
+    });
+    PostToGuiThread("DataSynk::CalculateDVHs", [jobs = std::move(jobs), ticket] {
+        if (ticket.IsValid())   // else they would seem to be the next patient's
+            Present(jobs);
+    });
+}
+
+void Begin(const Structures& structures)
+{
+    constexpr size_t mostAtOnce = 64;
+    const auto area = OpenArea();
+    const auto set = OpenSceneVolumes();
+    if (!area || !set)
+        return;
+    if (!set->GetTextureByKind(DoseVolume)) {
+        ShowMessageBox(Caption, NoDose);
+        return;
+    }
+    if (structures.size() > mostAtOnce) {
+        ShowMessageBox(Caption, "Unable to calculate the DVH for all of the requested child elements, the value (" +
+                                    String(structures.size()) +
+                                    " exceeds the maximum number possible to calculate simultaneously (64).  Please select a "
+                                    "location deeper in the hierarchy and try again. ");
+        return;
+    }
+    std::vector<Job> jobs;
+    for (const auto& structure : structures)
+        if (structure)
+            jobs.push_back(MakeJob(*area, *set, structure));
+    PostBackgroundRegularTask("DataSynk::CalculateDVHs", [jobs, ticket = SceneTicket()] { CountAll(jobs, ticket); });
+}
+
+}
+
+void CalculateDVH(const std::shared_ptr<Element>& structure)
+{
+    CalculateDVHs({structure});
+}
+
+void CalculateDVHs(Structures structures)
+{
+    RunOnGuiThread("DataSynk::CalculateDVHs", [structures = std::move(structures)] { Begin(structures); });
+}
+
+}

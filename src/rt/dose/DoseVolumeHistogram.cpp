@@ -1,0 +1,64 @@
+#include "rt/dose/DoseVolumeHistogram.h"
+
+#include "rt/dose/DoseCounts.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+namespace {
+
+// From one entry to the next the curve changes evenly, but over no more than that reach.
+double ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, double reachGy)
+{
+    const auto above = curve.lower_bound(doseGy);
+    if (above != curve.end() && above->first == doseGy)
+        return above->second;
+    if (above == curve.end() || above == curve.begin())
+        return 0;
+    const auto below = std::prev(above);
+    const double share = (doseGy - below->first) / std::min(above->first - below->first, reachGy);
+    return std::lerp(below->second, above->second, std::min(share, 1.0));
+}
+
+}
+
+DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure, double volumeMm3)
+    : structure(std::move(newStructure)), structureVolumeMm3(volumeMm3), minimumGy(counts.minimumGy),
+      maximumGy(counts.maximumGy), binCount(double(counts.bins.size())), voxelCount(double(counts.count)),
+      voxelVolumeCm3(counts.voxelVolumeCm3)
+{
+    if (counts.count == 0)
+        return;
+    meanGy = counts.sumGy / voxelCount;
+    deviationGy = std::sqrt(std::max(counts.sumOfSquares - meanGy * counts.sumGy, 0.0) / std::max(voxelCount - 1, 1.0));
+    lowestGy = counts.lowestGy;
+
+    differential[0] = double(counts.belowBins) * voxelVolumeCm3;
+    for (size_t i = 0; i < counts.bins.size(); ++i)
+        if (counts.bins[i] > 0)
+            differential[minimumGy + (maximumGy - minimumGy) * double(i) / binCount] += double(counts.bins[i]) * voxelVolumeCm3;
+
+    double totalCm3 = 0;
+    for (auto bin = differential.rbegin(); bin != differential.rend(); ++bin) {
+        totalCm3 += bin->second;
+        cumulative.emplace_hint(cumulative.begin(), bin->first, totalCm3);
+        normaliserCm3 = std::max(normaliserCm3, bin->second);
+    }
+    for (auto& [doseGy, value] : cumulative)
+        value /= totalCm3;
+    for (auto& [doseGy, value] : differential)
+        value /= normaliserCm3;
+}
+
+std::pair<double, double> DoseVolumeHistogram::DifferentialAt(double doseGy) const
+{
+    return {doseGy, ValueAt(differential, doseGy, INFINITY)};
+}
+
+std::pair<double, double> DoseVolumeHistogram::CumulativeAt(double doseGy) const
+{
+    return {doseGy, ValueAt(cumulative, doseGy, BinWidthGy())};
+}
+
+}

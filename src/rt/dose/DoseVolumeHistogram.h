@@ -1,0 +1,40 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+namespace osmara {
+
+class Element;
+struct DoseCounts;
+
+// How much of one structure gets each dose. Made once and then only read, on any thread.
+class DoseVolumeHistogram {
+public:
+    using Curve = std::map<double, double>;   // by dose in Gy; a bin's dose is its lower edge
+
+    DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> structure, double structureVolumeMm3);
+
+    // The dose and the curve's value there; 0 beyond the curve's ends.
+    std::pair<double, double> DifferentialAt(double doseGy) const;
+    std::pair<double, double> CumulativeAt(double doseGy) const;   // level across empty bins
+
+    double BinWidthGy() const { return (maximumGy - minimumGy) / binCount; }
+
+    std::shared_ptr<Element> structure;
+    double structureVolumeMm3;   // kept here, since the mesh goes with the body area
+
+    double meanGy = 0, deviationGy = 0, lowestGy = 0;   // inside the structure
+    double minimumGy, maximumGy;                        // of the whole dose
+    double binCount, voxelCount, voxelVolumeCm3;
+
+    // Both have the bins that hold a voxel, and one at 0 Gy.
+    Curve differential;         // the bin's volume, as a share of the normaliser
+    Curve cumulative;           // the share of the structure that gets at least that dose
+    double normaliserCm3 = 1;   // the largest bin's volume, but at least 1
+};
+
+inline double LowestDose(const DoseVolumeHistogram::Curve& curve) { return curve.empty() ? 0 : curve.begin()->first; }
+inline double HighestDose(const DoseVolumeHistogram::Curve& curve) { return curve.empty() ? 0 : curve.rbegin()->first; }
+
+}

@@ -1,0 +1,251 @@
+#include "rt/dose/HistogramCollection.h"
+
+#include "gl/GLScopes.h"
+#include "gl/text/Font.h"
+#include "gui/Drawing.h"
+#include "gui/input/Cursor.h"
+#include "rt/dose/DoseVolumeHistogram.h"
+#include "structures/ElementManager.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+#include <limits>
+
+namespace osmara {
+namespace {
+
+constexpr Color SelectionBlue(25, 25, 255), ReadoutBackground(255, 255, 224);
+
+void DrawLines(unsigned mode, float lineWidth, const std::vector<glm::vec2>& points)
+{
+    const PushedAttributes attributes(GL_LINE_BIT);
+    const PushedClientAttributes arrays(GL_CLIENT_VERTEX_ARRAY_BIT);
+    glLineWidth(lineWidth);
+    glBindBuffer(GL_ARRAY_BUFFER, 0);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glVertexPointer(2, GL_FLOAT, 0, points.data());
+    glDrawArrays(mode, 0, int(points.size()));
+}
+
+// Thousands of bins come to a few hundred pixels: of each column the highest and the lowest point stay, and of these
+// only the ones at which the line bends.
+std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
+{
+    std::vector<glm::vec2> line;
+    const auto append = [&](const glm::vec2& point) {
+        constexpr float unseenPixels = 0.2f;
+        if (line.size() >= 2) {
+            const glm::vec2 &from = line[line.size() - 2], way = line.back() - from, further = point - from;
+            const float length = glm::length(way);
+            if (std::abs(way.x * further.y - way.y * further.x) <= unseenPixels * length * length / glm::length(further) &&
+                glm::dot(way, point - line.back()) >= 0)
+                line.pop_back();
+        }
+        line.push_back(point);
+    };
+    for (auto first = points.begin(); first != points.end();) {
+        const auto end = std::find_if(first, points.end(), [&](const glm::vec2& point) { return int(point.x) != int(first->x); });
+        const auto [highest, lowest] = std::minmax_element(first, end, [](const auto& a, const auto& b) { return a.y < b.y; });
+        append(*std::min(highest, lowest));
+        if (highest != lowest)
+            append(*std::max(highest, lowest));
+        first = end;
+    }
+    return line;
+}
+
+}
+
+HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newName), 0, 0, 0, 0) {}
+
+void HistogramCollection::SetHistograms(const Histograms& histograms)
+{
+    double minimum = std::numeric_limits<float>::max(), maximum = 0, normaliser = 0;
+    curves.clear();
+    for (const auto& histogram : histograms) {
+        curves.push_back({histogram, {}});
+        minimum = std::min(minimum, histogram->minimumGy);
+        maximum = std::max(maximum, histogram->maximumGy);
+        normaliser = std::max(normaliser, histogram->normaliserCm3);
+    }
+    minimumGy = minimum;
+    maximumGy = maximum;
+    largestNormaliserCm3 = normaliser;
+}
+
+void HistogramCollection::OnUpdate()
+{
+    if (curves.empty())
+        shownStructure.Set(nullptr);
+}
+
+// --- Curves
+
+glm::dvec2 HistogramCollection::PlaceOf(double doseGy, double value) const
+{
+    const double share = maximumGy > minimumGy ? (doseGy - minimumGy) / (maximumGy - minimumGy) : 0;
+    return {std::clamp(share, 0.0, 1.0) * PlotWidth(), (1 - value) * PlotHeight()};
+}
+
+std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& histogram) const
+{
+    const bool isCumulative = kind == Cumulative;
+    const DoseVolumeHistogram::Curve& curve = isCumulative ? histogram.cumulative : histogram.differential;
+    if (curve.empty())
+        return {};
+    std::vector<glm::vec2> points{PlaceOf(LowestDose(curve), isCumulative ? 1 : 0)};
+    double binEndGy = LowestDose(curve);
+    for (const auto& [doseGy, value] : curve) {
+        if (isCumulative && binEndGy < doseGy)
+            points.push_back(PlaceOf(binEndGy, value));   // level from here across the empty bins
+        points.push_back(PlaceOf(doseGy, value));
+        binEndGy = doseGy + histogram.BinWidthGy();
+    }
+    std::vector<glm::vec2> line = Thin(points);
+    line.push_back(PlaceOf(HighestDose(curve), 0));
+    return line;
+}
+
+const DoseVolumeHistogram* HistogramCollection::FindShownHistogram() const
+{
+    const auto shown = shownStructure.Get();
+    const auto found = std::ranges::find_if(curves, [&](const Curve& curve) { return curve.histogram->structure == shown; });
+    return found == curves.end() ? nullptr : found->histogram.get();
+}
+
+std::pair<double, double> HistogramCollection::UnderPointer(const DoseVolumeHistogram& histogram) const
+{
+    return kind == Differential ? histogram.DifferentialAt(DoseAt(pointerX)) : histogram.CumulativeAt(DoseAt(pointerX));
+}
+
+// --- Drawing
+
+void HistogramCollection::Draw()
+{
+    FillRect(Color::White);
+    if (!GuiFont || PlotWidth() <= 0 || PlotHeight() <= 0)
+        return;
+    {
+        const PushedMatrix matrix;
+        glTranslated(leftMargin, topMargin, 0);
+        DrawGrid();
+        DrawCursor();
+        for (Curve& curve : curves)
+            DrawCurve(curve);
+        if (!curves.empty()) {
+            DrawDoseAxis();
+            DrawVolumeAxis();
+            DrawReadout();
+        }
+    }
+    GuiFont->DrawTextCentered(Color::Black, width / 2, topMargin / 2,
+                              kind == Differential ? "Differential Histogram" : "Cumulative Histogram");
+    DrawBorder(Color::Blue);
+}
+
+void HistogramCollection::DrawBorder(const Color&)
+{
+    const double right = leftMargin + int(PlotWidth()), bottom = topMargin + int(PlotHeight());
+    SetGuiColor(Color::Blue);
+    DrawLines(GL_LINE_LOOP, 1, {{leftMargin, topMargin}, {leftMargin, bottom}, {right, bottom}, {right, topMargin}});
+}
+
+void HistogramCollection::DrawGrid() const
+{
+    std::vector<glm::vec2> ends;
+    for (int i = 0; i <= std::max(1, int(PlotWidth() / 50)); ++i)
+        ends.insert(ends.end(), {{50 * i, 0}, {50 * i, PlotHeight()}});
+    for (int i = 0; i <= 10; ++i)
+        ends.insert(ends.end(), {{0, i * PlotHeight() / 10}, {PlotWidth(), i * PlotHeight() / 10}});
+    glColor4f(0, 0, 0, 0.25f);
+    DrawLines(GL_LINES, 0.75f, ends);
+}
+
+void HistogramCollection::DrawCursor() const
+{
+    const DoseVolumeHistogram* const shown = IsMouseOver() ? FindShownHistogram() : nullptr;
+    if (!shown)
+        return;
+    const auto [doseGy, value] = UnderPointer(*shown);
+    const glm::vec2 place = PlaceOf(doseGy, value);
+    SetGuiColor(Color::Grey);
+    DrawLines(GL_LINE_STRIP, 0.75f, {{place.x, PlotHeight()}, place, {0, place.y}});
+}
+
+void HistogramCollection::DrawCurve(Curve& curve) const
+{
+    if (const std::tuple<int, int, int> now(kind, width, height); std::exchange(curve.lineFor, now) != now)
+        curve.line = MakeLine(*curve.histogram);
+    const Element& structure = *curve.histogram->structure;
+    SetGuiColor(structure.selected ? SelectionBlue : Color(structure.colour));
+    DrawLines(GL_LINE_STRIP, 1.5f, curve.line);
+}
+
+void HistogramCollection::DrawDoseAxis() const
+{
+    constexpr int tickPixels = 45;
+    std::vector<glm::vec2> ticks;
+    for (int i = 0; i <= std::max(1, int(PlotWidth() / tickPixels)); ++i) {
+        const double x = tickPixels * i;
+        ticks.insert(ticks.end(), {{x, PlotHeight()}, {x, PlotHeight() + 8}});
+        GuiFont->DrawTextCentered(Color::Black, x, PlotHeight() + 10, String::Format("%3.1f", float(DoseAt(x / PlotWidth()))));
+    }
+    GuiFont->DrawTextCentered(Color::Black, PlotWidth() / 2, PlotHeight() + GuiFont->GetLineHeight() + 10, "Dose");
+    SetGuiColor(Color::Black);
+    DrawLines(GL_LINES, 1, ticks);
+}
+
+void HistogramCollection::DrawVolumeAxis() const
+{
+    const int lineHeight = GuiFont->GetLineHeight();
+    const double topValue = kind == Differential ? largestNormaliserCm3 * 1000 : 100;
+    std::vector<glm::vec2> ticks;
+    for (int i = 0; i <= 10; ++i) {
+        const double y = PlotHeight() - i * PlotHeight() / 10;
+        ticks.insert(ticks.end(), {{-8, y}, {0, y}});
+        GuiFont->DrawTextCentered(Color::Black, -28, y - lineHeight / 2, String::Format("%3.1lf", i * topValue / 10));
+    }
+    SetGuiColor(Color::Black);
+    DrawLines(GL_LINES, 1, ticks);
+
+    const PushedMatrix matrix;
+    glRotated(-90, 0, 0, 1);
+    GuiFont->DrawTextCentered(Color::Black, -PlotHeight() / 2, lineHeight - leftMargin,
+                              kind == Differential ? "Volume (mm^3)" : "Volume (%)");
+}
+
+void HistogramCollection::DrawReadout() const
+{
+    const DoseVolumeHistogram* const shown = IsMouseOver() ? FindShownHistogram() : nullptr;
+    if (!shown)
+        return;
+    const auto [doseGy, value] = UnderPointer(*shown);
+    const String amount = kind == Differential ? String::Format("%.3lf mm^3", value * shown->normaliserCm3 * 1000)
+                                               : String::Format("%.3lf%%", value * 100);
+    const glm::dvec2 place = PlaceOf(doseGy, value);
+    const int lineHeight = GuiFont->GetLineHeight();
+    GuiFont->DrawTextWithBackground(Color::Black, place.x + lineHeight, place.y - lineHeight,
+                                    amount + " -> " + String(doseGy), ReadoutBackground);
+}
+
+// --- The pointer
+
+void HistogramCollection::OnMouseMove(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    SetCursorShape(CrossCursor);
+    ElementManager::ClearSelection(true);
+    OnLeftClick(event);
+}
+
+void HistogramCollection::OnLeftClick(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    pointerX = (event.x - (left + leftMargin)) / std::max(int(PlotWidth()), 1);
+    event.handled = true;
+}
+
+}

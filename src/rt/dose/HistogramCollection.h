@@ -1,0 +1,63 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/layouts/Panel.h"
+#include "rt/dose/HistogramFile.h"
+
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+class Element;
+
+// The plot of dose-volume histograms: all curves on one dose axis, and a cursor on that of the shown structure.
+class HistogramCollection : public Panel {
+public:
+    enum Kind { Differential = 1, Cumulative = 2 };
+
+    explicit HistogramCollection(String name);
+
+    Relaxed<int> kind{Cumulative};
+    SharedObject<Element> shownStructure;
+
+    void SetHistograms(const Histograms& histograms);   // main thread; the axes follow them
+    double GetMaximumDose() const { return maximumGy; }
+
+    void OnUpdate() override;
+    void Draw() override;
+    void DrawBorder(const Color&) override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override { OnLeftClick(event); }
+    void OnLeftDrag(MouseEventArgs& event) override { OnLeftClick(event); }
+    void OnRightDrag(MouseEventArgs& event) override { OnLeftClick(event); }
+
+private:
+    static constexpr double leftMargin = 80, rightMargin = 10, topMargin = 40, bottomMargin = 60;
+    double PlotWidth() const { return width - leftMargin - rightMargin; }
+    double PlotHeight() const { return height - topMargin - bottomMargin; }
+    double DoseAt(double shareOfWidth) const { return minimumGy + shareOfWidth * (maximumGy - minimumGy); }
+    glm::dvec2 PlaceOf(double doseGy, double value) const;   // from the plot's top left corner, and within it
+
+    struct Curve {
+        std::shared_ptr<const DoseVolumeHistogram> histogram;
+        std::vector<glm::vec2> line;
+        std::tuple<int, int, int> lineFor{};   // kind, width and height
+    };
+    std::vector<glm::vec2> MakeLine(const DoseVolumeHistogram& histogram) const;
+    const DoseVolumeHistogram* FindShownHistogram() const;
+    std::pair<double, double> UnderPointer(const DoseVolumeHistogram& histogram) const;
+
+    void DrawGrid() const;
+    void DrawCursor() const;
+    void DrawCurve(Curve& curve) const;
+    void DrawDoseAxis() const;
+    void DrawVolumeAxis() const;
+    void DrawReadout() const;
+
+    std::vector<Curve> curves;   // the main thread's
+    Relaxed<double> minimumGy{0}, maximumGy{1}, largestNormaliserCm3{0};
+    Relaxed<double> pointerX{0};   // as a share of the plot's width
+};
+
+}

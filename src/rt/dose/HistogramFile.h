@@ -1,0 +1,17 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+class DoseVolumeHistogram;
+using Histograms = std::vector<std::shared_ptr<const DoseVolumeHistogram>>;
+
+// Statistics and cumulative curves as JSON, in steps of a hundredth of the maximum dose, which must be above 0. Whole or
+// not at all.
+bool WriteHistogramFile(const String& path, const Histograms& histograms, double maximumGy);
+
+}

@@ -1,0 +1,110 @@
+#include "rt/dose/HistogramLink.h"
+
+#include "document/GLDocument.h"
+#include "foundation/Log.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/Drawing.h"
+#include "gui/input/KeyboardState.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "rt/FormParts.h"
+#include "rt/dose/VolumeStatisticsForm.h"
+#include "structures/ElementManager.h"
+#include "views/StructureMenu.h"
+
+namespace osmara {
+
+// In the colour of its curve, also while the structure is hidden.
+class HistogramLink::ChildLabel : public Label {
+public:
+    explicit ChildLabel(const std::shared_ptr<Element>& newStructure)
+        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(newStructure->GetName(), 190), Left), structure(newStructure)
+    {
+        contextMenuDisabled = true;
+    }
+
+    void Draw() override
+    {
+        const Color own = structure->colour;
+        if (IsMouseOver() || structure->selected)
+            DrawText(Color::LightBlue);
+        else
+            DrawText(structure->IsShown() && own == Color::White ? Color::Grey : own);
+    }
+
+private:
+    const std::shared_ptr<Element> structure;
+};
+
+HistogramLink::HistogramLink(String newName, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> newForm)
+    : StructureRow(std::move(newName), 0, 0, 0, 0), form(std::move(newForm)),
+      shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
+{
+    element = std::move(structure);
+}
+
+void HistogramLink::Connect()
+{
+    Panel::Connect();
+    const auto removeBox = MakeControl<CheckBox>("RemoveCheckbox", 10, 10, nullptr, true, false);
+    removeBox->width = removeBox->height = 12;
+    removeBox->drawBorder = false;
+
+    // Always posted: the row must not go inside its own handler.
+    const auto post = [this](const char* task, void (VolumeStatisticsForm::*change)(const std::shared_ptr<Element>&)) {
+        return [=, this](auto, bool) {
+            PostToGuiThread(task, [change, form = form, structure = element] {
+                if (const auto living = form.lock())
+                    (*living.*change)(structure);
+            });
+        };
+    };
+    Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
+    Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
+    SetContent(SideBySide({shownBox, DefaultSpacer(), MakeControl<ChildLabel>(element), DefaultSpacer(),
+                           MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
+}
+
+void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int)
+{
+    Panel::SetBounds(newTop, newLeft + 2, newWidth - 4, content ? content->GetHeight() : 0);
+}
+
+void HistogramLink::OnUpdate()
+{
+    const auto living = form.lock();
+    if (living && living->GetShownStructure() == element)
+        shownBox->Check(false);
+    else
+        shownBox->Uncheck(false);
+}
+
+void HistogramLink::OnMouseMove(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    SetCursorShape(ArrowCursor);
+    if (!element->selected || ElementManager::GetSelectedText() != element->GetName())
+        SelectByName(element);
+    event.handled = true;
+}
+
+void HistogramLink::OnLeftClick(MouseEventArgs& event)
+{
+    if (event.handled)
+        return;
+    event.handled = true;
+    SelectByName(element);
+    if (KeyboardState::IsHeld(Key::Alt)) {
+        PickColour(element->colour, {element});
+    } else if (KeyboardState::IsHeld(Key::Shift)) {
+        ToggleShown(element);
+    } else if (const auto document = Document.Get(); document && KeyboardState::IsHeld(Key::Ctrl) && element->id > 0) {
+        Log("Info Item: Info Item Clicked - URL=" + String(element->id));
+        document->NavigateToUID(element->id);
+    }
+}
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "gui/layouts/Panel.h"
+#include "views/StructureRow.h"
+
+namespace osmara {
+
+class CheckBox;
+class VolumeStatisticsForm;
+
+// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
+class HistogramLink : public StructureRow<Panel> {
+public:
+    HistogramLink(String name, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> form);
+    void Connect() override;
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnUpdate() override;
+    void OnMouseMove(MouseEventArgs& event) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+
+private:
+    class ChildLabel;
+
+    const std::weak_ptr<VolumeStatisticsForm> form;
+    const std::shared_ptr<CheckBox> shownBox;
+};
+
+}

@@ -1,0 +1,179 @@
+#include "rt/dose/VolumeStatisticsForm.h"
+
+#include "foundation/Paths.h"
+#include "gui/ControlGroup.h"
+#include "gui/HeadControl.h"
+#include "gui/forms/FileDialog.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "rt/FormParts.h"
+#include "rt/dose/DoseVolumeHistogram.h"
+#include "rt/dose/HistogramCollection.h"
+#include "rt/dose/HistogramLink.h"
+
+#include <algorithm>
+
+namespace osmara {
+namespace {
+
+constexpr int LabelWidth = 150;
+
+const struct {
+    const char* name;
+    const char* caption;
+    String (*text)(const DoseVolumeHistogram&);
+} Statistics[] = {
+    {"LabelVolume", "Volume:", [](auto& histogram) { return String(histogram.structureVolumeMm3 / 1000) + " cm^3"; }},
+    {"LabelMinDose", "Min Dose:", [](auto& histogram) { return String(histogram.lowestGy) + " Gy"; }},
+    {"LabelMaxDose", "Max Dose:", [](auto& histogram) { return String(HighestDose(histogram.differential)) + " Gy"; }},
+    {"LabelMeanDose", "Mean Dose:", [](auto& histogram) { return String(histogram.meanGy) + " Gy"; }},
+};
+
+}
+
+VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLeft, int newWidth, int newHeight)
+    : Form(std::move(newName), newTop, newLeft, newWidth, newHeight, true),
+      differential(MakeControl<ToggleButton>("ButtonDifferential", 0, 0, "Differential")),
+      cumulative(MakeControl<ToggleButton>("ButtonCumulative", 0, 0, "Cumulative")),
+      saveButton(MakeControl<Button>("ButtonSave", 0, 0, "Save")), plot(MakeControl<HistogramCollection>("HistogramView")),
+      rows(MakeControl<VerticalControlGroup>("StatisticGroup", 0, 0, 0, 0, false))
+{
+}
+
+void VolumeStatisticsForm::Connect()
+{
+    Form::Connect();
+    saveDialog = std::make_shared<SaveFileDialog>([self = std::weak_ptr(SharedFromThisAs<VolumeStatisticsForm>())](String path) {
+        if (const auto form = self.lock())
+            form->ExportHistograms(std::move(path));
+    });
+    saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}}, GetDefaultFolder());
+
+    const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
+    const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
+    SetResizableContent(*this, Stacked({MakeTopRow(), DefaultSpacer(), centre}));
+}
+
+std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
+{
+    const auto clearButton = MakeControl<Button>("ButtonClear", 0, 0, "Clear");
+    Listen(differential->changed, [this](auto, bool) { plot->kind = HistogramCollection::Differential; });
+    Listen(cumulative->changed, [this](auto, bool) { plot->kind = HistogramCollection::Cumulative; });
+    Listen(saveButton->clicked, [this](auto) { saveDialog->Start(); });
+    Listen(clearButton->clicked, [this](auto) {
+        RunOnGuiThread("VolumeStatisticsForm::ClearHistograms", [form = SharedFromThisAs<VolumeStatisticsForm>()] { form->ClearHistograms(); });
+    });
+    return SideBySide({MakeControl<Label>("LabelButtons", 0, 0, LabelWidth, "Histogram Types: ", Label::Right), DefaultSpacer(),
+                       differential, DefaultSpacer(), cumulative,
+                       MakeControl<AlignLayout>(AlignLayout::Right, SideBySide({saveButton, DefaultSpacer(), clearButton}))});
+}
+
+std::shared_ptr<Control> VolumeStatisticsForm::MakeStatistics()
+{
+    const auto column = MakeControl<VerticalLayout>();
+    for (size_t i = 0; i < values.size(); ++i) {
+        values[i] = MakeControl<Label>(Statistics[i].name + String("Value"), 0, 0, LabelWidth, "", Label::Left);
+        column->AddContent(DefaultSpacer());
+        column->AddContent(Captioned(Statistics[i].name, Statistics[i].caption, LabelWidth, values[i]));
+    }
+    return column;
+}
+
+void VolumeStatisticsForm::OnUpdate()
+{
+    const bool isDifferential = plot->kind == HistogramCollection::Differential;
+    (isDifferential ? differential : cumulative)->Check(false);
+    (isDifferential ? cumulative : differential)->Uncheck(false);
+    saveButton->disabled = saveDialog->IsBusy();
+}
+
+// --- The list
+
+void VolumeStatisticsForm::AddHistograms(const Histograms& added)
+{
+    Histograms all = GetHistograms();
+    const bool wasEmpty = all.empty();
+    all.insert(all.end(), added.begin(), added.end());
+    SetHistograms(all);
+    if (wasEmpty && !all.empty())
+        ShowStatistics(all[0]->structure);
+}
+
+void VolumeStatisticsForm::RemoveHistogram(const std::shared_ptr<Element>& structure)
+{
+    Histograms all = GetHistograms();
+    const auto isOfStructure = [&](const auto& histogram) { return histogram->structure == structure; };
+    if (structure != GetShownStructure()) {
+        std::erase_if(all, isOfStructure);
+    } else if (const auto first = std::ranges::find_if(all, isOfStructure); first != all.end()) {
+        if (first != all.begin())
+            ShowStatistics(first[-1]->structure);
+        else if (all.size() == 1)
+            ShowStatistics(nullptr);
+        all.erase(first);
+    }
+    SetHistograms(all);
+}
+
+void VolumeStatisticsForm::ClearHistograms()
+{
+    SetHistograms({});
+    ShowStatistics(nullptr);
+}
+
+void VolumeStatisticsForm::SetHistograms(const Histograms& all)
+{
+    histograms.Set(all);
+    plot->SetHistograms(all);
+    RebuildRows();
+}
+
+void VolumeStatisticsForm::RebuildRows()
+{
+    {
+        const ControlGroup::Batch filling(rows);
+        rows->ClearChildren();
+        for (const auto& histogram : GetHistograms()) {
+            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram->structure, SharedFromThisAs<VolumeStatisticsForm>()));
+            rows->Add(SingleSpacer());
+        }
+    }
+    Relayout();
+}
+
+// --- What it tells
+
+std::shared_ptr<Element> VolumeStatisticsForm::GetShownStructure() const
+{
+    return plot->shownStructure.Get();
+}
+
+void VolumeStatisticsForm::ShowStatistics(const std::shared_ptr<Element>& structure)
+{
+    plot->shownStructure.Set(structure);
+    std::shared_ptr<const DoseVolumeHistogram> latest;
+    for (const auto& histogram : GetHistograms())
+        if (histogram->structure == structure)
+            latest = histogram;
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i]->SetText(latest ? Statistics[i].text(*latest) : String());
+}
+
+bool VolumeStatisticsForm::ExportHistograms(String path) const
+{
+    if (GetFileName(path).Find("json") == String::npos)
+        path += ".json";
+    const Histograms all = GetHistograms();
+    const double maximumGy = plot->GetMaximumDose();
+    if (all.empty() || !(maximumGy > 0))
+        return false;
+    if (WriteHistogramFile(path, all, maximumGy))
+        return true;
+    ShowMessageBox("Save Notification", "Unable to save the DVH(s) to file '" + path + "'.");
+    return false;
+}
+
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "rt/dose/HistogramFile.h"
+
+#include <array>
+
+namespace osmara {
+
+class Button;
+class Element;
+class HistogramCollection;
+class Label;
+class ToggleButton;
+class VerticalControlGroup;
+struct SaveFileDialog;
+
+// The dose-volume histograms that were calculated: their plot, a row for each, and the statistics of one structure.
+class VolumeStatisticsForm : public Form {
+public:
+    VolumeStatisticsForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Main thread
+    void AddHistogram(const std::shared_ptr<const DoseVolumeHistogram>& histogram) { AddHistograms({histogram}); }
+    void AddHistograms(const Histograms& added);
+    void RemoveHistogram(const std::shared_ptr<Element>& structure);   // all of it; of the shown structure only the first
+    void ClearHistograms();
+    void ShowStatistics(const std::shared_ptr<Element>& structure);   // or of none
+    void OnUpdate() override;
+
+    // Any thread
+    Histograms GetHistograms() const { return histograms.Get(); }
+    std::shared_ptr<Element> GetShownStructure() const;
+    bool ExportHistograms(String path) const;   // as JSON; tells the user when that fails
+
+private:
+    std::shared_ptr<Control> MakeTopRow();
+    std::shared_ptr<Control> MakeStatistics();
+    void SetHistograms(const Histograms& all);
+    void RebuildRows();
+
+    Guarded<Histograms> histograms;   // in the order of their arrival
+    std::shared_ptr<SaveFileDialog> saveDialog;
+
+    const std::shared_ptr<ToggleButton> differential, cumulative;
+    const std::shared_ptr<Button> saveButton;
+    const std::shared_ptr<HistogramCollection> plot;
+    const std::shared_ptr<VerticalControlGroup> rows;
+    std::array<std::shared_ptr<Label>, 4> values;
+};
+
+inline Instance<VolumeStatisticsForm> VolumeStatisticsFormInstance;
+
+}

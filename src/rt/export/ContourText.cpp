@@ -1,0 +1,81 @@
+#include "rt/export/ContourText.h"
+
+#include <glm/geometric.hpp>
+
+#include <charconv>
+#include <cmath>
+#include <set>
+
+namespace osmara {
+namespace {
+
+// Three numbers, each followed by a backslash.
+bool AppendPoint(std::string& text, const glm::dvec3& point)
+{
+    for (int axis = 0; axis < 3; ++axis) {
+        char digits[16];   // what a decimal string may have
+        const auto [end, error] = std::to_chars(digits, std::end(digits), point[axis], std::chars_format::fixed, 5);
+        if (error != std::errc() || !std::isfinite(point[axis]))
+            return false;
+        text.append(digits, end) += '\\';
+    }
+    return true;
+}
+
+// Again and again the point that spans the smallest triangle with its neighbours.
+std::vector<glm::dvec3> DropPoints(const std::vector<glm::dvec3>& points, bool isClosed, size_t bytesTooMany)
+{
+    struct Corner {
+        size_t before, after;
+        double area = 0;
+        bool isKept = true;
+    };
+    const size_t count = points.size();
+    std::vector<Corner> corners;
+    std::set<std::pair<double, size_t>> byArea;
+    const auto weigh = [&](size_t i) {
+        Corner& corner = corners[i];
+        byArea.erase({corner.area, i});
+        corner.area = glm::length(glm::cross(points[corner.before] - points[i], points[corner.after] - points[i]));
+        if (isClosed || (i > 0 && i + 1 < count))
+            byArea.emplace(corner.area, i);
+    };
+    for (size_t i = 0; i < count; ++i) {
+        corners.push_back({(i + count - 1) % count, (i + 1) % count});
+        weigh(i);
+    }
+
+    for (std::string dropped; dropped.size() < bytesTooMany;) {
+        const size_t i = byArea.extract(byArea.begin()).value().second;
+        Corner& corner = corners[i];
+        corner.isKept = false;
+        corners[corner.before].after = corner.after;
+        corners[corner.after].before = corner.before;
+        weigh(corner.before);
+        weigh(corner.after);
+        AppendPoint(dropped, points[i]);
+    }
+
+    std::vector<glm::dvec3> kept;
+    for (size_t i = 0; i < count; ++i)
+        if (corners[i].isKept)
+            kept.push_back(points[i]);
+    return kept;
+}
+
+}
+
+ContourText FormatContour(const std::vector<glm::dvec3>& pointsMm, bool isClosed)
+{
+    std::string text;
+    for (const glm::dvec3& point : pointsMm)
+        if (!AppendPoint(text, point))
+            return {};
+    if (!text.empty())
+        text.pop_back();
+    if (text.size() > LongestContourText)
+        return FormatContour(DropPoints(pointsMm, isClosed, text.size() - LongestContourText), isClosed);
+    return {std::move(text), pointsMm.size()};
+}
+
+}

@@ -1,0 +1,56 @@
+#include "rt/export/ExportRTItem.h"
+
+#include "gui/layouts/Spacer.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "rt/FormParts.h"
+#include "structures/Element.h"
+
+namespace osmara {
+
+class ExportRTItem::LinkLabel : public Label {
+public:
+    explicit LinkLabel(const std::shared_ptr<Element>& newStructure)
+        : Label("LabelLink", 0, 0, 0, " " + newStructure->GetName(), Left), structure(newStructure)
+    {
+        contextMenuDisabled = true;
+    }
+
+    void Draw() override
+    {
+        DrawText(IsMouseOver() ? Color::LightBlue : StructureNameColor(structure.get(), Color::LightBlue, Color::White));
+    }
+
+private:
+    const std::shared_ptr<Element> structure;
+};
+
+ExportRTItem::ExportRTItem(std::shared_ptr<Element> structure)
+    : StructureRow("ExportRTItem", 0, 0, 0, 0), box(MakeControl<CheckBox>("Enabled", 0, 0, nullptr, false, true))
+{
+    element = std::move(structure);
+    box->Check(false);
+}
+
+void ExportRTItem::Connect()
+{
+    Panel::Connect();
+    SetContent(SideBySide({box, DefaultSpacer(), MakeControl<LinkLabel>(element)}));
+}
+
+bool ExportRTItem::IsTicked() const
+{
+    return box->GetState();
+}
+
+void ExportRTItem::SetBounds(int newTop, int newLeft, int newWidth, int)
+{
+    Panel::SetBounds(newTop, newLeft, newWidth, content ? content->GetHeight() : 0);
+}
+
+void ExportRTItem::OnLeftClick(MouseEventArgs& event)
+{
+    box->OnLeftClick(event);
+}
+
+}

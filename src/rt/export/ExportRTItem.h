@@ -1,0 +1,27 @@
+#pragma once
+
+#include "gui/layouts/Panel.h"
+#include "views/StructureRow.h"
+
+namespace osmara {
+
+class CheckBox;
+
+// A structure's row in the export form. A click anywhere on it ticks or unticks it.
+class ExportRTItem : public StructureRow<Panel> {
+public:
+    explicit ExportRTItem(std::shared_ptr<Element> structure);
+    void Connect() override;
+
+    bool IsTicked() const;
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+
+private:
+    class LinkLabel;
+
+    const std::shared_ptr<CheckBox> box;
+};
+
+}

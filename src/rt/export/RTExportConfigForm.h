@@ -1,0 +1,65 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "rt/PlacedMesh.h"
+
+#include <atomic>
+
+namespace osmara {
+
+class Button;
+class DicomDirectory;
+class ExportRTItem;
+class ExportRTPatientSelectionForm;
+class ImportDicomStudy;
+class Label;
+class TextBox;
+class VerticalControlGroup;
+struct OpenFolderDialog;
+struct StructureSetExport;
+
+// Where the user prepares an RT Structure Set: which structures go into it, which study it joins, and its series UID.
+class RTExportConfigForm : public Form {
+public:
+    RTExportConfigForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Any thread
+    void Open(std::vector<std::shared_ptr<Element>> structures);   // nothing without a volume in the scene
+    void OnFolderSelected(const String& folder);                   // scans it for studies, in place of any scan that runs
+
+    // Main thread
+    void SelectStudy(const std::weak_ptr<ImportDicomStudy>& study);
+    void OnButtonSave();
+    void OnUpdate() override;
+
+    const std::shared_ptr<ExportRTPatientSelectionForm> patientSelection;
+
+private:
+    using Export = std::shared_ptr<const StructureSetExport>;
+    auto Self() { return SharedFromThisAs<RTExportConfigForm>(); }
+
+    void Fill(std::vector<std::shared_ptr<Element>> structures);
+    void BeginScan(const String& folder);
+    void SelectFolder(const String& folder, unsigned scan);
+
+    void ConfirmPatient(const Export& content, const String& path);
+    void ConfirmOverwriting(const Export& content, const String& path);
+    void Write(const Export& content, const String& path);
+
+    const std::shared_ptr<VerticalControlGroup> list;
+    const std::shared_ptr<TextBox> destination, series;
+    const std::shared_ptr<Button> selectButton;
+    const std::shared_ptr<Label> patientInfo, studyInfo;
+    std::shared_ptr<OpenFolderDialog> folderDialog;
+
+    std::vector<std::shared_ptr<ExportRTItem>> rows;
+    std::weak_ptr<ImportDicomStudy> chosenStudy;
+    std::shared_ptr<DicomDirectory> scanDirectory;   // keeps the studies that can be chosen
+    std::atomic<unsigned> latestScan = 0;
+};
+
+inline Instance<RTExportConfigForm> RTExportConfigFormInstance;
+
+}

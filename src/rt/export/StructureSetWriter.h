@@ -1,0 +1,39 @@
+#pragma once
+
+#include "foundation/Color.h"
+#include "rt/VoxelGrid.h"
+#include "volume/VolumeOrigin.h"
+
+namespace osmara {
+
+// All that goes into an RT Structure Set, as copies: scene and records may go while it is written.
+struct StructureSetExport {
+    struct Structure {
+        int32_t id;
+        String name;
+        Color colour;
+        PlacedMesh mesh;   // in the scan's box
+    };
+    std::vector<Structure> structures;
+
+    // The scan whose slices cut them
+    VoxelGrid grid;
+    glm::dmat4 boxFromPatient{1};
+    VolumeOrigin origin;
+
+    // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its own.
+    struct Study {
+        String characterSet, patientName, patientId, patientSex;
+        String uid, id, date, time, accessionNumber;
+    };
+    Study study;
+    String seriesUid;
+};
+
+// Whole or not at all. Empty when the file is written, else what the user is to be told. Ends early with the program.
+String WriteStructureSet(const StructureSetExport& content, const String& path);
+
+String MakeSeriesUid();                 // by the time of day
+bool IsSeriesUid(const String& text);   // a UID with room for the instance's ".1"
+
+}

@@ -1,0 +1,147 @@
+#include "rt/import/RTStructSelectionForm.h"
+
+#include "foundation/Log.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/ControlGroup.h"
+#include "gui/Drawing.h"
+#include "gui/layouts/Panel.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/ColorControls.h"
+#include "gui/widgets/Label.h"
+#include "rt/FormParts.h"
+#include "rt/import/StructureObjects.h"
+
+namespace osmara {
+
+// One structure's row: whether it is wanted, its colour and its name.
+class StructureSetting : public Panel {
+public:
+    explicit StructureSetting(const RTStructure& structure)
+        : Panel("StructureSetting_" + structure.name, 0, 0, 0, 0), structureName(structure.name),
+          colour(std::make_shared<Color>(structure.color))
+    {
+        margin = 0;
+        drawBorder = false;
+        for (const char* const term : {"body", "gtv", "ctv", "ptv"})
+            if (structure.name.ToLower().Find(term) != String::npos)
+                box->Check(false);
+    }
+
+    void Connect() override
+    {
+        Panel::Connect();
+        const int size = GuiMetrics().GetLineHeight();
+        const auto selector = MakeControl<ColorSelector>("DisplayColor", 0, 0, size, size, colour.get());
+        // The slot keeps the colour alive: the picker may still be at work on it when the row has gone.
+        selector->ColorChanged.connect([colour = colour](auto, Color chosen) { WriteColor(*colour, chosen); });
+        const auto label = MakeControl<Label>("LabelName", 0, 0, 450, structureName, Label::Left);
+        Listen(label->clicked, [this](auto) { OnNameClicked(); });
+        SetContent(SideBySide({box, DefaultSpacer(), MakeControl<FixedSizeLayout>(selector), DefaultSpacer(), label}));
+    }
+
+    RTStructure GetStructure() const
+    {
+        RTStructure structure(structureName);
+        structure.isWanted = box->GetState();
+        structure.color = ReadColor(*colour);
+        return structure;
+    }
+
+private:
+    void OnNameClicked() { box->GetState() ? box->Uncheck(false) : box->Check(false); }
+
+    const String structureName;
+    const std::shared_ptr<Color> colour;
+    const std::shared_ptr<CheckBox> box = MakeControl<CheckBox>("ToggleImport", 0, 0, nullptr, false, true);
+};
+
+RTStructSelectionForm::RTStructSelectionForm(String newName, int newTop, int newLeft, int newWidth, int newHeight)
+    : Form(std::move(newName), newTop, newLeft, newWidth, newHeight, false),
+      list(MakeControl<VerticalControlGroup>("StructureList", 0, 0, 0, 0, true))
+{
+}
+
+void RTStructSelectionForm::Connect()
+{
+    Form::Connect();
+    const auto instruction = MakeControl<Label>(
+        "LabelInstruction", 0, 0, 0,
+        "Please select the RT structures you wish to load with this case.  Each structure with a check next to it will be "
+        "loaded and displayed.  Selecting fewer objects reduces load times.",
+        Label::Left);
+    const auto accept = MakeFormButton("ButtonAccept", 177, "Import"), cancel = MakeFormButton("ButtonCancel", 178, "Cancel");
+    accept->SetTooltip("Commences loading the selected RT Structures.");
+    cancel->SetTooltip("Cancels loading any RT Structures.");
+    const auto self = [this] { return SharedFromThisAs<RTStructSelectionForm>(); };
+    Listen(accept->clicked, [self](auto) { RunOnGuiThread("RTStructSelectionForm::OnButtonAccept", [form = self()] { form->OnButtonAccept(); }); });
+    Listen(cancel->clicked, [self](auto) { RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); }); });
+
+    SetResizableContent(*this, MakeControl<BottomPriorityLayout>(
+                                   Stacked({MakeControl<StretchHorizontalLayout>(instruction), Scrolled("ScrollList", list)}),
+                                   SideBySide({accept, DefaultSpacer(), cancel}), 4));
+}
+
+void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume, std::shared_ptr<ImportDicomSeries> newSeries)
+{
+    ClearStructures();
+    target = std::move(volume);
+    series = std::move(newSeries);
+    RTStructureMap structures;
+    ReadStructureSetROIs(structures, series);
+    {
+        const ControlGroup::Batch filling(list);
+        for (const auto& [number, structure] : structures) {
+            list->Add(rows[number] = MakeControl<StructureSetting>(structure));
+            list->Add(TinySpacer());
+        }
+    }
+    Relayout();
+    Show(true);
+}
+
+void RTStructSelectionForm::ClearStructures()
+{
+    list->ClearChildren();
+    rows.clear();
+    series = nullptr;
+}
+
+// The offer ends with its scan: the next one may be another patient's.
+void RTStructSelectionForm::OnUpdate()
+{
+    if (series && target.expired())
+        OnButtonCancel();
+}
+
+void RTStructSelectionForm::OnButtonCancel()
+{
+    ClearStructures();
+    Relayout();
+    Hide();
+}
+
+void RTStructSelectionForm::OnButtonAccept()
+{
+    Selection selection{{}, series, target};
+    for (const auto& [number, row] : rows)
+        if (RTStructure structure = row->GetStructure(); structure.isWanted)
+            selection.structures.emplace(number, std::move(structure));
+    OnButtonCancel();
+    PostBackgroundOpenGLTask("RTStructSelectionForm::OnButtonAccept", [selection] { LoadSelectedStructures(selection); });
+}
+
+void RTStructSelectionForm::LoadSelectedStructures(Selection selection)
+{
+    if (!selection.series || selection.structures.empty()) {
+        Log(selection.series ? "No Structures to load!" : "No series to load!");
+        return;
+    }
+    const ShownProgress progress("RTStructProgressBarForm", "Loading RT Structure Set...");
+    ReadStructureSetContours(selection.structures, selection.series);
+    BuildStructureObjects(selection.target, std::move(selection.structures));
+}
+
+}

@@ -1,0 +1,224 @@
+#include "rt/tests/PlanTest.h"
+
+#include "dicom/ImportDicomSeries.h"
+#include "rt/dose/DoseCounts.h"
+#include "rt/import/StructureObjects.h"
+
+#include <vtkPolyData.h>
+
+#include <fstream>
+
+using namespace osmara;
+
+// As plastimatch has them.
+static void ExpectPhantomsDoses(const Histograms& histograms, double scale = 1)
+{
+    const struct { const char* name; double meanGy, percentFrom30Gy; } expected[] = {
+        {"PTV", 59.97, 100}, {"Nerve", 33.56, 64.1}, {"Ring", 25.81, 37.9}, {"Pair", 19.00, 34.9}, {"Organ", 4.82, 6.5}, {"Cylinder", 30.92, 52.4}};
+    ASSERT_EQ(histograms.size(), std::size(expected));
+    for (size_t i = 0; i < histograms.size(); ++i) {
+        EXPECT_EQ(histograms[i]->structure->name, expected[i].name);
+        EXPECT_NEAR(histograms[i]->meanGy / scale, expected[i].meanGy, expected[i].meanGy / 100) << expected[i].name;
+        EXPECT_NEAR(100 * histograms[i]->CumulativeAt(30 * scale).second, expected[i].percentFrom30Gy, 1) << expected[i].name;
+    }
+    EXPECT_NEAR(histograms[0]->lowestGy / scale, 59.0, 0.1);
+    EXPECT_NEAR(histograms[2]->structureVolumeMm3, 28130, 30) << "the ring has its hole";
+}
+
+TEST_F(PlanTest, ThePhantomGetsItsDosesHoweverItIsStored)
+{
+    const struct { const char* name; bool replace; void (*change)(SamplePlan&); } cases[] = {
+        {"appended to the template's picture", false, [](SamplePlan&) {}},
+        {"prone", true, [](SamplePlan& plan) { plan.scan.spacing = {-1, -1, 2}, plan.scan.first = {79.5, 79.5, -49}; }},
+        {"frames downwards", true, [](SamplePlan& plan) { plan.dose.spacing.z = -3, plan.dose.first.z = 45; }},
+        {"tilted, after another plan", false, [](SamplePlan& plan) { plan.tilt = glm::rotate(glm::dmat4(1), glm::radians(20.0), {1, 0.3, 0}); }},
+        {"uneven frames", true, [](SamplePlan& plan) {
+             plan.frameOffsets = {0, 9};
+             while (plan.frameOffsets.back() < 90)
+                 plan.frameOffsets.push_back(plan.frameOffsets.back() + 3);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SamplePlan plan = MakePhantom();
+        c.change(plan);
+        const auto structures = Import(plan, c.replace);
+        TurnAndShiftScans();
+        ExpectPhantomsDoses(Calculate(structures));
+        EXPECT_EQ(TakeMessage(), "DVH Calculation Error: 'Far' has zero Dose overlap.");
+    }
+}
+
+TEST_F(PlanTest, EachOfTwoPlansKeepsItsDoseAndItsPlaceInTheList)
+{
+    SamplePlan halved = MakePhantom();
+    halved.studyUid += ".2";
+    halved.dose.valueAt = [whole = halved.dose.valueAt](const glm::dvec3& place) { return whole(place) / 2; };
+    const auto first = Import(MakePhantom()), second = Import(halved, false);
+    ExpectPhantomsDoses(Calculate(first));
+    ExpectPhantomsDoses(Calculate(second), 0.5);
+    const auto groups = ElementManager::GetGroups();
+    EXPECT_EQ(groups.at("RT Series Objects")->GetElements(), first);
+    EXPECT_EQ(groups.at("RT Series Objects (2)")->GetElements(), second);
+}
+
+TEST_F(PlanTest, TheDoseFollowsAScanThatItsAlignmentMoves)
+{
+    Import(MakePhantom());
+    Volume(0)->placement.Change([](VolumePlacement& place) {
+        place.translation.x += 9;
+        place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1});
+    });
+    scene->SaveAlignment();
+    const auto structures = Import(MakePhantom());
+    ASSERT_NE(Volume(0)->GetModelMatrix(), Volume(0)->GetScannerMatrix());
+    ExpectPhantomsDoses(Calculate(structures));
+}
+
+TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
+{
+    SamplePlan plan = MakePhantom();
+    plan.dose.valueAt = [](const glm::dvec3& place) { return 30 + place.x / 4 + place.z / 8; };
+    Import(plan);
+    TurnAndShiftScans();
+    const auto scan = Volume(0);
+    const auto ball = PutBallAt(*scan, {20, 0, -8});
+    EXPECT_NEAR(Calculate({ball}).at(0)->meanGy, 34, 0.01);
+
+    const glm::dmat4 before = SceneFromVolume(*area, *scan);
+    CreateStencilVolume(ball);
+    FinishTasks();
+    const auto stencil = Volume(0);
+    ASSERT_NE(stencil, scan);
+    for (const auto& volume : {scan, stencil})
+        EXPECT_LT(glm::distance(SceneFromVolume(*area, *volume) * glm::dvec4(50, 60, 70, 1), before * glm::dvec4(50, 60, 70, 1)), 1e-3);
+    const VoxelGrid grid{scan->dimensions, scan->spacingMm};
+    const size_t inside = grid.Index({123, 80, 20}), outside = grid.Index({126, 80, 20});   // x = 43.5 and 46.5
+    EXPECT_EQ(stencil->ToRawValue(stencil->voxels[inside]), scan->ToRawValue(scan->voxels[inside]));
+    EXPECT_EQ(stencil->voxels[outside], 0);
+}
+
+TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
+{
+    SamplePlan plan = MakePhantom();
+    const std::string folder = Write(plan);
+    SampleSeries localizer;
+    localizer.patientId = plan.patientId;
+    localizer.patientName = plan.patientName;
+    localizer.studyUid = plan.studyUid;
+    localizer.elements = {{DCM_ImageType, "ORIGINAL\\PRIMARY\\LOCALIZER"}};
+    const auto directory = std::make_shared<DicomDirectory>();
+    directory->AddFile(MakeInstance(localizer, 0), "");
+    ImportFolder(directory, FromNativePath(folder), [] { return false; });
+
+    const struct { const char* answer; size_t volumes; bool offersStructures; } cases[] = {
+        {"Cancel Import", 1, false}, {"Load Images Only", 2, false}, {"Load Images and Doses Only", 3, false},
+        {"Load Images and Structures Only", 2, true}, {"Load Images, Structures, and Doses", 3, true}};
+    for (const auto& c : cases) {
+        PACSImport::ImportAll(directory->GetPatients().at(0)->GetChild(0));
+        RunGuiTasks();
+        Press(OpenPopup.Get(), c.answer);
+        FinishTasks();
+        EXPECT_EQ(scene->GetVolumeTexture()->Count(), c.volumes) << c.answer;
+        EXPECT_EQ(!RTStructSelectionFormInstance.Get()->IsHidden(), c.offersStructures) << c.answer;
+    }
+    Press(RTStructSelectionFormInstance.Get(), "Import");
+    FinishTasks();
+    EXPECT_EQ(Volume(0)->name, "Planning CT") << "not the localizer";
+    EXPECT_TRUE(Volume(0)->toolGroup->FindByName("PTV", false)) << "ticked by its name";
+    EXPECT_FALSE(Volume(0)->toolGroup->FindByName("Ring", false));
+}
+
+TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
+{
+    SamplePlan plan = MakePhantom();
+    const auto ball = plan.regions[1].contours;
+    plan.regions = {{"Nerve", "1\\2\\3", ball}, {"Nerve", "1\\2\\3", ball}, {"Wild", "", {{{0, 0, 0}, {1e30, 0, 0}, {0, 9, 0}}, {{0, 0, NAN}, {9, 0, 0}, {0, 9, 0}}, {}}},
+                    {"Long", "", plan.Cylinder({0, 0}, 10, 0, 2, 5000)}};
+    const std::string folder = Write(plan);
+    DcmFileFormat file;
+    ASSERT_TRUE(file.loadFile((folder + "/structures").c_str()).good() && file.loadAllDataIntoMemory().good());
+    DcmItem *roi = nullptr, *contour = nullptr;
+    file.getDataset()->findAndGetSequenceItem(DCM_ROIContourSequence, roi, 1);
+    for (const auto& [index, count] : {std::pair(0, "-1"), std::pair(1, "2000000000")}) {
+        roi->findAndGetSequenceItem(DCM_ContourSequence, contour, index);
+        contour->putAndInsertString(DCM_NumberOfContourPoints, count);
+    }
+    ASSERT_TRUE(file.saveFile((folder + "/structures").c_str()).good());
+    const auto study = Read(folder);
+    std::filesystem::resize_file(folder + "/dose", 30000);
+
+    ImportWholePlan(study);
+    EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
+    const auto volumeOf = [&](const char* name) { return Volume(0)->toolGroup->FindByName(name, true)->GetVolume(); };
+    EXPECT_NEAR(volumeOf("Nerve"), 502, 1);
+    EXPECT_NEAR(volumeOf("Nerve 2"), 402, 1);
+    EXPECT_EQ(volumeOf("Wild"), 0);
+    EXPECT_NEAR(volumeOf("Long"), 628, 1) << "too long for a decimal string";
+    EXPECT_TRUE(Calculate({}).empty());
+    EXPECT_TRUE(Has(TakeMessage(), "A dose image is needed"));
+}
+
+TEST_F(PlanTest, GoingHomeDuringALoadLeavesNothingBehind)
+{
+    RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(MakePhantom())), true);
+    scene->ChangeBodyArea(-1);
+    Open(OtherArea);
+    FinishTasks();
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
+    EXPECT_TRUE(RTStructSelectionFormInstance.Get()->IsHidden());
+}
+
+TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
+{
+    SamplePlan plan = MakePhantom();
+    plan.regions[1].name = "Sehnerv \xe4";
+    const auto all = Calculate(Import(plan));
+    TakeMessage();
+    const auto form = VolumeStatisticsFormInstance.Get();
+    const auto minimum = FindControls<Label>(form, "LabelMinDoseValue").at(0);
+    FindControls<CheckBox>(form, "BoxSelected").at(1)->Check(true);
+    RunGuiTasks();
+    EXPECT_NEAR(minimum->GetFullText().ToDouble(), 11.8, 0.1);
+
+    std::filesystem::create_directory(temporary.Path() + "/json");
+    ASSERT_TRUE(form->ExportHistograms(FromNativePath(temporary.Path() + "/json/dvh")));
+    std::ifstream file(temporary.Path() + "/json/dvh.json");
+    const String text(std::string(std::istreambuf_iterator<char>(file), {}));
+    for (const char* part : {"\"histograms\": \"6\"", "\"histograms\": [", "Sehnerv \xc3\xa4", "\"color\": \"FF0000FF\""})
+        EXPECT_TRUE(Has(text, part)) << part;
+    EXPECT_FALSE(form->ExportHistograms(FromNativePath(temporary.Path() + "/missing/dvh")));
+    EXPECT_TRUE(Has(TakeMessage(), "Unable to save"));
+
+    FindControls<CheckBox>(form, "RemoveCheckbox").at(1)->Uncheck(true);
+    RunGuiTasks();
+    EXPECT_EQ(form->GetHistograms().size(), 5u);
+    EXPECT_EQ(form->GetShownStructure(), all[0]->structure);
+    Press(form, "Clear");
+    RunGuiTasks();
+    EXPECT_EQ(minimum->GetFullText(), "");
+
+    CalculateDVHs(ElementGroup::Elements(65, all[0]->structure));
+    EXPECT_TRUE(Has(TakeMessage(), "the value (65 exceeds"));
+}
+
+TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
+{
+    // 10 and 50 Gy in a box that is 2 cm long; the structure reaches another 2 cm beyond it.
+    const float voxels[] = {0, 1};
+    const DoseField dose{{{2, 1, 1}, {10, 10, 10}}, voxels, 10, 50, 40, {{8, 2, 1}, {10, 10, 10}}};
+    const DoseVolumeHistogram histogram(CountDoses(dose, {MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData(), true}), nullptr, 0);
+    EXPECT_EQ(histogram.voxelCount, 4);
+    EXPECT_DOUBLE_EQ(histogram.meanGy, 15);
+    for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 0.5}, {10, 0.5}, {12, 0.25}, {49, 0.25}, {51, 0}})
+        EXPECT_DOUBLE_EQ(histogram.CumulativeAt(doseGy).second, share) << doseGy;
+    EXPECT_DOUBLE_EQ(histogram.DifferentialAt(49).second * histogram.normaliserCm3, 1);
+}
+
+TEST(StructureObjects, ASlabIsAsThickAsTheUsualGap)
+{
+    EXPECT_EQ(FindSlabThickness({2, 2, 30, 2, 4}, 2, 9), 2);
+    EXPECT_EQ(FindSlabThickness({4, 4}, 2, 9), 4) << "drawn on every other slice";
+    EXPECT_EQ(FindSlabThickness({30}, 2, 3), 3);
+    EXPECT_EQ(FindSlabThickness({}, 2, 0), 2);
+}

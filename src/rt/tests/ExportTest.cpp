@@ -1,0 +1,197 @@
+#include "rt/tests/PlanTest.h"
+
+#include "dicom/ImportDicomSeries.h"
+#include "gui/widgets/TextBox.h"
+#include "rt/NameEncoding.h"
+#include "rt/export/ContourText.h"
+#include "rt/export/ExportRTPatientSelectionForm.h"
+#include "rt/export/RTExportConfigForm.h"
+#include "rt/export/SceneExport.h"
+
+#include <vtkPolyData.h>
+
+#include <thread>
+
+using namespace osmara;
+namespace fs = std::filesystem;
+
+namespace {
+
+template <class Condition>
+void RunFramesUntil(Condition isMet)
+{
+    for (int i = 0; i < 6000 && !isMet(); ++i) {
+        RunGuiTasks();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(isMet());
+}
+
+void WaitForMessage()
+{
+    RunFramesUntil([] { return !MessageBoxFormInstance.Get()->IsHidden(); });
+}
+
+std::shared_ptr<TextBox> SeriesBox() { return FindControls<TextBox>(RTExportConfigFormInstance.Get(), "TextSeries").at(0); }
+
+RTStructureMap ReadBack(const std::string& folder, const String& uid)
+{
+    const StudyFolder written(folder);
+    RTStructureMap structures;
+    if (const auto series = written.directory->FindSeries(uid)) {
+        ReadStructureSetROIs(structures, series);
+        ReadStructureSetContours(structures, series);
+    }
+    return structures;
+}
+
+}
+
+TEST_F(PlanTest, StructuresComeBackAsTheyWent)
+{
+    SamplePlan plan = MakePhantom();
+    plan.patientName = "M\xfcller^Anna";
+    plan.tilt = glm::rotate(glm::dmat4(1), glm::radians(20.0), {1, 0, 0});
+    const std::string folder = Write(plan);
+    const auto structures = ImportWholePlan(Read(folder));
+    TurnAndShiftScans();
+    const Histograms before = Calculate(structures);
+    TakeMessage();
+
+    table.structureActions[StructureAction::Export]({nullptr, structures, ""});
+    RunGuiTasks();
+    const auto form = RTExportConfigFormInstance.Get();
+    const auto boxes = FindControls<CheckBox>(form, "Enabled");
+    ASSERT_EQ(boxes.size(), 7u) << "none for the bounding box";
+    boxes[1]->Uncheck(true);   // "Far"
+    const std::string file = folder + "/RS." + SeriesBox()->GetText() + ".dcm";
+    Press(form, "Save");
+    WaitForMessage();
+    ASSERT_TRUE(Has(TakeMessage(), "RT Export Sucess"));
+    EXPECT_EQ(std::system(("dciodvfy " + file + " 2>&1 | awk '/^RTStructureSet/ { seen = 1 } /^Error/ { print; bad = 1 } END { exit bad || !seen }'").c_str()), 0);
+
+    fs::remove(folder + "/structures");
+    const Histograms after = Calculate(ImportWholePlan(Read(folder)));
+    EXPECT_EQ(TakeMessage(), "");
+    ASSERT_EQ(after.size(), before.size());
+    for (const auto& was : before) {
+        const auto is = *std::ranges::find(after, was->structure->name, [](auto& histogram) { return histogram->structure->name; });
+        EXPECT_NEAR(is->structureVolumeMm3 / was->structureVolumeMm3, 1, 0.002) << is->structure->name;
+        EXPECT_NEAR(is->meanGy / was->meanGy, 1, 0.002) << is->structure->name;
+    }
+}
+
+TEST_F(PlanTest, ContoursLieWhereTheTemplateIsDrawnOnTheImages)
+{
+    SamplePlan plan = MakePhantom();
+    plan.regions.clear();
+    plan.scan.spacing = {-1, -1, 2};   // prone
+    plan.scan.first = {79.5, 79.5, -49};
+    const std::string folder = Write(plan);
+    const auto study = Read(folder);
+    ImportWholePlan(study, false);   // behind the template's picture
+    TurnAndShiftScans();
+    Volume(1)->placement.Change([](VolumePlacement& place) { place.translation.y += 13; });   // as registration does
+    area->placement.Change([](TemplatePlacement& place) { place.templateScale.x = -1; });
+    const glm::dvec3 centre(10, -20, 4);
+    const auto content = GatherExport(*area, {PutBallAt(*Volume(1), centre)}, *study, "1.2.3");
+    ASSERT_EQ(WriteStructureSet(content.value(), FromNativePath(folder + "/out")), "");
+
+    const RTStructure ball = ReadBack(folder, "1.2.3").at(1);
+    EXPECT_GE(ball.contours.size(), 24u);
+    for (const auto& [z, points] : ball.contours)
+        for (const glm::dvec3& point : points) {
+            ASSERT_NEAR(glm::distance(point, centre), 25, 0.05);
+            ASSERT_NEAR(std::remainder(point.z + 49, 2), 0, 1e-4);
+        }
+}
+
+TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
+{
+    const auto form = RTExportConfigFormInstance.Get();
+    const auto ball = ElementManager::GetElement(BallId, false);
+    const auto save = [&] {
+        Press(form, "Save");
+        WaitForMessage();
+    };
+    const auto expectRefusal = [&](const char* text) {
+        save();
+        const String message = TakeMessage();
+        EXPECT_TRUE(Has(message, "RT Export Error") && Has(message, text)) << message;
+        EXPECT_FALSE(form->IsHidden());
+    };
+    SamplePlan other = MakePhantom();
+    other.patientId = "OTHER";
+    other.studyUid += ".7";
+    const std::string folder = Write(other);
+
+    form->Open({ball});
+    RunGuiTasks();
+    expectRefusal("Please select a Patient Study");
+    form->OnFolderSelected(FromNativePath(Write(MakePhantom())));
+    form->OnFolderSelected(FromNativePath(folder));   // the later choice holds
+    RunFramesUntil([&] { return !form->patientSelection->IsHidden(); });
+    MouseEventArgs click;
+    FindControls<Control>(form->patientSelection, "PatientItem").at(0)->OnLeftClick(click);
+    Press(form->patientSelection, "Select");
+    expectRefusal("no patient images");
+
+    Import(MakePhantom());
+    for (const char* text : {"../x", "1..2", "1.02", "1.", ""}) {
+        SeriesBox()->SetText(text);
+        expectRefusal("must be a UID");
+    }
+    SeriesBox()->SetText("1.2.3");
+    const auto answer = [&](const char* question, const char* button) {
+        WaitForMessage();
+        EXPECT_TRUE(Has(TakeMessage(), question)) << question;
+        MessageBoxFormInstance.Get()->Show(true);
+        Press(MessageBoxFormInstance.Get(), button);
+    };
+    PutBallAt(*Volume(0), {0, 0, 500});
+    save();
+    answer("(OTHER)", "Yes");
+    answer("nothing to export", "OK");
+    EXPECT_FALSE(form->IsHidden());
+
+    PutBallAt(*Volume(0), {0, 0, 0});
+    save();
+    answer("(PHANTOM)", "No");
+    EXPECT_FALSE(fs::exists(folder + "/RS.1.2.3.dcm"));
+    save();
+    answer("(PHANTOM)", "Yes");
+    answer("Sucess", "OK");
+
+    form->Show(true);
+    save();
+    answer("(PHANTOM)", "Yes");
+    fs::remove_all(folder);
+    answer("exists already", "Yes");
+    answer("Unknown error", "OK");
+    EXPECT_FALSE(form->IsHidden());
+    EXPECT_EQ(SeriesBox()->GetText(), "1.2.3");
+}
+
+TEST(ContourText, LosesThePointsThatMatterLeastUntilItFits)
+{
+    std::vector<glm::dvec3> points;
+    for (int i = 0; i < 5000; ++i)
+        points.emplace_back(100 * std::cos(i / 800.0), 100 * std::sin(i / 800.0), -123);
+    points[2500] = {-177, 7, -123};
+    for (const bool isClosed : {true, false}) {
+        const ContourText data = FormatContour(points, isClosed);
+        EXPECT_LE(data.text.size(), LongestContourText);
+        EXPECT_GT(data.text.size(), LongestContourText - 40);
+        EXPECT_EQ(String(data.text).Split('\\').size(), 3 * data.pointCount);
+        EXPECT_TRUE(Has(data.text, "\\-177.00000\\7.00000\\"));
+        EXPECT_TRUE(isClosed || data.text.starts_with("100.00000\\0.00000\\"));
+    }
+}
+
+TEST(NameEncoding, ANameFitsTheFilesCharacterSet)
+{
+    EXPECT_EQ(NameAsDicom("H\xfc" "fte\\L", "ISO_IR 192"), "H\xc3\xbc" "fte^L");
+    EXPECT_EQ(NameAsDicom("H\xc3\xbc" "fte", "ISO_IR 100"), "H\xfc" "fte");
+    EXPECT_EQ(NameAsDicom("H\xfc" "fte", "ISO_IR 144"), "H?fte");
+    EXPECT_EQ(NameAsDicom(String(size_t(63), 'a') + "\xfc", "ISO_IR 192"), std::string(63, 'a'));
+}

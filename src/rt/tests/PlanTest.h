@@ -1,0 +1,104 @@
+#pragma once
+
+#include "browser/PACSImport.h"
+#include "dicom/tests/samples/SamplePlan.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/widgets/Label.h"
+#include "rt/dose/DoseVolumeHistogram.h"
+#include "rt/dose/StructureCalculations.h"
+#include "rt/tests/PlanSteps.h"
+#include "template/StructurePlace.h"
+#include "template/tests/SceneTest.h"
+#include "testing/TemporaryFolder.h"
+
+#include <deque>
+
+namespace osmara {
+
+// An open body area with the forms of radiotherapy and a message box. One suite, since the workers start only once.
+class PlanTest : public SceneTest {
+protected:
+    void SetUp() override
+    {
+        SceneTest::SetUp();
+        ASSERT_TRUE(LoadOffscreenFonts());
+        MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 400, 200));
+        root->AddChild(MessageBoxFormInstance.Get());
+        MakeRadiotherapyForms(table);
+        area = Open(Area);
+    }
+
+    void TearDown() override
+    {
+        FinishTasks();
+        area.reset();
+        PACSImport::SpecialImporters.clear();
+        SceneTest::TearDown();
+        ClearInstances();
+    }
+
+    std::string Write(const SamplePlan& plan)
+    {
+        const std::string folder = temporary.Path() + "/plan" + std::to_string(++folderCount);
+        WritePlan(plan, folder);
+        return folder;
+    }
+    std::shared_ptr<ImportDicomStudy> Read(const std::string& folder) { return folders.emplace_back(folder).study; }
+    ElementGroup::Elements Import(const SamplePlan& plan, bool replace = true) { return ImportWholePlan(Read(Write(plan)), replace); }
+
+    Histograms Calculate(const ElementGroup::Elements& structures)
+    {
+        const auto form = VolumeStatisticsFormInstance.Get();
+        form->ClearHistograms();
+        table.structureActions[StructureAction::CalculateDoses]({nullptr, structures, ""});
+        FinishTasks();
+        return form->GetHistograms();
+    }
+
+    // Moves the template until the middle of its ball is drawn on that place of the patient.
+    std::shared_ptr<Element> PutBallAt(const BasicVolumeTexture& scan, const glm::dvec3& placeMm)
+    {
+        const auto ball = ElementManager::GetElement(BallId, false);
+        const glm::dvec4 wanted = SceneFromVolume(*area, scan) * scan.GetScannerMatrix() * glm::dvec4(placeMm, 1);
+        const glm::dvec4 now = SceneFromStructure(*area, *ball) * glm::dvec4(area->GetExtentMm() / 2.0, 1);
+        area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate += wanted - now; });
+        scene->SaveAlignment();
+        return ball;
+    }
+
+    // "Caption: message" of the message box, which it closes; empty when that is not shown.
+    static String TakeMessage()
+    {
+        RunGuiTasks();
+        const auto box = MessageBoxFormInstance.Get();
+        if (box->IsHidden())
+            return "";
+        box->Hide();
+        for (const auto& child : box->GetChildren())
+            if (const auto label = std::dynamic_pointer_cast<Label>(child))
+                return box->Form::GetText() + ": " + label->GetFullText();
+        return "";
+    }
+
+    static void Press(const std::shared_ptr<Control>& form, const String& text)
+    {
+        for (const auto& child : form->GetChildren())
+            if (const auto button = std::dynamic_pointer_cast<Button>(child); button && button->GetText() == text)
+                return button->clicked(button);
+        ADD_FAILURE() << "no button " << text;
+    }
+
+    std::shared_ptr<BasicVolumeTexture> Volume(size_t index) const { return scene->GetVolumeTexture()->GetTexture(index); }
+
+    const TemporaryFolder temporary;
+    FeatureTable table;
+    std::shared_ptr<BodyArea> area;
+
+private:
+    std::deque<StudyFolder> folders;
+    int folderCount = 0;
+};
+
+inline bool Has(const String& text, const String& part) { return text.Find(part) != String::npos; }
+
+}

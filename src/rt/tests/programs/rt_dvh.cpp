@@ -1,0 +1,36 @@
+// rt_dvh FOLDER OUT.json: the dose-volume histograms of all structures of the folder's study, as the window would save them.
+#include "rt/PlacedMesh.h"
+#include "rt/dose/StructureCalculations.h"
+#include "rt/tests/programs/EmptyScene.h"
+
+#include <iostream>
+
+using namespace osmara;
+
+static bool WriteHistograms(const std::string& folder, const std::string& file)
+{
+    const EmptyScene scene;
+    const StudyFolder plan(folder);
+    if (!plan.study)
+        return false;
+    const auto structures = KeepSolidStructures(ImportWholePlan(plan.study));
+    TurnAndShiftScans();
+
+    constexpr size_t mostAtOnce = 64;
+    for (size_t first = 0; first < structures.size(); first += mostAtOnce)
+        CalculateDVHs({structures.begin() + first, structures.begin() + std::min(first + mostAtOnce, structures.size())});
+    FinishTasks();
+    return VolumeStatisticsFormInstance.Get()->ExportHistograms(FromNativePath(file));
+}
+
+int main(int argc, char** argv)
+{
+    if (argc != 3) {
+        std::cerr << "rt_dvh FOLDER OUT.json\n";
+        return 2;
+    }
+    if (WriteHistograms(std::filesystem::absolute(argv[1]), std::filesystem::absolute(argv[2])))
+        return 0;
+    std::cerr << "No histograms were written\n";
+    return 1;
+}
