@@ -15,6 +15,7 @@
 #include "net/TavrelForm.h"
 #include "registration/BodyAreaSelectionForm.h"
 #include "registration/KeyForm.h"
+#include "rt/Radiotherapy.h"
 #include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
@@ -41,6 +42,7 @@ void FillFeatureTable()
     AddBodyAreaSelection(Features);
     AddKeyViews(Features);
     AddViewTools(Features);
+    AddRadiotherapy(Features);
     AddNavigation(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddFilters(Features);

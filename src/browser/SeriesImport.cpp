@@ -28,7 +28,7 @@ std::shared_ptr<SeriesVolume> MakeVolume(ImportDicomSeries& series, const Series
         options.loaded();
 
     // Moved, since a second reference would keep the whole scan in memory during the upload.
-    const auto volume = SeriesVolume::Create(options.objectsName);
+    const auto volume = options.volume ? options.volume : SeriesVolume::Create(options.objectsName);
     if (!volume->LoadFloatImage(series.GetDisplayText(DCM_SeriesDescription), std::move(image)))
         return nullptr;
     volume->scanOrigin = MakeVolumeOrigin(report);

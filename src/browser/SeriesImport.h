@@ -23,6 +23,7 @@ class SeriesImport {
 public:
     struct Options {
         String objectsName = "Imported Volume Objects";   // of the volume's tool group
+        std::shared_ptr<SeriesVolume> volume;             // an empty one of a kind of its own, to load into
         std::optional<size_t> multiFrameImage;            // the frames of this image, instead of the whole series
         std::function<void()> loaded;                     // the images are read: time for the next progress text
         std::function<void(SeriesVolume&)> prepare;       // last changes (name, kind, window) before it joins
@@ -32,6 +33,8 @@ public:
     // that fails, and when the ticket is no longer valid.
     std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series, const Options& options);
     std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series) { return Add(series, Options()); }
+
+    void NoteFailure() { hasFailed = true; }   // of something that never came to Add
 
     // Tells the user that a series has failed, and which volumes are not true to their images: each in one message.
     void Finish();

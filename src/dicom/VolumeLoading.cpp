@@ -1,5 +1,6 @@
 #include "dicom/ImportDicomSeries.h"
 
+#include "dicom/FrameOffsets.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/InstanceCopies.h"
@@ -210,15 +211,6 @@ void ShiftSlices(const SliceGrid& grid, const ImageGeometry& first, const LoadRe
     forDecoded([&](size_t k, float* slice) { ShiftSlice(slice, grid, k, first.size[0], first.size[1], background); });
 }
 
-// The distance between frames; 0 when the file does not tell.
-float FrameStep(const String& offsetVector)
-{
-    const std::vector<String> offsets = offsetVector.Split('\\');
-    if (offsetVector.size() < 4 || offsets.size() < 2 || !offsets[0].IsDouble())
-        return 0;
-    return offsets[1].ToFloat() - offsets[0].ToFloat();
-}
-
 FloatImage::Pointer LoadFrames(ImportDicomImage& image)
 {
     const Decoded decoded = Decode(image);
@@ -234,18 +226,31 @@ FloatImage::Pointer LoadFrames(ImportDicomImage& image)
     grid.originMm = geometry.positionMm;
     grid.spacingMm = geometry.spacingMm;
     grid.direction = geometry.direction;
-    if (const float step = FrameStep(image.GetTag(DCM_GridFrameOffsetVector)))
-        grid.spacingMm[2] = step;
 
     const int depth = picture->getDepth();
     const size_t voxelCount = grid.size[0] * grid.size[1] * grid.size[2];
     if ((depth != 8 && depth != 16 && depth != 32) || picture->getInterData()->getCount() != voxelCount)
         return nullptr;
 
+    const FrameOffsets offsets(image.GetTag(DCM_GridFrameOffsetVector), grid.size[2]);
+    if (!std::isfinite(offsets.stepMm)) {
+        Log("The frames of a multi-frame image make no stack");
+        return nullptr;
+    }
+    grid.size[2] = offsets.sliceCount;
+    if (offsets.stepMm != 0)
+        grid.spacingMm[2] = offsets.stepMm;
+
     const auto volume = MakeVolume(grid, "Unknown exception 2");
     if (!volume)
         return nullptr;
-    CopyValues(decoded, voxelCount, volume->GetBufferPointer());
+    if (offsets.IsEven()) {
+        CopyValues(decoded, voxelCount, volume->GetBufferPointer());
+        return volume;
+    }
+    std::vector<float> frames(voxelCount);
+    CopyValues(decoded, voxelCount, frames.data());
+    offsets.Resample(frames.data(), grid.size[0] * grid.size[1], volume->GetBufferPointer());
     return volume;
 }
 

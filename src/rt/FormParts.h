@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/layouts/Layouts.h"
+#include "gui/layouts/Arrange.h"
 
 namespace osmara {
 
@@ -8,17 +8,6 @@ class Form;
 class ProgressBarForm;
 
 // What the forms of this folder are built from.
-
-template <class Layout>
-ControlPtr LayOut(std::initializer_list<ControlPtr> parts)
-{
-    const auto layout = MakeControl<Layout>();
-    for (const ControlPtr& part : parts)
-        layout->AddContent(part);
-    return layout;
-}
-inline ControlPtr SideBySide(std::initializer_list<ControlPtr> parts) { return LayOut<HorizontalLayout>(parts); }
-inline ControlPtr Stacked(std::initializer_list<ControlPtr> parts) { return LayOut<VerticalLayout>(parts); }
 
 ControlPtr Captioned(const String& name, const String& caption, int captionWidth, const ControlPtr& value);
 ControlPtr Scrolled(const String& name, const ControlPtr& list);   // takes all the room that there is

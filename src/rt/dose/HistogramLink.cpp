@@ -5,7 +5,6 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/input/KeyboardState.h"
-#include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -63,7 +62,7 @@ void HistogramLink::Connect()
     };
     Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
     Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
-    SetContent(SideBySide({shownBox, DefaultSpacer(), MakeControl<ChildLabel>(element), DefaultSpacer(),
+    SetContent(Row({shownBox, MakeControl<ChildLabel>(element),
                            MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 
@@ -75,10 +74,7 @@ void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int)
 void HistogramLink::OnUpdate()
 {
     const auto living = form.lock();
-    if (living && living->GetShownStructure() == element)
-        shownBox->Check(false);
-    else
-        shownBox->Uncheck(false);
+    shownBox->SetState(living && living->GetShownStructure() == element);
 }
 
 void HistogramLink::OnMouseMove(MouseEventArgs& event)

@@ -5,7 +5,6 @@
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -54,7 +53,7 @@ void VolumeStatisticsForm::Connect()
 
     const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
-    SetResizableContent(*this, Stacked({MakeTopRow(), DefaultSpacer(), centre}));
+    SetResizableContent(*this, Column({MakeTopRow(), centre}));
 }
 
 std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
@@ -66,9 +65,9 @@ std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
     Listen(clearButton->clicked, [this](auto) {
         RunOnGuiThread("VolumeStatisticsForm::ClearHistograms", [form = SharedFromThisAs<VolumeStatisticsForm>()] { form->ClearHistograms(); });
     });
-    return SideBySide({MakeControl<Label>("LabelButtons", 0, 0, LabelWidth, "Histogram Types: ", Label::Right), DefaultSpacer(),
-                       differential, DefaultSpacer(), cumulative,
-                       MakeControl<AlignLayout>(AlignLayout::Right, SideBySide({saveButton, DefaultSpacer(), clearButton}))});
+    return Row({MakeControl<Label>("LabelButtons", 0, 0, LabelWidth, "Histogram Types: ", Label::Right),
+                       differential, cumulative,
+                       MakeControl<AlignLayout>(AlignLayout::Right, Row({saveButton, clearButton}))});
 }
 
 std::shared_ptr<Control> VolumeStatisticsForm::MakeStatistics()
@@ -84,9 +83,8 @@ std::shared_ptr<Control> VolumeStatisticsForm::MakeStatistics()
 
 void VolumeStatisticsForm::OnUpdate()
 {
-    const bool isDifferential = plot->kind == HistogramCollection::Differential;
-    (isDifferential ? differential : cumulative)->Check(false);
-    (isDifferential ? cumulative : differential)->Uncheck(false);
+    differential->SetState(plot->kind == HistogramCollection::Differential);
+    cumulative->SetState(plot->kind == HistogramCollection::Cumulative);
     saveButton->disabled = saveDialog->IsBusy();
 }
 

@@ -1,6 +1,5 @@
 #include "rt/export/ExportRTItem.h"
 
-#include "gui/layouts/Spacer.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "rt/FormParts.h"
@@ -35,7 +34,7 @@ ExportRTItem::ExportRTItem(std::shared_ptr<Element> structure)
 void ExportRTItem::Connect()
 {
     Panel::Connect();
-    SetContent(SideBySide({box, DefaultSpacer(), MakeControl<LinkLabel>(element)}));
+    SetContent(Row({box, MakeControl<LinkLabel>(element)}));
 }
 
 bool ExportRTItem::IsTicked() const

@@ -5,7 +5,6 @@
 #include "dicom/ImportDicomStudy.h"
 #include "gui/ControlGroup.h"
 #include "gui/layouts/Panel.h"
-#include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
@@ -36,13 +35,13 @@ void SetExportContent(Form& form, const String& description, const ControlPtr& l
     });
 
     const auto label = MakeControl<Label>("LabelDescription", 0, 0, 0, description, Label::Left);
-    const auto upper = Stacked({MakeControl<StretchHorizontalLayout>(label), DefaultSpacer(), Scrolled("ScrollElements", list)});
+    const auto upper = Column({Stretched(label), Scrolled("ScrollElements", list)});
     const auto lower = MakeControl<VerticalLayout>();
     for (const ControlPtr& line : lines) {
         lower->AddContent(line);
         lower->AddContent(DefaultSpacer());
     }
-    lower->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, SideBySide({confirm, DefaultSpacer(), cancel})));
+    lower->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, Row({confirm, cancel})));
     SetResizableContent(form, MakeControl<BottomPriorityLayout>(upper, lower, 4));
 }
 
@@ -58,7 +57,7 @@ public:
     void Connect() override
     {
         Panel::Connect();
-        SetContent(SideBySide({MakeControl<Label>("LabelLink", 0, 0, 0, caption, Label::Left)}));
+        SetContent(Row({MakeControl<Label>("LabelLink", 0, 0, 0, caption, Label::Left)}));
     }
 
     void SetBounds(int newTop, int newLeft, int newWidth, int) override

@@ -10,7 +10,6 @@
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
@@ -95,7 +94,7 @@ void RTExportConfigForm::Connect()
                      "patient files to save, as well.  The information corresponding to the selected patient will be used to "
                      "create an RT-STRUCTURE file.",
                      list,
-                     {SideBySide({Captioned("LabelDestination", "Destination:", CaptionWidth, destination), DefaultSpacer(), selectButton}),
+                     {Row({Captioned("LabelDestination", "Destination:", CaptionWidth, destination), selectButton}),
                       Captioned("LabelPatient", "Patient:", CaptionWidth, patientInfo),
                       Captioned("LabelStudy", "Study:", CaptionWidth, studyInfo),
                       Captioned("LabelSeries", "Series:", CaptionWidth, series)},

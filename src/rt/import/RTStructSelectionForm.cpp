@@ -5,7 +5,6 @@
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
 #include "gui/layouts/Panel.h"
-#include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
@@ -39,7 +38,7 @@ public:
         selector->ColorChanged.connect([colour = colour](auto, Color chosen) { WriteColor(*colour, chosen); });
         const auto label = MakeControl<Label>("LabelName", 0, 0, 450, structureName, Label::Left);
         Listen(label->clicked, [this](auto) { OnNameClicked(); });
-        SetContent(SideBySide({box, DefaultSpacer(), MakeControl<FixedSizeLayout>(selector), DefaultSpacer(), label}));
+        SetContent(Row({box, FixedSize(selector), label}));
     }
 
     RTStructure GetStructure() const
@@ -51,7 +50,7 @@ public:
     }
 
 private:
-    void OnNameClicked() { box->GetState() ? box->Uncheck(false) : box->Check(false); }
+    void OnNameClicked() { box->SetState(!box->GetState()); }
 
     const String structureName;
     const std::shared_ptr<Color> colour;
@@ -80,8 +79,8 @@ void RTStructSelectionForm::Connect()
     Listen(cancel->clicked, [self](auto) { RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); }); });
 
     SetResizableContent(*this, MakeControl<BottomPriorityLayout>(
-                                   Stacked({MakeControl<StretchHorizontalLayout>(instruction), Scrolled("ScrollList", list)}),
-                                   SideBySide({accept, DefaultSpacer(), cancel}), 4));
+                                   Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()),
+                                   Row({accept, cancel}), 4));
 }
 
 void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume, std::shared_ptr<ImportDicomSeries> newSeries)

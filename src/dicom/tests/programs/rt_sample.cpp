@@ -69,7 +69,7 @@ SamplePlan MakePlan(const content::AreaModel& chest)
     const double bottom = Target.z - TargetRadiusMm, top = Target.z + TargetRadiusMm;
     auto ring = plan.Cylinder(Target, TargetRadiusMm + 15, bottom, top);
     std::ranges::copy(plan.Cylinder(Target, TargetRadiusMm + 5, bottom, top), std::back_inserter(ring));
-    plan.regions = {{"Body", "236\\188\\160", Outline(chest, "Skin")},
+    plan.regions = {{"Body", "236\\188\\160", Outline(chest, "Body outline")},
                     {"Lungs", "80\\160\\255", Outline(chest, "Lung")},
                     {"Spinal cord", "230\\200\\0", Outline(chest, "Spinal cord")},
                     {"PTV", "255\\0\\0", plan.Ball(Target, TargetRadiusMm)},
