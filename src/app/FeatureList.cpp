@@ -42,12 +42,12 @@ void FillFeatureTable()
     AddBodyAreaSelection(Features);
     AddKeyViews(Features);
     AddViewTools(Features);
-    AddRadiotherapy(Features);
     AddNavigation(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddFilters(Features);
     AddPatientBrowser(Features);
     AddDiffusionImport(Features);
+    AddRadiotherapy(Features);
     RegisterDeveloperForms();
     AddToolbar(Features);
 }

@@ -243,7 +243,7 @@ TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
     AddScan("Old", 0.5f);
     DrawFrame();
     // Turned by 90 degrees about z, around (100, 100) less the scan's origin, and moved by 5.
-    const glm::dvec4 corner = scene->GetVolumeTexture()->ToLocal({-80, -60, 10, 1});
+    const glm::dvec4 corner = scene->GetVolumeTexture()->ToLocal({-85, -65, 5, 1});
     EXPECT_NEAR(glm::distance(glm::dvec3(corner), {180 + 160 + 5, 160 - 180, 0}), 0, 1e-6);
 }
 

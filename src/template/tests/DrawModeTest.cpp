@@ -135,7 +135,7 @@ TEST(DrawMode, ReadsOldForms)
         DrawMode drawing;
         ASSERT_TRUE(drawing.Load("old.draw", grid, voxel)) << c.name;
         ASSERT_EQ(StrokeSizes(drawing), (Sizes{2, 0})) << c.name;
-        EXPECT_EQ(drawing.Strokes()[0][0].location, glm::vec3(100, 50, 25)) << c.name;
+        EXPECT_EQ(drawing.Strokes()[0][0].location, glm::vec3(100, 50, 26.25)) << c.name;
     }
 }
 

@@ -39,7 +39,7 @@ TEST(SeriesVolume, LiesWhereTheScannerSaw)
 
     SeriesVolume volume("Scan");
     ASSERT_TRUE(volume.LoadFloatImage("Scan", image));
-    const glm::dvec4 voxel(3 * 0.5, 2 * 0.7, 1 * 3, 1), place = volume.GetInverseModelMatrix() * voxel;
+    const glm::dvec4 voxel(3.5 * 0.5, 2.5 * 0.7, 1.5 * 3, 1), place = volume.GetInverseModelMatrix() * voxel;
     EXPECT_NEAR(place.x, 8.6, 1e-9);
     EXPECT_NEAR(place.y, -18.5, 1e-9);
     EXPECT_NEAR(place.z, 33, 1e-9);

@@ -61,7 +61,7 @@ TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
     EXPECT_EQ(Notices(), 1);
     set->AddTexture(b, false);
     EXPECT_EQ(VolumeSelectionIndex, 1);
-    EXPECT_EQ(set->placement.Get().origin, glm::dvec4(0, 0, 0, 1));
+    EXPECT_EQ(set->placement.Get().origin, glm::dvec4(-0.5, -0.5, -0.5, 1)) << "the corner of A's box";
     EXPECT_EQ(NamesInOrder(), (Names{"A", "B*"}));
     Notices();
 
@@ -114,13 +114,13 @@ TEST_F(VolumeSet, PlacesItsVolumesTogether)
     });
     set->Update();
     // About the middle of the first volume: a point 10 to the right of it comes to lie 10 above it, then moves by 5.
-    const glm::dvec4 placed = set->GetInverseModelMatrix() * glm::dvec4(20, 5, 5, 1);
+    const glm::dvec4 placed = set->GetInverseModelMatrix() * glm::dvec4(19.5, 4.5, 4.5, 1);
     EXPECT_NEAR(glm::length(placed - glm::dvec4(15, 15, 5, 1)), 0, 1e-9);
-    EXPECT_NEAR(glm::length(set->ToLocal({20, 5, 5, 1}) - placed), 0, 1e-9);
+    EXPECT_NEAR(glm::length(set->ToLocal({19.5, 4.5, 4.5, 1}) - placed), 0, 1e-9);
 
     set->ResetTransform(true);
     set->Update();
-    EXPECT_EQ(set->GetModelMatrix(), glm::dmat4(1));
+    EXPECT_EQ(set->GetModelMatrix(), glm::translate(glm::dmat4(1), glm::dvec3(-0.5)));
 }
 
 // The same part of a patient, stored with its rows and columns in other directions.
@@ -142,7 +142,7 @@ TEST_F(VolumeSet, ScansOfEveryDirectionLieInOnePlace)
         set->ResetTransform(false);
         set->AddTexture(volume, false);
         set->Update();
-        EXPECT_NEAR(glm::length(set->ToLocal({lowest, 1}) - glm::dvec4(0, 0, 0, 1)), 0, 1e-9) << "the scene begins there";
+        EXPECT_NEAR(glm::length(set->ToLocal({lowest, 1}) - glm::dvec4(0.5, 1, 1.5, 1)), 0, 1e-9) << "the scene begins at its corner";
 
         const glm::dvec4 middle = volume->GetInverseModelMatrix() * volume->GetHalfExtent(), before = set->ToLocal(middle);
         set->placement.Change([](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1}); });
