@@ -18,7 +18,7 @@ Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
 void WithBodyArea(void (BodyArea::*action)())
 {
     RunOnGuiThread("ControllerInput::WithBodyArea", [action] {
-        if (const auto area = SceneBodyArea())
+        if (const auto area = OpenArea())
             (*area.*action)();
     });
 }
@@ -42,7 +42,7 @@ void TurnSlice(double x, double y)
 {
     static Relaxed<double> posted{0};
     const double roll = x == 0 ? (y < 0 ? 180 : 0) : 90 - glm::degrees(std::atan2(y, x));
-    const auto area = SceneBodyArea();
+    const auto area = OpenArea();
     if (roll == posted && (!area || roll == area->GetSettings().ViewRoll))
         return;
     posted = roll;

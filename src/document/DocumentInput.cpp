@@ -3,6 +3,7 @@
 
 #include "devices/Headset.h"
 #include "devices/capture/CaptureBase.h"
+#include "devices/capture/CaptureModeForm.h"
 #include "document/Features.h"
 #include "document/GLDocument.h"
 #include "gl/view/DrawSettings.h"
@@ -12,6 +13,12 @@
 #include "structures/ElementShaders.h"
 
 namespace osmara {
+
+static bool IsInCaptureMode()
+{
+    const auto form = CaptureModeFormInstance.Get();
+    return form && !form->IsHidden();
+}
 
 void GLDocument::OnUpdate()
 {
@@ -32,7 +39,7 @@ void GLDocument::OnUpdate()
     if (const auto scene = GetBackgroundControl())
         scene->OnUpdate();
     if (const auto keys = FindForm(ToolForm::Key))
-        keys->hidden = IsSceneCovered();
+        keys->hidden = IsSceneCovered() || IsInCaptureMode();
 }
 
 void GLDocument::FocusSelectedStructure()

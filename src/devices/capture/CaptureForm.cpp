@@ -16,17 +16,18 @@ static std::shared_ptr<CaptureRGB> Device()
     return std::dynamic_pointer_cast<CaptureRGB>(CaptureDevice.Get());
 }
 
-static std::shared_ptr<TextBox> MakeBox(const char* name)
+static std::shared_ptr<TextBox> MakeBox(const char* name, int (*filter)(int))
 {
     const auto box = MakeControl<TextBox>(name, 0, 0, 100, false, false, 0);
+    box->charFilter = filter;
     return box;
 }
 
 CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), inputWidth(MakeBox("TextWidth")),
-      inputHeight(MakeBox("TextHeight")), outputLeft(MakeBox("OutputLeft")),
-      outputTop(MakeBox("OutputTop")), outputWidth(MakeBox("OutputWidth")),
-      outputHeight(MakeBox("OutputHeight"))
+    : Form(std::move(name), top, left, width, height, true), inputWidth(MakeBox("TextWidth", IsDigitChar)),
+      inputHeight(MakeBox("TextHeight", IsDigitChar)), outputLeft(MakeBox("OutputLeft", IsSignedDigitChar)),
+      outputTop(MakeBox("OutputTop", IsSignedDigitChar)), outputWidth(MakeBox("OutputWidth", IsDigitChar)),
+      outputHeight(MakeBox("OutputHeight", IsDigitChar))
 {
     const auto device = Device();
     if (!device)

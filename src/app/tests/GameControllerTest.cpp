@@ -1,0 +1,109 @@
+// Virtual controllers, through the poller and the document to the scene.
+
+#include "app/ControllerInput.h"
+#include "devices/tests/VirtualPad.h"
+#include "document/Features.h"
+#include "document/tests/DocumentTest.h"
+#include "foundation/DateTime.h"
+#include "gl/shaders/ShaderManager.h"
+#include "gui/forms/Form.h"
+#include "gui/tasks/FrameRequest.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "template/OpenScene.h"
+#include "template/tests/SampleArea.h"
+
+#include <filesystem>
+#include <thread>
+
+namespace osmara {
+namespace {
+
+class GameController : public DocumentTest {
+protected:
+    void SetUp() override
+    {
+        DocumentTest::SetUp();
+        ASSERT_TRUE(LoadShaders() && WriteAreaRecords({1}, {200, 200, 180}, 2.5) && WriteAreaPicture(1, {200, 200, 180}, 0.5f));
+        LoadBodyAreaData();
+        Settings::NoBodyArea = true;   // no structures
+        DataSynkInstance.Set(MakeControl<DataSynk>());
+        DataSynkInstance.Get()->OpenBodyArea(1, 0, 0);
+        for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})
+            Features.forms[tool].form.Set(MakeControl<Form>("Form", 0, 0, 100, 100, true));
+        RunGuiTasks();
+
+        document->controller->StickSignal.connect([this](auto stick, auto) { passes += stick == Controller::RightStick; });
+        StartController(*document->controller);
+        pad.emplace();
+    }
+
+    void TearDown() override
+    {
+        pad.reset();
+        Features = {};
+        Settings::NoBodyArea = false;
+        DocumentTest::TearDown();
+        std::filesystem::remove_all("Alignments");
+    }
+
+    // The main thread does nothing meanwhile, as in a long frame.
+    void WaitForPoller()
+    {
+        const int64_t start = Milliseconds();
+        for (const int before = passes; passes < before + 2; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+            ASSERT_LT(Milliseconds() - start, 20000);
+    }
+
+    void Press(SDL_GameControllerButton button)
+    {
+        for (const bool isDown : {true, false}) {
+            pad->Set(button, isDown);
+            WaitForPoller();
+        }
+    }
+
+    std::optional<VirtualPad> pad;
+    std::atomic<int> passes = 0;
+};
+
+TEST_F(GameController, NoPressIsLostInALongFrame)
+{
+    OpenArea()->SliceDown();
+    const int slice = OpenArea()->GetCurrentSliceNumber();
+    for (int i = 0; i < 5; ++i)
+        Press(SDL_CONTROLLER_BUTTON_DPAD_UP);
+    for (const auto button : {SDL_CONTROLLER_BUTTON_DPAD_DOWN, SDL_CONTROLLER_BUTTON_B, SDL_CONTROLLER_BUTTON_START})
+        Press(button);
+    RunGuiTasks();
+    EXPECT_EQ(OpenArea()->GetCurrentSliceNumber(), slice + 4);
+    EXPECT_TRUE(DrawSettings()->Show3DView && IsShown(ToolForm::KeyAlign));
+
+    Press(SDL_CONTROLLER_BUTTON_BACK);
+    RunGuiTasks();
+    EXPECT_FALSE(DrawSettings()->Show3DView);
+}
+
+TEST_F(GameController, TriggersMoveTheBandWithinItsRange)
+{
+    const auto scan = SelectedScan();
+    OnControllerButton(Controller::RightTrigger, 0.04);
+    OnControllerButton(Controller::RightTrigger, 200 / 255.0);
+    EXPECT_NEAR(scan->band, 0.0031373, 1e-7);
+    pad->Set(SDL_CONTROLLER_AXIS_TRIGGERLEFT, 32767);
+    WaitForPoller();
+    EXPECT_EQ(float(scan->band), 0);
+}
+
+TEST_F(GameController, SticksAtRestAskForNoFrames)
+{
+    for (int twice = 0; twice < 2; ++twice) {   // and back to what they did
+        Press(SDL_CONTROLLER_BUTTON_LEFTSTICK);
+        Press(SDL_CONTROLLER_BUTTON_RIGHTSTICK);
+        const unsigned requests = FrameRequests;
+        WaitForPoller();
+        EXPECT_EQ(FrameRequests, requests);
+    }
+}
+
+}
+}
