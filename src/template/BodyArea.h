@@ -231,6 +231,7 @@ private:
     std::unique_ptr<SceneLook> drawn2D, drawn3D;   // what the views' pictures show
     bool wasTurned = false;
     std::map<String, DualDepthPeel> peels;   // by the name of the framebuffer
+    std::map<String, std::unique_ptr<SceneLook>> peeledLooks;   // what its layer of structures shows, if that is kept
 
     // Markers, made when they are first needed
     struct Crosshair {

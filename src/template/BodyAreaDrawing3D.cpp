@@ -11,6 +11,7 @@
 #include "structures/ElementGroup.h"
 #include "structures/ElementShaders.h"
 #include "template/SceneLight.h"
+#include "template/SceneLook.h"
 #include "volume/VolumeRenderer.h"
 
 #include <GL/glew.h>
@@ -44,13 +45,21 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     const glm::dmat4 sceneMatrix = modelMatrix * matrices.viewMatrix;
     const bool castsRays = VolumeRenderFlag && useRayCasting && HasScanToCast(sceneVolume.Get(), singleVolume);
 
+    // While a window or a cut is dragged, the rays meet the structures that were drawn for them before.
+    std::unique_ptr<SceneLook>& peeled = peeledLooks[view->name];
+    if (!castsRays || !drawStructures || modelMatrix != glm::dmat4(1))
+        peeled.reset();
+    else if (!HasChanged(peeled, SceneLook(*this, *view, camera.get()).OfStructures()))
+        drawStructures = false;
+
     const PushedMatrix matrix;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
     glLineWidth(settings->LineWidth);
     glClearColor(0, 0, 0, 0);
     view->Bind();
     for (const int layer : {Structures, Picture})
-        view->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT, 1);
+        if (layer == Picture || !peeled)
+            view->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT, 1);
     FrameBufferObject::Unbind();
 
     glViewport(0, 0, view->Width(), view->Height());

@@ -39,10 +39,22 @@ DataSynk::~DataSynk()
     alignmentFiles->WriteNow();
 }
 
+// A grid that a tool has put there may never have been in a set.
+static void EndBendingByRemovedVolume(BodyArea& area)
+{
+    const auto grid = area.displacementGrid.Get();
+    if (const auto set = grid ? grid->GetParent() : nullptr; set && std::ranges::count(set->GetTextures(), grid) == 0)
+        area.displacementGrid.Set(nullptr);
+}
+
 void DataSynk::Connect()
 {
     Control::Connect();
-    Listen(TexturesModifiedSignal, [this] { ReadAlignment(); });
+    Listen(TexturesModifiedSignal, [this] {
+        ReadAlignment();
+        if (const auto area = GetBodyArea())
+            EndBendingByRemovedVolume(*area);
+    });
 
     const struct { int key; void (BodyArea::*step)(); } keys[] = {{Key::PageUp, &BodyArea::SliceUp}, {Key::Up, &BodyArea::SliceUp},
                                                                  {Key::PageDown, &BodyArea::SliceDown}, {Key::Down, &BodyArea::SliceDown}};

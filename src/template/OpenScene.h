@@ -5,13 +5,7 @@
 
 namespace osmara {
 
-// What the scene holds at this moment. Each is empty while there is none, as after going home.
-
-inline std::shared_ptr<BodyArea> SceneBodyArea()
-{
-    const auto scene = DataSynkInstance.Get();
-    return scene ? scene->GetBodyArea() : nullptr;
-}
+// The scans of the scene at this moment. Each is empty while there is none, as after going home.
 
 inline std::shared_ptr<VolumeTexture> SceneScans()
 {

@@ -6,6 +6,7 @@
 #include "gl/view/Camera.h"
 #include "structures/Element.h"
 #include "template/BodyArea.h"
+#include "volume/VolumeRenderer.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
@@ -55,6 +56,8 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
     if (settings.EraseMode || settings.DrawingMode)
         eraser = area.GetHoverPosition();
 
+    if (const auto renderer = area.volumeRenderer.Get())
+        rayMode = renderer->GetMode();
     const RendererClipState clip = RendererClip.Get();
     if (clip.enabled) {
         clipNormal = clip.normal;
@@ -75,6 +78,17 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
     }
     // These are the main 2D view's alone.
     settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;
+}
+
+SceneLook SceneLook::OfStructures() const
+{
+    SceneLook look = *this;
+    for (Volume& scan : look.scans.volumes)
+        scan.threshold = scan.band = scan.lower = scan.upper = scan.tableVersion = 0;
+    look.fromDistance = false;
+    look.rayMode = 0;
+    look.clipNormal = look.clipAmount = glm::dvec4(0);
+    return look;
 }
 
 }

@@ -35,6 +35,8 @@ public:
     bool IsStill() const { return isStill; }
     bool operator==(const SceneLook&) const = default;
 
+    SceneLook OfStructures() const;   // without what only the rays through the scans depend on
+
 private:
     // Which volume it was. An address alone could be that of another patient's scan by now.
     struct Identity {
@@ -72,6 +74,7 @@ private:
     int structures = 0, drawing = 0, outline = 0, programs = 0;
     uint8_t opacity = 0;
     bool wireframe = false, byGeometryShader = false, castsRays = false, fromDistance = false;
+    int rayMode = 0;
     glm::dvec4 clipNormal{0}, clipAmount{0};
     Set scans, overlays;
     Identity grid;   // each pass over it gives the structures another version

@@ -30,6 +30,7 @@ void LightingForm::Connect()
 
     const auto shininess = MakeControl<TextBox>("TextShininess", 0, 0, 50, false, false, 0);
     shininess->SetText("32.0");
+    shininess->charFilter = IsDecimalChar;
     Listen(shininess->changed, [](auto, const String& typed) { OnShininessChanged(typed); });
 
     SetContent(Column({sliderRow("Ambience", "Ambience: ", &CurrentDrawSettings::LightAmbient, 0.6f),

@@ -74,13 +74,13 @@ auto Toggle(bool CameraPose::*field)
 
 void ToggleHighlightMultiple()
 {
-    if (SceneBodyArea())
+    if (OpenArea())
         HighlightMultipleFlag = !HighlightMultipleFlag;
 }
 
 void TogglePrecession()
 {
-    if (const auto area = SceneBodyArea())
+    if (const auto area = OpenArea())
         area->idleSwayEnabled = !area->idleSwayEnabled;
 }
 
@@ -93,7 +93,7 @@ void ShowLightingConfiguration()
 void ResetView()
 {
     RunOnGuiThread("OpacityForm::ResetView", [] {
-        if (const auto area = SceneBodyArea())
+        if (const auto area = OpenArea())
             area->ResetView();
     });
 }
@@ -147,7 +147,7 @@ void OpacityForm::UpdateTitle(const BodyArea& area, const CurrentDrawSettings& s
 
 void OpacityForm::OnUpdate()
 {
-    const auto area = SceneBodyArea();
+    const auto area = OpenArea();
     const auto settings = DrawSettings();
     if (!area || !settings) {
         Hide();

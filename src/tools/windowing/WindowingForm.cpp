@@ -183,7 +183,7 @@ void WindowingForm::Update()
 void WindowingForm::OnUpdate()
 {
     const auto scans = SceneScans();
-    if (!scans || !SceneBodyArea())
+    if (!scans || !OpenArea())
         return;
     if (const auto scan = SelectedOrFirstScan(); scan && band != scan->band) {
         band = scan->band;

@@ -40,16 +40,21 @@ inline bool StartOffscreenScene(const char* programFolder, int width, int height
     return true;
 }
 
-// With its picture and all structures.
-inline std::shared_ptr<BodyArea> OpenBodyAreaAndWait(int number)
+inline void WaitForOpenGLWorker()
 {
-    DataSynkInstance.Get()->OpenBodyArea(number, 0, 0);
     std::atomic<bool> loaded = false;
-    PostBackgroundOpenGLTask("OpenBodyAreaAndWait", [&] { loaded = true; });
+    PostBackgroundOpenGLTask("WaitForOpenGLWorker", [&] { loaded = true; });
     while (!loaded) {
         RunGuiTasks();
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
+}
+
+// With its picture and all structures.
+inline std::shared_ptr<BodyArea> OpenBodyAreaAndWait(int number)
+{
+    DataSynkInstance.Get()->OpenBodyArea(number, 0, 0);
+    WaitForOpenGLWorker();
     return DataSynkInstance.Get()->GetBodyArea();
 }
 

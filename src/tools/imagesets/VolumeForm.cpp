@@ -1,0 +1,160 @@
+#include "tools/imagesets/VolumeForm.h"
+
+#include "document/Features.h"
+#include "foundation/Hash.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/Drawing.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/HR.h"
+#include "template/OpenScene.h"
+#include "tools/imagesets/VolumePreview.h"
+#include "tools/imagesets/VolumeTextureInfo.h"
+
+namespace osmara {
+
+// --- What is done to all volumes at once, on the main thread
+
+// Resetting posts a reading of the alignment file, which must find the new one.
+static void OnClearAlignments(DataSynk& scene)
+{
+    scene.RefreshVolumes();
+    scene.SaveAlignment();
+}
+
+static void OnRemoveAllScans(DataSynk& scene)
+{
+    if (const auto scans = scene.GetVolumeTexture())
+        scans->ClearTextures();
+}
+
+static void OnRemoveAllObjects(DataSynk& scene)
+{
+    const int64_t selected = VolumeSelectionIndex;   // of the scans too
+    scene.overlayVolume->ClearTextures();
+    VolumeSelectionIndex = selected;
+}
+
+static ControlPtr MakeButton(const char* name, const char* text, void (*action)(DataSynk&))
+{
+    const auto button = MakeControl<Button>(name, 0, 0, text);
+    button->clicked.connect([name, action](auto) {
+        RunOnGuiThread(String("VolumeForm::") + name, [action] {
+            if (const auto scene = DataSynkInstance.Get())
+                action(*scene);
+        });
+    });
+    return button;
+}
+
+// --- The page
+
+VolumeForm::VolumeForm(String name, int top, int left, int width, int height)
+    : MinimalForm(std::move(name), top, left, width, height), leftSide(MakeControl<VolumePreview>("LeftSide", height)),
+      volumes(MakeControl<VerticalControlGroup>("Volumes", 0, 0, 512, 512, false))
+{
+    layer = std::numeric_limits<int>::min();
+    canFloat = false;
+}
+
+void VolumeForm::Connect()
+{
+    MinimalForm::Connect();
+    SetText("Image Sets");
+    const auto scroll = MakeControl<ScrollingControl>("ScrollVolumes", 0, 0, width / 2, height / 2);
+    scroll->SetContent(volumes);
+    const ControlPtr buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
+                                         MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
+                                    MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
+                                   MakeControl<Spacer<32, 16>>("Gap"));
+    SetContent(Row({MakeControl<FixedWidthLayout>(leftSide),
+                    MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},
+                   DoubleSpacer()));
+    FillWindow();
+    Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
+}
+
+void VolumeForm::FillWindow()
+{
+    constexpr int belowToolbar = 128;
+    placedFor = {GuiWidth(), GuiHeight()};
+    leftSide->SetLength(GuiHeight() - 120);
+    SetBounds(belowToolbar, 10, GuiWidth() - 20, GuiHeight() - belowToolbar - 20);
+}
+
+bool VolumeForm::IsShowing3DPreview() const
+{
+    return !hidden && leftSide->GetProjection() == VolumePreview::Solid;
+}
+
+void VolumeForm::Show(bool raise)
+{
+    SetKeyboardFocus(shared_from_this());
+    if (const auto quadView = FindForm(ToolForm::KeyAlign))
+        quadView->Hide();
+    Form::Show(raise);
+}
+
+void VolumeForm::StayBehind()
+{
+    const auto root = RootControl.Get();
+    if (root && root->HasChild(shared_from_this()) && root->GetChildren().rbegin()->get() != this)
+        root->SortChildren([this](const auto& a, const auto& b) { return a.get() != this && b.get() == this; });
+}
+
+void VolumeForm::OnLeftClick(MouseEventArgs& event)
+{
+    MinimalForm::OnLeftClick(event);
+    StayBehind();
+}
+
+// Also while hidden, and after going home: rows and previews keep their volumes in memory.
+void VolumeForm::OnTexturesModified()
+{
+    isTitleOutdated = true;
+    leftSide->Follow(SelectedScan());
+    {
+        const ControlGroup::Batch batch(volumes);
+        volumes->ClearChildren();
+        const auto add = [this](const ControlPtr& row) {
+            volumes->AddAsChild(row);
+            volumes->AddAsChild(QuadSpacer());
+        };
+        const auto addRows = [&](const VolumeTexture& set) {
+            for (const auto& volume : set.GetTextures())
+                add(MakeControl<ScanVolumeTextureInfo>("ScanVolumeTextureInfo", 0, 0, 0, 0, volume));
+        };
+        const auto scene = DataSynkInstance.Get();
+        if (const auto scans = SceneScans(); scene && scans) {
+            addRows(*scans);
+            if (scans->Count() > 0)
+                add(MakeControl<HR>("HR", 0, 0, int(width), GuiMetrics().GetLineHeight()));
+            addRows(*scene->overlayVolume);
+        }
+    }
+    FillWindow();   // the scroll bars
+}
+
+// Neither docks nor slides away.
+void VolumeForm::OnUpdate()
+{
+    StayBehind();
+    if (placedFor != glm::ivec2(GuiWidth(), GuiHeight()))
+        FillWindow();
+    const auto scans = SceneScans();
+    if (!scans)
+        return;
+    if (scans->Count() == 0)
+        Hide();
+    if (std::exchange(isTitleOutdated, false)) {   // asking for the hash may have to wait for an upload
+        const String hash = scans->GetDataHash();
+        SetText("Volumes and Objects" + (hash.empty() ? String() : ", CurrentHash: " + Sha1Hex(hash)));
+    }
+    leftSide->Follow(SelectedOrFirstScan());
+}
+
+}

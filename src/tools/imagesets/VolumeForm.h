@@ -1,0 +1,40 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/MinimalForm.h"
+
+namespace osmara {
+
+class ControlGroup;
+class VolumePreview;
+
+// "Image Sets": a row for each volume of the scene, beside a preview. It fills the window below the toolbar, behind all
+// other forms, and closes when there are no scans.
+class VolumeForm : public MinimalForm {
+public:
+    VolumeForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    bool IsShowing3DPreview() const;
+
+    void Show(bool raise) override;
+    void BringToFront() override {}
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnUpdate() override;
+
+private:
+    void OnTexturesModified();
+    void FillWindow();
+    void StayBehind();
+
+    const std::shared_ptr<VolumePreview> leftSide;
+    const std::shared_ptr<ControlGroup> volumes;
+
+    // Main thread
+    glm::ivec2 placedFor{0};   // the size of the window
+    bool isTitleOutdated = true;
+};
+
+inline Instance<VolumeForm> VolumeFormInstance;
+
+}

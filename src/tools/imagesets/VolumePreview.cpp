@@ -1,0 +1,117 @@
+#include "tools/imagesets/VolumePreview.h"
+
+#include "gui/layouts/Arrange.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Label.h"
+#include "registration/BodyArea2DView.h"
+#include "registration/BodyArea3DView.h"
+#include "tools/windowing/WindowHistogram.h"
+#include "volume/BasicVolumeTexture.h"
+
+namespace osmara {
+
+namespace {
+
+// All children in one place, each at its own size: for those of which one is shown at a time.
+class StackLayout : public AutoLayout {
+public:
+    StackLayout() : AutoLayout("StackLayout") {}
+
+    void SetBounds(int newTop, int newLeft, int, int) override
+    {
+        Control::SetBounds(newTop, newLeft, MaxChildWidth(), MaxChildHeight());
+        for (const auto& child : GetChildren())
+            child->SetBounds(newTop, newLeft, child->width, child->height);
+    }
+};
+
+std::shared_ptr<ToggleButton> MakeToggle(const char* name, const char* text)
+{
+    return MakeControl<ToggleButton>(name, 0, 0, text);
+}
+
+ControlPtr MakeLabel(const char* name, const char* text)
+{
+    return MakeControl<Label>(name, 0, 0, 0, text, Label::Right);
+}
+
+}
+
+VolumePreview::VolumePreview(String name, int length)
+    : VerticalControlGroup(std::move(name), 0, 0, 512, length, true),
+      views{MakeControl<BodyArea2DView>("KeyAxialQuad", AxialPlane),
+            MakeControl<BodyArea2DView>("KeySagittalQuad", SagittalPlane),
+            MakeControl<BodyArea2DView>("KeyCoronalQuad", CoronalPlane),
+            MakeControl<BodyArea3DView>("Key3DQuad", 0, 0, 256, 256, "BodyArea")},
+      projectionToggles{MakeToggle("ToggleAxial", "Axial"), MakeToggle("ToggleSagittal", "Sagittal"),
+                        MakeToggle("ToggleCoronal", "Coronal"), MakeToggle("Toggle3D", "3D")},
+      allOrSingle{MakeToggle("ToggleAll", "All"), MakeToggle("ToggleSingle", "Single")},
+      structuresOnOrOff{MakeToggle("ToggleStructures", "On"), MakeToggle("ToggleStructures", "Off")},
+      histogram(MakeControl<WindowHistogram>("Histogram", 0, 0, 2 * length / 3, length / 3))
+{
+    SetLength(length);
+    for (const auto& toggle : {projectionToggles[Axial], allOrSingle[0], structuresOnOrOff[1]})
+        toggle->Check(false);
+}
+
+void VolumePreview::Connect()
+{
+    VerticalControlGroup::Connect();
+    ConnectPair(allOrSingle);
+    ConnectPair(structuresOnOrOff);
+    std::vector<ControlPtr> projections{MakeLabel("LabelProjection", "Preview Projection: ")};
+    const auto stack = MakeControl<StackLayout>();
+    for (const Projection each : {Axial, Sagittal, Coronal, Solid}) {
+        Listen(projectionToggles[each]->changed, [this, each](auto, bool) { OnProjectionToggled(each); });
+        projections.push_back(projectionToggles[each]);
+        stack->AddContent(views[each]);
+    }
+    const ControlPtr switches =
+        Row({Row({MakeLabel("LabelView", "Show Scans: "), allOrSingle[0], allOrSingle[1]}),
+             Row({MakeLabel("LabelStructures", "Interact with Structures: "), structuresOnOrOff[0], structuresOnOrOff[1]})},
+            MakeControl<Spacer<96, 16>>("Gap"));
+    Add(Column({Row(projections), stack, switches,
+                MakeControl<StretchVerticalLayout>(MakeControl<FixedWidthLayout>(histogram))},
+               DoubleSpacer()));
+    Follow(nullptr);
+}
+
+void VolumePreview::SetLength(int length)
+{
+    for (const auto& view : views) {
+        view->SetWidth(2 * length / 3);
+        view->SetHeight(2 * length / 3);
+    }
+    histogram->SetWidth(2 * length / 3);
+}
+
+void VolumePreview::OnProjectionToggled(Projection chosen)
+{
+    for (const auto& toggle : projectionToggles)
+        toggle->SetState(toggle == projectionToggles[chosen]);
+    projection = chosen;
+}
+
+// Exactly one of the two is on.
+void VolumePreview::ConnectPair(const Pair& pair)
+{
+    for (const int i : {0, 1})
+        Listen(pair[i]->changed, [&other = *pair[1 - i]](auto, bool isOn) { other.SetState(!isOn); });
+}
+
+void VolumePreview::Follow(const std::shared_ptr<BasicVolumeTexture>& selected)
+{
+    const bool showsAll = allOrSingle[0]->GetState();
+    const Projection shown = projection;
+    for (const auto& view : views) {
+        view->SetTexture(showsAll ? nullptr : selected);
+        view->showStructures = structuresOnOrOff[0]->GetState();
+        view->hidden = view != views[shown];
+    }
+    if (!showsAll) {
+        const int kind = selected ? int(selected->shaderKind) : -1;
+        histogram->hidden = kind < ScanVolume || kind == ObjectVolume || kind > DeformationVolume;
+    }
+}
+
+}

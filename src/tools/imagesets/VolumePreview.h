@@ -1,0 +1,40 @@
+#pragma once
+
+#include "gui/ControlGroup.h"
+
+#include <array>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class KeyView;
+class ToggleButton;
+class WindowHistogram;
+
+// The left side of the list of volumes: one small view of the scene with its switches, and the histogram.
+class VolumePreview : public VerticalControlGroup {
+public:
+    enum Projection { Axial, Sagittal, Coronal, Solid };
+
+    // The view is two thirds of this length wide and high.
+    VolumePreview(String name, int length);
+    void Connect() override;
+
+    Projection GetProjection() const { return projection; }
+    void SetLength(int length);                                      // before the next layout
+    void Follow(const std::shared_ptr<BasicVolumeTexture>& selected);   // main thread
+
+private:
+    using Pair = std::array<std::shared_ptr<ToggleButton>, 2>;
+
+    void OnProjectionToggled(Projection chosen);
+    void ConnectPair(const Pair& pair);
+
+    const std::array<std::shared_ptr<KeyView>, 4> views;   // by projection, like the next
+    const std::array<std::shared_ptr<ToggleButton>, 4> projectionToggles;
+    const Pair allOrSingle, structuresOnOrOff;
+    const std::shared_ptr<WindowHistogram> histogram;
+    Relaxed<Projection> projection{Axial};
+};
+
+}

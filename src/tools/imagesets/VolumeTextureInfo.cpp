@@ -1,0 +1,188 @@
+#include "tools/imagesets/VolumeTextureInfo.h"
+
+#include "foundation/VectorText.h"
+#include "gl/textures/TextureFormats.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
+#include "template/BodyArea.h"
+#include "template/OpenScene.h"
+#include "tools/filters/FilterForm.h"
+
+namespace osmara {
+
+VolumeTextureInfo::VolumeTextureInfo(String name, int top, int left, int width, int height)
+    : Panel(std::move(name), top, left, width, height), moveUp(MakeControl<UpButton>("MoveUp", 0, 0, 16, 16)),
+      moveDown(MakeControl<DownButton>("MoveDown", 0, 0, 16, 16)),
+      visible(MakeControl<ToggleButton>("ButtonVisible", 0, 0, "Visible")),
+      remove(MakeControl<Button>("ButtonDelete", 0, 0, "Remove"))
+{
+    borderColor = Color::Blue;
+    drawBorder = false;
+}
+
+void VolumeTextureInfo::SetBounds(int newTop, int newLeft, int, int)
+{
+    if (content)
+        Panel::SetBounds(newTop, newLeft, GetWidth(), GetHeight());
+}
+
+// --- What a row shows
+
+ScanVolumeTextureInfo::ScanVolumeTextureInfo(String name, int top, int left, int width, int height,
+                                             std::shared_ptr<BasicVolumeTexture> volume)
+    : VolumeTextureInfo(std::move(name), top, left, width, height),
+      deform(MakeControl<ToggleButton>("ButtonDeformation", 0, 0, "Deform")),
+      filterList(MakeControl<DropDownBox>("DropDownFilters", 0, 0, 250)),
+      doFilter(MakeControl<Button>("ButtonDoFilter", 0, 0, "Go"))
+{
+    SetTexture(std::move(volume));
+    for (const String& filter : FilterForm::GetFilterNames())
+        filterList->AddItem({filter, filter, "", 0});
+}
+
+void ScanVolumeTextureInfo::Connect()
+{
+    VolumeTextureInfo::Connect();
+    Listen(moveUp->clicked, [this](auto) { Move(&VolumeTexture::MoveTextureUp); });
+    Listen(moveDown->clicked, [this](auto) { Move(&VolumeTexture::MoveTextureDown); });
+    Listen(visible->changed, [this](auto, bool isShown) { OnVisibleToggled(isShown); });
+    Listen(remove->clicked, [this](auto) { OnRemove(); });
+    Listen(deform->changed, [this](auto, bool) { OnDeformToggled(); });
+    Listen(doFilter->clicked, [this](auto) { OnDoFilter(); });
+    if (const auto volume = GetTexture())
+        SetContent(MakeLayout(*volume));
+    OnUpdate();   // rows are made between the update of a frame and its drawing
+}
+
+static String KindText(int kind)
+{
+    constexpr const char* kinds[] = {"Scan", "ROI", "DTI", "RT Dose", "Deformation Field"};
+    return kind >= 0 && kind < int(std::size(kinds)) ? String("Type: \t") + kinds[kind] : String();
+}
+
+std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeTexture& volume) const
+{
+    const auto label = [](const char* labelName, const String& caption, int labelWidth = 400) {
+        return MakeControl<Label>(labelName, 0, 0, labelWidth, caption, Label::Left);
+    };
+    const auto raw = [&](float normalised) { return String(double(volume.ToRawValue(normalised))); };
+    const ControlPtr facts =
+        Column({label("ImageName", "Name: \t" + volume.name, 0),
+                Row({label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm")),
+                     label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions))},
+                    TinySpacer()),
+                Row({label("ImageMaximums", "Range: [" + raw(0) + " to " + raw(1) + "]"),
+                     label("ImageType", KindText(volume.shaderKind))},
+                    TinySpacer())},
+               TinySpacer());
+    return Row({Column({moveUp, moveDown}), DoubleSpacer(), Column({visible, deform, remove}), facts, DoubleSpacer(),
+                Column({FixedSize(filterList), doFilter}), DoubleSpacer()},
+               NullSpacer());
+}
+
+void ScanVolumeTextureInfo::OnUpdate()
+{
+    const auto volume = GetTexture();
+    const auto set = volume ? volume->GetParent() : nullptr;
+    if (!set)
+        return;
+    const auto area = OpenArea();
+    drawBorder = set->GetSelectedTexture() == volume;
+    moveUp->hidden = moveDown->hidden = set->Count() < 2;
+    visible->SetState(!volume->hidden);
+    deform->SetState(area && area->displacementGrid.Get() == volume);
+    deform->hidden = InternalFormatChannelCount(volume->internalFormat) != 4;
+    if (IsMouseOver())
+        SetTooltip("Alignment Matrices:\n\nGlobal:\n" + FormatDMat4(set->GetModelMatrix(), "\t", true) + "\n\nThis:\n" +
+                   FormatDMat4(volume->GetModelMatrix(), "\t", true) + "\n\n");
+}
+
+// --- What it does
+
+void ScanVolumeTextureInfo::SelectVolume()
+{
+    const auto volume = GetTexture();
+    if (const auto set = volume ? volume->GetParent() : nullptr)
+        set->SelectTexture(volume);
+}
+
+void ScanVolumeTextureInfo::OnLeftClick(MouseEventArgs& event)
+{
+    SelectVolume();
+    event.handled = true;
+}
+
+// Main thread. A scan that has become the first takes its own alignment if it has one, and else the present one.
+static void Rearrange(void (VolumeTexture::*change)(const std::shared_ptr<BasicVolumeTexture>&),
+                      const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    const auto set = volume ? volume->GetParent() : nullptr;
+    if (!set)
+        return;
+    const auto first = set->GetTexture(0);
+    (*set.*change)(volume);
+    if (const auto scene = DataSynkInstance.Get(); scene && set == SceneScans() && set->GetTexture(0) != first) {
+        scene->ReadAlignment();
+        scene->SaveAlignment();
+    }
+}
+
+void ScanVolumeTextureInfo::Move(ListChange change)
+{
+    RunOnGuiThread("ScanVolumeTextureInfo::Move", [self = SharedFromThisAs<ScanVolumeTextureInfo>(), change] {
+        Rearrange(change, self->GetTexture());
+        self->SelectVolume();
+    });
+}
+
+void ScanVolumeTextureInfo::OnVisibleToggled(bool isShown)
+{
+    if (const auto volume = GetTexture())
+        volume->hidden = !isShown;
+    if (isShown)
+        SelectVolume();
+}
+
+void ScanVolumeTextureInfo::OnRemove()
+{
+    if (!GetTexture())
+        return;
+    ShowMessageBox("Confirm Volume Removal",
+                   "Are you sure you would like to remove this volume from memory?  This will not permanently delete "
+                   "the data from your hard disk or drive.  You can reload it again if you would like.",
+                   YesButton | CancelButton,
+                   [self = SharedFromThisAs<ScanVolumeTextureInfo>()](int answer) { self->OnRemoveConfirmed(answer); });
+    SelectVolume();
+}
+
+void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
+{
+    if (answer == YesAnswer)
+        RunOnGuiThread("ScanVolumeTextureInfo::OnRemoveConfirmed", [self = SharedFromThisAs<ScanVolumeTextureInfo>()] {
+            Rearrange(&VolumeTexture::RemoveTexture, self->GetTexture());
+            self->SetTexture(nullptr);
+        });
+}
+
+void ScanVolumeTextureInfo::OnDeformToggled()
+{
+    SelectVolume();
+    const auto volume = GetTexture();
+    if (const auto area = OpenArea(); area && volume)
+        area->displacementGrid.Set(area->displacementGrid.Get() == volume ? nullptr : volume);
+}
+
+void ScanVolumeTextureInfo::OnDoFilter()
+{
+    SelectVolume();
+    const auto volume = GetTexture();
+    if (const auto form = FilterFormInstance.Get(); form && volume)
+        form->SetFilter(filterList->GetSelectedValue(), volume->name);
+}
+
+}

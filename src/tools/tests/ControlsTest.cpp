@@ -1,0 +1,86 @@
+#include "gui/widgets/CheckBox.h"
+#include "gui/widgets/Slider.h"
+#include "gui/widgets/TextBox.h"
+#include "tools/controls/OpacityForm.h"
+#include "tools/tests/ViewToolsTest.h"
+
+namespace osmara {
+namespace {
+
+class Controls : public ViewToolsTest {
+protected:
+    void SetUp() override
+    {
+        ViewToolsTest::SetUp();
+        for (const ToolForm tool : {ToolForm::AreaOfInterest, ToolForm::DrawTools, ToolForm::Drill})
+            Features.forms[tool].form.Set(MakeControl<Form>("Tool", 0, 0, 100, 100, true));
+        Features.opening[OpeningStep::ShowOpacity](Area);
+        Settle();
+    }
+
+    CurrentDrawSettings& settings = *DrawSettings();
+};
+
+TEST_F(Controls, OneToolIsOpenAtATime)
+{
+    EXPECT_TRUE(Find("ButtonSmudge")->disabled);
+    const struct { const char* toggle; bool qev, draw, drill, scrolls; } clicks[] = {
+        {"ButtonDraw", false, true, false, false}, {"ButtonAOI", true, false, false, true},
+        {"ButtonAOI", false, false, false, true},  {"ButtonDrill", false, false, true, true},
+        {"ButtonDrill", false, false, false, false}};
+    for (const auto& c : clicks) {
+        Click(Find(c.toggle));
+        EXPECT_EQ(std::tuple(IsShown(ToolForm::AreaOfInterest), IsShown(ToolForm::DrawTools), IsShown(ToolForm::Drill)),
+                  std::tie(c.qev, c.draw, c.drill));
+        EXPECT_EQ(std::tie(settings.RoiDrawMode, settings.DrawingMode, settings.WheelStepsSlices),
+                  std::tie(c.qev, c.draw, c.scrolls));
+    }
+    Click(Find("ButtonDraw"));
+    FindForm(ToolForm::DrawTools)->Hide();
+    Settle();
+    EXPECT_FALSE(settings.DrawingMode || Find<CheckBox>("ButtonDraw")->GetState());
+}
+
+TEST_F(Controls, StretchesAreLinkedAndFollowAReset)
+{
+    const auto horizontal = Find<Slider>("HorizontalSlider"), vertical = Find<Slider>("VerticalSlider");
+    horizontal->SetPosition(0.75f, true);
+    EXPECT_EQ(settings.Magnify2DY, 1);
+    Click(Find("Linked"));
+    horizontal->SetPosition(0.8f, true);
+    Settle();
+    EXPECT_EQ(vertical->GetValue(), 1.6f);
+
+    Click(Find("Button2D"));
+    EXPECT_TRUE(vertical->disabled);
+    Choose(Find("Button3D")->contextMenu, "Reset View");
+    Settle();
+    EXPECT_FALSE(vertical->disabled);
+    EXPECT_EQ(horizontal->GetValue(), 1);
+}
+
+TEST_F(Controls, TellCoordinatesAndGoWithTheBodyArea)
+{
+    Choose(Find("Button2D")->contextMenu, "Coordinates Toggle");
+    area->SetClickPosition({12.7, -40.2, 7, 1});
+    Settle();
+    EXPECT_EQ(OpacityFormInstance.Get()->GetText(), "Controls - (Clicked: (12, -40, 7)) [Hovered: (0, 0, 0)]");
+    scene->ChangeBodyArea(-1);
+    Settle();
+    EXPECT_FALSE(IsShown(ToolForm::Opacity));
+}
+
+TEST_F(Controls, ShininessTakesOnlyNumbersOtherThanZero)
+{
+    const auto box = Find<TextBox>("TextShininess");
+    const struct { String keys; float expected; } cases[] = {{"4x8", 48}, {".", 48}, {"0.0", 48}, {"0.5", 0.5f}};
+    for (const auto& c : cases) {
+        box->SetText("");
+        for (const char key : c.keys)
+            box->OnKey(key);
+        EXPECT_EQ(settings.MaterialShininess, c.expected) << c.keys;
+    }
+}
+
+}
+}

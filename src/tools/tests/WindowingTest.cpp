@@ -1,0 +1,160 @@
+#include "foundation/FileReplacement.h"
+#include "gui/forms/ColorForm.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Slider.h"
+#include "tools/tests/ViewToolsTest.h"
+#include "tools/windowing/ClipDirections.h"
+#include "tools/windowing/WindowHistogram.h"
+#include "tools/windowing/WindowingForm.h"
+
+namespace osmara {
+namespace {
+
+TEST(HistogramHandles, TheNearestLineWithinReachIsTaken)
+{
+    const struct { const char* name; ValueLines lines; double x; ValueLine expected; } cases[] = {
+        {"out of reach", {0.2f, 0.8f, 0, true}, 0.27, ValueLine::None},
+        {"nearer", {0.2f, 0.24f, 0.18f, true}, 0.23, ValueLine::Upper},
+        {"all in one place", {0.5f, 0.5f, 0.5f, true}, 0.5, ValueLine::Threshold},
+        {"both bounds", {0.5f, 0.5f, 0, true}, 0.5, ValueLine::Lower},
+        {"with points", {0.2f, 0.8f, 0, false}, 0.2, ValueLine::None},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(HitTestWindow(c.lines, c.x, 100), c.expected) << c.name;
+}
+
+class Windowing : public ViewToolsTest {
+protected:
+    void SetUp() override
+    {
+        ViewToolsTest::SetUp();
+        scan = AddScan("Scan");
+        form = WindowingFormInstance.Get();
+        form->Show(true);
+        editor = form->histogramView;
+    }
+
+    // At a place of the plot.
+    void Send(void (Control::*handler)(MouseEventArgs&), double x, double y)
+    {
+        MouseEventArgs event(editor->left + x * editor->width, editor->top + (1 - y) * editor->height);
+        event.leftDown = handler == &Control::OnLeftDrag;
+        (*editor.*handler)(event);
+    }
+
+    void Drag(const glm::dvec2& from, const glm::dvec2& to)
+    {
+        Send(&Control::OnMouseMove, from.x, from.y);
+        Send(&Control::OnLeftDrag, to.x, to.y);
+        Settle();
+    }
+
+    void ChooseAt(double x, double y, const char* item)
+    {
+        Send(&Control::OnMouseMove, x, y);
+        Send(&Control::OnRightClick, x, y);
+        Choose(OpenPopup.Get(), item);
+    }
+
+    std::shared_ptr<BasicVolumeTexture> scan;
+    std::shared_ptr<WindowingForm> form;
+    std::shared_ptr<WindowHistogram> editor;
+};
+
+TEST_F(Windowing, ADraggedBoundChangesThePictureAndIsRemembered)
+{
+    EXPECT_NEAR(screen->At(420, 330).r, 128, 2);
+    Drag({1, 0.5}, {0.625, 0.5});
+    EXPECT_NEAR(screen->At(420, 330).r, 204, 2);
+    EXPECT_EQ(editor->GetTooltip(), "At 1535.37500 (62.50000%)");
+
+    SceneScans()->ClearTextures();
+    EXPECT_EQ(AddScan("Scan")->GetUpper(), 0.625f);
+}
+
+TEST_F(Windowing, PointsKeepTheirValuesInAFile)
+{
+    ChooseAt(0.5, 0.5, "Create Heatmap");
+    WindowHistogram::SavePresetsTo("heat");
+    const auto wider = AddScan("Wider");
+    wider->maximum = 8000;
+    WindowHistogram::LoadPresetsFrom("heat.presets");
+    ReplaceFile("heat.presets", "<TransferFunctionDescription><Presets><PresetPoint location=\"x\"");
+    WindowHistogram::LoadPresetsFrom("heat.presets");
+
+    const float values[] = {-1024, -0.25f, 1023.5f, 2047.25f, 3071};
+    const auto presets = wider->GetSortedPresets();
+    ASSERT_EQ(presets.size(), 5u);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_NEAR(wider->ToRawValue(presets[i]->Location), values[i], 0.01);
+
+    WindowHistogram::SavePresetsTo("heat");
+    EXPECT_FALSE(wider->LoadTransferFunction("heat.presets")) << "it is not replaced without a yes";
+}
+
+TEST_F(Windowing, PointsAreAddedDraggedColouredAndRemoved)
+{
+    const auto picker = MakeControl<ColorForm>("ColorForm", 0, 0, 100, 100);
+    ColorFormInstance.Set(picker);
+    ChooseAt(0.5, 0.5, "Edit Transfer Function");
+    for (const double x : {0.25, 0.5, 0.5}) {
+        Send(&Control::OnMouseMove, x, 0.5);
+        Send(&Control::OnLeftClick, x, 0.5);
+    }
+    const auto presets = scan->GetSortedPresets();
+    ASSERT_EQ(presets.size(), 2u);
+    Drag({0.25, 0.5}, {7, 0.75});
+    EXPECT_EQ(scan->GetSortedPresets().back(), presets[0]);
+    EXPECT_EQ(float(presets[0]->Location), 1);
+
+    const Color untouched = presets[0]->Colour;
+    ChooseAt(0.5, 0.5, "Change Color");
+    Send(&Control::OnMouseMove, 0.999, 0.75);
+    Send(&Control::OnRightClick, 0.999, 0.75);
+    picker->SetNewColor(Color::Orange);
+    FindControl(picker, "OK")->PerformClick();
+    EXPECT_EQ(Color(presets[1]->Colour), Color::Orange);
+    EXPECT_EQ(Color(presets[0]->Colour), untouched);
+
+    ChooseAt(0.5, 0.5, "Change Color");
+    ChooseAt(0.5, 0.5, "Remove Preset");
+    EXPECT_TRUE(picker->IsHidden());
+    EXPECT_EQ(scan->GetSortedPresets().size(), 1u);
+}
+
+TEST_F(Windowing, TheListNamesTheSideThatIsCut)
+{
+    form->clipDirection->SelectByText("Left", true);
+    Find<Slider>("ClipAmount")->SetPosition(0.6f, true);
+    EXPECT_NEAR(RendererClip.Get().amount.y, 0.8, 1e-6);
+    form->clipDirection->SelectByText("Right", true);
+    EXPECT_EQ(RendererClip.Get().normal, glm::dvec4(-1, 0, 0, 1));
+    EXPECT_EQ(RendererClip.Get().amount.x, 0.5);
+
+    form->Hide();
+    RendererClip.Set({true, ClipDirectionNormal("Anterior"), {0.25, 0.25, 0.25, 1}});   // as a preset does
+    Settle();
+    EXPECT_EQ(form->clipDirection->GetSelectedValue(), "Anterior");
+    form->UpdateClip();
+    EXPECT_EQ(RendererClip.Get().amount.x, 0.25);
+}
+
+TEST_F(Windowing, NothingKeepsAScanThatHasGone)
+{
+    form->sBandSlider->SetPosition(0.25f, true);
+    EXPECT_EQ(float(scan->band), 0.25f);
+    FindForm(ToolForm::Volume)->Show(true);
+    Click(Find("ToggleSingle"));
+    FindForm(ToolForm::Volume)->Hide();
+
+    const std::weak_ptr gone = std::exchange(scan, nullptr);
+    area.reset();
+    scene->ChangeBodyArea(-1);
+    Settle();
+    EXPECT_TRUE(gone.expired());
+    form->sBandSlider->SetPosition(0.5f, true);
+    form->Render();
+}
+
+}
+}
