@@ -61,6 +61,8 @@ SampleSeries Describe(const DiffusionSample& sample, const DiffusionSample::Meas
         {DCM_InstanceNumber, std::to_string(number)},
         {DCM_SeriesNumber, "1"},
         {DCM_StudyDescription, "Sample"},
+        {DCM_WindowCenter, "2000"},
+        {DCM_WindowWidth, "4000"},
         {DCM_ImagePositionPatient, Joined(PlaceMm(sample, {0, 0, slice}))},
         {DCM_ImageOrientationPatient, Joined(sample.axes[0]) + "\\" + Joined(sample.axes[1])},
         {DCM_DiffusionBValue, std::to_string(measurement.bValue)},

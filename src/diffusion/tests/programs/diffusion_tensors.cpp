@@ -13,6 +13,9 @@
 #include "diffusion/TensorPictures.h"
 #include "platform/Files.h"
 
+#include <unistd.h>
+
+#include <cstdio>
 #include <filesystem>
 #include <iostream>
 
@@ -63,10 +66,12 @@ int main(int argc, char** argv)
         std::cerr << "diffusion_tensors FOLDER OUT [LOWER]\n";
         return 2;
     }
+    const int answer = dup(STDOUT_FILENO);
+    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo goes there
     try {
-        std::cout << Import(InnerPath(argv[1]), InnerPath(argv[2]), argc > 3 ? String(argv[3]).ToFloat() : 0) << "\n";
+        dprintf(answer, "%s\n", Import(InnerPath(argv[1]), InnerPath(argv[2]), argc > 3 ? String(argv[3]).ToFloat() : 0));
     } catch (const std::exception& error) {
-        std::cout << error.what() << "\n";
+        dprintf(answer, "%s\n", error.what());
         return 1;
     }
 }
