@@ -1,6 +1,7 @@
 #include "KnowledgeFiles.h"
 
 #include "AreaModel.h"
+#include "SampleRules.h"
 #include "Structures.h"
 #include "foundation/EncryptedFile.h"
 #include "foundation/FileReplacement.h"
@@ -59,8 +60,10 @@ bool WriteElements(const String& path)
             file.Put(alias);
     };
     const std::vector<Structure>& structures = Structures();
-    file.Put(structures.size() + 1);
+    file.Put(structures.size() + 1 + SampleRules().size());
     putRecord(frameId, 1, Color(128, 128, 128), false, "Anatomical Structures", {});
+    for (const SampleRule& rule : SampleRules())
+        putRecord(rule.id, 1, Color::White, false, rule.title, {});
     size_t names = 0;
     for (const Structure& structure : structures) {
         putRecord(structure.id, structure.category, structure.color, true, structure.name, structure.aliases);
@@ -114,25 +117,13 @@ bool WriteSliceThicknesses(const String& path)
 
 bool WriteDiagnosticInformation(const String& path)
 {
-    // Structures that are reported with another one.
+    // A linked structure is reported like a touched one, so a link leads only from a part to the whole that holds it.
     static constexpr struct {
         const char *touched, *linked;
-    } neighbours[] = {
-        {"Hippocampus", "Parahippocampal gyrus"},
-        {"Putamen", "Pallidum"},
-        {"Caudate nucleus", "Thalamus"},
-        {"Prostate", "Urinary bladder"},
-        {"Uterus", "Urinary bladder"},
-        {"Pancreas", "Duodenum"},
-        {"Left ventricle", "Heart"},
-        {"Right ventricle", "Heart"},
-        {"Pulmonary vessels", "Lung"},
-        {"Larynx", "Thyroid gland"},
-        {"Optic nerve", "Eyeball"},
-    };
+    } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};
     RecordWriter file(path, dataFileTexts.diagnosticInformation);
-    file.Put(std::size(neighbours));
-    for (const auto& pair : neighbours)
+    file.Put(std::size(links));
+    for (const auto& pair : links)
         file.Put(FindStructure(pair.touched).id, FindStructure(pair.linked).id);
 
     // Tab 1 shows all headings, each further one those of its area.
@@ -147,10 +138,12 @@ bool WriteDiagnosticInformation(const String& path)
     for (const auto& [tab, heading] : tabHeadings)
         file.Put(tab, heading);
 
+    // The body's outline is a solid around everything, which every tool touches: its kind keeps it out of the report.
     file.Put(Structures().size());
     for (const Structure& structure : Structures())
         file.Put(structure.id, structure.id, structure.region,
-                 (structure.sided ? "the %LeftRightUpDownSideways " : "the ") + InSentence(structure.name), uint8_t(0));
+                 (structure.sided ? "the %LeftRightUpDownSideways " : "the ") + InSentence(structure.name),
+                 uint8_t(structure.id == FindStructure("Body outline").id));
 
     file.Put(Regions().size());
     int priority = 0;
@@ -327,11 +320,12 @@ bool WriteHierarchyList(const String& path)
 bool WriteIntelligence(const String& path)
 {
     RecordWriter file(path, dataFileTexts.simulations);
-    file.Put(std::size(sampleRules));
-    for (const SampleRule& rule : sampleRules) {
-        file.Put(rule.key, true, rule.key, rule.title, rule.report, 1);
-        file.Put(true, FindStructure(rule.child).id, rule.child, "", 0, "Involved");
-        file.Put("Any");
+    file.Put(SampleRules().size());
+    for (const SampleRule& rule : SampleRules()) {
+        file.Put(rule.id, true, rule.id, rule.title, String("Sample rule, no clinical knowledge: ") + rule.text, rule.involved.size());
+        for (const int id : rule.involved)
+            file.Put(true, id, "", "", 0, "");
+        file.Put(rule.needsAll ? "AllInvolved" : "AnyInvolved");
     }
     return file.Close();
 }

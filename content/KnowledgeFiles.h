@@ -16,15 +16,4 @@ bool WriteHierarchyList(const String& path);
 bool WriteIntelligence(const String& path);
 bool WriteNotices(const String& path);
 
-struct SampleRule {
-    int key;
-    const char *title, *report, *child;
-};
-inline constexpr SampleRule sampleRules[] = {
-    {1, "Motor pathway",
-     "Sample rule: a lesion in the precentral gyrus or the internal capsule may weaken the opposite side.",
-     "Precentral gyrus"},
-    {2, "Airway", "Sample rule: a lesion in the larynx or the trachea may narrow the airway.", "Larynx"},
-};
-
 }

@@ -1,7 +1,7 @@
 #include "Pages.h"
 
-#include "KnowledgeFiles.h"
 #include "Preview.h"
+#include "SampleRules.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "foundation/WebSearch.h"
@@ -40,6 +40,15 @@ static String PageOf(const Structure& structure)
     return page + "On the web:\n<[{" + address + ", Literature on this name}]>\n";
 }
 
+static String PageOf(const SampleRule& rule)
+{
+    String page = String(rule.title) + "\n\n" + notice + "<HR>\n";
+    for (const Structure& structure : Structures())
+        if (std::ranges::count(rule.involved, structure.id))
+            page += Link(structure);
+    return page;
+}
+
 bool MakePages(MadeFiles& made, const String& folder)
 {
     const auto write = [&made](const String& path, const String& text) {
@@ -50,8 +59,8 @@ bool MakePages(MadeFiles& made, const String& folder)
     for (const Structure& structure : Structures())
         if (!write(texts + structure.id + ".txt", PageOf(structure)))
             return false;
-    for (const SampleRule& rule : sampleRules)
-        if (!write(texts + rule.key + ".txt", String(rule.title) + "\n\n" + notice + "<HR>\n" + Link(FindStructure(rule.child))))
+    for (const SampleRule& rule : SampleRules())
+        if (!write(texts + rule.id + ".txt", PageOf(rule)))
             return false;
     return write(folder + "\\servers.cfg", String(server) + "\n");
 }

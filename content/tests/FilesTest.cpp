@@ -84,7 +84,13 @@ TEST_F(KnowledgeFiles, NameStructuresOfTheLibraryOnly)
         for (const auto& structure : stage.elements)
             EXPECT_TRUE(Exists(structure.elementId)) << key;
     }
-    EXPECT_NE(Intelligence::Instance()->GetReportText(1), "");
+    std::set<int32_t> concluded;
+    Intelligence::Instance()->Evaluate({FindStructure("Thalamus").id, FindStructure("Hippocampus").id}, concluded);
+    EXPECT_EQ(concluded.size(), 3u) << "deep nuclei, memory, and what follows from both";
+    for (const int32_t id : concluded) {
+        EXPECT_TRUE(Exists(id)) << id;
+        EXPECT_TRUE(Intelligence::Instance()->GetReportText(id).starts_with("Sample rule")) << id;
+    }
 }
 
 TEST_F(KnowledgeFiles, HierarchyLeadsToEveryStructure)

@@ -5,6 +5,7 @@
 #include "developer/DeveloperForms.h"
 #include "diffusion/DTIImportForm.h"
 #include "document/Features.h"
+#include "findings/Findings.h"
 #include "information/HTMLForm.h"
 #include "information/InfoForm.h"
 #include "knowledge/DiagnosticInformation.h"
@@ -19,6 +20,7 @@
 #include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
 #include "template/DataSynk.h"
+#include "tools/CaseTools.h"
 #include "tools/ViewTools.h"
 #include "tools/filters/FilterForm.h"
 #include "views/StructureMenu.h"
@@ -39,6 +41,8 @@ void FillFeatureTable()
     AddStructureActions(Features);
     AddPageViewer(Features);
     AddInformationPanel(Features);
+    AddFindings(Features);
+    AddCaseTools(Features);
     AddBodyAreaSelection(Features);
     AddKeyViews(Features);
     AddViewTools(Features);

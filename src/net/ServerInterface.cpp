@@ -1,6 +1,7 @@
 #include "net/ServerInterface.h"
 
 #include "foundation/ConfinedFile.h"
+#include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "gui/tasks/Workers.h"
 #include "knowledge/Page.h"
@@ -49,6 +50,31 @@ bool ServerInterface::Connect(bool wait)
 bool ServerInterface::KeepAlive(bool wait)
 {
     return Connect(wait);
+}
+
+static bool Copy(bool wait, const char* taskName, const String& from, const String& to)
+{
+    const auto copy = [from, to] {
+        const String contents = BytesToString(ReadFileBytes(from));
+        if (contents.empty())
+            return false;
+        MakeDirectories(to);
+        return ReplaceFile(to, contents);
+    };
+    if (wait)
+        return copy();
+    RunDetachedTask(taskName, copy);
+    return false;
+}
+
+bool ServerInterface::GetFile(bool wait, const String& path)
+{
+    return IsConnected() && Copy(wait, "ServerInterface::GetFile", folder + SaveFilesUploadPath(path, "", "SaveFiles"), path);
+}
+
+bool ServerInterface::SaveFiles(bool wait, const String& path)
+{
+    return IsConnected() && Copy(wait, "ServerInterface::SaveFiles", path, folder + SaveFilesUploadPath(path, "", "SaveFiles"));
 }
 
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)

@@ -26,6 +26,10 @@ public:
     // when there is no server, or no such file inside the server's folder.
     bool GetText(bool wait, int id, std::function<void(int id, String text)> deliver);
 
+    // The server keeps saved files by their names alone. Each is copied whole or not at all, which may take long.
+    bool GetFile(bool wait, const String& path);   // to that path
+    bool SaveFiles(bool wait, const String& path);
+
     bool IsUpdateRunning() const { return false; }   // no update server is known
     void PerformUpdate() {}
 

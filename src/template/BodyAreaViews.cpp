@@ -169,7 +169,7 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
 
     const TemplateMatrices matrices = GetMatrices();
     const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.Get().viewOrientation * GetClickPosition();
-    const double x = std::round(TileOffsetX() + settings.ViewOffsetX + point.x) + 8;
+    const double x = std::round(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift + point.x) + 8;
     const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
     GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone
     GuiFont->DrawText(Color::Yellow, x, y, caption);

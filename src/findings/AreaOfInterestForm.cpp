@@ -1,0 +1,110 @@
+#include "findings/AreaOfInterestForm.h"
+
+#include "document/Features.h"
+#include "findings/ToolSearch.h"
+#include "gui/FormParts.h"
+#include "gui/forms/ColorForm.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+AreaOfInterestForm::AreaOfInterestForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      currentSlice(MakeControl<Label>("LabelCurrentSlice", 0, 0, 35, "", Label::Centred))
+{
+    currentSlice->marginLeft = currentSlice->marginRight = 0;   // room for three digits
+}
+
+void AreaOfInterestForm::Connect()
+{
+    Form::Connect();
+    SetText("QEV Tool");
+    const int half = GuiMetrics().GetLineHeight() / 2;
+    const auto up = MakeControl<UpButton>("Up", 0, 0, half, half - 1);
+    const auto down = MakeControl<DownButton>("Down", half + 1, 0, half, half - 1);
+    const auto enable = MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", 195, 194, "Enables drawing areas of interest.");
+    const auto clear = MakeToolButton<PictureButton>("ClearArea", "New", 175, 175, "Clear all Regions of Interest");
+    const auto report = MakeToolButton<PictureButton>("SubmitButton", "Report", 169, 169, "Recreate QEV Report");
+    const auto colour = MakeToolButton<PictureButton>("ButtonChangeColor", "Color", 128, 128, "Change the color of the Regions of Interest");
+    SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(), enable,
+                       QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), report, DefaultSpacer(), colour, QuadSpacer(),
+                       DoubleSpacer()}, NullSpacer()));
+
+    bindings.Bind(enable, &CurrentDrawSettings::RoiDrawMode);
+    // These two are not shown: nothing goes by their settings.
+    bindings.Bind(MakeToolButton<PictureToggleButton>("Triple", "Triple", 141, 141, "Draw three Slices at a time"),
+                  &CurrentDrawSettings::ThreeSlices);
+    bindings.Bind(MakeToolButton<PictureToggleButton>("DrawOnTop", "Layers", 136, 137, "Place Regions of Interest below the anatomy"),
+                  &CurrentDrawSettings::RegionsBelowAnatomy);
+
+    const auto onOpenArea = [](void (BodyArea::*step)()) {
+        return [step](auto) {
+            if (const auto area = OpenArea())
+                (*area.*step)();
+        };
+    };
+    Listen(up->clicked, onOpenArea(&BodyArea::SliceUp));
+    Listen(down->clicked, onOpenArea(&BodyArea::SliceDown));
+    Listen(clear->clicked, [](auto) { OnClearArea(); });
+    Listen(report->clicked, [](auto) { AreaCreatedCallback(); });
+    Listen(colour->clicked, [](auto) { OnChangeColor(); });
+    Listen(RegionsOfInterestChanged, AreaCreatedCallback);
+}
+
+void AreaOfInterestForm::OnUpdate()
+{
+    bindings.Update();
+    if (const auto area = OpenArea())
+        currentSlice->SetText(String(area->GetCurrentSliceIndex()));
+}
+
+void AreaOfInterestForm::AreaCreatedCallback()
+{
+    const auto area = OpenArea();
+    StartSearch({"AreaOfInterestForm::AreaCreatedCallback", "AreaOfInterestOverlapForm", "Checking QEV Tool Intersections...",
+                 &BodyArea::CheckRoiIntersections, area && !area->roiPool.GetElements().empty()});
+}
+
+void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
+{
+    if (!structure || !OpenArea()) {
+        HideReport();
+        return;
+    }
+    ElementManager::SetVisible(structure, true, true, true, true, true);
+    StartSearch({"AreaOfInterestForm::CustomQEVTool", "AreaOfInterestOverlapForm", "Calculating QEV Tool Intersections...",
+                 [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
+                     area.CalculateToolIntersections(progress, callback, structure);
+                 }});
+}
+
+void AreaOfInterestForm::OnClearArea()
+{
+    if (const auto area = OpenArea())
+        area->ClearRegionsOfInterest();   // the search that follows takes report and highlights away
+    else
+        HideReport();
+    if (const auto pages = FindForm(ToolForm::HTML))
+        pages->Hide();
+}
+
+void AreaOfInterestForm::OnChangeColor()
+{
+    const auto picker = ColorFormInstance.Get();
+    if (!picker)
+        return;
+    if (!picker->IsHidden()) {
+        picker->Hide();
+        return;
+    }
+    // The picker writes on the mouse input thread, so it gets a colour of its own, which the function keeps alive.
+    const auto shown = OpenArea();
+    const auto tried = std::make_shared<Color>((shown ? shown->GetSettings() : CurrentDrawSettings()).RoiColor);
+    picker->Edit(tried.get(), [tried](const Color& chosen) {
+        if (const auto area = OpenArea())
+            area->SetRoiColor(chosen);
+    });
+}
+
+}

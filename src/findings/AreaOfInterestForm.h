@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "views/SettingsBindings.h"
+
+namespace osmara {
+
+class Element;
+class Label;
+
+// The QEV tool: the user draws regions on the slices, and gets a report whenever they change.
+class AreaOfInterestForm : public Form {
+public:
+    AreaOfInterestForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+    // Any thread
+    static void AreaCreatedCallback();                                    // reports on all regions
+    static void CustomQEVTool(const std::shared_ptr<Element>& structure);   // on what the structure touches
+    static void OnClearArea();
+    static void OnChangeColor();
+
+private:
+    const std::shared_ptr<Label> currentSlice;
+    SettingsBindings bindings;
+};
+
+inline Instance<AreaOfInterestForm> AreaOfInterestFormInstance;
+
+}

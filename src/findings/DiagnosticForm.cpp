@@ -1,0 +1,140 @@
+#include "findings/DiagnosticForm.h"
+
+#include "findings/ReportRows.h"
+#include "foundation/Clipboard.h"
+#include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
+#include "gui/WindowGeometry.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/CheckBoxGroup.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+DiagnosticForm::DiagnosticForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      textGroup(MakeControl<VerticalControlGroup>("DiagText", 0, 0, width, height, true)),
+      scroller(MakeControl<ScrollingControl>("ScrollDiag", 0, 0, width, height)), tabGroup(std::make_shared<CheckBoxGroup>())
+{
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void DiagnosticForm::Connect()
+{
+    Form::Connect();
+    LoadDiagnosticInformation();
+    SetText("QEV Report");
+    scroller->SetContent(textGroup);
+    SetContent(Column({MakeTabRow(), MakeControl<StretchFullLayout>(scroller)}, TinySpacer()));
+    Listen(BodyAreaClosed, [this] { Clear(); });
+}
+
+std::shared_ptr<Control> DiagnosticForm::MakeTabRow()
+{
+    currentTab = FindDefaultTab();
+    const auto row = MakeControl<HorizontalLayout>();
+    for (const auto& [key, tab] : Diagnostics().tabs) {
+        const auto button = WithTooltip(MakeControl<ToggleButton>("TabButton", 0, 0, tab.title), tab.tooltip);
+        button->width = std::max<int>(button->width, GuiMetrics().GetTextWidth(tab.title) + 16);
+        if (tab.isDefault && tab.id == currentTab)
+            button->Check(false);
+        Listen(button->changed, [this, id = tab.id](const std::shared_ptr<CheckBox>& sender, bool) {
+            sender->Check(false);   // a click on the lit one has put it out
+            RunOnGuiThread("DiagnosticForm::OnTabChanged", [self = SharedFromThisAs<DiagnosticForm>(), id] { self->OnTabChanged(id); });
+        });
+        tabGroup->Add(button);
+        row->AddContent(button);
+        row->AddContent(TinySpacer());
+    }
+    return row;
+}
+
+// --- Filling
+
+void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings)
+{
+    findings = ReportableFindings(newFindings);
+    Show(true);
+    Rebuild();
+    scroller->ResetScroll();
+}
+
+void DiagnosticForm::Clear()
+{
+    Hide();
+    findings.clear();
+    headings.clear();
+    pieces.clear();
+    textGroup->ClearChildren();
+}
+
+void DiagnosticForm::Rebuild()
+{
+    if (IsHidden())   // a click that was on its way when the report was taken away
+        return;
+    headings = HeadingsOf(findings);
+    pieces.clear();
+    {
+        const ControlGroup::Batch batch(textGroup);
+        textGroup->ClearChildren();
+        for (const ReportHeading& heading : BuildReport(findings, currentTab))
+            BuildHeading(heading);
+    }
+    CopyReportToClipboard();
+    Relayout();
+    top = std::max(std::min<int>(top, GuiHeight() - height), 0);
+    left = std::max(std::min<int>(left, GuiWidth() - width), 0);
+}
+
+void DiagnosticForm::BuildHeading(const ReportHeading& heading)
+{
+    const auto add = [&](const auto& row) {
+        if (heading.header->enabled)
+            pieces.push_back(row);
+        textGroup->AddAsChild(row);
+    };
+    const auto row = MakeControl<DiagnosticHeading>(heading.header);
+    Listen(row->Toggled, [this](DiagHeader& header) { OnHeadingToggled(header); });
+    Listen(row->MoveToTop, [this](DiagHeader& header) { MoveHeading(header, HeadingMove::ToTop); });
+    Listen(row->MoveUp, [this](DiagHeader& header) { MoveHeading(header, HeadingMove::Up); });
+    Listen(row->MoveDown, [this](DiagHeader& header) { MoveHeading(header, HeadingMove::Down); });
+    Listen(row->MoveToBottom, [this](DiagHeader& header) { MoveHeading(header, HeadingMove::ToBottom); });
+    add(row);
+    for (const ReportRow& finding : heading.rows)
+        add(MakeControl<DiagnosticLink>(finding.text, finding.element));
+    textGroup->AddAsChild(QuadSpacer());
+}
+
+String DiagnosticForm::CopyReportToClipboard()
+{
+    String report = "Qualified Evidence Verdict (QEV) \r\n";
+    for (const auto& piece : pieces)
+        report += piece->GetBufferText();
+    SetClipboardText(report);
+    return report;
+}
+
+// --- What the user changes
+
+void DiagnosticForm::OnTabChanged(int32_t tab)
+{
+    currentTab = tab;
+    Rebuild();
+}
+
+void DiagnosticForm::MoveHeading(const DiagHeader& header, HeadingMove move)
+{
+    if (findings.size() < 2)
+        return;
+    osmara::MoveHeading(headings, header.id, move);
+    Rebuild();
+}
+
+void DiagnosticForm::OnHeadingToggled(const DiagHeader& header)
+{
+    osmara::MoveHeading(headings, header.id, HeadingMove::ToBottom);
+    Rebuild();
+}
+
+}

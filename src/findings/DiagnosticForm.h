@@ -1,0 +1,46 @@
+#pragma once
+
+#include "findings/Report.h"
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+class CheckBoxGroup;
+class ClipboardBufferControl;
+class ScrollingControl;
+class VerticalControlGroup;
+
+// The QEV report: the findings of the last search under their headings, on the screen and on the clipboard. All of it
+// belongs to the main thread.
+class DiagnosticForm : public Form {
+public:
+    DiagnosticForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    void SetFindings(const std::vector<OverlapInfo>& newFindings);   // shows the form
+    void Clear();                                                    // hides it; the clipboard stays as it is
+    String CopyReportToClipboard();
+
+    void MoveHeading(const DiagHeader& header, HeadingMove move);
+    void OnHeadingToggled(const DiagHeader& header);
+
+private:
+    std::shared_ptr<Control> MakeTabRow();
+    void OnTabChanged(int32_t tab);
+    void Rebuild();
+    void BuildHeading(const ReportHeading& heading);
+
+    const std::shared_ptr<VerticalControlGroup> textGroup;
+    const std::shared_ptr<ScrollingControl> scroller;
+    const std::shared_ptr<CheckBoxGroup> tabGroup;
+
+    std::vector<OverlapInfo> findings;
+    std::vector<int32_t> headings;   // in the order of the last build, with those that its tab does not show
+    std::vector<std::shared_ptr<ClipboardBufferControl>> pieces;
+    int32_t currentTab = 0;
+};
+
+inline Instance<DiagnosticForm> DiagnosticFormInstance;
+
+}

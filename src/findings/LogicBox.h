@@ -1,0 +1,17 @@
+#pragma once
+
+#include "search/SearchBox.h"
+
+namespace osmara {
+
+// The search field of the expert: taking a structure shows it, which makes it one of those involved.
+class LogicBox : public SearchBox {
+public:
+    using SearchBox::SearchBox;
+    void Submit() override;
+
+protected:
+    Rows FindRows(const StructureIndex& index, const String& typed, int maxRows) const override;
+};
+
+}

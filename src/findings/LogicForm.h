@@ -1,0 +1,49 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <atomic>
+#include <set>
+
+namespace osmara {
+
+class CheckBox;
+class CheckBoxGroup;
+class LogicBox;
+class VerticalControlGroup;
+
+// "Expert": what the rule base concludes from the structures that are shown or were touched by the last tool.
+class LogicForm : public Form {
+public:
+    LogicForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void Update() override;
+    void OnUpdate() override;
+
+    // Any thread. However often it is asked for, one evaluation runs at a time, and one more follows the last wish.
+    void RequestEvaluation();
+    unsigned CountEvaluations() const { return evaluations; }   // main thread
+
+private:
+    struct Conclusion {
+        std::set<int32_t> involved, outputs;
+        std::vector<String> reportLines;
+    };
+    static void Initialize();
+    static Conclusion Evaluate();
+    void FillItems(const Conclusion& conclusion);
+
+    const std::shared_ptr<LogicBox> searchBox;
+    const std::shared_ptr<CheckBox> inputsToggle, outputsToggle, allToggle, reportToggle;
+    const std::shared_ptr<CheckBoxGroup> toggles;
+    const std::shared_ptr<VerticalControlGroup> list;
+
+    std::atomic<bool> isWanted = true;
+    bool isEvaluating = false;   // main thread, like the next
+    unsigned evaluations = 0;
+};
+
+inline Instance<LogicForm> LogicFormInstance;
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "findings/Report.h"
+#include "gui/layouts/Panel.h"
+#include "views/StructureRow.h"
+
+namespace osmara {
+
+class Button;
+class CheckBox;
+class Label;
+
+// A row of the report, as a piece of its plain text.
+class ClipboardBufferControl {
+public:
+    virtual ~ClipboardBufferControl() = default;
+    virtual String GetBufferText() const = 0;   // main thread
+};
+
+// A heading with its switch and arrows. It only tells what the user wants, always on the main thread.
+class DiagnosticHeading : public Panel, public ClipboardBufferControl {
+public:
+    explicit DiagnosticHeading(DiagHeader* header);
+    void Connect() override;
+
+    using HeaderSignal = boost::signals2::signal<void(DiagHeader&)>;
+    HeaderSignal Toggled;   // after `enabled` has changed, and for a click on the name
+    HeaderSignal MoveUp, MoveDown, MoveToTop, MoveToBottom;
+
+    String GetBufferText() const override;
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnLeftClick(MouseEventArgs& event) override;
+    void OnRightClick(MouseEventArgs& event) override;
+
+private:
+    std::function<void()> Sender(HeaderSignal DiagnosticHeading::*signal);   // for any thread
+
+    DiagHeader* const header;
+};
+
+// A finding, with a box that takes it off the clipboard.
+class DiagnosticLink : public StructureRow<Panel>, public ClipboardBufferControl {
+public:
+    DiagnosticLink(const String& text, std::shared_ptr<Element> structure);
+    void Connect() override;
+
+    boost::signals2::signal<void(std::shared_ptr<Element>)> Clicked;
+
+    String GetBufferText() const override;
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnUpdate() override;
+    void OnLeftClick(MouseEventArgs& event) override;
+
+private:
+    static void OnEnabledChanged();
+
+    const String bufferText;
+    const std::shared_ptr<CheckBox> box;
+    const std::shared_ptr<Label> label;
+};
+
+}

@@ -1,0 +1,50 @@
+#include "tools/CaseTools.h"
+
+#include "document/Features.h"
+#include "gui/WindowGeometry.h"
+#include "template/DataSynk.h"
+#include "tools/drawing/DrawToolsForm.h"
+#include "tools/measuring/DrillForm.h"
+#include "tools/measuring/ProximityForm.h"
+#include "tools/overlay/OverlayImportForm.h"
+#include "tools/presentation/PresentationForm.h"
+
+namespace osmara {
+
+template <class T>
+static std::shared_ptr<Control> Make(Instance<T>& instance, const char* name, int top, int left, int width, int height)
+{
+    instance.Set(MakeControl<T>(name, top, left, width, height));
+    return instance.Get();
+}
+
+template <class T>
+static void ListenToScene(const Instance<T>& instance, void (T::*handler)(MouseEventArgs&, const glm::dvec4&))
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto form = instance.Get();
+    if (scene && form)
+        scene->ToolPositionSignal.connect(DataSynk::PositionSignal::slot_type(std::bind_front(handler, form.get())).track_foreign(form));
+}
+
+void AddCaseTools(FeatureTable& table)
+{
+    auto& forms = table.forms;
+    forms[ToolForm::OverlayImport].make = [] { return Make(OverlayImportFormInstance, "OverlayImportForm", 200, 200, 300, 300); };
+    forms[ToolForm::Presentation].make = [] { return Make(PresentationFormInstance, "PresentationForm", 130, 0, 100, 100); };
+    forms[ToolForm::DrawTools].make = [] { return Make(DrawToolsFormInstance, "DrawToolsForm", 100, 10, 350, 0); };
+    forms[ToolForm::Drill].make = [] { return Make(DrillFormInstance, "DrillForm", GuiHeight() / 2 - 200, GuiWidth() / 2 - 200, 100, 100); };
+    forms[ToolForm::Proximity].make = [] {
+        return Make(ProximityFormInstance, "ProximityForm", GuiHeight() / 2 - 400, GuiWidth() / 2 - 400, 600, 600);
+    };
+
+    table.sceneListeners[SceneListener::Proximity] = [] { ListenToScene(ProximityFormInstance, &ProximityForm::OnViewClicked); };
+    table.sceneListeners[SceneListener::DrillOrigin] = [] { ListenToScene(DrillFormInstance, &DrillForm::OnPickOrigin); };
+    table.sceneListeners[SceneListener::DrillDestination] = [] { ListenToScene(DrillFormInstance, &DrillForm::OnPickDestination); };
+    table.goingHome[HomeStep::HideDrill] = [] {
+        if (const auto drill = DrillFormInstance.Get())
+            drill->Hide();
+    };
+}
+
+}

@@ -1,0 +1,150 @@
+#include "tools/drawing/DrawToolsForm.h"
+
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/FormParts.h"
+#include "gui/forms/ColorForm.h"
+#include "gui/forms/LoadForm.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/SaveForm.h"
+#include "gui/widgets/ColorControls.h"
+#include "gui/widgets/Slider.h"
+#include "net/ServerInterface.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+constexpr const char* Title = "Draw Tools";
+constexpr const char* Extension = ".draw";
+constexpr const char* WidthTooltip = "Change the width of any subsequent lines.";
+constexpr const char* ColorTooltip = "Changes the color of any subsequent lines.";
+
+DrawToolsForm::DrawToolsForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      swatch(MakeControl<ColorExample>("CurrentColor", 0, 0, GuiMetrics().GetLineHeight(), GuiMetrics().GetLineHeight(), Color::Yellow,
+                                       ColorTooltip))
+{
+    resizableLeft = resizableRight = true;
+}
+
+static void Open(const std::shared_ptr<Form>& form, const char* message)
+{
+    LogEnter(message);
+    if (form)
+        form->Show(true);
+    LogLeave(message);
+}
+
+void DrawToolsForm::Connect()
+{
+    Form::Connect();
+    SetText(Title);
+    const auto widthCaption = WithTooltip(MakeControl<Label>("LabelWidth", 0, 0, 100, "Line Width: ", Label::Right), WidthTooltip);
+    const auto widthSlider = WithTooltip(MakeControl<Slider>("Width", 0, 0, 100, GuiMetrics().GetLineHeight(), true), WidthTooltip);
+    const auto colourCaption = WithTooltip(MakeControl<Label>("LabelColor", 0, 0, 100, "Color: ", Label::Right), ColorTooltip);
+    const auto enable = MakeToolButton<PictureToggleButton>("ButtonEnable", "On/Off", 195, 194, "Enables drawing in draw mode.");
+    const auto erase = MakeToolButton<PictureToggleButton>("ToggleErase", "Erase", 171, 171, "Turns the eraser on/off.");
+    const auto reset = MakeToolButton<PictureButton>("ResetDrawn", "New", 175, 175, "Resets the entire slice set of all drawn shapes.");
+    const auto save = MakeToolButton<PictureButton>("SaveDrawFileButton", "Save", 173, 173, "Saves the current draw file as the name in the box.");
+    const auto load = MakeToolButton<PictureButton>("LoadDrawFileButton", "Load", 174, 174,
+                                                    "Loads the name in the box or, if empty, displays a list of files available.");
+    SetContent(Column({Row({widthCaption, Stretched(widthSlider)}), DefaultSpacer(),
+                          Row({colourCaption, FixedSize(swatch)}), QuadSpacer(),
+                          Row({enable, QuadSpacer(), QuadSpacer(), erase, QuadSpacer(), QuadSpacer(), reset, DefaultSpacer(), save,
+                                  DefaultSpacer(), load}, NullSpacer())}, NullSpacer()));
+
+    bindings.Bind(widthSlider, &CurrentDrawSettings::PenWidth, 3, 1, 7);
+    bindings.Bind(enable, &CurrentDrawSettings::DrawingMode);
+    bindings.Bind(erase, &CurrentDrawSettings::EraseMode);
+    Listen(swatch->ColorClicked, [this](auto, auto) { OnColorClicked(); });
+    Listen(reset->clicked, [this](auto) { OnResetClicked(); });
+    Listen(save->clicked, [](auto) { Open(SaveFormInstance.Get(), "DrawToolsForm Save Draw File"); });
+    Listen(load->clicked, [](auto) { Open(LoadFormInstance.Get(), "DrawToolsForm Load Draw File"); });
+    Listen(BodyAreaClosed, [this] { SetText(Title); });   // the drawing of that file has gone with it
+    RegisterFileType();
+}
+
+void DrawToolsForm::RegisterFileType()
+{
+    const auto handler = [form = std::weak_ptr(SharedFromThisAs<DrawToolsForm>())](auto method) {
+        return [form, method](const String& path) {
+            const auto self = form.lock();
+            return self && (*self.*method)(path);
+        };
+    };
+    if (const auto saving = SaveFormInstance.Get())
+        saving->AddSaveType(Title, "This saves the currently drawn objects to a file.", Extension, handler(&DrawToolsForm::OnSaveDrawFile));
+    if (const auto loading = LoadFormInstance.Get())
+        loading->AddLoadType(Title, "This loads drawn shapes from a file.", Extension, handler(&DrawToolsForm::OnAppendDrawFile),
+                             handler(&DrawToolsForm::OnReplaceDrawFile));
+}
+
+void DrawToolsForm::OnUpdate()
+{
+    if (const auto area = OpenArea())
+        area->SetDrawColor(swatch->color);
+    else
+        Hide();
+    bindings.Update();
+}
+
+// The picker writes into a colour of its own, which the function keeps alive.
+void DrawToolsForm::OnColorClicked()
+{
+    const auto tried = std::make_shared<Color>(swatch->color);
+    if (const auto picker = ColorFormInstance.Get())
+        picker->Edit(tried.get(), [tried, swatch = swatch](const Color& chosen) { swatch->color = chosen; });
+}
+
+void DrawToolsForm::OnResetClicked()
+{
+    LogEnter("DrawToolsForm Reset Drawn File");
+    SetText(Title);
+    if (const auto area = OpenArea())
+        ShowMessageBox("Home?",
+                       "Are you sure you want to return to clear your drawn structures?  (Any unsaved progress will be permanently lost.)",
+                       YesButton | NoButton, [area](int answer) { area->ResetDrawing(answer); });
+    LogLeave("DrawToolsForm Reset Drawn File");
+}
+
+// --- Files
+
+bool DrawToolsForm::OnSaveDrawFile(String path)
+{
+    const auto area = OpenArea();
+    if (path.empty() || !area)
+        return false;
+    if (!path.ends_with(Extension))
+        path += Extension;
+    MakeDirectories(path);
+    Log("Saving: " + path);
+    if (!area->SaveDrawing(path))
+        return false;
+    SetText(Title + (": " + GetLastPathPart(path)));
+    if (const auto servers = ServerInterfaceInstance.Get())
+        servers->SaveFiles(true, path);
+    return true;
+}
+
+bool DrawToolsForm::Load(const String& path, bool append)
+{
+    const auto area = OpenArea();
+    const auto servers = ServerInterfaceInstance.Get();
+    if (path.empty() || !area || !servers)
+        return false;
+    Log("Loading: " + path);
+    // The server knows only the name: its file may be an older one, or another patient's.
+    if (GetFileSize(path) <= 0)
+        servers->GetFile(true, path);
+    if (!FileExists(path) || GetFileSize(path) <= 0) {
+        Log("Draw File Doesn't Exist");
+        return false;
+    }
+    Log("Draw File Exists");
+    if (!area->LoadDrawing(path, append))
+        return false;
+    SetText(Title + (": " + GetLastPathPart(path)));
+    return true;
+}
+
+}

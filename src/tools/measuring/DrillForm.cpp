@@ -1,0 +1,205 @@
+#include "tools/measuring/DrillForm.h"
+
+#include "findings/ToolSearch.h"
+#include "foundation/Log.h"
+#include "gui/FormParts.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/FrameRequest.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Slider.h"
+#include "template/DataSynk.h"
+#include "tools/measuring/PointText.h"
+
+namespace osmara {
+
+namespace {
+
+constexpr const char* FirstTitle = "Drill Tool";
+constexpr const char* RadiusTooltip = "Sets the radius of the Drill Tool.";
+constexpr float DefaultRadiusMm = 5, LeastRadiusMm = 0.005f, GreatestRadiusMm = 15;
+constexpr Color OriginColour = Color::Blue, DestinationColour = Color::Red;
+
+String RadiusText(float millimetres)
+{
+    return "Radius (" + String(double(millimetres)) + " mm):";
+}
+
+// As wide as the longest of them.
+std::shared_ptr<Label> MakeCaption(const String& name, const String& text, const String& tooltip)
+{
+    const int width = std::max(100, GuiMetrics().GetTextWidth(RadiusText(GreatestRadiusMm)) + 16);
+    return WithTooltip(MakeControl<Label>(name, 0, 0, width, text, Label::Right), tooltip);
+}
+
+}
+
+DrillForm::End::End(const String& word, const String& tooltip)
+    : caption(MakeCaption(word + "Label", word + ": ", tooltip)),
+      position(WithTooltip(MakeControl<Label>(word + "PositionLabel", 0, 0, 150, "", Label::Left), tooltip)),
+      select(MakeToolButton<PictureToggleButton>(word + "Button", "Select", 165, 166, tooltip))
+{
+}
+
+DrillForm::DrillForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true), origin("Origin", "Sets the origin for the Drill Tool."),
+      destination("Destination", "Sets the destination for the Drill Tool."),
+      instructions(MakeControl<Label>("InstructionsLabel", 0, 0, 400, "", Label::Left)),
+      radiusCaption(MakeCaption("RadiusLabel", "Radius: ", RadiusTooltip))
+{
+}
+
+void DrillForm::Connect()
+{
+    Form::Connect();
+    SetText(FirstTitle);
+    const auto slider = WithTooltip(MakeControl<Slider>("RadiusSlider", 0, 0, 150, GuiMetrics().GetLineHeight(), true), RadiusTooltip);
+    const auto reset = MakeToolButton<PictureButton>("ResetButton", "New", 175, 175, "Clears the Drill Tool and associated reports.");
+    const auto report =
+        MakeToolButton<PictureButton>("DrillButton", "Report", 169, 169, "Analyzes the current Drill Tool and generates a report.");
+    const auto row = [](const End& end) { return Row({end.caption, end.position, end.select}, NullSpacer()); };
+    SetContent(Column({row(origin), row(destination),
+                          Stretched(Row({radiusCaption, Stretched(slider)}, NullSpacer())),
+                          instructions,
+                          MakeControl<AlignLayout>(AlignLayout::Right, Row({reset, report}, NullSpacer()))}));
+
+    slider->Bind(radiusMm, DefaultRadiusMm, LeastRadiusMm, GreatestRadiusMm);
+    for (const auto& [end, other] : {std::pair(&origin, &destination), std::pair(&destination, &origin)}) {
+        const auto select = [this, end = end, other = other](auto...) { OnSelect(*end, *other); };
+        Listen(end->caption->clicked, select);
+        Listen(end->position->clicked, select);
+        Listen(end->select->changed, select);
+    }
+    Listen(reset->clicked, [this](auto) { OnReset(); });
+    Listen(report->clicked, [this](auto) { OnDrillButton(); });
+    Listen(BodyAreaClosed, [this] {
+        OnReset();
+        SetText(FirstTitle);
+    });
+}
+
+// --- What the user does
+
+void DrillForm::OnSelect(const End& end, const End& other)
+{
+    if (end.select->GetState())
+        other.select->Uncheck(false);
+    if (destination.select->GetState())
+        instructions->SetText("Please select a location for the destination of the probe.");
+    else if (&end == &destination)
+        instructions->SetText("Please click Report to pull up the intersections.");
+    else if (origin.select->GetState())
+        instructions->SetText("Please select a location for the origin of the probe.");
+    RunOnGuiThread("DrillForm::Relayout", [self = shared_from_this()] { self->Relayout(); });
+}
+
+void DrillForm::OnPick(End& end, MouseEventArgs& event, const glm::dvec4& point)
+{
+    if (event.handled || event.type != MouseEventArgs::LeftReleased || IsHidden() || !end.select->GetState())
+        return;
+    SetPoint(end, point);
+    event.handled = true;
+}
+
+void DrillForm::SetPoint(End& end, const glm::dvec4& point)
+{
+    Log(PointRecord(point));
+    if (!IsPlace(point))
+        return;
+    const auto area = OpenArea();
+    const auto picked = area ? std::optional(DrillPoint(*area, point)) : std::nullopt;
+    MutexLock guard(pointsLock);
+    end.point = picked;
+    end.position->SetText(PointCaption(point));
+    RequestFrame();
+}
+
+void DrillForm::SetRadius(float millimetres)
+{
+    radiusMm = millimetres > LeastRadiusMm ? std::min(millimetres, GreatestRadiusMm) : LeastRadiusMm;
+    RequestFrame();
+}
+
+void DrillForm::OnReset()
+{
+    MutexLock guard(pointsLock);
+    for (End* end : {&origin, &destination}) {
+        end->point.reset();
+        end->position->SetText("");
+    }
+    RequestFrame();
+}
+
+void DrillForm::OnDrillButton()
+{
+    RunOnGuiThread("DrillForm::OnDrillButton", [self = SharedFromThisAs<DrillForm>()] {
+        self->UpdateLength();
+        if (self->origin.position->GetText().empty() || self->destination.position->GetText().empty())
+            ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
+        else
+            StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm", "Checking Drill Tool Intersections...",
+                         &BodyArea::CalculateDrillIntersections});
+    });
+}
+
+// --- Each frame
+
+void DrillForm::Update()
+{
+    UpdateLength();
+    Form::Update();
+}
+
+void DrillForm::OnUpdate()
+{
+    if (OpenArea())
+        radiusCaption->SetText(RadiusText(radiusMm));
+}
+
+// Unsets a point whose scan has gone; the length was that patient's too.
+std::optional<glm::dvec3> DrillForm::Locate(End& end, const BodyArea& area)
+{
+    MutexLock guard(pointsLock);
+    const auto place = end.point ? end.point->InScene(area) : std::nullopt;
+    if (end.point && !place) {
+        end.point.reset();
+        end.position->SetText("");
+        SetText(FirstTitle);
+    }
+    return place;
+}
+
+void DrillForm::UpdateLength()
+{
+    const auto area = OpenArea();
+    if (!area) {
+        built = {};
+        return;
+    }
+    Channel channel{Locate(origin, *area), Locate(destination, *area)};
+    if (channel.origin || channel.destination) {
+        channel.radiusMm = radiusMm;
+        channel.placement = area->GetMatrices().placementMatrix;
+    }
+    if (std::exchange(built, channel) != channel) {
+        Build(*area, channel);
+        RequestFrame();
+    }
+}
+
+void DrillForm::Build(BodyArea& area, const Channel& channel)
+{
+    const TemplateMatrices matrices = area.GetMatrices();
+    if (channel.origin && channel.destination) {
+        SetText("Length: " + String(glm::distance(*channel.origin, *channel.destination)));
+        area.SetDrillToolRegion(matrices.ToView(*channel.origin), matrices.ToView(*channel.destination), channel.radiusMm,
+                                DestinationColour);
+    } else if (channel.origin) {
+        area.SetDrillToolPoint(matrices.ToView(*channel.origin), channel.radiusMm, OriginColour);
+    } else if (channel.destination) {
+        area.SetDrillToolPoint(matrices.ToView(*channel.destination), channel.radiusMm, DestinationColour);
+    } else {
+        area.ClearDrillToolRegion();
+    }
+}
+
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+#include "tools/measuring/DrillPoint.h"
+
+#include <glm/mat4x4.hpp>
+
+namespace osmara {
+
+class CheckBox;
+class Label;
+
+// A straight channel between two picked points: its length, and a report of what it passes.
+class DrillForm : public Form {
+public:
+    DrillForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void Update() override;   // the channel follows template and scans also while the form is hidden
+    void OnUpdate() override;
+
+    // Any thread. Points are in the space of the views, as they were drawn last; the next frame shows the result.
+    void OnPickOrigin(MouseEventArgs& event, const glm::dvec4& point) { OnPick(origin, event, point); }
+    void OnPickDestination(MouseEventArgs& event, const glm::dvec4& point) { OnPick(destination, event, point); }
+    void SetOrigin(const glm::dvec4& point) { SetPoint(origin, point); }
+    void SetDestination(const glm::dvec4& point) { SetPoint(destination, point); }
+    void SetRadius(float millimetres);   // within the slider's range
+    void OnReset();
+    void OnDrillButton();
+
+    void UpdateLength();   // main thread: brings channel and title up to date
+
+private:
+    struct End {
+        End(const String& word, const String& tooltip);
+
+        const std::shared_ptr<Label> caption, position;
+        const std::shared_ptr<CheckBox> select;
+        std::optional<DrillPoint> point;   // guarded by pointsLock, together with the text of `position`
+    };
+    // All that the shape in the template depends on.
+    struct Channel {
+        std::optional<glm::dvec3> origin, destination;   // in the scene
+        float radiusMm = 0;
+        glm::dmat4 placement{1};
+        bool operator==(const Channel&) const = default;
+    };
+
+    void OnSelect(const End& end, const End& other);
+    void OnPick(End& end, MouseEventArgs& event, const glm::dvec4& point);
+    void SetPoint(End& end, const glm::dvec4& point);
+    std::optional<glm::dvec3> Locate(End& end, const BodyArea& area);
+    void Build(BodyArea& area, const Channel& channel);
+
+    Mutex pointsLock;
+    End origin, destination;
+    Relaxed<float> radiusMm{5};
+    const std::shared_ptr<Label> instructions, radiusCaption;
+    Channel built;   // main thread
+};
+
+inline Instance<DrillForm> DrillFormInstance;
+
+}

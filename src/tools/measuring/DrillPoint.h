@@ -1,0 +1,29 @@
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
+
+#include <memory>
+#include <optional>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class BodyArea;
+struct TemplateGeometry;
+
+// A place in the patient. It is kept on the scan that was shown when it was picked, or in the scene when there was none,
+// so that it stays on its anatomy whatever moves: the views, the template or the scans.
+class DrillPoint {
+public:
+    DrillPoint(const BodyArea& area, const glm::dvec4& pointInView);
+
+    std::optional<glm::dvec3> InScene(const BodyArea& area) const;   // nothing once its scan or body area has gone
+
+private:
+    std::shared_ptr<const TemplateGeometry> opening;
+    std::optional<std::weak_ptr<BasicVolumeTexture>> scan;
+    glm::dvec3 place;   // in the scan's box, or in the scene
+};
+
+}

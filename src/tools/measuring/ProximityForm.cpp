@@ -1,0 +1,127 @@
+#include "tools/measuring/ProximityForm.h"
+
+#include "foundation/Log.h"
+#include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/FrameRequest.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+#include "tools/measuring/PointText.h"
+#include "tools/measuring/ProximityLink.h"
+
+namespace osmara {
+
+ProximityForm::ProximityForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true), list(MakeControl<VerticalControlGroup>("ProximityList", 0, 0, 0, 0, true)),
+      track(MakeToolButton<PictureToggleButton>("ButtonTrack", "Select", 165, 166, "Toggles tracking of coordinates.")),
+      location(WithTooltip(MakeControl<Label>("LocationPositionLabel", 0, 0, 400, "", Label::Left),
+                           "Shows the location of the tracking coordinates.")),
+      scroller(MakeControl<ScrollingControl>("ScrollList", 0, 0, 0, 0))
+{
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void ProximityForm::Connect()
+{
+    Form::Connect();
+    SetText("Proximity Tool");
+    const auto reset = MakeToolButton<PictureButton>("ButtonReset", "Reset", 172, 172, "Clear the current Proximity Location.");
+    const auto instructions = MakeControl<Label>(
+        "InstructionsLabel", 0, 0, 0,
+        "To track objects in proximity to the location of the pointer, enable the Track button and click anywhere on the axial, "
+        "sagittal, or coronal views.  It will display any enabled objects and their distance from the selected location (up to 50 mm "
+        "away).",
+        Label::Left);
+    scroller->SetContent(list);
+    SetContent(Column({Row({track, reset,
+                                  Column({Stretched(instructions), location})}),
+                          MakeControl<StretchFullLayout>(scroller)}));
+
+    Listen(reset->clicked, [this](auto) { OnReset(); });
+    Listen(BodyAreaClosed, [this] {
+        OnReset();
+        location->SetText("");
+        FillList({});
+    });
+}
+
+void ProximityForm::OnViewClicked(MouseEventArgs& event, const glm::dvec4& pointInView)
+{
+    if (event.handled || event.type != MouseEventArgs::LeftReleased || IsHidden() || !track->GetState())
+        return;
+    SetLocation(pointInView);
+    event.handled = true;
+}
+
+void ProximityForm::SetLocation(const glm::dvec4& pointInView)
+{
+    Log("Proximity: " + PointRecord(pointInView));
+    if (!IsPlace(pointInView))
+        return;
+    unsigned wish = 0;
+    {
+        MutexLock guard(proximityLock);
+        wish = ++latestWish;
+        location->SetText("Proximity Coordinate: " + PointCaption(pointInView));
+    }
+    Result result;
+    if (const auto area = OpenArea()) {
+        result.opening = area->GetGeometry();
+        if (track->GetState())
+            result.markerInScene = area->GetMatrices().ToScene(pointInView);
+        area->FindNearbyElements(pointInView, result.distances);
+    }
+    MutexLock guard(proximityLock);
+    if (wish == latestWish)
+        pending = std::move(result);
+    RequestFrame();
+}
+
+void ProximityForm::OnReset()
+{
+    MutexLock guard(proximityLock);
+    ++latestWish;
+    pending = Result();
+    RequestFrame();
+}
+
+void ProximityForm::OnUpdate()
+{
+    std::optional<Result> result;
+    {
+        MutexLock guard(proximityLock);
+        result.swap(pending);
+    }
+    if (const auto area = result ? OpenArea() : nullptr)
+        Present(*area, IsOpen(result->opening) ? *result : Result());
+}
+
+void ProximityForm::Present(BodyArea& area, const Result& result)
+{
+    if (result.markerInScene)
+        area.SetProximityTarget(area.GetMatrices().ToView(*result.markerInScene));
+    else
+        area.ClearProximityTarget();
+    const auto nearest = result.distances.empty() ? nullptr : ElementManager::GetElement(result.distances.begin()->second, true);
+    ElementManager::Select(nearest, true, true);
+    area.ClickCaption.Set(nearest ? nearest->GetName() : String());
+    FillList(result.distances);
+    RequestFrame();
+}
+
+void ProximityForm::FillList(const std::multimap<double, int>& distances)
+{
+    {
+        const ControlGroup::Batch batch(list);
+        list->ClearChildren();
+        for (const auto& [distanceMm, id] : distances) {
+            list->AddAsChild(MakeControl<ProximityLink>("ProximityLink", id, distanceMm));
+            list->AddAsChild(TinySpacer());
+        }
+    }
+    Relayout();
+    scroller->ResetScroll();   // the nearest must not lie above the edge
+}
+
+}

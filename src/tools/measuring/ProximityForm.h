@@ -1,0 +1,54 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <glm/vec4.hpp>
+
+#include <map>
+#include <optional>
+
+namespace osmara {
+
+class BodyArea;
+class CheckBox;
+class Label;
+class ScrollingControl;
+class VerticalControlGroup;
+struct TemplateGeometry;
+
+// How far each shown structure lies from a point, the nearest first.
+class ProximityForm : public Form {
+public:
+    ProximityForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+    // Any thread. The search runs at once, the next frame shows it, and the newest wish wins.
+    void OnViewClicked(MouseEventArgs& event, const glm::dvec4& pointInView);
+    void SetLocation(const glm::dvec4& pointInView);
+    void OnReset();
+
+    const std::shared_ptr<VerticalControlGroup> list;   // of ProximityLink
+
+private:
+    struct Result {
+        std::shared_ptr<const TemplateGeometry> opening;
+        std::multimap<double, int> distances;
+        std::optional<glm::dvec3> markerInScene;
+    };
+    void Present(BodyArea& area, const Result& result);
+    void FillList(const std::multimap<double, int>& distances);
+
+    const std::shared_ptr<CheckBox> track;
+    const std::shared_ptr<Label> location;
+    const std::shared_ptr<ScrollingControl> scroller;
+
+    Mutex proximityLock;   // guards the next two, and the text of `location`
+    unsigned latestWish = 0;
+    std::optional<Result> pending;
+};
+
+inline Instance<ProximityForm> ProximityFormInstance;
+
+}

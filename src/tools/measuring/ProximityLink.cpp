@@ -1,0 +1,50 @@
+#include "tools/measuring/ProximityLink.h"
+
+#include "gui/FormParts.h"
+#include "structures/ElementManager.h"
+
+namespace osmara {
+
+Color ProximityColor(double distanceMm)
+{
+    constexpr double stepMm = 5;
+    constexpr Color steps[] = {Color::Red, Color::Orange, Color::Yellow, Color::Green, Color::LightBlue, Color::DarkPurple};
+    return distanceMm < stepMm * std::size(steps) ? steps[size_t(std::max(distanceMm, 0.0) / stepMm)] : Color::White;
+}
+
+ProximityLink::ProximityLink(String name, int32_t elementId, double distanceMm)
+    : StructureRow(std::move(name), 0, 0, 0, 0), distanceMm(distanceMm),
+      distanceLabel(MakeControl<Label>("LabelDistance", 0, 0, 100, String::Format("%.2f mm", float(distanceMm)), Label::Left)),
+      elementLabel(MakeControl<Label>("LabelElementInfo", 0, 0, 0, ElementManager::GetElementName(elementId), Label::Left))
+{
+    element = elementId == 0 ? nullptr : ElementManager::GetElement(elementId, true);
+    distanceLabel->textColor = ProximityColor(distanceMm);
+    drawBorder = false;
+    margin = 0;
+}
+
+void ProximityLink::Connect()
+{
+    Panel::Connect();
+    for (const auto& label : {distanceLabel, elementLabel})
+        Listen(label->clicked, [this](auto) { ShowOrOpenPage(element); });
+    SetContent(Row({distanceLabel, elementLabel}));
+}
+
+std::shared_ptr<Control> ProximityLink::GetControlAt(const MouseEventArgs& event)
+{
+    return HitTest(event) ? shared_from_this() : nullptr;
+}
+
+void ProximityLink::SetBounds(int newTop, int newLeft, int newWidth, int)
+{
+    Panel::SetBounds(newTop, newLeft, newWidth, 0);
+}
+
+void ProximityLink::OnUpdate()
+{
+    if (element)
+        elementLabel->textColor = IsMouseOver() ? Color::White : StructureNameColor(element.get(), Color::White, Color::LightBlue);
+}
+
+}

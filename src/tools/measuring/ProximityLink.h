@@ -1,0 +1,28 @@
+#pragma once
+
+#include "gui/layouts/Panel.h"
+#include "views/StructureRow.h"
+
+namespace osmara {
+
+class Label;
+
+// A structure and how far it lies, in a colour that tells how near that is.
+class ProximityLink : public StructureRow<Panel> {
+public:
+    ProximityLink(String name, int32_t elementId, double distanceMm);
+    void Connect() override;
+
+    const double distanceMm;
+
+    std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event) override;   // itself, not its labels
+    void SetBounds(int top, int left, int width, int height) override;
+    void OnUpdate() override;
+
+private:
+    const std::shared_ptr<Label> distanceLabel, elementLabel;
+};
+
+Color ProximityColor(double distanceMm);
+
+}

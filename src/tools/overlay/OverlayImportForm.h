@@ -1,0 +1,58 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+class Button;
+class CheckBox;
+class PictureControl;
+class Slider;
+class TextBox;
+struct OpenFileDialog;
+struct OverlayPlace;
+
+// Lays a picture file over the window, below the scans. The form holds the picture and the document draws it.
+class OverlayImportForm : public Form {
+public:
+    OverlayImportForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+    void OnUpdate() override;
+
+    void OnFileSelected(const String& path);   // on a worker, since it decodes the file
+
+private:
+    struct Value {
+        Value(const String& word, int (*filter)(int));
+        std::shared_ptr<Control> MakeRow() const;
+
+        const String word;
+        const std::shared_ptr<TextBox> box;
+        const std::shared_ptr<Slider> slider;
+    };
+
+    // Main thread
+    void FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded);
+    void ShowAllControls();
+    void OnToggleOverlay();
+    void OnSliderChanged();
+    void OnTextChanged();
+    glm::ivec2 PictureSize() const;
+    void ShowInBoxes(const OverlayPlace& place) const;
+    void ShowOnSliders(const OverlayPlace& place) const;
+
+    const std::shared_ptr<Button> openButton;
+    const std::shared_ptr<CheckBox> overlayToggle;
+    const Value leftValue, topValue, scaleValue;
+    const std::shared_ptr<PictureControl> preview;
+    const std::shared_ptr<Control> rows;
+    const std::shared_ptr<OpenFileDialog> dialog;
+    std::shared_ptr<GLTexture> picture;   // null before the first load, and after one that failed
+};
+
+inline Instance<OverlayImportForm> OverlayImportFormInstance;
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+// Where a picture lies over the window, in pixels, together with what sliders and boxes then show.
+struct OverlayPlace {
+    glm::ivec2 corner{0}, size{0};
+    glm::vec2 sliders{0.5f};
+    float scaleSlider = 0.5f;
+    String scaleText = "1.0";
+
+    static OverlayPlace Centred(glm::ivec2 picture, glm::ivec2 window);
+    // Ten pixels of the picture stay inside the window; the scale runs from 0.5 to 1.5.
+    static OverlayPlace FromSliders(glm::ivec2 picture, glm::ivec2 window, glm::vec2 sliders, float scaleSlider);
+    // As it was typed; what is no number counts as 0.
+    static OverlayPlace FromTexts(glm::ivec2 picture, glm::ivec2 window, const String& left, const String& top, const String& scale);
+};
+
+}

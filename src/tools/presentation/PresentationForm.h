@@ -1,0 +1,47 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/MinimalForm.h"
+
+namespace osmara {
+
+class Button;
+class DropDownBox;
+class PresetList;
+class TextBox;
+struct PresetLine;
+
+// Stored views of a case, to be stepped through before colleagues.
+class PresentationForm : public MinimalForm {
+public:
+    PresentationForm(String name, int top, int left, int width, int height);
+    ~PresentationForm() override;
+    void Connect() override;
+    void OnUpdate() override;
+
+    // Any thread: the work is done on the main one.
+    void CreatePreset();
+    void DeletePreset();
+    void Next();   // these two go around the ends
+    void Previous();
+    void OnFilesDropped(const std::vector<String>& paths);
+
+    void LoadPresets(const std::vector<PresetLine>& lines);   // main thread; in place of all that there are
+
+private:
+    void Change(const char* taskName, std::function<void(PresentationForm&)> change);   // and applies the current preset
+    void OnHotkeySelected(const String& value);
+    void RegisterHotkey(int key);
+    void ApplyCurrentPreset();
+
+    const std::shared_ptr<Button> deleteButton, previousButton, nextButton;
+    const std::shared_ptr<DropDownBox> hotkeyBox;
+    const std::shared_ptr<TextBox> titleBox;
+
+    const std::unique_ptr<PresetList> presets;   // main thread, like the next
+    bool jumps = false;                          // once a list was loaded, the views no longer glide
+};
+
+inline Instance<PresentationForm> PresentationFormInstance;
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "gl/view/Camera.h"
+#include "gl/view/DrawSettings.h"
+#include "structures/ElementManager.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+
+class DataSynk;
+
+// A preset: everything that makes up the view. Taken and applied on the main thread.
+struct PresentationSetting {
+    static PresentationSetting Take(const DataSynk& scene);
+    void Apply(const DataSynk& scene) const;
+
+    String title;
+    int hotkey = 0;   // a virtual key; 0 for none
+
+    Camera camera;
+    CurrentDrawSettings drawSettings = CurrentDrawSettings();
+    std::vector<VisibilityEntry> visibility;
+    glm::dvec4 clickPosition{0, 0, 0, 1};
+    bool castsRays = false;
+
+    // A scan that the user has removed must go, so the state's entries are without theirs: they stand here, in that order.
+    VolumeSetState volumeState;
+    std::vector<std::weak_ptr<BasicVolumeTexture>> scans;
+};
+
+}
