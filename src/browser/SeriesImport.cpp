@@ -100,10 +100,10 @@ std::shared_ptr<const VolumeOrigin> MakeVolumeOrigin(const LoadReport& report)
 
 void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume)
 {
+    // A series of the archive has none until a view has shown its middle image: it must not matter whether one has.
     DicomWindow window = series.GetWindow();
-    if (window.width < 0)
-        if (const auto first = series.GetChild(0); first && !first->GetTag(DCM_WindowWidth).empty())
-            window = WindowOf(series, *first);
+    if (const auto middle = series.GetChild(series.GetChildCount() / 2); middle && window.width < 0)
+        window = WindowOf(series, *middle);
     if (window.width < 0) {
         volume.SetLower(0);
         volume.SetUpper(1);

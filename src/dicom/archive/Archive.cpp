@@ -99,7 +99,8 @@ String Save(const ImportDicomStudy& study, const String& folder, ArchivedStudy a
     const ResolvedFolder archive(folder);
     const String hiddenName = GetFileName(FromNativePath(ReplacementName(archive.Real(Sha1Hex(studyUid) + ".tree"))));
     Provisional tree{archive.Real(hiddenName)};
-    Require(MakeFolders(tree.path), "its folder cannot be made");
+    if (!MakeFolders(tree.path))
+        throw std::runtime_error("nothing can be written to " + folder);
 
     // Images may still be arriving: the last look at the lists comes after all that takes time.
     StudyCopy copy(study, ResolvedFolder(archive.Inner(hiddenName)), archived.patientId, archived.patientName);

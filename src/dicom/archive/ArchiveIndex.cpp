@@ -44,11 +44,12 @@ const Attribute seriesAttributes[] = {{"SeriesInstanceUID", DCM_SeriesInstanceUI
                                       {"SeriesDescription", DCM_SeriesDescription},
                                       {"PatientPosition", DCM_PatientPosition}};
 
+// The first attributes are not the record's: they get these texts.
 template <class Record>
-void WriteTags(XMLElement& element, Attributes attributes, const Record& record)
+void WriteTags(tinyxml2::XMLPrinter& index, Attributes attributes, const Record& record, const std::vector<String>& first)
 {
-    for (const auto& [name, tag] : attributes)
-        element.SetAttribute(name, record.GetTag(tag).c_str());
+    for (size_t i = 0; i < attributes.size(); ++i)
+        index.PushAttribute(attributes[i].name, (i < first.size() ? first[i] : record.GetTag(attributes[i].tag)).c_str());
 }
 
 // --- Reading; whatever is damaged throws
@@ -136,32 +137,34 @@ String ArchivedFileName(size_t series, size_t file)
 
 String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study, const ArchivedStudy& archived)
 {
-    tinyxml2::XMLDocument document;
-    XMLElement& patientElement = *document.InsertEndChild(document.NewElement("Patient"))->ToElement();
-    patientElement.SetAttribute("PatientUID", archived.key.c_str());
-    WriteTags(patientElement, patientAttributes, patient);
-    patientElement.SetAttribute("PatientID", archived.patientId.c_str());
-    patientElement.SetAttribute("PatientName", archived.patientName.c_str());
-    patientElement.SetAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
+    tinyxml2::XMLPrinter index;   // a document would take a kilobyte for each image
+    index.OpenElement("Patient");
+    index.PushAttribute("PatientUID", archived.key.c_str());
+    WriteTags(index, patientAttributes, patient, {archived.patientId, archived.patientName});
+    index.PushAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
 
-    XMLElement& studyElement = *patientElement.InsertNewChildElement("Study");
-    WriteTags(studyElement, studyAttributes, study);
+    index.OpenElement("Study");
+    WriteTags(index, studyAttributes, study, {});
     size_t number = 0;
     for (const auto& [series, files] : archived.series) {
-        XMLElement& seriesElement = *studyElement.InsertNewChildElement("Series");
-        WriteTags(seriesElement, seriesAttributes, *series);
-        seriesElement.SetAttribute("SeriesInstanceUID", String(++number).c_str());
+        index.OpenElement("Series");
+        WriteTags(index, seriesAttributes, *series, {String(++number)});
         for (const size_t file : files) {
-            XMLElement& imageElement = *seriesElement.InsertNewChildElement("Image");
             const String path = archived.key + "\\" + archived.tree + "\\" + ArchivedFileName(number, file);
-            imageElement.SetAttribute("SOPInstanceUID", String(file).c_str());
-            imageElement.SetAttribute("Filename", path.c_str());
+            index.OpenElement("Image");
+            index.PushAttribute("SOPInstanceUID", String(file).c_str());
+            index.PushAttribute("Filename", path.c_str());
+            index.CloseElement();
         }
+        index.CloseElement();
     }
+    index.CloseElement();
+    index.CloseElement();
 
-    tinyxml2::XMLPrinter printer;
-    document.Print(&printer);
-    return String(printer.CStr()).ReplaceAll("\r", "&#13;");   // or it would come back as a line feed
+    String text = index.CStr();
+    for (size_t at = 0; (at = text.find('\r', at)) != String::npos;)
+        text.replace(at, 1, "&#13;");   // or it would come back as a line feed
+    return text;
 }
 
 std::shared_ptr<ImportDicomPatient> ReadArchiveIndex(const String& archiveFolder, const String& indexPath)

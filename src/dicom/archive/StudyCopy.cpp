@@ -43,8 +43,8 @@ StudyCopy::StudyCopy(const ImportDicomStudy& study, ResolvedFolder folder, Strin
 bool StudyCopy::WriteWhatIsNew(const std::function<bool()>& isCancelled)
 {
     struct Job {
-        std::shared_ptr<ImportDicomImage> image;
-        String name, instance;
+        const ImportDicomImage* image;
+        size_t series, file;
     };
     std::vector<Job> jobs;
 
@@ -59,18 +59,19 @@ bool StudyCopy::WriteWhatIsNew(const std::function<bool()>& isCancelled)
         for (const auto& image : listed[s]->GetSortedImages()) {
             const auto [entry, isNew] = fileNumbers.try_emplace({s, image}, lastNumber + 1);
             if (isNew)
-                jobs.push_back({image, ArchivedFileName(s + 1, ++lastNumber), ""});
+                jobs.push_back({image.get(), s + 1, ++lastNumber});
             series[s].files.push_back(entry->second);
         }
     }
 
+    Mutex instancesLock;
     RunParallel(jobs.size(), [&](size_t i) {
         if (isCancelled())
             throw std::runtime_error("it was called off");
-        jobs[i].instance = Copy(*jobs[i].image, jobs[i].name);
+        String instance = Copy(*jobs[i].image, ArchivedFileName(jobs[i].series, jobs[i].file));
+        MutexLock guard(instancesLock);
+        instances.insert(std::move(instance));
     });
-    for (Job& job : jobs)
-        instances.insert(std::move(job.instance));
     return !jobs.empty();
 }
 
