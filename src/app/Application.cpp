@@ -28,8 +28,10 @@
 #include "platform/MiniDumper.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
+#include "vr/VRDocument.h"
 
 #include <bit>
+#include <utility>
 
 namespace osmara {
 
@@ -84,19 +86,40 @@ static bool AppInit()
     return true;
 }
 
-static void RunMainLoop()
+// True when the headset sets the pace: it wants more frames than the monitor shows, and has waited for this one itself.
+static bool RenderHeadsetFrame()
+{
+    const auto headset = VRConnection.Get();
+    if (!headset)
+        return false;
+    if (headset->RenderFrame())
+        return headset->PacesFrames();
+    headset->Shutdown();
+    VRConnection.Set(nullptr);
+    return false;
+}
+
+void RunMainLoopPass()
 {
     constexpr int64_t framePeriod = 1000 / 60;
-    LogEnter("MAIN LOOP");
-    while (AppRunning) {
-        const int64_t start = Milliseconds();
-        HandleMessages();
-        if (const auto headset = VRConnection.Get(); headset && !headset->RenderFrame())
-            VRConnection.Set(nullptr);
-        RunFrame();
-        // Where swapping waits for the screen, nothing is left to wait for.
+    static bool wasPaced = false;
+    const int64_t start = Milliseconds();
+    HandleMessages();
+    const bool isPaced = RenderHeadsetFrame();
+    if (isPaced != std::exchange(wasPaced, isPaced))
+        MainWindow::SwapWithMonitor(!isPaced);
+    RunFrame();
+    if (!isPaced)   // where swapping waits for the screen, nothing is left to wait for
         MainWindow::Wait(static_cast<int>(start + framePeriod - Milliseconds()));
-    }
+}
+
+static void RunMainLoop()
+{
+    if (VRConnection.Get())
+        VRDocument::Instance()->BuildScene();
+    LogEnter("MAIN LOOP");
+    while (AppRunning)
+        RunMainLoopPass();
     LogLeave("MAIN LOOP");
 }
 

@@ -24,6 +24,7 @@
 #include "tools/ViewTools.h"
 #include "tools/filters/FilterForm.h"
 #include "views/StructureMenu.h"
+#include "vr/HeadsetFeature.h"
 
 namespace osmara {
 
@@ -47,6 +48,7 @@ void FillFeatureTable()
     AddKeyViews(Features);
     AddViewTools(Features);
     AddNavigation(Features);
+    AddHeadset(Features);
     Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
     AddFilters(Features);
     AddPatientBrowser(Features);

@@ -14,11 +14,12 @@ public:
     virtual bool RenderFrame() = 0;   // both eyes; false when the headset is lost
     virtual void Shutdown() = 0;
     virtual void ResetSeatedPose() = 0;
+    virtual bool PacesFrames() const { return false; }   // the last frame waited for the headset, and went to it
 };
 
 inline Instance<HeadsetConnection> VRConnection;
 
-// How the program finds a headset. Nothing here drives one yet, so there is none; a test may say otherwise.
+// How the program finds a headset. The feature that drives one fills these in; a test may say otherwise.
 inline std::function<bool()> IsHeadsetAvailable = [] { return false; };
 inline std::function<std::shared_ptr<HeadsetConnection>()> MakeHeadsetConnection;
 

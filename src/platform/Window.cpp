@@ -253,6 +253,11 @@ void SwapBuffers()
     SDL_GL_SwapWindow(window);
 }
 
+void SwapWithMonitor(bool waits)
+{
+    SDL_GL_SetSwapInterval(waits);
+}
+
 bool MakeMainContextCurrent()
 {
     return mainContext && SDL_GL_MakeCurrent(window, mainContext) == 0;

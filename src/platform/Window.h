@@ -40,6 +40,7 @@ void Wait(int milliseconds);
 void Wake();   // any thread
 
 void SwapBuffers();
+void SwapWithMonitor(bool waits);   // as at first; else swapping does not wait for it
 
 bool MakeMainContextCurrent();
 bool MakeWorkerContextCurrent();   // the OpenGL worker's thread, for as long as it lives

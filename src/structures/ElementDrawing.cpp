@@ -16,6 +16,7 @@ constexpr Color SelectedOutline = Color::Red;
 constexpr Color WireframeOutline = Color::Blue;
 
 std::weak_ptr<FrameBufferObject> ElementFBO;
+glm::ivec2 LargestView{0};   // that the mask had to grow for: a view may be larger than the window
 
 bool Use(const std::shared_ptr<Shader>& program)
 {
@@ -91,12 +92,22 @@ void DrawOutline(const Section& section, const Color& colour)
 
 void GetElementFBO()
 {
-    ElementFBO = FrameBufferObjects.Get("ElementFBO", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D);
+    ElementFBO = FrameBufferObjects.Get("ElementFBO", 2, std::max(TileWidth(), LargestView.x),
+                                        std::max(TileHeight(), LargestView.y), GL_TEXTURE_2D);
+}
+
+static std::shared_ptr<FrameBufferObject> MaskFor(const FrameBufferObject& view)
+{
+    if (const auto mask = ElementFBO.lock(); mask && (mask->Width() < view.Width() || mask->Height() < view.Height())) {
+        LargestView = glm::max(LargestView, {view.Width(), view.Height()});
+        GetElementFBO();
+    }
+    return ElementFBO.lock();
 }
 
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
-    const auto mask = ElementFBO.lock();
+    const auto mask = view ? MaskFor(*view) : nullptr;
     const auto mesh = GetDisplayObject(), reference = GetReferenceObject();
     const ElementShaderState& state = CurrentElementState;
     const bool isShown = IsShown(), isSelected = selected;

@@ -70,7 +70,9 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     SetPerspectiveProjection(view->Width(), view->Height(), VerticalFieldOfView, NearPlane, FarPlane);
     glLoadIdentity();
     camera->ApplyViewTransform(matrices.templateCentre);
-    if (CurrentTileColumn() == 0 && CurrentTileRow() == 0) {
+    // The mouse picks by what the window shows, not by the left eye of a headset, which is a first tile too.
+    const bool isEye = camera->Pose().UseProjectionMatrix && camera != CameraMap.Find("MainView");
+    if (!isEye && CurrentTileColumn() == 0 && CurrentTileRow() == 0) {
         const CameraView seen = camera->View();
         drawn.Change([&](Drawn& last) {
             last.modelView3D = seen.ModelView;

@@ -1,0 +1,8 @@
+#version 430 compatibility
+layout(binding = 0) uniform sampler2D picture;
+in vec2 place;
+out vec4 result;
+void main()
+{
+    result = texture(picture, place);
+}

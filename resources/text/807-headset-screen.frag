@@ -1,0 +1,10 @@
+#version 430 compatibility
+layout(binding = 0) uniform sampler2D picture;
+in vec2 place;
+out vec4 result;
+void main()
+{
+    result = texture(picture, place);
+    if (result.a == 0.0)
+        discard;
+}

@@ -1,0 +1,16 @@
+#include "gl/view/Orbit.h"
+
+#include <glm/gtc/matrix_transform.hpp>
+
+namespace osmara {
+
+glm::dmat4 OrbitMatrix(const CameraPose& pose, const glm::dvec3& target)
+{
+    glm::dmat4 matrix = glm::translate(glm::dmat4(1), glm::dvec3(pose.PanX + pose.EyeX, pose.PanY, -pose.Distance));
+    matrix = glm::rotate(matrix, glm::radians(90 - (pose.Pitch + pose.PitchOffset)), glm::dvec3(-1, 0, 0));
+    matrix = glm::rotate(matrix, glm::radians(pose.Yaw + pose.YawOffset), glm::dvec3(0, 0, 1));
+    matrix = glm::rotate(matrix, glm::radians(pose.Roll + pose.RollOffset), glm::dvec3(0, 1, 0));
+    return glm::translate(matrix, -target);
+}
+
+}

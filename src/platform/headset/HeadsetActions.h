@@ -1,0 +1,41 @@
+#pragma once
+
+#include "platform/headset/OpenXr.h"
+
+#include <vector>
+
+namespace osmara::xr {
+
+// The controllers and trackers of a session. What is made here goes with the session and its instance.
+class HeadsetActions {
+public:
+    HeadsetActions(XrInstance instance, XrSession session, bool withTrackers);   // throws Failure
+
+    void Read(XrSpace base, XrTime time, TrackedDevices& devices) const;   // all but the head
+    void Pulse(int device, XrDuration nanoseconds) const;
+
+private:
+    struct Source {
+        XrPath path = XR_NULL_PATH;
+        XrSpace space = XR_NULL_HANDLE;
+    };
+    using Sources = std::vector<Source>;
+
+    XrPath Path(const std::string& text) const;
+    XrAction MakeAction(const char* name, XrActionType type, const Sources& sources) const;
+    bool Suggest(const std::string& profile, const std::vector<XrActionSuggestedBinding>& bindings) const;
+    void BindControllers();
+    void BindTrackers();
+    void MakeSpaces(XrAction pose, Sources& sources) const;
+
+    DevicePose ReadPose(XrAction pose, const Source& source, XrSpace base, XrTime time) const;
+    ControllerState ReadButtons(XrPath hand) const;
+
+    const XrInstance instance;
+    const XrSession session;
+    XrActionSet set = XR_NULL_HANDLE;
+    XrAction aim{}, pad{}, padTouched{}, padPressed{}, trigger{}, vibration{}, trackerPose{};
+    Sources hands, trackers;
+};
+
+}

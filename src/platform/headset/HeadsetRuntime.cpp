@@ -1,0 +1,281 @@
+#include "platform/headset/HeadsetRuntime.h"
+
+#include "platform/headset/HeadsetActions.h"
+#include "platform/headset/HeadsetSystem.h"
+
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+namespace osmara {
+
+using xr::Record;
+
+namespace {
+
+constexpr XrViewConfigurationType BothEyes = XR_VIEW_CONFIGURATION_TYPE_PRIMARY_STEREO;
+
+XrSpace MakeSpace(XrSession session, XrReferenceSpaceType type)
+{
+    const XrReferenceSpaceCreateInfo description{XR_TYPE_REFERENCE_SPACE_CREATE_INFO, nullptr, type, xr::Identity};
+    XrSpace space = XR_NULL_HANDLE;
+    XR_CALL(xrCreateReferenceSpace, session, &description, &space);
+    return space;
+}
+
+// The head's place and heading, without its tilt.
+DevicePose SeatUnder(const DevicePose& head)
+{
+    glm::vec3 ahead = head.orientation * glm::vec3(0, 0, -1);
+    if (std::abs(ahead.y) > 0.999f)   // one who looks at his feet has the crown of his head in front
+        ahead = head.orientation * glm::vec3(0, -ahead.y, 0);
+    return {head.position, glm::angleAxis(std::atan2(-ahead.x, -ahead.z), glm::vec3(0, 1, 0)), true};
+}
+
+DevicePose SeenFrom(const DevicePose& origin, const DevicePose& pose)
+{
+    const glm::quat back = glm::conjugate(origin.orientation);
+    return {back * (pose.position - origin.position), back * pose.orientation, pose.valid};
+}
+
+}
+
+// Poses are those of the runtime's local space here; they become the room's on their way out.
+struct HeadsetRuntime::Session {
+    void PollEvents();
+    void FollowState(XrSessionState state);
+    bool Begin();
+    void LocateEyes();
+    void CopyInto(int eye, const CopyEye& copy) const;
+    void End(bool withPictures) const;
+
+    // Runs a part of a frame. Only losing the headset ends the session: after other failures the next frame may do.
+    template <class Steps>
+    bool Try(Steps steps);
+
+    DevicePose Seat() const
+    {
+        const std::lock_guard guard(seatLock);
+        return seat;
+    }
+
+    const xr::HeadsetSystem system;
+    const glm::ivec2 eyeSize = system.RecommendedEyeSize();
+    const xr::Owned<XrSession> owned = system.MakeSession();
+    const XrSession handle = owned.get();
+    const XrSpace local = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_LOCAL), view = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_VIEW);
+    const xr::HeadsetSystem::Swapchain swapchains[2] = {system.MakeSwapchain(handle, eyeSize), system.MakeSwapchain(handle, eyeSize)};
+    const xr::HeadsetActions actions{system.Instance(), handle, system.HasTrackers()};
+
+    std::atomic<bool> running = false;
+    std::atomic<XrTime> frameTime = 0;   // when the latest frame is to be seen
+    mutable std::mutex seatLock;         // guards seat
+    DevicePose seat;
+
+    // The main thread's
+    bool lost = false, wantsNewSeat = true;
+    DevicePose head;
+    std::array<XrView, 2> eyes{};
+    std::string error, formerError;
+};
+
+template <class Steps>
+bool HeadsetRuntime::Session::Try(Steps steps)
+{
+    try {
+        steps();
+        return true;
+    } catch (const xr::Failure& failure) {
+        if (failure.result == XR_ERROR_SESSION_LOST || failure.result == XR_ERROR_INSTANCE_LOST)
+            lost = true;
+        if (formerError != failure.what())
+            error = formerError = failure.what();
+        return false;
+    }
+}
+
+void HeadsetRuntime::Session::PollEvents()
+{
+    while (!lost) {
+        auto event = Record<XrEventDataBuffer>(XR_TYPE_EVENT_DATA_BUFFER);
+        if (XR_CALL(xrPollEvent, system.Instance(), &event) == XR_EVENT_UNAVAILABLE)
+            return;
+        if (event.type == XR_TYPE_EVENT_DATA_INSTANCE_LOSS_PENDING)
+            lost = true;
+        else if (event.type == XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED)
+            FollowState(reinterpret_cast<const XrEventDataSessionStateChanged*>(&event)->state);
+    }
+}
+
+void HeadsetRuntime::Session::FollowState(XrSessionState state)
+{
+    if (state == XR_SESSION_STATE_READY) {
+        const XrSessionBeginInfo beginning{XR_TYPE_SESSION_BEGIN_INFO, nullptr, BothEyes};
+        XR_CALL(xrBeginSession, handle, &beginning);
+        running = true;
+    } else if (state == XR_SESSION_STATE_STOPPING) {
+        running = false;
+        XR_CALL(xrEndSession, handle);
+    } else if (state == XR_SESSION_STATE_LOSS_PENDING || state == XR_SESSION_STATE_EXITING) {
+        running = false;
+        lost = true;
+    }
+}
+
+// True when the frame is to be drawn. One that is not has been ended already.
+bool HeadsetRuntime::Session::Begin()
+{
+    const auto waiting = Record<XrFrameWaitInfo>(XR_TYPE_FRAME_WAIT_INFO);
+    auto frame = Record<XrFrameState>(XR_TYPE_FRAME_STATE);
+    XR_CALL(xrWaitFrame, handle, &waiting, &frame);
+    frameTime = frame.predictedDisplayTime;
+    const auto beginning = Record<XrFrameBeginInfo>(XR_TYPE_FRAME_BEGIN_INFO);
+    XR_CALL(xrBeginFrame, handle, &beginning);
+
+    if (frame.shouldRender && Try([&] { LocateEyes(); }) && head.valid)
+        return true;
+    End(false);
+    return false;
+}
+
+// What can't be seen now stays where it was seen last.
+void HeadsetRuntime::Session::LocateEyes()
+{
+    const XrViewLocateInfo question{XR_TYPE_VIEW_LOCATE_INFO, nullptr, BothEyes, frameTime, local};
+    auto state = Record<XrViewState>(XR_TYPE_VIEW_STATE);
+    std::array<XrView, 2> located{Record<XrView>(XR_TYPE_VIEW), Record<XrView>(XR_TYPE_VIEW)};
+    uint32_t count = 0;
+    XR_CALL(xrLocateViews, handle, &question, &state, 2, &count, located.data());
+
+    constexpr XrViewStateFlags both = XR_VIEW_STATE_POSITION_VALID_BIT | XR_VIEW_STATE_ORIENTATION_VALID_BIT;
+    const DevicePose now = xr::Locate(view, local, frameTime);
+    if (!now.valid || (state.viewStateFlags & both) != both)
+        return;
+    head = now;
+    eyes = located;
+    if (std::exchange(wantsNewSeat, false)) {
+        const std::lock_guard guard(seatLock);
+        seat = SeatUnder(head);
+    }
+}
+
+void HeadsetRuntime::Session::CopyInto(int eye, const CopyEye& copy) const
+{
+    const auto& [swapchain, textures] = swapchains[eye];
+    const auto acquiring = Record<XrSwapchainImageAcquireInfo>(XR_TYPE_SWAPCHAIN_IMAGE_ACQUIRE_INFO);
+    const XrSwapchainImageWaitInfo waiting{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
+    const auto releasing = Record<XrSwapchainImageReleaseInfo>(XR_TYPE_SWAPCHAIN_IMAGE_RELEASE_INFO);
+    uint32_t index = 0;
+    XR_CALL(xrAcquireSwapchainImage, swapchain, &acquiring, &index);
+    XR_CALL(xrWaitSwapchainImage, swapchain, &waiting);
+    if (index < textures.size())
+        copy(eye, textures[index]);
+    XR_CALL(xrReleaseSwapchainImage, swapchain, &releasing);
+}
+
+// With the very poses that were drawn: by them the runtime makes up for what the head has moved since.
+void HeadsetRuntime::Session::End(bool withPictures) const
+{
+    XrCompositionLayerProjectionView views[2];
+    for (size_t eye = 0; eye < 2; ++eye)
+        views[eye] = {XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW, nullptr, eyes[eye].pose, eyes[eye].fov,
+                      {swapchains[eye].handle, {{0, 0}, {eyeSize.x, eyeSize.y}}, 0}};
+    const XrCompositionLayerProjection layer{XR_TYPE_COMPOSITION_LAYER_PROJECTION, nullptr, 0, local, 2, views};
+    const auto* const first = reinterpret_cast<const XrCompositionLayerBaseHeader*>(&layer);
+    const XrFrameEndInfo ending{XR_TYPE_FRAME_END_INFO, nullptr, frameTime, XR_ENVIRONMENT_BLEND_MODE_OPAQUE,
+                                withPictures ? 1u : 0u, withPictures ? &first : nullptr};
+    XR_CALL(xrEndFrame, handle, &ending);
+}
+
+// --- The runtime as the program sees it
+
+void HeadsetRuntime::SilenceLoader()
+{
+    setenv("XR_LOADER_DEBUG", "none", 0);
+}
+
+bool HeadsetRuntime::IsHeadsetPresent()
+{
+    try {
+        const xr::HeadsetSystem system;
+        return true;
+    } catch (const xr::Failure&) {
+        return false;
+    }
+}
+
+std::unique_ptr<HeadsetRuntime> HeadsetRuntime::Open(std::string& error)
+{
+    try {
+        return std::unique_ptr<HeadsetRuntime>(new HeadsetRuntime(std::make_unique<Session>()));
+    } catch (const xr::Failure& failure) {
+        error = failure.what();
+        return nullptr;
+    }
+}
+
+HeadsetRuntime::HeadsetRuntime(std::unique_ptr<Session> session) : session(std::move(session)) {}
+HeadsetRuntime::~HeadsetRuntime() = default;
+
+glm::ivec2 HeadsetRuntime::EyeSize() const { return session->eyeSize; }
+std::string HeadsetRuntime::TakeError() { return std::exchange(session->error, {}); }
+void HeadsetRuntime::ResetSeatedPose() { session->wantsNewSeat = true; }
+
+HeadsetFrame HeadsetRuntime::BeginFrame()
+{
+    bool isWanted = false;
+    session->Try([&] {
+        session->PollEvents();
+        isWanted = !session->lost && session->running && session->Begin();
+    });
+
+    HeadsetFrame frame;
+    frame.state = session->lost ? HeadsetFrame::Lost : isWanted ? HeadsetFrame::Wanted : HeadsetFrame::Unseen;
+    if (!isWanted)
+        return frame;
+    frame.head = SeenFrom(session->Seat(), session->head);
+    for (size_t i = 0; i < 2; ++i) {
+        const XrView& eye = session->eyes[i];
+        frame.eyes[i] = {PoseToMatrix(SeenFrom(session->head, xr::ToPose(eye.pose))), eye.fov.angleLeft, eye.fov.angleRight,
+                         eye.fov.angleDown, eye.fov.angleUp};
+    }
+    return frame;
+}
+
+bool HeadsetRuntime::EndFrame(const CopyEye& copy)
+{
+    const bool isCopied = session->Try([&] {
+        for (const int eye : {0, 1})
+            session->CopyInto(eye, copy);
+    });
+    if (!session->lost)
+        session->Try([&] { session->End(isCopied); });
+    return !session->lost;
+}
+
+TrackedDevices HeadsetRuntime::ReadDevices()
+{
+    TrackedDevices devices;
+    devices[HeadDevice].deviceClass = DeviceClass::Headset;
+    const DevicePose seat = session->Seat();
+    if (!session->running || !seat.valid)
+        return devices;
+
+    const XrTime now = session->system.Now(), time = now > 0 ? now : session->frameTime.load();
+    session->actions.Read(session->local, time, devices);
+    devices[HeadDevice].pose = xr::Locate(session->view, session->local, time);
+    for (TrackedDevice& device : devices)
+        if (device.pose.valid)
+            device.pose = SeenFrom(seat, device.pose);
+    return devices;
+}
+
+void HeadsetRuntime::TriggerHapticPulse(int device, int microseconds)
+{
+    if (session->running)
+        session->actions.Pulse(device, XrDuration(microseconds) * 1000);
+}
+
+}

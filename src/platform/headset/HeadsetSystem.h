@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/headset/OpenXr.h"
+
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+namespace osmara::xr {
+
+template <class Handle>
+using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, XrResult (*)(Handle)>;
+
+// The runtime with a headset plugged into it, and all that ties OpenXR to X11 and OpenGL. Throws Failure.
+class HeadsetSystem {
+public:
+    HeadsetSystem();
+
+    XrInstance Instance() const { return instance.get(); }
+    bool HasTrackers() const { return hasTrackers; }
+    glm::ivec2 RecommendedEyeSize() const;
+    XrTime Now() const;   // 0 when the runtime can't tell
+
+    Owned<XrSession> MakeSession() const;   // with the OpenGL context that is current
+
+    struct Swapchain {
+        XrSwapchain handle = XR_NULL_HANDLE;   // goes with its session
+        std::vector<unsigned> textures;
+    };
+    static Swapchain MakeSwapchain(XrSession session, const glm::ivec2& size);
+
+private:
+    Owned<XrInstance> instance{nullptr, xrDestroyInstance};
+    XrSystemId system = XR_NULL_SYSTEM_ID;
+    bool hasTrackers = false;
+    PFN_xrVoidFunction convertTime = nullptr;
+};
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/headset/HeadsetRuntime.h"
+#include "vr/EyeTarget.h"
+
+namespace osmara {
+
+struct CameraPose;
+
+// Draws the room for both eyes. It needs OpenGL, but no headset. Main thread.
+class EyeRenderer {
+public:
+    bool CreateEyeTargets(const glm::ivec2& newSize);
+    const EyeTarget& Target(int eye) const { return targets[eye]; }
+
+    // Afterwards the window is drawn into as it was before.
+    void Render(const HeadsetFrame& frame) const;
+
+private:
+    void RenderEye(int eye, const glm::dmat4& view, const glm::dmat4& projection, const CameraPose& mainView) const;
+
+    glm::ivec2 size{0};
+    EyeTarget targets[2];
+};
+
+glm::dmat4 GetEyeProjection(const HeadsetFrame::Eye& eye);
+
+// While trackers are followed, the desktop's 3D view looks through the right eye. This gives it back to the mouse.
+void ReleaseMainView();
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "gui/Control.h"
+
+namespace osmara {
+
+// A texture of somebody else's, upright and as large as fits.
+class EyeViewerControl : public Control {
+public:
+    EyeViewerControl(String name, int top, int left, int width, int height);
+
+    void SetTexture(unsigned newTexture);   // main thread; 0 for none
+    Relaxed<bool> keepBounds{false};        // else it takes the texture's size, but is never wider than it is told
+
+    void SetBounds(int top, int left, int width, int height) override;
+    void Draw() override;
+
+private:
+    unsigned texture = 0;
+    Relaxed<int> textureWidth{0}, textureHeight{0};   // 0 for one that can't be shown
+};
+
+}

@@ -1,0 +1,22 @@
+#include "vr/HeadsetFeature.h"
+
+#include "document/Features.h"
+#include "vr/SteamVRWrapper.h"
+#include "vr/VRControlForm.h"
+
+namespace osmara {
+
+void AddHeadset(FeatureTable& table)
+{
+    HeadsetRuntime::SilenceLoader();
+    IsHeadsetAvailable = HeadsetRuntime::IsHeadsetPresent;
+    MakeHeadsetConnection = [] { return std::make_shared<SteamVRWrapper>(); };
+
+    table.forms[ToolForm::VRControl].make = [] {
+        VRControlFormInstance.Set(VRConnection.Get() ? MakeControl<VRControlForm>("VRControlForm", 175, 500, 500, 400) : nullptr);
+        return VRControlFormInstance.Get();
+    };
+    table.forms[ToolForm::VRControl].attached = [] { VRControlFormInstance.Get()->Show(true); };
+}
+
+}

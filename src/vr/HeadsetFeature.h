@@ -1,0 +1,10 @@
+#pragma once
+
+namespace osmara {
+
+struct FeatureTable;
+
+// Lets the program find a headset, and gives it the form for one. Call it before there are other threads.
+void AddHeadset(FeatureTable& table);
+
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "foundation/Relaxed.h"
+
+#include <glm/mat4x4.hpp>
+#include <glm/vec2.hpp>
+
+namespace osmara {
+
+inline Relaxed<bool> ControllerTrackingEnabled{true}, GazeTrackingEnabled{false}, TrackerTrackingEnabled{false};
+
+// Millimetres of the scene in a metre of the room.
+inline constexpr double FourTimesEnlarged = 250, LifeSize = 1000;
+inline Relaxed<double> VRSceneScaleDivisor{FourTimesEnlarged};
+
+inline Relaxed<bool> VRPrintToConsole{true};
+
+// Of the frame that is being drawn; the main thread's.
+inline glm::ivec2 CurrentEyeSize{0};
+inline glm::mat4 CurrentHeadPose{1};
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "vr/kit/Control3D.h"
+
+namespace osmara {
+
+// A tracked device in the room. A controller is seen as a handle, with its ray while a thumb lies on its touchpad.
+class Controller3D : public Control3D {
+public:
+    explicit Controller3D(int deviceIndex);
+
+    Guarded<glm::vec4> colour{glm::vec4(0.75, 0.75, 1, 1)};   // of the ray
+    Relaxed<bool> pointing{false};
+
+protected:
+    void Follow(const TrackedDevice& device) override;
+    void OnFrame() override;
+    void DrawSelf(const glm::mat4& world) override;
+
+private:
+    bool showsModel = false, showsRay = false;   // in this frame
+};
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/Mutex.h"
+#include "foundation/String.h"
+
+#include <map>
+#include <memory>
+
+namespace osmara {
+
+class Font;
+
+// Widgets that ask for the same faces and size share one font.
+class FontLibrary {
+public:
+    static std::shared_ptr<FontLibrary> Instance();
+
+    // Never null. One that did not load draws nothing, and is tried again the next time. Loading needs OpenGL.
+    std::shared_ptr<Font> GetFont(const String& faces, int pixelSize, int tabCharacters);
+
+private:
+    Mutex lock;   // guards fonts
+    std::map<String, std::shared_ptr<Font>> fonts;
+};
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "vr/kit/Control3D.h"
+
+namespace osmara {
+
+// A flat panel with round corners and a border, which the pointer can rest on.
+class Menu3D : public Control3D {
+public:
+    static constexpr float InFront = 0.001f;   // how far what is on a panel stands before it
+
+    Menu3D(Control3D* parent, const glm::mat4& transform);
+    void Connect() override;
+
+    Relaxed<float> width{1}, height{1};
+    Guarded<glm::vec4> colour{glm::vec4(1)};
+
+    glm::vec2 GetSize() const { return {float(width), float(height)}; }
+    void SetSize(const glm::vec2& size);
+    Corners GetCorners(const glm::mat4& matrix) const { return MakeCorners(matrix, GetSize()); }
+
+    virtual glm::vec4 GetBorderColour() const;
+    virtual glm::vec4 GetColour() const { return colour.Get(); }
+
+    std::optional<glm::vec3> RayIntersect(const glm::mat4& world, const Ray& ray) const;
+    static std::optional<glm::vec3> PlaneTest(const glm::mat4& matrix, const Ray& ray);   // its x-y plane, without end
+    Hits HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray) override;
+
+protected:
+    void DrawBackground(const glm::mat4& world) override;
+
+    // Puts the crosshair where the device points at the panel, and tells that place from the panel's middle, in its own
+    // frame: it may have been carried anywhere.
+    std::optional<glm::vec2> PointAt(const DevicePose& pose) const;
+
+    glm::vec4 GetPulsingColour() const;   // brighter once a second while it is hovered
+
+    // The device whose press of the trigger is being dealt with. Input thread.
+    int grabDevice = NoDevice;
+    void EndGrabOfLostDevice();   // one that was switched off never lets go
+};
+
+}

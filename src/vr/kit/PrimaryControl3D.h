@@ -1,0 +1,42 @@
+#pragma once
+
+#include "vr/kit/Control3D.h"
+
+namespace osmara {
+
+class ComplexObject;
+
+// The root of the room's widgets, with its floor and dome, and the one pointer that hands and gaze share.
+class PrimaryControl3D : public Control3D {
+public:
+    static std::shared_ptr<PrimaryControl3D> Instance();
+    PrimaryControl3D();
+
+    std::shared_ptr<Control3D> GetHover() const { return hover.Get(); }
+    int64_t GetHoverTime() const;   // milliseconds since it changed
+
+    // Input thread. The nearest control on the ray becomes the hovered one; true when that is another than before.
+    bool Pick(int device, const Ray& ray);
+    void SetHover(const std::shared_ptr<Control3D>& control, int device);
+
+    Relaxed<bool> locked{false};   // the hovered control keeps the pointer, wherever it goes
+    Guarded<glm::vec3> crosshair{glm::vec3(0)};
+
+protected:
+    void OnFrame() override { shownCrosshair = crosshair.Get(); }
+    void DrawSelf(const glm::mat4& world) override;
+
+private:
+    void DrawRoom();
+
+    SharedObject<Control3D> hover;
+    Relaxed<int64_t> hoverClock{0};
+
+    // The main thread's
+    std::shared_ptr<ComplexObject> floor, cone;
+    glm::vec3 shownCrosshair{0};
+};
+
+inline Relaxed<bool> ShowControllerRays{true};
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "vr/kit/Ray.h"
+
+#include <functional>
+#include <memory>
+
+namespace osmara {
+
+class glShader;
+
+// What all widgets of the room draw with, built at the first draw. Main thread.
+struct Programs3D {
+    static std::shared_ptr<Programs3D> Instance();
+    Programs3D();
+
+    using Program = const std::shared_ptr<glShader>;
+    Program PanelProgram, LineProgram, QuadTextureProgram, ScreenTextureProgram, MultisampleQuadProgram,
+        ScreenMultisampleProgram, FloorProgram;
+};
+
+// Binds a program for as long as it lives. False for one that did not compile: draw nothing then.
+class ProgramInUse {
+public:
+    explicit ProgramInUse(Programs3D::Program Programs3D::*program);
+    ~ProgramInUse();
+    ProgramInUse(const ProgramInUse&) = delete;
+    ProgramInUse& operator=(const ProgramInUse&) = delete;
+
+    explicit operator bool() const { return isLinked; }
+
+private:
+    bool isLinked;
+};
+
+// With round corners and a border, whose measures are metres like the size. A colour for each corner.
+void DrawPanel(const Corners& corners, const std::array<glm::vec4, 4>& colours, const glm::vec2& size, const glm::vec4& border);
+void DrawLine(const glm::vec3& from, const glm::vec3& to, const glm::vec4& colour);
+
+class GLTexture;
+void DrawPicture(GLTexture& picture, const Corners& corners);   // upright
+// The texture that is bound, with its first row at the top, or at the bottom when inverted.
+void DrawTextureQuad(Programs3D::Program Programs3D::*program, const Corners& corners, bool invert);
+
+// From here on only what the function has covered is drawn on. The caller ends that with one glPopAttrib.
+void BeginStencilClip(const std::function<void()>& drawMask);
+
+}

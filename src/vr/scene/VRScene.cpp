@@ -1,0 +1,7 @@
+#include "vr/VRDocument.h"
+
+namespace osmara {
+
+void VRDocument::BuildScene() {}
+
+}

@@ -1,0 +1,66 @@
+// Shows one red panel in whatever headset the loader of OpenXR finds, and tells whether the pointer rests on it.
+//     headset_panel FRAMES X Y Z WIDTH HEIGHT      in metres of the room
+#include "app/GLWindow.h"
+#include "app/ShutDown.h"
+#include "app/WindowProcedure.h"
+#include "devices/Headset.h"
+#include "document/ApplicationState.h"
+#include "document/Features.h"
+#include "foundation/DateTime.h"
+#include "foundation/Settings.h"
+#include "platform/Window.h"
+#include "vr/HeadsetFeature.h"
+#include "vr/kit/Menu3D.h"
+#include "vr/kit/PrimaryControl3D.h"
+
+#include <cstdio>
+
+using namespace osmara;
+
+// Frames that the headset does not want don't count. One that sleeps is not waited for for ever.
+static void HandIn(HeadsetConnection& headset, int frames)
+{
+    constexpr int64_t patience = 10000;
+    for (int64_t last = Milliseconds(); frames > 0 && AppRunning && Milliseconds() - last < patience && headset.RenderFrame();) {
+        if (headset.PacesFrames()) {
+            --frames;
+            last = Milliseconds();
+        } else {
+            MainWindow::Wait(10);
+        }
+        HandleMessages();
+    }
+}
+
+int main(int argc, char** argv)
+{
+    if (argc != 7) {
+        std::puts("headset_panel FRAMES X Y Z WIDTH HEIGHT");
+        return 2;
+    }
+    const auto number = [&](int index) { return String(argv[index]).ToFloat(); };
+
+    AddHeadset(Features);
+    Settings::WindowWidth = 320;
+    Settings::WindowHeight = 240;
+    if (!IsHeadsetAvailable() || !CreateGLWindow("Headset Panel")) {
+        std::puts("no headset");
+        return 1;
+    }
+
+    const auto panel = MakeControl3D<Menu3D>(nullptr, glm::mat4(1));
+    panel->SetSize({number(5), number(6)});
+    panel->colour.Set({1, 0, 0, 1});
+    PlaceFacingOrigin(panel, {number(2), number(3), number(4)});
+    PrimaryControl3D::Instance()->AddChild(panel);
+
+    const auto headset = MakeHeadsetConnection();
+    const bool isConnected = headset->SetupContext();
+    if (isConnected)
+        HandIn(*headset, String(argv[1]).ToInt());
+    headset->Shutdown();
+    const bool isHovered = panel->IsHovered();
+    ShutDown();
+    std::puts(!isConnected ? "no headset" : isHovered ? "hovered" : "not hovered");
+    return isConnected ? 0 : 1;
+}
