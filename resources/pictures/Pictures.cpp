@@ -1,6 +1,7 @@
 #include "Pictures.h"
 
 #include "Body.h"
+#include "Room.h"
 
 #include <cmath>
 #include <string_view>
@@ -522,6 +523,15 @@ const std::vector<PictureRow> pictureTable = {
      ICON(p.Fill(Line({{3, 13}, {8, 6.5}, {24, 6.5}, {29, 13}}, 2.6), grey);
           p.Fill((Box(2.5, 10, 29.5, 25.5, 4.5)) - Disc({16, 27}, 4), light); p.Fill(Disc({9.8, 17}, 4), blue);
           p.Fill(Disc({22.2, 17}, 4), blue))},
+
+    // The buttons in the headset, which are seen larger
+    {142, "peel", 128, 128, ICON(DrawPeeledHead(p))},
+    {143, "coronal", 128, 128, ICON(DrawHeadFromFront(p))},
+    {144, "sagittal", 128, 128, ICON(DrawHeadFromSide(p))},
+    {145, "axial", 128, 128, ICON(DrawHeadCutAcross(p))},
+    {285, "gaze", 128, 128, ICON(DrawEye(p, {64, 64}, 56))},
+    {287, "controllers", 128, 128, ICON(DrawControllers(p))},
+    {288, "trackers", 128, 128, ICON(DrawTracker(p))},
 
     // Small ones, on scans
     {280, "small-preview", 16, 16, ICON(DrawEye(p, {8, 8}, 6.6))},

@@ -14,6 +14,7 @@ std::vector<FontEntry> FontTable()
         {"Arial", {"liberation/LiberationSans-Regular.ttf", "dejavu/DejaVuSans.ttf"}},
         {"Arial Bold", {"liberation/LiberationSans-Bold.ttf", "dejavu/DejaVuSans-Bold.ttf"}},
         {"Helvetica", {"liberation/LiberationSans-Regular.ttf", "dejavu/DejaVuSans.ttf"}},
+        {"Verdana", {"dejavu/DejaVuSans.ttf", "liberation/LiberationSans-Regular.ttf"}},
         {"Consolas", {"liberation/LiberationMono-Regular.ttf", "dejavu/DejaVuSansMono.ttf"}},
         {"Courier New", {"liberation/LiberationMono-Regular.ttf", "dejavu/DejaVuSansMono.ttf"}},
         {"Courier", {"liberation/LiberationMono-Regular.ttf", "dejavu/DejaVuSansMono.ttf"}},

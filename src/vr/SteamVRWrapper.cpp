@@ -85,8 +85,7 @@ void SteamVRWrapper::ResetSeatedPose()
     if (!runtime)
         return;
     runtime->ResetSeatedPose();
-    const auto scene = DataSynkInstance.Get();
-    if (const auto area = scene ? scene->GetBodyArea() : nullptr)
+    if (const auto area = OpenArea())
         area->placement.Change([](TemplatePlacement& place) {
             place.secondViewTranslate = glm::dvec4(1);
             place.secondViewRotate = glm::dmat4(1);

@@ -35,7 +35,7 @@ void VRDocument::NavigateToElement(int elementId)
     if (!document || elementId == lastElementId)
         return;
     lastElementId = elementId;
-    document->NavigateToUID(elementId);
+    document->FetchPage(elementId);   // also when the desktop shows it already
 }
 
 }

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "vr/kit/Label3D.h"
+#include "vr/kit/MessageBlocks.h"
+
+#include <bitset>
+
+namespace osmara {
+
+// A page with links and pictures. The trigger clicks what is pointed at, the pressed touchpad scrolls.
+class BlockLabel3D : public Menu3D {
+public:
+    using Menu3D::Menu3D;
+    void Connect() override;
+
+    // Set these and the size before the first text.
+    std::shared_ptr<Font> font;
+    float scale = 0.2f;                      // as a label's
+    float marginX = 0.05f, marginY = 0.05f;  // of both sides together
+    glm::vec4 textColour{1}, linkColour{0.7, 0.7, 1, 1};
+    std::function<float()> getScroll = [] { return 0.0f; };   // 0 at the top, 1 at the bottom; any thread
+    std::function<void(float)> setScroll = [](float) {};
+
+    // From any thread. Pictures join the text once they are decoded.
+    void SetText(const String& text);
+    std::shared_ptr<const MessageBlocks> GetBlocks() const { return page.Get().blocks; }
+
+protected:
+    void OnFrame() override;
+    void DrawSelf(const glm::mat4& world) override;
+
+private:
+    struct Page {
+        std::shared_ptr<const MessageBlocks> blocks = std::make_shared<MessageBlocks>();
+        unsigned number = 0;                     // another one for each text
+        const MessageBlock* hovered = nullptr;   // one of the blocks
+    };
+
+    float Pixel() const { return MetresPerPoint / scale; }   // metres
+    std::shared_ptr<const MessageBlocks> LayOut(const MessageBlocks& lines) const;
+    glm::mat4 GetContentMatrix(const MessageBlocks& blocks) const;   // from the page's pixels to the panel
+    void DrawBlock(const MessageBlock& block) const;
+
+    bool Hover(const DevicePose& pose);
+    bool OnControllerState(int device, const ControllerState& state);
+
+    Guarded<Page> page;
+    std::bitset<MaxTrackedDevices> hasClicked;   // with the press that still lasts; the input thread's
+
+    Page shown;   // in this frame, like the next
+    glm::mat4 shownMatrix{1};
+};
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "vr/kit/Menu3D.h"
+
+namespace osmara {
+
+class GLTexture;
+
+// Clicked by pressing the touchpad, twice a second while it is held, or once by looking at it for two seconds.
+class Button3D : public Menu3D {
+public:
+    using Menu3D::Menu3D;
+
+    void SetOnClick(std::function<void()> function);   // once; it is called on the input thread
+    glm::vec4 GetColour() const override { return GetPulsingColour(); }
+
+private:
+    bool OnPress(const ControllerState& state) const;
+    bool OnDwell() const;
+
+    std::function<void()> onClick;
+};
+
+class PictureButton3D : public Button3D {
+public:
+    using Button3D::Button3D;
+
+    float pictureScale = 1;   // the picture's share of the size that would fit
+    GLTexture *picture = nullptr, *hoverPicture = nullptr;
+
+protected:
+    void DrawSelf(const glm::mat4& world) override;
+};
+
+// A grey one with an embedded picture, as all panels have them.
+void AddPictureButton(Control3D& panel, const glm::vec3& position, int pictureId, std::function<void()> onClick);
+
+}

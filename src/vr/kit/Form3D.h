@@ -1,0 +1,24 @@
+#pragma once
+
+#include "vr/kit/Menu3D.h"
+
+namespace osmara {
+
+// A panel that can be carried: by its top left corner, while the trigger is held. It then keeps the pointer until the
+// trigger is pressed once more.
+class Form3D : public Menu3D {
+public:
+    using Menu3D::Menu3D;
+    void Connect() override;
+
+    glm::vec4 GetBorderColour() const override;
+    glm::vec4 GetColour() const override;
+
+private:
+    bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
+
+    Relaxed<bool> handleHit{false};
+    glm::mat4 grabOffset{1};   // from the hand that carries it
+};
+
+}

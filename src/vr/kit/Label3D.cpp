@@ -1,0 +1,37 @@
+#include "vr/kit/Label3D.h"
+
+#include "gl/GLScopes.h"
+#include "gl/text/Font.h"
+
+#include <GL/glew.h>
+#include <glm/gtc/type_ptr.hpp>
+
+namespace osmara {
+
+Color ToColor(const glm::vec4& colour)
+{
+    const glm::ivec4 bytes = colour * 255.0f;
+    return {bytes.r, bytes.g, bytes.b, bytes.a};
+}
+
+glm::vec2 Label3D::GetTextSize() const
+{
+    return font ? glm::vec2(font->GetTextWidth(text), font->GetLineHeight()) * MetresPerPoint / scale : glm::vec2(0);
+}
+
+void Label3D::DrawSelf(const glm::mat4& world)
+{
+    if (!font)
+        return;
+    const float pixel = MetresPerPoint / scale;
+    const PushedMatrix matrix;
+    glMultMatrixf(glm::value_ptr(world));
+    glScalef(pixel, -pixel, 1);
+    glTranslatef(0, float(-font->GetLineHeight()) / 2, InFront);
+
+    const PushedAttributes attributes(GL_DEPTH_BUFFER_BIT);
+    glDepthMask(GL_FALSE);   // the boxes of letters overlap
+    font->DrawTextCentered(ToColor(textColour), 0, 0, text);
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "vr/kit/Menu3D.h"
+
+namespace osmara {
+
+// A thumb on a track, for a value from 0 to 1 that its owner keeps. A press of the trigger takes the pointer, the
+// pressed touchpad then moves the thumb, and another press of the trigger gives the pointer back.
+class Track3D : public Menu3D {
+public:
+    // Once, before it is added. Both are called on the input thread, the first on the main thread too.
+    using Getter = std::function<float()>;
+    using Setter = std::function<void(float value, float change)>;
+    void SetFunctions(Getter getter, Setter setter);
+
+    glm::vec4 GetColour() const override;
+
+protected:
+    Track3D(Control3D* parent, const glm::mat4& transform, const glm::vec2& direction);
+
+    void OnFrame() override;
+    void DrawSelf(const glm::mat4& world) override;
+
+private:
+    bool OnControllerState(int device, const ControllerState& state);
+    float Length() const { return glm::dot(GetSize(), glm::abs(direction)); }
+
+    static constexpr float thickness = 0.05f;   // of the thumb
+    const glm::vec2 direction;                  // in which the value grows
+    Getter getValue;
+    Setter setValue;
+    float shownValue = 0;   // in this frame
+};
+
+class Slider3D : public Track3D {
+public:
+    Slider3D(Control3D* parent, const glm::mat4& transform) : Track3D(parent, transform, {1, 0}) {}
+};
+
+class Scroller3D : public Track3D {
+public:
+    Scroller3D(Control3D* parent, const glm::mat4& transform) : Track3D(parent, transform, {0, -1}) {}
+};
+
+}

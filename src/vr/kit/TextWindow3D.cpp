@@ -1,0 +1,63 @@
+#include "vr/kit/TextWindow3D.h"
+
+#include "vr/kit/BlockLabel3D.h"
+#include "vr/kit/Button3D.h"
+#include "vr/kit/FontLibrary.h"
+#include "vr/kit/Slider3D.h"
+
+namespace osmara {
+
+void TextWindow3D::BuildControls()
+{
+    AddPictureButton(*this, {-0.6, 0.725, InFront}, 157, [this] { PreviousPage(); });
+    AddPictureButton(*this, {-0.35, 0.725, InFront}, 158, [this] { NextPage(); });
+
+    const auto getScroll = [this] { return float(scrollPosition); };
+    label = MakeControl3D<BlockLabel3D>(this, Translation({-0.025, -0.125, InFront}));
+    label->SetSize({1.35, height - 0.35f});
+    label->colour.Set({0.1, 0.1, 0.1, 1});
+    label->font = FontLibrary::Instance()->GetFont("Verdana", 24, 4);
+    label->getScroll = getScroll;
+    label->setScroll = [this](float position) { scrollPosition = std::clamp(position, 0.0f, 1.0f); };
+    AddChild(label);
+
+    const auto scroller = MakeControl3D<Scroller3D>(this, Translation({0.675, -0.125, InFront}));
+    scroller->SetSize({0.05, height - 0.35f});
+    scroller->SetFunctions(getScroll, [this](float position, float) { scrollPosition = position; });
+    AddChild(scroller);
+}
+
+void TextWindow3D::SetText(const String& text)
+{
+    constexpr size_t mostPages = 10;
+    const MutexLock guard(pagesLock);
+    if (pages.empty() || pages.back() != text) {
+        pages.resize(size_t(pageIndex + 1));
+        pages.push_back(text);
+        if (pages.size() > mostPages)
+            pages.erase(pages.begin());
+    } else if (pageIndex + 1 == int(pages.size())) {
+        return;   // only then: one who has gone back must not take an older page for the answer
+    }
+    pageIndex = int(pages.size()) - 1;
+    label->SetText(text);
+}
+
+void TextWindow3D::TurnBy(int step)
+{
+    const MutexLock guard(pagesLock);
+    if (pages.empty())
+        return;
+    pageIndex = std::clamp(pageIndex + step, 0, int(pages.size()) - 1);
+    label->SetText(pages[size_t(pageIndex)]);
+}
+
+void TextWindow3D::ForgetPages()
+{
+    const MutexLock guard(pagesLock);
+    pages.clear();
+    pageIndex = -1;
+    label->SetText("");
+}
+
+}

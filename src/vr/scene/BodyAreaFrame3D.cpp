@@ -1,0 +1,141 @@
+#include "vr/scene/BodyAreaFrame3D.h"
+
+#include "gl/textures/FrameBufferObject.h"
+#include "gui/input/MouseInput.h"
+#include "structures/ElementManager.h"
+#include "template/BodyArea.h"
+#include "template/ViewPlane.h"
+#include "vr/VRDocument.h"
+#include "vr/scene/SceneInRoom.h"
+
+namespace osmara {
+
+static void NavigateToSelected()
+{
+    if (const auto selected = ElementManager::GetSelected(); !selected.empty())
+        VRDocument::Instance()->NavigateToElement(selected.begin()->first);
+}
+
+BodyAreaFrame3D::BodyAreaFrame3D(Control3D* parent, const glm::mat4& transform, String targetName)
+    : Frame3D(parent, transform), targetName(std::move(targetName))
+{
+}
+
+void BodyAreaFrame3D::Connect()
+{
+    Frame3D::Connect();
+    Listen(&Interaction3D::GazeHandlers, 120, [this](int, const DevicePose& pose) { return IsHovered() && OnGaze(pose); });
+    Listen(&Interaction3D::ControllerHandlers, 120, [this](int, const DevicePose& pose, const ControllerState& state) {
+        return IsHovered() && OnControllerState(pose, state);
+    });
+}
+
+void BodyAreaFrame3D::SetPlane(const glm::dmat4& orientation)
+{
+    viewMatrix.Set(orientation);
+    invert = ViewPlane::Upright(orientation).flipVertical;
+}
+
+// --- The slider's side
+
+float BodyAreaFrame3D::GetSlicePosition() const
+{
+    const auto area = ShownArea();
+    if (!area)
+        return 0;
+    const glm::dvec3 click = area->InverseTransformPoint(area->GetClickPosition());
+    return float(glm::dot(click / area->GetExtentMm(), ViewPlane{viewMatrix.Get()}.Depth()));
+}
+
+void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
+{
+    const auto area = ShownArea();
+    if (!area)
+        return;
+    const glm::dvec3 depth = ViewPlane{viewMatrix.Get()}.Depth(), extent = area->GetExtentMm();
+    const double step = glm::dot(depth, 1.0 / extent);
+    const double share = std::abs(change) > step ? std::clamp(GetSlicePosition() + std::copysign(step, change), 0.0, 1.0) : position;
+    area->SetClickPosition({area->TransformPoint(share * depth * extent), 1});
+}
+
+// --- The pointer
+
+bool BodyAreaFrame3D::OnControllerState(const DevicePose& pose, const ControllerState& state)
+{
+    if (!state.IsTouched(TouchpadButton))
+        return false;
+    const auto onPanel = PointAt(pose);
+    if (!onPanel) {
+        ElementManager::ClearSelection(true);
+        return false;
+    }
+    const bool drags = state.IsPressed(TriggerButton);
+    if (MoveMouse(*onPanel, drags, previousOfHand) && !drags && state.IsPressed(TouchpadButton))
+        NavigateToSelected();
+    return true;
+}
+
+bool BodyAreaFrame3D::OnGaze(const DevicePose& pose)
+{
+    const auto onPanel = PointAt(pose);
+    if (onPanel && MoveMouse(*onPanel, false, previousOfGaze) && HasLookedLongEnough())
+        NavigateToSelected();
+    return onPanel.has_value();
+}
+
+bool BodyAreaFrame3D::MoveMouse(const glm::vec2& onPanel, bool isDown, MouseEventArgs& previous) const
+{
+    const auto area = ShownArea();
+    const auto target = area ? FindFrameBufferObject(targetName).lock() : nullptr;
+    if (!target)
+        return false;
+    MouseEventArgs place(ToViewPosition(*area, *target, onPanel));
+    place.leftDown = isDown;
+    MouseEventArgs event = ClassifyMouseEvent(place, previous);
+    constexpr double shortestStepMm = 0.25;   // else an outline gets a thousand points a second from a trembling hand
+    if (isDown && previous.leftDown && std::hypot(event.dx, event.dy, event.dz) < shortestStepMm)
+        return true;
+    previous = event;
+
+    const ViewPlane plane{viewMatrix.Get()};
+    if (isDown)
+        area->OnLeftDrag2D(target, event, plane.orientation, true);
+    else
+        area->OnMouseMove2D(target, event, {plane.Depth(), 0}, true);
+    return true;
+}
+
+glm::dvec3 BodyAreaFrame3D::ToViewPosition(const BodyArea& area, const FrameBufferObject& target, const glm::vec2& onPanel) const
+{
+    const ViewPlane plane = ViewPlane::Upright(viewMatrix.Get());
+    const glm::dvec2 size(target.Width(), target.Height()), pixel = glm::dvec2(onPanel / GetSize()) * size;
+    return plane.PointAt(glm::dvec2(pixel.x, -pixel.y) / area.GetFitScale(size.x, size.y), area.GetClickPosition());
+}
+
+// --- Drawing
+
+// Without a body area the last picture stays.
+void BodyAreaFrame3D::OnFrame()
+{
+    if (const auto area = ShownArea())
+        DrawSlice(*area);
+    const auto target = FindFrameBufferObject(targetName).lock();
+    SetTexture(target ? target->ColorTexture(1) : 0);
+}
+
+void BodyAreaFrame3D::DrawSlice(BodyArea& area)
+{
+    constexpr float pixelsPerMetre = 1024;
+    const glm::ivec2 size = GetSize() * pixelsPerMetre;
+    const auto target = FrameBufferObjects.Get(targetName, 2, size.x, size.y, GL_TEXTURE_2D).lock();
+    if (!target)
+        return;
+    const glm::dmat4 orientation = viewMatrix.Get();
+    const SceneLook now(area, *target, nullptr, {orientation, nullptr, true});
+    if (now.IsStill() && now == drawn)
+        return;
+    drawn = now;
+    area.Draw2DView(target, area.GetClickPosition(), orientation, nullptr, true);
+}
+
+}

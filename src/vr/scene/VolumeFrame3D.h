@@ -1,0 +1,65 @@
+#pragma once
+
+#include "vr/kit/Frame3D.h"
+
+#include <map>
+
+namespace osmara {
+
+class BodyArea;
+class Element;
+struct TemplateGeometry;
+
+// The anatomy in the room, while the 3D view is on. It has no surface of its own: it fills each eye behind the widgets.
+// A ray or the gaze picks structures, one trigger pulls it, both turn and enlarge it.
+class VolumeFrame3D : public Frame3D {
+public:
+    VolumeFrame3D(Control3D* parent, const glm::mat4& transform);
+    void Connect() override;
+
+    // Between metres of the room and the template's millimetres, as the eyes draw it.
+    static glm::dvec3 ToTemplateSpace(const BodyArea& area, const glm::dvec3& pointInRoom);
+    static glm::dvec3 FromTemplateSpace(const BodyArea& area, const glm::dvec3& pointInTemplate);
+
+    Hits HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray) override;
+    glm::vec4 GetBorderColour() const override { return glm::vec4(0); }
+    glm::vec4 GetColour() const override { return glm::vec4(0); }
+
+protected:
+    void DrawSelf(const glm::mat4& world) override;
+
+private:
+    // A ray in the template
+    struct Segment {
+        Segment(const BodyArea& area, const Ray& ray);
+        std::optional<glm::dvec3> EntersBox(const BodyArea& area) const;
+        bool operator==(const Segment&) const = default;
+
+        glm::dvec3 start, end;
+    };
+
+    // Where a hand is, pass after pass. One that was not there in the last pass starts from where it is.
+    struct Trace {
+        glm::vec3 MoveTo(const glm::vec3& now);   // returns where it was
+
+        glm::vec3 position{0};
+        int64_t pass = -1;
+    };
+
+    bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
+    bool OnBothHands(const TrackedDevices& devices);
+    bool OnGaze(int device, const DevicePose& pose);
+    static void OnTracker(const DevicePose& pose);
+
+    static std::shared_ptr<Element> Point(BodyArea& area, int device, const Segment& segment, bool clicks);
+    void ShowPointer(const BodyArea& area, int device, const Segment& segment);
+    static void UpdateControllerPointer(BodyArea& area, int device, const Segment& segment);
+
+    // The input thread's
+    std::array<Trace, MaxTrackedDevices> lastPointerPosition;
+    Trace lastLeftPosition, lastRightPosition;
+    std::map<int, Segment> pointers;                       // as they were posted last, by device
+    std::shared_ptr<const TemplateGeometry> pointersIn;   // the opening that they belong to
+};
+
+}

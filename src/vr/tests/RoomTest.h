@@ -1,0 +1,66 @@
+#pragma once
+
+#include "foundation/DateTime.h"
+#include "vr/InputPass.h"
+#include "vr/VRSettings.h"
+#include "vr/kit/PrimaryControl3D.h"
+#include "vr/tests/Hands.h"
+
+#include <gtest/gtest.h>
+
+namespace osmara {
+
+template <class A, class B>
+testing::AssertionResult IsNear(const A& actual, const B& expected, double tolerance)
+{
+    const glm::dvec3 a(actual), b(expected);
+    if (glm::distance(a, b) <= tolerance)
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << a.x << ' ' << a.y << ' ' << a.z << " is not " << b.x << ' ' << b.y << ' ' << b.z;
+}
+
+// A wearer whose time passes only as the test says.
+class Wearer {
+protected:
+    ~Wearer()
+    {
+        ControllerTrackingEnabled = ShowControllerRays = true;
+        GazeTrackingEnabled = TrackerTrackingEnabled = false;
+        VRSceneScaleDivisor = FourTimesEnlarged;
+        ClearInstances();
+    }
+
+    // One pass, and further ones for so long. Tells whether the last was consumed.
+    bool Pass(int milliseconds = 0)
+    {
+        InputResult result;
+        for (int passed = 0; passed <= milliseconds; passed += 10) {
+            result = RunInputPass(devices, now += passed == 0 ? 1 : 10);
+            pulses.insert(pulses.end(), result.pulses.begin(), result.pulses.end());
+        }
+        return result.consumed;
+    }
+
+    bool PointAt(const glm::dvec3& place, Buttons buttons = Touch, int milliseconds = 0, const glm::vec2& touchpad = {0, 0})
+    {
+        devices[RightHandDevice] = Hand(RightHandDevice, Aiming(hand, place), buttons, touchpad);
+        return Pass(milliseconds);
+    }
+
+    bool LookAt(const glm::dvec3& place, int milliseconds)
+    {
+        GazeTrackingEnabled = true;
+        devices[HeadDevice].pose = Aiming({0, 0, 0}, place);
+        return Pass(milliseconds);
+    }
+
+    static glm::dvec3 On(const Control3D& panel, double x, double y) { return panel.GetWorldMatrix() * glm::vec4(x, y, 0, 1); }
+    static std::shared_ptr<PrimaryControl3D> Root() { return PrimaryControl3D::Instance(); }
+
+    glm::dvec3 hand{0.1, -0.2, -0.1};
+    TrackedDevices devices;
+    int64_t now = Milliseconds();
+    std::vector<HapticPulse> pulses;
+};
+
+}

@@ -1,0 +1,111 @@
+#include "document/tests/DocumentTest.h"
+#include "gl/text/Font.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "vr/kit/BlockLabel3D.h"
+#include "vr/kit/TextWindow3D.h"
+#include "vr/tests/RoomTest.h"
+
+#include <thread>
+
+using namespace osmara;
+
+namespace {
+
+class TextWindow : public DocumentTest, protected Wearer {
+protected:
+    void SetUp() override
+    {
+        DocumentTest::SetUp();
+        window->SetSize({1.5, 1.75});
+        PlaceFacingOrigin(window, {1.25, 0, 1});   // behind the wearer, where the room's x runs the other way
+        window->BuildControls();
+        Root()->AddChild(window);
+        document->currentUIDChanged.connect([this](int uid) { opened.push_back(uid); });
+    }
+
+    std::vector<String> Lines() const
+    {
+        std::vector<String> lines;
+        const auto blocks = window->label->GetBlocks();
+        for (const MessageBlock& block : *blocks)
+            lines.push_back(block.picture ? String("picture") : block.text);
+        return lines;
+    }
+
+    // 0 is the upper edge of the first line that is seen, 1 that of the second.
+    glm::dvec3 OnLine(double line) const
+    {
+        const double pixel = MetresPerPoint / 0.2;
+        return On(*window->label, -0.62, 0.675 - line * window->label->font->GetLineHeight() * pixel);
+    }
+
+    const std::shared_ptr<TextWindow3D> window = MakeControl3D<TextWindow3D>(nullptr, glm::mat4(1));
+    std::vector<int> opened;
+};
+
+using Texts = std::vector<String>;
+
+}
+
+TEST_F(TextWindow, CutsAPageIntoBlocks)
+{
+    const struct { const char* text; Texts lines; } cases[] = {
+        {"one<Br>two<bR><br>\t\t\tthree", {"one", "two", "", "\tthree"}},
+        {"see <{12, the nerve}> <([a.png])>\n<HR>", {"\tthe nerve", "- - -"}},
+        {"<([..\\..\\secret.png])>\n<[{https://example.org, web}]>", {"\tweb"}},
+        {"", {}},
+    };
+    for (const auto& c : cases) {
+        window->SetText(c.text);
+        EXPECT_EQ(Lines(), c.lines) << c.text;
+    }
+
+    window->SetText("<{12, The region reaches far into the posterior limb of the internal capsule on the left}>");
+    const auto blocks = window->label->GetBlocks();
+    EXPECT_TRUE(blocks->back().text.ends_with("left") && blocks->back().id == 12);
+    for (const MessageBlock& block : *blocks)
+        EXPECT_LT(block.width * MetresPerPoint / 0.2, 1.31);
+}
+
+TEST_F(TextWindow, PicturesJoinTheirPage)
+{
+    ASSERT_TRUE(screen->Save("picture.png"));
+    window->SetText("above\n<([picture.png])>\nbelow");
+    for (const int64_t start = Milliseconds(); Lines().size() < 3 && Milliseconds() - start < 20000;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(Lines(), Texts({"above", "picture", "below"}));
+}
+
+TEST_F(TextWindow, KeepsTheLastTenPages)
+{
+    for (const int page : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 11})
+        window->SetText(page);
+    for (int i = 0; i < 20; ++i)
+        window->PreviousPage();
+    EXPECT_EQ(Lines(), Texts{"2"});
+    window->SetText("11");
+    EXPECT_EQ(Lines(), Texts{"11"}) << "an answer is shown also when it is the same as the last";
+
+    window->PreviousPage();
+    window->SetText("new");
+    window->NextPage();
+    window->PreviousPage();
+    EXPECT_EQ(Lines(), Texts{"10"});
+}
+
+TEST_F(TextWindow, APressClicksTheLinkUnderTheRayOnce)
+{
+    String page;
+    for (int id = 1; id <= 100; ++id)
+        page += "<{" + String(id) + ", a link}>\n";
+    window->SetText(page);
+    for (const double line : {1.1, 2.9}) {
+        PointAt(OnLine(line), TouchAndTrigger, 100);
+        PointAt(OnLine(8), TouchAndTrigger, 100);
+        PointAt({0, 0, -1});
+    }
+    PointAt(OnLine(5), Press, 3000, {0, -1});
+    PointAt(On(*window->label, -0.62, -0.67), TouchAndTrigger);
+    RunGuiTasks();
+    EXPECT_EQ(opened, std::vector({2, 3, 100}));
+}
