@@ -3,8 +3,38 @@
 #include "platform/Process.h"
 
 #include <SDL2/SDL.h>
+#include <X11/Xlib.h>
+#include <memory>
 
 namespace osmara {
+
+namespace {
+
+// Without a window manager nobody gives a box the keys: while this lives, they go to what lies under the pointer.
+class KeysUnderPointer {
+public:
+    KeysUnderPointer()
+    {
+        if (!display || XGetSelectionOwner(display.get(), XInternAtom(display.get(), "WM_S0", False)) != None)
+            return;
+        XGetInputFocus(display.get(), &focus, &revertTo);
+        XSetInputFocus(display.get(), PointerRoot, RevertToPointerRoot, CurrentTime);
+        XSync(display.get(), False);
+    }
+    ~KeysUnderPointer()
+    {
+        if (focus != None)
+            XSetInputFocus(display.get(), focus, revertTo, CurrentTime);
+    }
+
+private:
+    // Only beside our own window: that is sure to be still there afterwards.
+    const std::unique_ptr<Display, int (*)(Display*)> display{SDL_GetKeyboardFocus() ? XOpenDisplay(nullptr) : nullptr, XCloseDisplay};
+    Window focus = None;
+    int revertTo = RevertToNone;
+};
+
+}
 
 static std::optional<int> ShowBox(const std::string& caption, const std::string& text, const std::vector<std::string>& buttons)
 {
@@ -21,6 +51,7 @@ static std::optional<int> ShowBox(const std::string& caption, const std::string&
     box.buttons = data.data();
     // While the box waits for an answer, nobody would look at a flag.
     const TerminationHandler former = OnTermination([] { LeaveAtOnce(0); });
+    const KeysUnderPointer keys;
     int pressed = -1;
     const bool shown = SDL_ShowMessageBox(&box, &pressed) == 0;
     OnTermination(former);

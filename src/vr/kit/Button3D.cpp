@@ -4,21 +4,12 @@
 #include "gl/textures/GLTexture.h"
 #include "vr/kit/PrimaryControl3D.h"
 #include "vr/kit/Programs3D.h"
-#include "vr/kit/SharedInstance.h"
+
+#include <utility>
 
 namespace osmara {
 
-namespace {
-
 constexpr int64_t RepeatMilliseconds = 500, DwellMilliseconds = 2000;
-
-// Shared by all buttons, so that a held pad does not click each one that the ray sweeps over. The input thread's.
-struct LastClick {
-    std::optional<int64_t> pressed;
-    bool dwelt = false;
-};
-
-}
 
 void Button3D::SetOnClick(std::function<void()> function)
 {
@@ -35,11 +26,11 @@ bool Button3D::OnPress(const ControllerState& state) const
     if (!state.IsPressed(TouchpadButton) || !(state.IsTouched(TouchpadButton) || state.IsPressed(TriggerButton)) || !IsHovered())
         return false;
     const int64_t now = Interaction3D::Instance()->passStart;
-    const auto last = SharedInstance<LastClick>();
-    if (!last->pressed)
-        last->pressed = now;
-    if (now - *last->pressed > RepeatMilliseconds) {
-        last->pressed = now;
+    const auto pointer = PrimaryControl3D::Instance();
+    if (!pointer->lastPress)
+        pointer->lastPress = now;
+    if (now - *pointer->lastPress > RepeatMilliseconds) {
+        pointer->lastPress = now;
         onClick();
     }
     return true;
@@ -47,8 +38,9 @@ bool Button3D::OnPress(const ControllerState& state) const
 
 bool Button3D::OnDwell() const
 {
-    const bool hasDwelt = PrimaryControl3D::Instance()->GetHoverTime() > DwellMilliseconds;
-    if (std::exchange(SharedInstance<LastClick>()->dwelt, hasDwelt) || !hasDwelt)
+    const auto pointer = PrimaryControl3D::Instance();
+    const bool hasDwelt = pointer->GetHoverTime() > DwellMilliseconds;
+    if (std::exchange(pointer->hasDwelt, hasDwelt) || !hasDwelt)
         return false;
     onClick();
     return true;

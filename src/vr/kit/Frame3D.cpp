@@ -1,6 +1,7 @@
 #include "vr/kit/Frame3D.h"
 
 #include "foundation/FitSize.h"
+#include "volume/TextureTools.h"
 #include "vr/kit/Programs3D.h"
 
 #include <GL/glew.h>
@@ -14,7 +15,9 @@ void Frame3D::SetTexture(unsigned id)
         return;
     glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_WIDTH, &textureWidth);
     glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_HEIGHT, &textureHeight);
-    glGetTextureParameterIuiv(id, GL_TEXTURE_TARGET, &textureTarget);
+    int samples = 0;
+    glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_SAMPLES, &samples);
+    textureTarget = samples > 0 ? GL_TEXTURE_2D_MULTISAMPLE : GetTextureTarget(id);
 }
 
 void Frame3D::DrawSelf(const glm::mat4& world)

@@ -2,6 +2,8 @@
 
 #include "vr/kit/SharedInstance.h"
 
+#include <utility>
+
 namespace osmara {
 
 std::shared_ptr<Interaction3D> Interaction3D::Instance() { return SharedInstance<Interaction3D>(); }

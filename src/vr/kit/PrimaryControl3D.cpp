@@ -5,6 +5,8 @@
 #include "vr/kit/Programs3D.h"
 #include "vr/kit/SharedInstance.h"
 
+#include <utility>
+
 namespace osmara {
 
 std::shared_ptr<PrimaryControl3D> PrimaryControl3D::Instance() { return SharedInstance<PrimaryControl3D>(); }
@@ -26,6 +28,11 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
 
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
+    // Two thumbs on their pads take the pointer from each other in every pass: that must not make the hands buzz.
+    const int64_t pass = Interaction3D::Instance()->passNumber;
+    const Aim last = std::exchange(aims[device], {control.get(), pass});
+    const bool hasArrived = last.control != control.get() || last.pass != pass - 1;
+
     const auto former = GetHover();
     if (control == former)
         return;
@@ -33,7 +40,7 @@ void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int d
         former->OnHoverEnd(device);
     hoverClock = Interaction3D::Instance()->passStart;
     hover.Set(control);
-    if (control)
+    if (control && hasArrived)
         control->TriggerHapticPulse(device);
 }
 

@@ -22,6 +22,10 @@ public:
     Relaxed<bool> locked{false};   // the hovered control keeps the pointer, wherever it goes
     Guarded<glm::vec3> crosshair{glm::vec3(0)};
 
+    // Shared by all buttons, so that a held pad does not click each one that the ray sweeps over. The input thread's.
+    std::optional<int64_t> lastPress;
+    bool hasDwelt = false;
+
 protected:
     void OnFrame() override { shownCrosshair = crosshair.Get(); }
     void DrawSelf(const glm::mat4& world) override;
@@ -31,6 +35,11 @@ private:
 
     SharedObject<Control3D> hover;
     Relaxed<int64_t> hoverClock{0};
+    struct Aim {
+        const Control3D* control = nullptr;   // only compared
+        int64_t pass = 0;
+    };
+    std::array<Aim, MaxTrackedDevices> aims;   // the latest of each device; the input thread's
 
     // The main thread's
     std::shared_ptr<ComplexObject> floor, cone;

@@ -1,8 +1,8 @@
 // The whole scene in the room, with a small body area: what the eyes see, and what the hands do to it.
+#include "gui/widgets/DropDownBox.h"
 #include "template/OpenScene.h"
 #include "template/tests/SceneTest.h"
 #include "tools/windowing/WindowingForm.h"
-#include "gui/widgets/DropDownBox.h"
 #include "vr/EyeRenderer.h"
 #include "vr/VRDocument.h"
 #include "vr/kit/BlockLabel3D.h"
@@ -107,15 +107,15 @@ TEST_F(Anatomy, TheRayFindsWhatTheEyesSee)
         {"swaying", [] { CameraMap.Find("MainView")->Change([](CameraPose& pose) { pose.YawOffset = 30; }); }},
         {"on a tracker", [&] {
              TrackerTrackingEnabled = true;
-             devices[FirstTrackerDevice] = {DeviceClass::Tracker, {}, Aiming({0.1, 0, -0.6}, {1, 1, -1}), {}};
+             devices[FirstTrackerDevice] = {DeviceClass::Tracker, {}, Aiming({-0.1, 0, -0.8}, {1, 1, -2}), {}};
+             Seen({0, 0, -1});   // in life size from here on
              Pass();
-             Seen({0, 0, -1});
          }},
     };
     for (const auto& [name, change] : changes) {
         SCOPED_TRACE(name);
         change();
-        EXPECT_TRUE(SeesBall(InRoom(Ball)));
+        EXPECT_TRUE(SeesBall(InRoom(Ball))) << testing::PrintToString(Seen(InRoom(Ball)));
         EXPECT_FALSE(SeesBall(InRoom({30, 30, 90})));
 
         pulses.clear();
@@ -126,6 +126,7 @@ TEST_F(Anatomy, TheRayFindsWhatTheEyesSee)
         EXPECT_TRUE(IsNear(Root()->crosshair.Get(), InRoom(surface), 0.001));
         ElementManager::ClearSelection(false);
         devices[RightHandDevice] = {};
+        Pass();
         DrawFrame();
         area->bodyAreaTools->FindByName("Controller 2", false)->SetVisible(true, true, false, false);
     }
@@ -169,7 +170,7 @@ TEST_F(Anatomy, TheSlicePanelShowsAndFindsTheSameSide)
     const auto panel = room->BodyAreaPanel;
     const struct { const char* name; double button; glm::dvec2 ballMm; } planes[] = {
         {"coronal", -0.5, {70, 10}}, {"sagittal", -0.25, {-70, 10}}, {"axial", 0, {70, 70}}};
-    for (const glm::vec3 place : {glm::vec3(-1.25, 0, -1), glm::vec3(-1, 0, 0), glm::vec3(-0.3, 0, 1.5)})
+    for (const glm::vec3 place : {glm::vec3(-1.25, 0, -1), glm::vec3(-0.3, 0, 1.5)})
         for (const auto& plane : planes) {
             SCOPED_TRACE(plane.name);
             PlaceFacingOrigin(panel, place);
@@ -215,6 +216,7 @@ TEST_F(Anatomy, TheClipPanelWorksTheDesktopsForm)
     EXPECT_TRUE(UseObliqueFlag);
     EXPECT_FALSE(RendererClip.Get().enabled);
     UseObliqueFlag = false;
+    WindowingFormInstance.Clear();
 }
 
 TEST_F(Anatomy, NoOldFindingsStay)

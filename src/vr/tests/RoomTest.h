@@ -2,8 +2,10 @@
 
 #include "foundation/DateTime.h"
 #include "vr/InputPass.h"
+#include "vr/VRDocument.h"
 #include "vr/VRSettings.h"
 #include "vr/kit/PrimaryControl3D.h"
+#include "vr/kit/SharedInstance.h"
 #include "vr/tests/Hands.h"
 
 #include <gtest/gtest.h>
@@ -27,7 +29,9 @@ protected:
         ControllerTrackingEnabled = ShowControllerRays = true;
         GazeTrackingEnabled = TrackerTrackingEnabled = false;
         VRSceneScaleDivisor = FourTimesEnlarged;
-        ClearInstances();
+        InstanceOf<VRDocument>.Clear();
+        InstanceOf<PrimaryControl3D>.Clear();
+        InstanceOf<Interaction3D>.Clear();
     }
 
     // One pass, and further ones for so long. Tells whether the last was consumed.

@@ -1,6 +1,7 @@
 #include "document/tests/DocumentTest.h"
 #include "gl/text/Font.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 #include "vr/kit/BlockLabel3D.h"
 #include "vr/kit/TextWindow3D.h"
 #include "vr/tests/RoomTest.h"
@@ -69,6 +70,8 @@ TEST_F(TextWindow, CutsAPageIntoBlocks)
 
 TEST_F(TextWindow, PicturesJoinTheirPage)
 {
+    if (ProgramIsEnding())
+        GTEST_SKIP() << "An earlier test of this process has stopped the workers";
     ASSERT_TRUE(screen->Save("picture.png"));
     window->SetText("above\n<([picture.png])>\nbelow");
     for (const int64_t start = Milliseconds(); Lines().size() < 3 && Milliseconds() - start < 20000;)

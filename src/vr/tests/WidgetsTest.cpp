@@ -50,6 +50,7 @@ TEST_F(Widgets, TheNearestPanelGetsThePointerAndOnePulse)
     near->hidden = true;
     PointAt(ahead, Nothing);
     EXPECT_EQ(Root()->GetHover(), nullptr);
+    devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming(hand, behind), Touch);
     PointAt({0.2, 0.2, -1}, Touch, 50);   // on the diagonal
     EXPECT_EQ(Root()->GetHover(), near);
     EXPECT_TRUE(IsNear(Root()->crosshair.Get(), glm::vec3(0.2, 0.2, -1), 1e-5));
