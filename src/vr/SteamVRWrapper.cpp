@@ -3,6 +3,7 @@
 #include "foundation/DateTime.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gui/tasks/RunGuarded.h"
+#include "platform/MiniDumper.h"
 #include "template/DataSynk.h"
 #include "vr/InputPass.h"
 #include "vr/VRProgram.h"
@@ -108,6 +109,7 @@ void SteamVRWrapper::StartInputThread()
 
 void SteamVRWrapper::InputThreadLoop()
 {
+    ReportStackOverflows();
     while (running) {
         RunGuarded("SteamVRWrapper::InputThreadLoop", [this] {
             for (const HapticPulse& pulse : RunInputPass(runtime->ReadDevices(), Milliseconds()).pulses)
