@@ -93,6 +93,7 @@ int main()
     Settings::GuiScalePercent = 100;
     Settings::NoInfoForm = true;
     UpdateWindowGeometry(1024, 768);
+    const OffscreenScreen screen(1024, 768);
 
     const Times page[] = {MeasurePage(50), MeasurePage(500), MeasurePage(5000)};
     Report("showing 5,000 links, against 500", page[2].showing / page[1].showing, 25);

@@ -14,6 +14,7 @@
 #include "knowledge/TumorStages.h"
 #include "navigation/IGTLForm.h"
 #include "net/TavrelForm.h"
+#include "nifti/NiftiSelectionForm.h"
 #include "registration/BodyAreaSelectionForm.h"
 #include "registration/KeyForm.h"
 #include "rt/Radiotherapy.h"
@@ -54,6 +55,7 @@ void FillFeatureTable()
     AddPatientBrowser(Features);
     AddDiffusionImport(Features);
     AddRadiotherapy(Features);
+    AddNiftiTab();
     RegisterDeveloperForms();
     AddToolbar(Features);
 }

@@ -33,6 +33,8 @@ void PACSPatientForm::Connect()
         AddTab("TogglePACS", "PACS", MakeControl<StorePatientSelectionForm>());
         AddTab("ToggleArchive", "Archive", MakeControl<ArchivePatientSelectionForm>());
     }
+    for (const FurtherTab& tab : FurtherTabs)
+        AddTab(tab.name, tab.text, tab.makePanel());
     for (const Tab& tab : tabs)
         tab.layout->AttachTo(shared_from_this());
     ShowTab(0);

@@ -3,6 +3,7 @@
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
+#include <functional>
 #include <vector>
 
 namespace osmara {
@@ -18,6 +19,13 @@ public:
     void Connect() override;
 
     void OnUpdate() override;   // the title counts what the program holds
+
+    // Sources that features bring, after the browser's own. Filled at start, before there are other threads.
+    struct FurtherTab {
+        const char *name, *text;
+        std::function<std::shared_ptr<Control>()> makePanel;
+    };
+    static inline std::vector<FurtherTab> FurtherTabs;
 
 private:
     void AddTab(const char* name, const char* text, const std::shared_ptr<Control>& panel);

@@ -80,9 +80,9 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
         dimensions[row] = static_cast<int>(size[row]);
         spacingMm[row] = image.GetSpacing()[row];
         for (int column = 0; column < 3; ++column)
-            matrix[row][column] = image.GetDirection()(row, column);   // glm's first index is the column: transposed
+            matrix[column][row] = image.GetDirection()(row, column);   // glm's first index is the column
     }
-    SetImageMatrix(matrix);
+    SetImageMatrix(glm::inverse(matrix));   // not its transpose: the axes of a tilted gantry are sheared
     placement.Change([&](VolumePlacement& place) {
         place.translation = {origin[0], origin[1], origin[2], 1};
         place.rotation = glm::dmat4(1);

@@ -46,7 +46,7 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
 // to lie where it would have been if taken straight.
 glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
-    const glm::dmat3 directions(glm::transpose(volume.GetImageMatrix()));
+    const glm::dmat3 directions(glm::inverse(volume.GetImageMatrix()));
     const glm::dvec3 half = volume.GetExtentMm() / 2.0;
     const glm::dvec3 reach = glm::matrixCompMult(directions, directions) * half;
     return {glm::dvec3(volume.GetInverseModelMatrix() * glm::dvec4(half, 1)) - reach, 1};

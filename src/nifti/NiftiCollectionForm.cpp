@@ -1,0 +1,119 @@
+#include "nifti/NiftiCollectionForm.h"
+
+#include "gui/HeadControl.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "nifti/NiftiImport.h"
+#include "nifti/NiftiRecords.h"
+#include "nifti/NiftiStudyInfo.h"
+
+namespace osmara {
+
+NiftiSummaryRow::NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection)
+    : Panel(std::move(name), 0, 0, 0, 0), collection(std::move(collection))
+{
+}
+
+void NiftiSummaryRow::SetParts(std::initializer_list<ControlPtr> parts)
+{
+    const auto layout = MakeControl<HorizontalLayout>();
+    for (const ControlPtr& part : parts)
+        layout->AddContent(part);
+    SetContent(layout);
+}
+
+void NiftiSummaryRow::SetBounds(int newTop, int newLeft, int newWidth, int)
+{
+    Panel::SetBounds(newTop, newLeft, newWidth, GetHeight());
+}
+
+class NiftiStudySummary : public NiftiSummaryRow {
+public:
+    using NiftiSummaryRow::NiftiSummaryRow;
+
+    void Connect() override
+    {
+        const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
+        Listen(importAll->clicked, [this](auto) { NiftiImport::ImportAll(*collection); });
+        const auto folder = MakeControl<Label>("LabelFolder", 0, 0, 500, FromUtf8(collection->GetName()), Label::Left);
+        SetParts({fileCount, DefaultSpacer(), folder, DefaultSpacer(), importAll});
+        OnUpdate();
+    }
+
+    void OnUpdate() override { fileCount->SetText(String(collection->GetFileCount())); }
+
+private:
+    const std::shared_ptr<Label> fileCount = MakeControl<Label>("FileCount", 0, 0, 50, "", Label::Centred);
+};
+
+class NiftiVisibleCollectionsForm : public Panel {
+public:
+    using Panel::Panel;
+
+    void Connect() override
+    {
+        drawBorder = false;
+        const auto scroller = MakeControl<ScrollingControl>("ScrollStudies", 0, 0, 300, 200);
+        scroller->SetContent(list);
+        SetContent(MakeControl<StretchFullLayout>(scroller));
+    }
+
+    void ShowCollection(const std::shared_ptr<NiftiCollection>& collection)
+    {
+        if (std::exchange(shown, collection) == collection)
+            return;
+        list->ClearChildren();
+        if (collection) {
+            list->Add(MakeControl<NiftiStudySummary>("NiftiStudySummary", collection));
+            list->Add(MakeControl<NiftiStudyInfo>("NiftiStudyInfo", collection));
+            list->Add(QuadSpacer());
+        }
+        Relayout();
+    }
+
+private:
+    std::shared_ptr<NiftiCollection> shown;
+    const std::shared_ptr<ControlGroup> list = MakeControl<VerticalControlGroup>("ListVisibleStudies", 0, 0, 300, 200, true);
+};
+
+NiftiCollectionForm::NiftiCollectionForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      panel(MakeControl<NiftiVisibleCollectionsForm>("NiftiVisibleCollectionsForm", 0, 0, 400, 400))
+{
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void NiftiCollectionForm::Connect()
+{
+    Form::Connect();
+    SetText("Import");
+    // The row that owns this window puts it back with the next "View".
+    Listen(closeBox->clicked, [this](auto) {
+        PostToGuiThread("NiftiCollectionForm::ViewCollection", [weak = std::weak_ptr(SharedFromThisAs<NiftiCollectionForm>())] {
+            const auto self = weak.lock();
+            if (!self)
+                return;
+            self->SetCollection(nullptr);
+            if (const auto root = RootControl.Get())
+                root->RemoveChild(self);
+        });
+    });
+    const auto layout = MakeControl<HorizontalLayout>();
+    layout->AddContent(MakeControl<StretchFullLayout>(panel));
+    SetContent(layout);
+}
+
+void NiftiCollectionForm::SetCollection(const std::shared_ptr<NiftiCollection>& collection)
+{
+    panel->ShowCollection(collection);
+    if (collection)
+        Show(true);
+    else
+        Hide();
+}
+
+}

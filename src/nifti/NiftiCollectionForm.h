@@ -1,0 +1,36 @@
+#pragma once
+
+#include "gui/forms/Form.h"
+#include "gui/layouts/Panel.h"
+
+namespace osmara {
+
+class NiftiCollection;
+class NiftiVisibleCollectionsForm;
+
+// A line about a collection: as wide as it is told, as high as its content.
+class NiftiSummaryRow : public Panel {
+public:
+    NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection);
+    void SetBounds(int top, int left, int width, int height) override;
+
+protected:
+    void SetParts(std::initializer_list<std::shared_ptr<Control>> parts);   // from left to right
+
+    const std::shared_ptr<NiftiCollection> collection;
+};
+
+// The files of one folder: a line with "Import All", and a preview of each.
+class NiftiCollectionForm : public Form {
+public:
+    NiftiCollectionForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Main thread. Without a collection the window is emptied and hidden.
+    void SetCollection(const std::shared_ptr<NiftiCollection>& collection);
+
+private:
+    const std::shared_ptr<NiftiVisibleCollectionsForm> panel;
+};
+
+}

@@ -1,0 +1,197 @@
+#include "nifti/NiftiSelectionForm.h"
+
+#include "browser/PACSPatientForm.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "gui/ControlGroup.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/FileDialog.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/layouts/Layouts.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Menu.h"
+#include "nifti/NiftiCollectionForm.h"
+#include "nifti/NiftiImport.h"
+#include "nifti/NiftiRecords.h"
+#include "platform/Memory.h"
+
+namespace osmara {
+
+// The row of a folder. It owns the window that "View" opens.
+class NiftiPatientSummary : public NiftiSummaryRow {
+public:
+    using NiftiSummaryRow::NiftiSummaryRow;
+
+    ~NiftiPatientSummary() override
+    {
+        if (const auto root = RootControl.Get(); root && form)
+            root->RemoveChild(form);
+    }
+
+    void Connect() override
+    {
+        const auto view = MakeControl<Button>("ButtonView", 0, 0, "View");
+        Listen(view->clicked, [this](auto) {
+            PostToGuiThread("NiftiPatientSummary::OnView", [weak = std::weak_ptr(SharedFromThisAs<NiftiPatientSummary>())] {
+                if (const auto self = weak.lock())
+                    self->OnView();
+            });
+        });
+        SetParts({view, QuadSpacer(), MakeControl<Label>("StudyCount", 0, 0, 50, String(collection->GetFileCount()), Label::Centred),
+                  DefaultSpacer(), MakeControl<Label>("Folder", 0, 0, 200, FromUtf8(collection->GetName()), Label::Left)});
+    }
+
+private:
+    void OnView()
+    {
+        const auto root = RootControl.Get();
+        if (!root)
+            return;
+        if (!form) {
+            static int formCount = 0;
+            const int number = formCount++, step = 20 * number % 200;
+            const std::shared_ptr<Control> browser = PACSPatientFormInstance.Get();
+            const Control& below = browser ? *browser : *root;
+            form = MakeControl<NiftiCollectionForm>("NiftiCollectionForm" + String(number), below.top + step,
+                                                    below.left + 25 + step, below.width - 50, below.height / 2);
+        }
+        if (!root->HasChild(form))
+            root->AddChild(form);
+        form->SetCollection(collection);
+    }
+
+    std::shared_ptr<NiftiCollectionForm> form;
+};
+
+NiftiSelectionForm::NiftiSelectionForm(String name, int top, int left, int width, int height)
+    : Panel(std::move(name), top, left, width, height), directory(std::make_shared<NiftiDirectory>()),
+      discButton(MakeFormButton("LoadPatients", 176, "Disc")),
+      list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, 300, 200, true))
+{
+    if (const String path = BaseDirectory + "\\Viewer\\Scans\\avg152T1.nii.gz"; GetFileSize(path) > 0)
+        mniFile = LoadNiftiFile(path, path);
+}
+
+void NiftiSelectionForm::Connect()
+{
+    const std::weak_ptr weak = SharedFromThisAs<NiftiSelectionForm>();
+    dialog = std::make_shared<OpenFolderDialog>([weak](const String& folder) {
+        if (const auto self = weak.lock())
+            self->LoadFolder(folder);
+    });
+    contextMenu = MakeControl<Menu>();   // the list leaves the right button to the panel
+    contextMenu->AddItem("Clear Patients", [weak] {
+        if (const auto self = weak.lock())
+            self->OnClear();
+    });
+
+    const auto heading = MakeControl<Label>("LabelPatients", 0, 0, 0, "Please select a NiFTi image to view (loaded from a disk):", Label::Left);
+    const auto scroller = MakeControl<ScrollingControl>("ScrollPatients", 0, 0, 300, 200);
+    scroller->SetContent(list);
+    const auto layout = MakeControl<VerticalLayout>();
+    layout->AddContent(MakeControl<RightPriorityLayout>(heading, MakeControl<AlignLayout>(AlignLayout::Right, MakeButtons()), 4));
+    layout->AddContent(DefaultSpacer());
+    layout->AddContent(MakeControl<StretchFullLayout>(scroller));
+    SetContent(layout);
+}
+
+std::shared_ptr<Control> NiftiSelectionForm::MakeButtons()
+{
+    const auto buttons = MakeControl<HorizontalLayout>();
+    if (mniFile) {
+        const auto mni = MakeFormButton("LoadMNI", 220, "MNI 152");
+        mni->SetTooltip("Loads the MNI 152 Reference dataset into the Osmara software.");
+        Listen(mni->clicked, [this](auto) { NiftiImport::PromptImportMode(mniFile); });
+        buttons->AddContent(mni);
+        buttons->AddContent(DefaultSpacer());
+    }
+    const auto clear = MakeFormButton("ButtonClear", 170, "Clear");
+    Listen(discButton->clicked, [this](auto) { dialog->Start(); });
+    Listen(clear->clicked, [this](auto) { OnClear(); });
+    buttons->AddContent(discButton);
+    buttons->AddContent(DefaultSpacer());
+    buttons->AddContent(clear);
+    return buttons;
+}
+
+void NiftiSelectionForm::OnUpdate()
+{
+    discButton->disabled = dialog->IsBusy();   // during the scan too, which is the dialog's callback
+}
+
+void NiftiSelectionForm::LoadFolder(const String& folder)
+{
+    const int thisScan = ++scanNumber;
+    const auto progress = MakeControl<ProgressBarForm>("FileProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
+    const ScopedChildControl shown(RootControl.Get(), progress);
+    progress->Start(0);
+    Log("Creating new Directory");
+    PostClearing();
+
+    const auto isStopped = [&] { return scanNumber != thisScan || ProgramIsEnding(); };
+    auto collection = ScanNiftiFolder(folder, isStopped);
+    if (isStopped()) {
+        collection.reset();
+        ReturnFreeMemory();
+    } else if (collection->GetFileCount() == 0) {
+        ShowMessageBox("Nifti Load Error", "Unable to find any suitable NiFTi files to load.");
+    } else {
+        PostToGuiThread("NiftiDirectory::AddCollection", [weak = std::weak_ptr(SharedFromThisAs<NiftiSelectionForm>()), thisScan, collection] {
+            if (const auto self = weak.lock(); self && self->scanNumber == thisScan)
+                self->directory->AddCollection(collection);
+        });
+    }
+    Log("Added Directories");
+}
+
+void NiftiSelectionForm::OnClear()
+{
+    ++scanNumber;
+    Log("Clearing Loaded Collections");
+    PostClearing();
+}
+
+void NiftiSelectionForm::PostClearing()
+{
+    PostToGuiThread("NiftiSelectionForm::ClearImages", [weak = std::weak_ptr(SharedFromThisAs<NiftiSelectionForm>())] {
+        if (const auto self = weak.lock())
+            self->ClearImages();
+    });
+}
+
+void NiftiSelectionForm::ClearImages()
+{
+    OnCollectionAdded(nullptr);
+    // Gigabytes may go with it: let go of it where nobody waits.
+    RunDetachedTask("NiftiSelectionForm::DoClearImages", [old = std::exchange(directory, std::make_shared<NiftiDirectory>())]() mutable {
+        old.reset();
+        ReturnFreeMemory();
+    });
+    Listen(directory->CollectionAdded, [this](const auto& collection) { OnCollectionAdded(collection); });
+}
+
+void NiftiSelectionForm::OnCollectionAdded(const std::shared_ptr<NiftiCollection>& collection)
+{
+    if (collection)
+        list->Add(MakeControl<NiftiPatientSummary>("NiftiPatientSummary", collection));
+    else
+        list->ClearChildren();
+    Relayout();
+    if (const auto browser = PACSPatientFormInstance.Get())
+        browser->Relayout();
+}
+
+void AddNiftiTab()
+{
+    PACSPatientForm::FurtherTabs.push_back(
+        {"ToggleNifti", "NiFTi", [] { return MakeControl<NiftiSelectionForm>("NiftiSelectionForm", 0, 0, 0, 0); }});
+}
+
+}

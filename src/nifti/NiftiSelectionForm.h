@@ -1,0 +1,46 @@
+#pragma once
+
+#include "gui/layouts/Panel.h"
+
+#include <atomic>
+
+namespace osmara {
+
+class ControlGroup;
+class NiftiCollection;
+class NiftiDirectory;
+class NiftiFile;
+class PictureButton;
+struct OpenFolderDialog;
+
+// The browser's tab for volumes that are plain files. It lists one folder; a further one replaces it.
+//
+// The directory and the rows belong to the main thread: a scan hands over its collection when it is whole.
+class NiftiSelectionForm : public Panel {
+public:
+    NiftiSelectionForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    // Any thread
+    void LoadFolder(const String& folder);   // returns when the scan is over
+    void OnClear();                          // ends a scan, too
+
+    void OnUpdate() override;
+
+private:
+    std::shared_ptr<Control> MakeButtons();
+    void PostClearing();
+    void ClearImages();
+    void OnCollectionAdded(const std::shared_ptr<NiftiCollection>& collection);   // null empties the list
+
+    std::shared_ptr<NiftiDirectory> directory;
+    std::shared_ptr<NiftiFile> mniFile;   // the reference volume, where the user has put one
+    std::shared_ptr<OpenFolderDialog> dialog;
+    const std::shared_ptr<PictureButton> discButton;
+    const std::shared_ptr<ControlGroup> list;
+    std::atomic<int> scanNumber = 0;   // grows when a running scan should end
+};
+
+void AddNiftiTab();
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "gui/ControlGroup.h"
+
+namespace osmara {
+
+class NiftiCollection;
+class NiftiFile;
+
+// A strip with a preview of each file of a collection, also of those that come later. Main thread.
+class NiftiStudyInfo : public HorizontalControlGroup {
+public:
+    NiftiStudyInfo(String name, std::shared_ptr<NiftiCollection> collection);
+    void Connect() override;
+    void Render() override;
+
+private:
+    void AddNewFiles();
+
+    const std::shared_ptr<NiftiCollection> collection;
+    size_t shownFiles = 0;
+    const std::shared_ptr<int> picturesLeft = std::make_shared<int>();   // that previews may still make in this frame
+};
+
+}

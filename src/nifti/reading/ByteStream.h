@@ -1,0 +1,40 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <fstream>
+#include <memory>
+#include <stdexcept>
+#include <vector>
+
+struct z_stream_s;
+
+namespace osmara {
+
+// Why a file is not read. It never leaves this folder: see ReadVolumeFile.
+struct Refusal : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// The bytes of a regular file from some place on, unpacked as they are asked for.
+class ByteStream {
+public:
+    enum Packing { Plain, Packed };   // by gzip or zlib
+    ByteStream(const String& path, Packing packing, uint64_t start = 0);
+    ~ByteStream();
+
+    size_t Read(char* destination, size_t count);   // fewer at the end; throws for packed data that is damaged
+    bool Skip(uint64_t count);                      // false when there are fewer
+    uint64_t MostBytes() const;                     // that a file of this length can hold, from the start on
+
+private:
+    size_t Unpack(char* destination, size_t count);
+
+    std::ifstream file;
+    uint64_t length = 0;
+    std::unique_ptr<z_stream_s> unpacking;   // null for a plain file
+    std::vector<char> packedBytes;
+    bool hasEndedOnce = false;
+};
+
+}

@@ -1,0 +1,245 @@
+#include "nifti/reading/StoredVolume.h"
+
+#include "platform/Memory.h"
+
+#include <glm/geometric.hpp>
+#include <glm/matrix.hpp>
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <limits>
+#include <mutex>
+#include <optional>
+
+namespace osmara {
+namespace {
+
+constexpr const char* cutOff = "it is shorter than its header announces";
+
+// --- Values
+
+template <class Sample>
+void Convert(const StoredVolume& stored, const char* bytes, size_t count, float* values)
+{
+    const auto sample = [bytes](size_t index) {
+        Sample value;
+        std::memcpy(&value, bytes + index * sizeof value, sizeof value);
+        return double(value);
+    };
+    const auto convert = [=, slope = stored.slope, intercept = stored.intercept](auto valueOf) {
+        for (size_t i = 0; i < count; ++i) {
+            const double value = valueOf(i) * slope + intercept;
+            values[i] = std::abs(value) <= std::numeric_limits<float>::max() ? float(value) : 0;
+        }
+    };
+    const size_t n = stored.channels;
+    if (stored.isComplex)
+        convert([&](size_t i) { return std::hypot(sample(2 * i), sample(2 * i + 1)); });
+    else if (n == 3 || n == 4)
+        convert([&](size_t i) { return 0.2125 * sample(n * i) + 0.7154 * sample(n * i + 1) + 0.0721 * sample(n * i + 2); });
+    else
+        convert([&](size_t i) { return sample(n * i); });
+}
+
+template <class... Samples>
+struct TypeTable {
+    static constexpr size_t bytes[] = {sizeof(Samples)...};
+    static constexpr decltype(&Convert<char>) convert[] = {Convert<Samples>...};
+};
+using Types = TypeTable<uint8_t, int8_t, uint16_t, int16_t, uint32_t, int32_t, uint64_t, int64_t, float, double>;
+
+// The voxels of all parts as one row of floats.
+class VoxelStream {
+public:
+    VoxelStream(const StoredVolume& stored, uint64_t total, const StopFlag& isStopped)
+        : stored(stored), isStopped(isStopped), total(total), leftInAll(total)
+    {
+    }
+
+    // Empty at the end.
+    const std::vector<float>& Next()
+    {
+        if (isStopped && isStopped())
+            throw Refusal("");
+        if (leftInPart == 0 && leftInAll > 0)
+            OpenNextPart();
+        const size_t count = std::min<uint64_t>(leftInPart, (1 << 18) / stored.VoxelBytes() + 1);
+        bytes.resize(count * stored.VoxelBytes());
+        if (stored.isText)
+            ReadNumbers();
+        else if (stream->Read(bytes.data(), bytes.size()) < bytes.size())
+            throw Refusal(cutOff);
+        if (const size_t length = Types::bytes[stored.type]; stored.isSwapped && length > 1)
+            for (auto sample = bytes.begin(); sample != bytes.end(); sample += length)
+                std::reverse(sample, sample + length);
+        values.resize(count);
+        Types::convert[stored.type](stored, bytes.data(), count, values.data());
+
+        leftInAll -= count;
+        leftInPart -= count;
+        if (count > 0 && leftInPart == 0)
+            stream->Skip(1);   // at their end, packed bytes are held against their checksum
+        return values;
+    }
+
+    // Refuses at once what cannot be in files of these lengths.
+    void CheckLengths()
+    {
+        for (; leftInAll > 0; leftInAll -= leftInPart)
+            OpenNextPart();
+    }
+
+private:
+    void OpenNextPart()
+    {
+        if (nextPart == stored.parts.size())
+            throw Refusal(cutOff);
+        const StoredVolume::Part& part = stored.parts[nextPart++];
+        stream.emplace(part.path, stored.packing, part.start);
+        leftInPart = std::min(leftInAll, stored.partVoxels ? stored.partVoxels : total);
+        const uint64_t least = leftInPart * (stored.isText ? stored.channels : stored.VoxelBytes());
+        if (stream->MostBytes() < part.skip + least || !stream->Skip(part.skip))
+            throw Refusal(cutOff);
+    }
+
+    void ReadNumbers()
+    {
+        for (size_t place = 0; place < bytes.size(); place += sizeof(double)) {
+            std::string word;
+            for (char letter; word.size() < 400 && stream->Read(&letter, 1) == 1;)
+                if (letter > ' ')
+                    word += letter;
+                else if (!word.empty())
+                    break;
+            double number = 0;
+            if (std::from_chars(word.data(), word.data() + word.size(), number).ec != std::errc())
+                throw Refusal(cutOff);
+            std::memcpy(&bytes[place], &number, sizeof number);
+        }
+    }
+
+    const StoredVolume& stored;
+    const StopFlag& isStopped;
+    const uint64_t total;
+    uint64_t leftInAll, leftInPart = 0;
+    size_t nextPart = 0;
+    std::optional<ByteStream> stream;
+    std::vector<char> bytes;
+    std::vector<float> values;
+};
+
+// --- Places
+
+// For each of left, back and up: the stored axis that runs most nearly along it.
+std::array<int, 3> NearestAxes(const glm::dmat3& steps)
+{
+    std::array<int, 3> axes{0, 1, 2}, best = axes;
+    double bestFit = 0;
+    do {
+        double fit = 0;
+        for (int i = 0; i < 3; ++i)
+            fit += std::abs(glm::normalize(steps[axes[i]])[i]);
+        if (fit > bestFit + 1e-9)
+            bestFit = fit, best = axes;
+    } while (std::ranges::next_permutation(axes).found);
+    return best;
+}
+
+// An image without voxels yet, and where in it the stored ones go.
+struct Reordering {
+    explicit Reordering(const StoredVolume& stored)
+    {
+        const std::array<int, 3> axes = NearestAxes(stored.stepsMm);
+        swapsAxes = !std::ranges::is_sorted(axes);
+        FloatImage::SizeType size;
+        FloatImage::SpacingType spacing;
+        FloatImage::DirectionType direction;
+        glm::dvec3 originMm = stored.originMm;
+        ptrdiff_t stride = 1;
+        for (int i = 0; i < 3; ++i) {
+            const int axis = axes[i], count = stored.size[axis];
+            glm::dvec3 step = stored.stepsMm[axis];
+            strides[axis] = stride;
+            if (step[i] < 0) {
+                originMm += step * double(count - 1);
+                step = -step;
+                first += stride * (count - 1);
+                strides[axis] = -stride;
+            }
+            stride *= count;
+            size[i] = count;
+            spacing[i] = glm::length(step);
+            for (int row = 0; row < 3; ++row)
+                direction(row, i) = step[row] / spacing[i];
+        }
+        image->SetRegions(size);
+        image->SetSpacing(spacing);
+        image->SetDirection(direction);
+        image->SetOrigin(&originMm.x);
+    }
+
+    const FloatImage::Pointer image = FloatImage::New();
+    ptrdiff_t first = 0, strides[3] = {};   // by stored axis
+    bool swapsAxes = false;
+};
+
+}
+
+size_t StoredVolume::VoxelBytes() const
+{
+    return Types::bytes[type] * channels;
+}
+
+bool IsRegular(const glm::dmat3& steps, const glm::dvec3& origin)
+{
+    const glm::dmat3 directions(glm::normalize(steps[0]), glm::normalize(steps[1]), glm::normalize(steps[2]));
+    return std::abs(glm::determinant(directions)) > 1e-5 && std::isfinite(glm::length(origin));   // no NaN is above it
+}
+
+VolumeReading ReadVoxels(const StoredVolume& stored, const StopFlag& isStopped)
+{
+    const glm::ivec3 size = stored.size;
+    if (std::min({size.x, size.y, size.z, stored.channels}) < 1 || stored.channels > 1 << 16)
+        throw Refusal("its header announces no voxels");
+    const double neededBytes = double(size.x) * size.y * size.z * sizeof(float);
+    if (neededBytes > 1e13)
+        throw Refusal("its header announces more voxels than any memory holds");
+    const uint64_t total = uint64_t(size.x) * size.y * size.z;
+    VoxelStream(stored, total, isStopped).CheckLengths();
+
+    // Memory counts as taken only once it is written, so large volumes wait for one another.
+    static std::mutex largeVolume;
+    std::unique_lock alone(largeVolume, std::defer_lock);
+    if (neededBytes > double(AvailableMemory()) / 32)
+        alone.lock();
+    if (neededBytes > double(AvailableMemory()))
+        throw Refusal("it does not fit into the memory that is free");
+
+    const Reordering order(stored);
+    // With its axes swapped the first slice is strewn all over the image: see first that the others are there too.
+    if (order.swapsAxes && stored.packing == ByteStream::Packed)
+        for (VoxelStream trial(stored, total, isStopped); !trial.Next().empty();) {}
+
+    order.image->Allocate();
+    float* const voxels = order.image->GetBufferPointer();
+    float lowest = std::numeric_limits<float>::max(), highest = -lowest;
+    VoxelStream stream(stored, total, isStopped);
+    for (uint64_t done = 0; done < total;) {
+        const std::vector<float>& values = stream.Next();
+        for (auto value = values.begin(); value != values.end();) {   // a row, or what these values have of one
+            const ptrdiff_t x = done % size.x, y = done / size.x % size.y, z = done / size.x / size.y;
+            const ptrdiff_t count = std::min(size.x - x, values.end() - value), step = order.strides[0];
+            ptrdiff_t place = order.first + x * step + y * order.strides[1] + z * order.strides[2];
+            for (const auto end = value + count; value != end; ++value, place += step) {
+                voxels[place] = *value;
+                lowest = std::min(lowest, *value);
+                highest = std::max(highest, *value);
+            }
+            done += count;
+        }
+    }
+    return {order.image, lowest, highest, stored.remark};
+}
+
+}

@@ -1,0 +1,53 @@
+#include "nifti/reading/VolumeFile.h"
+
+#include "nifti/reading/MetaHeader.h"
+#include "nifti/reading/NiftiHeader.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+static String FirstBytes(const String& path, ByteStream::Packing packing, size_t count)
+{
+    String bytes(count, '\0');
+    bytes.resize(ByteStream(path, packing).Read(bytes.data(), count));
+    return bytes;
+}
+
+static bool IsNamedAsVolume(const String& path)
+{
+    return std::ranges::any_of(std::array{".nii", ".nii.gz", ".hdr", ".hdr.gz", ".mha", ".mhd"},
+                               [lower = path.ToLower()](const char* ending) { return lower.ends_with(ending); });
+}
+
+VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped)
+{
+    bool claimsToBeVolume = IsNamedAsVolume(path);
+    String reason;
+    try {
+        String start = FirstBytes(path, ByteStream::Plain, NiftiHeaderBytes);
+        const auto packing = start.starts_with("\x1f\x8b") ? ByteStream::Packed : ByteStream::Plain;
+        if (packing == ByteStream::Packed)
+            start = FirstBytes(path, packing, NiftiHeaderBytes);
+
+        if (IsNiftiHeader(path, start)) {
+            claimsToBeVolume = true;
+            return ReadVoxels(ReadNiftiHeader(path, start, packing), isStopped);
+        }
+        if (packing == ByteStream::Plain && MayBeMetaHeader(start)) {
+            const String text = FirstBytes(path, packing, MostMetaHeaderBytes);
+            if (IsMetaHeader(text)) {
+                claimsToBeVolume = true;
+                return ReadVoxels(ReadMetaHeader(path, text), isStopped);
+            }
+        }
+        reason = "it does not begin with a whole NIfTI or MetaImage header";
+    } catch (const std::bad_alloc&) {
+        reason = "there is not enough memory";
+    } catch (const std::exception& error) {
+        reason = error.what();
+    }
+    return {nullptr, 0, 0, claimsToBeVolume ? reason : ""};
+}
+
+}

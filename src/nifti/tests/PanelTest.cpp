@@ -1,0 +1,61 @@
+#include "document/tests/DocumentTest.h"
+#include "foundation/Paths.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "nifti/NiftiSelectionForm.h"
+#include "nifti/tests/SampleFiles.h"
+
+using namespace osmara;
+
+class NiftiPanelTest : public DocumentTest {
+protected:
+    void SetUp() override
+    {
+        DocumentTest::SetUp();
+        MakeDirectories("scan\\");
+        for (int i = 0; i < 20; ++i)
+            ReplaceFile("scan\\" + String(i) + ".nii", NiftiBytes(SampleHeader()));
+        panel = MakeControl<NiftiSelectionForm>("NiftiSelectionForm", 0, 0, 0, 0);
+    }
+
+    std::shared_ptr<NiftiSelectionForm> panel;
+};
+
+TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
+{
+    panel->LoadFolder("scan");
+    panel->LoadFolder("scan");
+    RunGuiTasks();
+    ASSERT_EQ(FindControl(panel, "ListPatients")->GetChildren().size(), 1u);
+    EXPECT_EQ(FindControl(panel, "StudyCount")->GetText(), "20");
+
+    FindControl(panel, "ButtonView")->PerformClick();
+    RunGuiTasks();
+    for (int frame = 0; frame < 20; ++frame)
+        document->GetChildren()[0]->Render();
+    {
+        const auto previews = FindControl(document, "NiftiStudyInfo")->GetChildren();
+        ASSERT_EQ(previews.size(), 20u);
+        EXPECT_TRUE(FindControl(previews[2], "WindowedVolumeView"));
+        EXPECT_FALSE(FindControl(previews[19], "WindowedVolumeView"));
+    }
+    panel->OnClear();
+    RunGuiTasks();
+    EXPECT_FALSE(FindControl(panel, "ButtonView"));
+    EXPECT_FALSE(FindControl(document, "NiftiStudyInfo"));
+}
+
+TEST_F(NiftiPanelTest, AScanThatWasClearedListsNothing)
+{
+    panel->LoadFolder("scan");
+    panel->OnClear();
+    RunGuiTasks();
+    EXPECT_FALSE(FindControl(panel, "ButtonView"));
+}
+
+TEST_F(NiftiPanelTest, TheReferenceVolumeIsOfferedOnlyWhereItIs)
+{
+    EXPECT_FALSE(FindControl(panel, "LoadMNI"));
+    MakeDirectories("Viewer\\Scans\\");
+    WritePacked("Viewer/Scans/avg152T1.nii.gz", NiftiBytes(SampleHeader()));
+    EXPECT_TRUE(FindControl(MakeControl<NiftiSelectionForm>("NiftiSelectionForm", 0, 0, 0, 0), "LoadMNI"));
+}
