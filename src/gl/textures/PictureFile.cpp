@@ -56,6 +56,9 @@ int64_t JpegPixels(Bytes file)
 
 int64_t BmpPixels(Bytes file)
 {
+    const uint64_t dataStart = Number(file, 10, 4);   // SOIL goes there without looking
+    if (dataStart >= file.size() || dataStart < 14 + uint64_t(Number(file, 14, 4)))
+        return 0;
     if (Number(file, 14, 4) == 12)   // the oldest header
         return int64_t(Number(file, 18, 2)) * Number(file, 20, 2);
     const int64_t width = int32_t(Number(file, 18, 4)), height = int32_t(Number(file, 22, 4));
@@ -67,6 +70,11 @@ int64_t TgaPixels(Bytes file)
 {
     const int kind = Number(file, 2, 1) & ~8;   // 8: packed
     if (file.size() <= 18 || file[1] > 1 || kind < 1 || kind > 3)
+        return 0;
+    // SOIL trusts what is said of the palette.
+    const size_t colours = Number(file, 5, 2), colourBytes = file[7] / 8;
+    if (file[1] == 1 && (colours == 0 || file[7] % 8 != 0 || colourBytes < 1 || colourBytes > 4 ||
+                         18 + file[0] + Number(file, 3, 2) + colours * colourBytes >= file.size()))
         return 0;
     return int64_t(Number(file, 12, 2)) * Number(file, 14, 2);
 }

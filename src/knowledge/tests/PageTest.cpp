@@ -66,12 +66,13 @@ TEST(Page, PicturesComeFromInsideTheProgramsFolderAndWithinLimits)
         ReplaceFile(around + "\\" + file, Tga(3, 2));
     }
     ReplaceFile(BaseDirectory + "\\huge.png", Tga(65535, 65535));
+    ReplaceFile(BaseDirectory + "\\palette.png", Tga(3, 2).replace(1, 7, "\1\1\0\0\0\xff\x9c", 7));
     std::filesystem::create_symlink("../out.png", "program/Link.png");
     std::filesystem::create_directory_symlink("../program2", "program/folder");
 
     PagePictureBudget budget;
     for (const String& name : std::vector<String>{"..\\out.png", "../out.png", "..\\program2\\out.png", around + "\\out.png",
-                                                  "link.PNG", "folder\\out.png", "Sub", "", "huge.png"})
+                                                  "link.PNG", "folder\\out.png", "Sub", "", "huge.png", "palette.png"})
         EXPECT_FALSE(LoadPagePicture(name, budget)) << name;
     budget.pixels = 10;
     const auto picture = LoadPagePicture(".\\sub\\IN.png", budget);

@@ -11,9 +11,9 @@ protected:
     void SetUp() override
     {
         DocumentTest::SetUp();
-        MakeDirectories("scan\\");
+        MakeDirectories("many\\");
         for (int i = 0; i < 20; ++i)
-            ReplaceFile("scan\\" + String(i) + ".nii", NiftiBytes(SampleHeader()));
+            ReplaceFile("many\\" + String(i) + ".nii", NiftiBytes(SampleHeader()));
         panel = MakeControl<NiftiSelectionForm>("NiftiSelectionForm", 0, 0, 0, 0);
     }
 
@@ -22,8 +22,8 @@ protected:
 
 TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
 {
-    panel->LoadFolder("scan");
-    panel->LoadFolder("scan");
+    panel->LoadFolder("many");
+    panel->LoadFolder("many");
     RunGuiTasks();
     ASSERT_EQ(FindControl(panel, "ListPatients")->GetChildren().size(), 1u);
     EXPECT_EQ(FindControl(panel, "StudyCount")->GetText(), "20");
@@ -46,7 +46,7 @@ TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
 
 TEST_F(NiftiPanelTest, AScanThatWasClearedListsNothing)
 {
-    panel->LoadFolder("scan");
+    panel->LoadFolder("many");
     panel->OnClear();
     RunGuiTasks();
     EXPECT_FALSE(FindControl(panel, "ButtonView"));
