@@ -15,8 +15,14 @@
 #include "navigation/IGTLForm.h"
 #include "net/TavrelForm.h"
 #include "nifti/NiftiSelectionForm.h"
+#include "registration/AutoRegistrationForm.h"
 #include "registration/BodyAreaSelectionForm.h"
+#include "registration/BodyAreaTextureForm.h"
+#include "registration/DisplacementForm.h"
 #include "registration/KeyForm.h"
+#include "registration/SmudgeForm.h"
+#include "registration/SymmetryForm.h"
+#include "registration/VolumeRegistrationForm.h"
 #include "rt/Radiotherapy.h"
 #include "structures/ElementManager.h"
 #include "template/BodyAreaRecords.h"
@@ -47,6 +53,12 @@ void FillFeatureTable()
     AddCaseTools(Features);
     AddBodyAreaSelection(Features);
     AddKeyViews(Features);
+    AddDeformTool(Features);
+    AddSmudgeTool(Features);
+    AddVolumeRegistration(Features);
+    AddFitMeasure(Features);
+    AddSymmetryFinder(Features);
+    AddSecond3DView(Features);
     AddViewTools(Features);
     AddNavigation(Features);
     AddHeadset(Features);

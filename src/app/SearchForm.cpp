@@ -21,6 +21,7 @@
 #include "gui/widgets/Menu.h"
 #include "gui/widgets/Slider.h"
 #include "platform/Window.h"
+#include "registration/VolumeRegistrationForm.h"
 #include "search/SearchBox.h"
 
 #include <algorithm>
@@ -255,6 +256,12 @@ void SearchForm::AddMenus()
     homeButton->contextMenu = MakeControl<Menu>();
     for (const auto& [text, form] : ListDeveloperForms())
         AddToggleItem(*homeButton->contextMenu, text, form);
+    if (Settings::DebugMode)
+        for (const auto& [text, tool] : {std::pair("Symmetry Finder", ToolForm::Symmetry), {"3D View", ToolForm::BodyAreaTexture}})
+            homeButton->contextMenu->AddItem(text, [tool = tool] {   // the last one is made after the toolbar
+                if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(tool)))
+                    form->ToggleVisible(true);
+            });
 
     captureButton->contextMenu = MakeControl<Menu>();
     captureButton->contextMenu->AddItem("Capture Mode", [] {
@@ -268,6 +275,8 @@ void SearchForm::AddMenus()
         if (tool.tool == ToolForm::Volume && FindForm(ToolForm::Windowing)) {
             tool.button->contextMenu = MakeControl<Menu>();
             AddToggleItem(*tool.button->contextMenu, "Volume Rendering Window", FindForm(ToolForm::Windowing));
+            if (FindForm(ToolForm::VolumeRegistration))
+                tool.button->contextMenu->AddItem("Register Selected Volume", RegisterSelectedVolume);
         }
 }
 

@@ -1,0 +1,78 @@
+// What bending the sample brain costs: a step of a slider, a quick stroke, a slice through it, and a frame at rest.
+
+#include "bench/Bench.h"
+#include "bench/SampleBrain.h"
+#include "gl/textures/FrameBufferObject.h"
+#include "registration/DeformationGrid.h"
+
+#include <GL/glew.h>
+
+using namespace osmara;
+
+constexpr int Width = 1280, Height = 1024;
+constexpr glm::dvec3 Lesion(90, 108, 90);
+
+static void DeformInALoop(std::vector<glm::vec4>& voxels, const glm::ivec3& size)
+{
+    size_t next = 0;
+    for (int z = 0; z < size.z; ++z)
+        for (int y = 0; y < size.y; ++y)
+            for (int x = 0; x < size.x; ++x) {
+                const glm::vec3 away = glm::vec3(x, y, z) + 0.5f - glm::vec3(Lesion);
+                const float weight = 0.5f * std::exp(-glm::length(away / glm::vec3(size)) / 0.5f);
+                voxels[next++] = {glm::normalize(away) * weight / 10.0f, weight};
+            }
+}
+
+static void MeasurePasses(DeformationGrid& grid)
+{
+    const glm::ivec3 size(grid.extentMm);
+    std::vector<glm::vec4> voxels(size_t(size.x) * size.y * size.z);
+    const double loop = Seconds([&] { DeformInALoop(voxels, size); });
+    Report("a slider step / a plain loop", Seconds([&] { grid.Deform(Lesion, {1, 1}); }) / loop, 0.5);
+
+    std::vector<Push> steps;
+    for (int i = 0; i < 200; ++i)
+        steps.push_back({Lesion + glm::dvec3(i / 8.0, 0, 0), Lesion + glm::dvec3((i + 1) / 8.0, 0, 0)});
+    const double one = Seconds([&] { grid.Smudge({steps.front()}, {1, 1}); });
+    Report("200 drag events between two frames / one push", Seconds([&] { grid.Smudge(JoinPushes(steps), {1, 1}); }) / one, 2.5);
+}
+
+static void MeasureSlices(const SampleBrain& brain, DeformationGrid& grid)
+{
+    BodyArea& area = *brain.area;
+    brain.ShowStructures();
+    DrawOffscreenScene(*brain.screen);
+    const auto view = FrameBufferObjects.Get("Slice", 2, Width, Height, GL_TEXTURE_2D).lock();
+    const auto drawSlice = [&] {
+        area.Draw2DView(view, area.GetClickPosition(), AxialPlane, nullptr, true);
+        glFinish();
+    };
+    const double straight = Seconds(drawSlice);
+    grid.Deform(Lesion, {1, 1});
+    area.largestPush.Set(grid.GetLargestPush());
+    area.displacementGrid.Set(grid.volume);
+    const double bent = Seconds(drawSlice);
+    Report("a slice with all structures, with a grid / without", bent / straight, 2);
+
+    grid.volume->Show();
+    const double atRest = Seconds([] {
+        DataSynkInstance.Get()->OnUpdate();
+        glFinish();
+    });
+    Report("an update at rest / that slice", atRest / bent, 0.05);
+}
+
+int main(int, char** argv)
+{
+    {
+        const SampleBrain brain(argv[0], Width, Height);
+        DeformationGrid grid("Deform Grid", brain.area->GetExtentMm());
+        if (grid.AddTo(*DataSynkInstance.Get())) {
+            MeasurePasses(grid);
+            MeasureSlices(brain, grid);
+        }
+    }
+    std::fflush(stdout);
+    std::_Exit(0);
+}

@@ -1,0 +1,216 @@
+#include "registration/AutoRegistrationForm.h"
+
+#include "document/Features.h"
+#include "gl/GLScopes.h"
+#include "gui/ControlGroup.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/layouts/ScrollingControl.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Button.h"
+#include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/ListItemControl.h"
+#include "registration/ElementMetric.h"
+#include "registration/Imprint.h"
+#include "structures/ElementManager.h"
+#include "template/OpenScene.h"
+#include "volume/VolumeTexture.h"
+
+#include <GL/glew.h>
+
+#include <algorithm>
+
+namespace osmara {
+namespace {
+
+std::shared_ptr<BasicVolumeTexture> FindOnlyScan()
+{
+    const auto set = SceneScans();
+    const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
+    return volumes.size() == 1 ? volumes.front() : nullptr;
+}
+
+// They must not join the next patient's scan.
+void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const std::shared_ptr<BasicVolumeTexture>& scan)
+{
+    if (FindOnlyScan() != scan)
+        return;
+    if (!field) {
+        ShowMessageBox("Error", "The edges of this volume could not be computed.  It must be a grey scan, and needs 72 bytes of free "
+                                "memory for each voxel.");
+        return;
+    }
+    DataSynkInstance.Get()->SaveAlignment();   // a change of the set has it read again
+    for (const auto& volume : {field->edges, field->equalised, field->flow}) {
+        volume->CopySettingsFrom(scan);
+        SceneScans()->AddTexture(volume, false);
+    }
+}
+
+void ListVolumes(DropDownBox& box, const VolumeTexture& set)
+{
+    box.Clear();
+    for (const auto& volume : set.GetTextures())
+        box.AddItem({String(box.GetItemCount() + 1) + ") " + volume->name, volume->name, "", 0});
+}
+
+}
+
+void HistogramControl::Draw()
+{
+    FillRect(Color::Black);
+    {
+        const PushedMatrix matrix;
+        const PushedAttributes attributes(GL_CURRENT_BIT | GL_LINE_BIT);
+        glTranslated(0, height, 0);
+        glScaled(width, -height, 1);
+        glLineWidth(1);
+        glColor4ub(255, 255, 255, 255);
+        HistogramPlot{&bins, 1}.DrawCurves();
+    }
+    DrawBorder(borderColor);
+}
+
+AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true), computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")),
+      goals(MakeControl<DropDownBox>("DropTexture", 0, 0, 500)), grids(MakeControl<DropDownBox>("DropAtlas", 0, 0, 500)),
+      rows(MakeControl<VerticalControlGroup>("ListElements", 0, 0, 450, height, true)),
+      scroll(MakeControl<ScrollingControl>("ScrollElements", 0, 0, 450, height)),
+      histogram(MakeControl<HistogramControl>("EntropyHistogram", 0, 0, width, height))
+{
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void AutoRegistrationForm::Connect()
+{
+    Form::Connect();
+    const auto wired = [this](const std::shared_ptr<Button>& button, const char* task, void (AutoRegistrationForm::*method)()) {
+        Listen(button->clicked, [this, task, method](auto) {
+            PostToGuiThread(task, [self = SharedFromThisAs<AutoRegistrationForm>(), method] { (*self.*method)(); });
+        });
+        return button;
+    };
+    const auto topLine = Row({
+        MakeControl<Label>("LabelDescription", 0, 0, 0, "Please select an Element to Calculate the registration quality for", Label::Left),
+        wired(computeButton, "AutoRegistrationForm::OnCompute", &AutoRegistrationForm::OnCompute),
+        wired(MakeControl<Button>("ButtonRefresh", 0, 0, "Refresh"), "AutoRegistrationForm::RefreshElements",
+              &AutoRegistrationForm::RefreshElements),
+        wired(MakeControl<Button>("ButtonCalculate", 0, 0, "Calculate"), "AutoRegistrationForm::ShowEntropy",
+              &AutoRegistrationForm::ShowEntropy),
+    });
+    Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+
+    scroll->SetContent(rows);
+    const auto halves = MakeControl<EqualHorizontalLayout>(4);
+    halves->AddContent(MakeControl<StretchFullLayout>(scroll));
+    halves->AddContent(MakeControl<StretchFullLayout>(histogram));
+    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goals), DefaultSpacer(), Stretched(grids), halves}, nullptr));
+}
+
+// --- The goal
+
+void AutoRegistrationForm::OnCompute()
+{
+    const auto scan = FindOnlyScan();
+    if (!scan || computeButton->disabled)
+        return;
+    computeButton->Disable();
+    PostBackgroundOpenGLTask("AutoRegistrationForm::ComputeTexture", [scan, button = computeButton] {
+        std::optional<ElementMetric::GoalField> field;
+        RunGuarded("ElementMetric::MakeGoalField", [&] { field = ElementMetric::MakeGoalField(scan); });
+        PostToGuiThread("AutoRegistrationForm::AddGoalField", [=] {
+            button->Enable();
+            AddGoalField(field, scan);
+        });
+    });
+}
+
+// --- The lists
+
+void AutoRegistrationForm::RefreshElements()
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto area = OpenArea();
+    const auto set = SceneScans();
+    if (!area || area->GetNumber() < 0 || !set)
+        return;
+    if (!registrationGrid) {
+        registrationGrid = std::make_unique<DeformationGrid>("Registration Grid", area->GetExtentMm());
+        if (!registrationGrid->AddTo(*scene))
+            registrationGrid.reset();
+    }
+    auto structures = ListMeshedStructures(*area->anatomicalStructures);
+    std::ranges::stable_sort(structures, [](const auto& a, const auto& b) { return a->GetName().ToLower() < b->GetName().ToLower(); });
+    ListStructures(structures);
+    ListVolumes(*goals, *set);
+    ListVolumes(*grids, *scene->overlayVolume);
+    Relayout();
+}
+
+void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Element>>& structures)
+{
+    rows->ClearChildren();
+    const ControlGroup::Batch batch(rows);
+    for (const auto& structure : structures) {
+        const int id = structure->id;
+        const auto row = MakeControl<ListItemControl>("ValidElement_" + String(id), ElementManager::GetElementName(id), String(id),
+                                                      structure == structures.front());
+        Listen(row->clicked, [this, id](auto) {
+            PostToGuiThread("AutoRegistrationForm::OnElementClicked",
+                            [self = SharedFromThisAs<AutoRegistrationForm>(), id] { self->OnElementClicked(id); });
+        });
+        rows->Add(row);
+        rows->Add(SingleSpacer());
+    }
+}
+
+void AutoRegistrationForm::OnBodyAreaClosed()
+{
+    if (registrationGrid)
+        registrationGrid->RemoveFromScene();
+    registrationGrid.reset();
+    selectedElement = 0;
+    ListStructures({});
+    goals->Clear();
+    grids->Clear();
+    histogram->bins.clear();
+    SetText("");
+}
+
+// --- Measuring
+
+void AutoRegistrationForm::OnElementClicked(int elementId)
+{
+    for (const int id : {std::exchange(selectedElement, elementId), elementId})
+        if (id > 0)
+            ElementManager::GetElement(id, true)->SetVisible(true, true, false, false);
+    ShowEntropy();
+}
+
+void AutoRegistrationForm::ShowEntropy()
+{
+    const auto set = SceneScans();
+    if (selectedElement <= 0 || !set)
+        return;
+    Histogram::Bins bins;
+    if (!ElementMetric::CalculateSimilarity(ElementManager::GetElement(selectedElement, true),
+                                            DataSynkInstance.Get()->overlayVolume->FindTexture(grids->GetSelectedValue()),
+                                            set->FindTexture(goals->GetSelectedValue()), bins, 256, Histogram::ShareOfLargest))
+        return;
+    SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
+    histogram->bins = std::move(bins);
+}
+
+void AddFitMeasure(FeatureTable& table)
+{
+    table.forms[ToolForm::AutoRegistration].make = [] {
+        const int side = GuiHeight() / 2 + 80;
+        AutoRegistrationFormInstance.Set(MakeControl<AutoRegistrationForm>("AutoRegistrationForm", 0, 0, side, side));
+        return AutoRegistrationFormInstance.Get();
+    };
+}
+
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gui/forms/Form.h"
+
+namespace osmara {
+
+struct FeatureTable;
+
+// The 3D scene in a window of its own.
+class BodyAreaTextureForm : public Form {
+public:
+    BodyAreaTextureForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+};
+
+inline Instance<BodyAreaTextureForm> BodyAreaTextureFormInstance;
+
+void AddSecond3DView(FeatureTable& table);
+
+}

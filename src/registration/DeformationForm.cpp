@@ -1,0 +1,237 @@
+#include "registration/DeformationForm.h"
+
+#include "foundation/VectorText.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/Workers.h"
+#include "gui/widgets/Label.h"
+#include "gui/widgets/Slider.h"
+#include "registration/Imprint.h"
+#include "registration/ToolButtons.h"
+#include "structures/ElementManager.h"
+#include "template/DataSynk.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+namespace {
+
+constexpr int LabelWidth = 150;
+
+bool IsImprinting = false;   // by either tool, since both write the same meshes; main thread
+
+std::shared_ptr<Slider> MakeSlider(const char* name, const char* tooltip)
+{
+    const auto slider = MakeControl<Slider>(name, 0, 0, 0, 16, true);
+    slider->SetTooltip(tooltip);
+    return slider;
+}
+
+ControlPtr MakeSliderRow(const char* labelName, const char* text, const ControlPtr& slider)
+{
+    return Stretched(Row({MakeControl<Label>(labelName, 0, 0, LabelWidth, text, Label::Right), Stretched(slider)}));
+}
+
+}
+
+DeformationForm::DeformationForm(String name, int top, int left, int width, int height, Texts texts)
+    : Form(std::move(name), top, left, width, height, true),
+      massEffect(MakeSlider("Amplitude", "This controls how much mass effect the displacement exhibits.")),
+      infiltration(MakeSlider("Infiltration", "This controls how much infiltration the displacement exhibits.")),
+      texts(std::move(texts)), onOff(MakeToolButton<PictureToggleButton>("EnableDisplacement", "On/Off", 195, "", 194)),
+      preview(MakeToolButton<PictureToggleButton>("ToggleView", "Preview", 193, "Toggle visibility of the deformation.")),
+      resetButton(MakeToolButton("ButtonReset", "Reset", 172, "Clear the current Deform Location."))
+{
+}
+
+void DeformationForm::Connect()
+{
+    Form::Connect();
+    SetText(texts.title);
+    massEffect->Bind(massEffectValue, 0, 0, 1);
+    infiltration->Bind(infiltrationValue, 0, 0, 0.03125f);
+    Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+
+    SetContent(Column({MakeButtonRow(), MakeSliderRow("LabelAmplitude", "Mass Effect: ", massEffect),
+                       MakeSliderRow("LabelSlopeEdge", "Infiltration: ", infiltration),
+                       Stretched(MakeControl<Label>("LabelDescription", 0, 0, 0, texts.help, Label::Left))}));
+    Relayout();   // the text's height is known only now
+}
+
+std::shared_ptr<Control> DeformationForm::MakeButtonRow()
+{
+    const auto stamp = MakeToolButton("ButtonStamp", "Imprint", 198, "Imprints the deformation onto the Template, allowing for interaction.");
+    onOff->Check(false);
+    Listen(resetButton->clicked, [this](auto) { OnReset(); });
+    Listen(preview->changed, [this](auto, bool) { Post("OnPreviewToggled", &DeformationForm::OnPreviewToggled); });
+    Listen(stamp->clicked, [this](auto) { Post("OnStamp", &DeformationForm::OnStamp); });
+
+    std::vector<ControlPtr> row{onOff, resetButton};
+    for (const char* labelName : texts.positionLabels) {
+        positionLabels.push_back(MakeControl<Label>(labelName, 0, 0, LabelWidth, "", Label::Left));
+        row.push_back(positionLabels.back());
+    }
+    row.insert(row.end(), {preview, stamp});
+    return Row(row);
+}
+
+void DeformationForm::Post(const char* taskName, void (DeformationForm::*method)())
+{
+    PostToGuiThreadUnique(String(texts.className) + "::" + taskName, [self = SharedFromThisAs<DeformationForm>(), method] { (*self.*method)(); });
+}
+
+// --- For the tools
+
+bool DeformationForm::IsActive() const { return !hidden && onOff->GetState(); }
+
+DeformationGrid::Strength DeformationForm::GetStrength() const
+{
+    return {massEffect->GetPosition(), infiltration->GetPosition()};
+}
+
+void DeformationForm::ShowPosition(size_t label, const glm::dvec3& position)
+{
+    positionLabels[label]->SetText(VectorToText("(%x, %y, %z)", glm::ivec3(position)));
+}
+
+void DeformationForm::PostPass(const char* taskName)
+{
+    isPassWanted = true;
+    Post(taskName, &DeformationForm::PerformPasses);
+}
+
+void DeformationForm::OnReset()
+{
+    isResetWanted = true;
+    Post("PerformClear", &DeformationForm::PerformPasses);
+}
+
+// --- The grid
+
+DeformationGrid* DeformationForm::ProvideGrid()
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto area = OpenArea();
+    if (!grid && !hasNoRoom && area && area->GetNumber() >= 0) {
+        grid = std::make_unique<DeformationGrid>(texts.gridName, area->GetExtentMm(), texts.clearProgram);
+        hasNoRoom = !grid->AddTo(*scene);
+        if (hasNoRoom)
+            grid.reset();
+        OnPreviewToggled();
+    }
+    return grid.get();
+}
+
+void DeformationForm::PerformPasses()
+{
+    if (IsImprinting || !ProvideGrid())
+        return;
+    bool hasRun = false;
+    if (isResetWanted.exchange(false) && grid->Clear()) {
+        ResetReferenceMeshes(*OpenArea()->anatomicalStructures);
+        hasRun = true;
+    }
+    if (isPassWanted.exchange(false))
+        hasRun |= RunWantedPass(*grid);
+    if (!hasRun)
+        return;
+    hasMadePass = changed = true;
+    HandOverGrid();
+}
+
+void DeformationForm::HandOverGrid()
+{
+    const auto area = OpenArea();
+    if (!area || !hasMadePass)
+        return;
+    area->largestPush.Set(grid->GetLargestPush());
+    area->displacementGrid.Set(grid->volume);
+    ElementManager::ClearAllGroupCaches();
+}
+
+void DeformationForm::OnPreviewToggled()
+{
+    if (grid)
+        grid->volume->hidden = !preview->GetState();
+}
+
+void DeformationForm::OnUpdate()
+{
+    PerformPasses();   // makes the grid, and catches up with what waited for the other tool's imprint
+}
+
+void DeformationForm::Show(bool raise)
+{
+    RunOnGuiThread(String(texts.className) + "::Show", [self = SharedFromThisAs<DeformationForm>()] {
+        if (const auto scene = DataSynkInstance.Get())
+            scene->overlayVolume->HideTexturesFrom(0);
+        self->hasNoRoom = false;
+        self->OnPreviewToggled();
+        self->HandOverGrid();
+    });
+    Form::Show(raise);
+}
+
+void DeformationForm::ToggleVisible(bool raise)
+{
+    hidden ? Show(raise) : Hide();
+}
+
+void DeformationForm::OnBodyAreaClosed()
+{
+    if (grid)
+        grid->RemoveFromScene();
+    grid.reset();
+    hasNoRoom = hasMadePass = changed = isPassWanted = isResetWanted = false;
+    for (const auto& label : positionLabels)
+        label->SetText("");
+    Forget();
+}
+
+// --- The imprint
+
+void DeformationForm::OnStamp()
+{
+    const auto area = OpenArea();
+    if (!area || IsImprinting)
+        return;
+    PerformPasses();
+    if (!changed) {
+        ShowMessageBox(texts.caption, "Cannot imprint unless changes have been made.  Perform some smudging before trying to imprint.");
+        return;
+    }
+    HandOverGrid();   // what is imprinted is what is seen
+    IsImprinting = true;
+    const bool wasOn = onOff->GetState();
+    onOff->Uncheck(false);
+    onOff->Disable();
+    resetButton->Disable();
+
+    // The meshes of the next body area are loaded on the same worker, and so after this.
+    PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp",
+                             [self = SharedFromThisAs<DeformationForm>(), structures = area->anatomicalStructures,
+                              volume = grid->volume, extentMm = grid->extentMm, wasOn] {
+        bool succeeded = false;
+        RunGuarded("ImprintDisplacement", [&] { succeeded = ImprintDisplacement(*structures, volume, extentMm); });
+        PostToGuiThread("DeformationForm::OnStampOver", [=] { self->OnStampOver(succeeded, wasOn, volume); });
+    });
+}
+
+void DeformationForm::OnStampOver(bool succeeded, bool wasOn, const std::shared_ptr<BasicVolumeTexture>& imprinted)
+{
+    IsImprinting = false;
+    ElementManager::ClearAllGroupCaches();
+    if (wasOn)
+        onOff->Check(false);
+    onOff->Enable();
+    resetButton->Enable();
+    if (!grid || grid->volume != imprinted)
+        return;
+    changed = !succeeded;
+    if (!succeeded)
+        ShowMessageBox(texts.caption, "The deformation could not be imprinted.  The structures are measured as they were before.");
+    PerformPasses();
+}
+
+}

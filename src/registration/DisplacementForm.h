@@ -1,0 +1,35 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Instance.h"
+#include "registration/DeformationForm.h"
+
+#include <glm/vec4.hpp>
+
+namespace osmara {
+
+struct FeatureTable;
+
+// Grows a lesion from a clicked point, which pushes the template aside.
+class DisplacementForm : public DeformationForm {
+public:
+    DisplacementForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    void ListenToScene();
+    void OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView);
+
+private:
+    void OnDeform() { PostPass("PerformDeform"); }
+    bool RunWantedPass(DeformationGrid& grid) override;
+    void OnReset() override;
+    void Forget() override { deformPosition.Set({0, 0, 0, 1}); }
+
+    Guarded<glm::dvec4> deformPosition{{0, 0, 0, 1}};   // in the template
+};
+
+inline Instance<DisplacementForm> DisplacementFormInstance;
+
+void AddDeformTool(FeatureTable& table);
+
+}

@@ -1,0 +1,102 @@
+#include "registration/Registration2DView.h"
+
+#include "template/DataSynk.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+
+constexpr double DegreesPerPixel = 0.5;
+
+static MovingScan Describe(const BasicVolumeTexture& scan)
+{
+    const glm::dvec4 half = scan.GetHalfExtent();
+    const glm::dvec3 middle(scan.GetLocalMatrix() * scan.GetInverseModelMatrix() * half);
+    return {half, middle, glm::dvec3(glm::inverse(scan.GetScannerMatrix()) * half) - middle};
+}
+
+void Registration2DView::Connect()
+{
+    ViewWithHandles::Connect();
+    showStructures = false;
+}
+
+// --- What is changed
+
+template <class Change>
+void Registration2DView::ChangeScan(Change change)
+{
+    const auto scene = DataSynkInstance.Get();
+    const auto area = OpenArea();
+    const auto scan = GetTexture();
+    const auto set = scan ? scan->GetParent() : nullptr;
+    if (!scene || !area || !set)
+        return;
+    scene->ChangeAlignment([&] {
+        const Hand hand(plane, set->GetCurrentModelMatrix() * glm::inverse(area->placement.Get().viewRotate));
+        const MovingScan moving = Describe(*scan);
+        scan->placement.Change([&](VolumePlacement& place) { change(hand, moving, place); });
+    }, scan);
+}
+
+// The way from where the scanner put it: the translation itself holds the scanner's position.
+template <class Change>
+void Registration2DView::ChangeWayOfScan(Change change)
+{
+    ChangeScan([&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
+        moving.SetWayFromScanner(place, change(hand, moving.WayFromScanner(place)));
+    });
+}
+
+template <class Change>
+void Registration2DView::ChangeWayOfScanOrViews(Change change)
+{
+    const auto area = OpenArea();
+    if (!area || !area->GetSettings().PanViews) {
+        ChangeWayOfScan(change);
+        return;
+    }
+    DataSynkInstance.Get()->ChangeAlignment([&] {
+        area->placement.Change([&](TemplatePlacement& place) {
+            place.viewTranslate = {glm::dvec3(change(Hand(plane), place.viewTranslate)), place.viewTranslate.w};
+        });
+    });
+}
+
+// --- The gestures
+
+void Registration2DView::OnLeftDrag(MouseEventArgs& event)
+{
+    ChangeWayOfScanOrViews([&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(DragOf(event)); });
+    event.handled = true;
+}
+
+void Registration2DView::OnRightClick(MouseEventArgs& event)
+{
+    ChangeWayOfScanOrViews([](const Hand& hand, const glm::dvec4& way) { return hand.OnlyDepth(way); });
+    event.handled = true;
+}
+
+void Registration2DView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
+{
+    ChangeWayOfScan([&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(AlongHandle(edge, drag)); });
+}
+
+void Registration2DView::OnResizeRightClick(Handle edge)
+{
+    ChangeWayOfScan([&](const Hand& hand, const glm::dvec4& way) { return hand.Without(edge, way); });
+}
+
+void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
+{
+    ChangeScan([&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
+        moving.SetRotation(place, hand.Turn((drag.x + drag.y) * DegreesPerPixel) * place.rotation);
+    });
+}
+
+// The scanner's directions stay: they are in the image matrix.
+void Registration2DView::OnRotateRightClick()
+{
+    ChangeScan([](const Hand&, const MovingScan& moving, VolumePlacement& place) { moving.SetRotation(place, glm::dmat4(1)); });
+}
+
+}

@@ -1,0 +1,99 @@
+#include "registration/SmudgeForm.h"
+
+#include "document/Features.h"
+#include "foundation/Log.h"
+#include "foundation/VectorText.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "template/DataSynk.h"
+
+namespace osmara {
+
+SmudgeForm::SmudgeForm(String name, int top, int left, int width, int height)
+    : DeformationForm(std::move(name), top, left, width, height,
+                      {"SmudgeForm", "Smudge Tool", "Smudge Grid", "Smuge Clear", "Smudge Tool Info",
+                       "Smudge Tool is used to make fine-grained modifications to the registration of the template to the "
+                       "image.  The tool works by selecting severity (Amplitude) and strength (Infiltration) measures and "
+                       "then dragging the mouse to push the template in the desired direction.  Deformation depends on how "
+                       "fast the mouse is dragged and the setting of the sliders. It is important to note that in order for "
+                       "the mouse or other tools to work with the Smudge Tool, one must press \"Imprint\" first.  \n"
+                       "*The Smudge Tool and Deform Tool are not compatible and must be used independently!!!*",
+                       {"PreviousPositionLabel", "CurrentPositionLabel"}})
+{
+}
+
+void SmudgeForm::ListenToScene()
+{
+    if (const auto scene = DataSynkInstance.Get())
+        Listen(scene->SmudgePositionSignal, [this](MouseEventArgs& event, const glm::dvec4& position) { OnSmudgeDrag(event, position); });
+}
+
+// A slice tells of the press, so that the first step of a drag counts. The 3D view tells only of drags over structures:
+// there the last point may be that of another stroke.
+static bool GoesOnFrom(const MouseEventArgs& last, const MouseEventArgs& event)
+{
+    return last.leftDown && (!event.dragStart || last.type == MouseEventArgs::Move);
+}
+
+void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView)
+{
+    const auto area = OpenArea();
+    if (!area)
+        return;
+    const glm::dvec4 inTemplate = area->InverseTransformPoint(positionInView);
+    const bool takesEvent = !event.handled && IsActive();
+    const bool pushes = takesEvent && (event.leftDown || event.leftChanged) && (event.dx != 0 || event.dy != 0);
+    Push step{inTemplate, inTemplate};
+    stroke.Change([&](Stroke& now) {
+        const bool isHover = !event.leftDown && !event.leftChanged;
+        if (isHover || GoesOnFrom(now.last, event))
+            step.from = now.current;
+        now.current = step.to;
+        now.last = event;
+        if (pushes && step.from != step.to)
+            now.waiting.push_back(step);
+    });
+    ShowPosition(0, step.from);
+    ShowPosition(1, step.to);
+    if (pushes) {
+        Log(VectorToText("%x\\%y\\%z\\%w", inTemplate));
+        PostPass("PerformSmudge");
+    }
+    event.handled |= takesEvent;
+}
+
+void SmudgeForm::OnUpdate()
+{
+    stroke.Change([](Stroke& now) {
+        if (const MouseEventArgs mouse = LastGuiMouseEvent(); !mouse.leftDown && !mouse.leftChanged)
+            now.last.leftDown = false;   // released where nobody told of it
+    });
+    DeformationForm::OnUpdate();
+}
+
+bool SmudgeForm::RunWantedPass(DeformationGrid& grid)
+{
+    std::vector<Push> steps;
+    stroke.Change([&](Stroke& now) { steps.swap(now.waiting); });
+    return grid.Smudge(JoinPushes(steps), GetStrength());
+}
+
+void SmudgeForm::OnReset()
+{
+    stroke.Change([](Stroke& now) { now.waiting.clear(); });
+    DeformationForm::OnReset();
+}
+
+void AddSmudgeTool(FeatureTable& table)
+{
+    table.forms[ToolForm::Smudge].make = [] {
+        SmudgeFormInstance.Set(MakeControl<SmudgeForm>("SmudgeForm", GuiHeight() / 2, 600, 400, 100));
+        return SmudgeFormInstance.Get();
+    };
+    table.sceneListeners[SceneListener::Smudge] = [] {
+        if (const auto form = SmudgeFormInstance.Get())
+            form->ListenToScene();
+    };
+}
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "foundation/Guarded.h"
+#include "foundation/Instance.h"
+#include "registration/DeformationForm.h"
+
+#include <glm/vec4.hpp>
+
+namespace osmara {
+
+struct FeatureTable;
+
+// Pushes the template ahead of the dragged mouse.
+class SmudgeForm : public DeformationForm {
+public:
+    SmudgeForm(String name, int top, int left, int width, int height);
+
+    void ListenToScene();
+    void OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView);
+    void OnUpdate() override;
+
+private:
+    bool RunWantedPass(DeformationGrid& grid) override;
+    void OnReset() override;
+    void Forget() override { stroke.Set({}); }
+
+    struct Stroke {
+        glm::dvec3 current{0};   // in the template
+        MouseEventArgs last;     // that told of it
+        std::vector<Push> waiting;
+    };
+    Guarded<Stroke> stroke;
+};
+
+inline Instance<SmudgeForm> SmudgeFormInstance;
+
+void AddSmudgeTool(FeatureTable& table);
+
+}

@@ -1,0 +1,147 @@
+#include "registration/VolumeRegistrationForm.h"
+
+#include "document/Features.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Arrange.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "registration/Registration2DView.h"
+#include "registration/ToolButtons.h"
+#include "template/OpenScene.h"
+#include "volume/VolumeTexture.h"
+
+#include <algorithm>
+
+namespace osmara {
+
+static void FillColourMap(UseTransferFunction& map, const Color& colour)
+{
+    map.SetTableSize(4096);
+    map.AddPreset(std::make_shared<TransferFunctionPreset>(0, 0.25f, colour));
+    map.AddPreset(std::make_shared<TransferFunctionPreset>(1, 0.75f, Color::White));
+    map.UpdateTexture();
+}
+
+VolumeRegistrationForm::VolumeRegistrationForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, true),
+      views{MakeControl<Registration2DView>("VolumeAxial", AxialPlane), MakeControl<Registration2DView>("VolumeSagittal", SagittalPlane),
+            MakeControl<Registration2DView>("VolumeCoronal", CoronalPlane)}
+{
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+    FillColourMap(referenceColourMap, Color(255, 255, 0));
+    FillColourMap(movingColourMap, Color(0, 0, 255));
+}
+
+void VolumeRegistrationForm::Connect()
+{
+    Form::Connect();
+    const auto pan = MakePanButton();
+    const auto zoomIn = MakeZoomInButton(), zoomOut = MakeZoomOutButton();
+    bindings.Bind(pan, &CurrentDrawSettings::PanViews);
+    Listen(zoomIn->clicked, [](auto) { ZoomKeyViews(ZoomStep); });
+    Listen(zoomOut->clicked, [](auto) { ZoomKeyViews(1 / ZoomStep); });
+    Listen(BodyAreaClosed, [this] { Hide(); });
+
+    const auto row = MakeControl<EqualHorizontalLayout>(4);
+    for (const auto& view : views)
+        row->AddContent(view);
+    SetContent(Row({Column({pan, zoomIn, zoomOut}), MakeControl<StretchFullLayout>(row)}));
+}
+
+void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    if (const auto set = volume ? volume->GetParent() : nullptr) {
+        OnClose();   // of the scan before
+        set->HideTexturesFrom(0);
+        for (const auto& shown : {set->GetTexture(0), volume})
+            if (shown)
+                shown->Show();
+        Colour(volume);
+        for (const auto& view : views)
+            view->SetTexture(volume);
+    }
+    Show(true);
+}
+
+static std::array<unsigned, 2> TableVersions(const BasicVolumeTexture& volume)
+{
+    const auto set = volume.GetParent();
+    const auto first = set ? set->GetTexture(0) : nullptr;
+    return {first ? first->GetTableVersion() : 0, volume.GetTableVersion()};
+}
+
+void VolumeRegistrationForm::Colour(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    if (const auto first = volume->GetParent()->GetTexture(0))
+        first->SetTransferTexture(referenceColourMap.TransferTexture());
+    volume->SetTransferTexture(movingColourMap.TransferTexture());
+    colouredVersions = TableVersions(*volume);
+}
+
+void VolumeRegistrationForm::OnUpdate()
+{
+    bindings.Update();
+    const auto volume = views.front()->GetTexture();
+    if (!volume)
+        return;
+    const auto set = SceneScans();
+    const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
+    if (std::ranges::find(volumes, volume) == volumes.end())
+        Hide();
+    else if (TableVersions(*volume) != colouredVersions)   // each reading of the alignment brings the grey back
+        Colour(volume);
+}
+
+void VolumeRegistrationForm::Hide()
+{
+    Form::Hide();
+    RunOnGuiThread("VolumeRegistrationForm::OnClose", [self = SharedFromThisAs<VolumeRegistrationForm>()] {
+        if (self->hidden)
+            self->OnClose();
+    });
+}
+
+void VolumeRegistrationForm::ToggleVisible(bool raise)
+{
+    hidden ? Show(raise) : Hide();
+}
+
+void VolumeRegistrationForm::OnClose()
+{
+    const auto moving = views.front()->GetTexture();
+    if (!moving)
+        return;
+    moving->UpdateTransferFunction();
+    if (const auto set = moving->GetParent())
+        for (const auto& volume : set->GetTextures())
+            volume->UpdateTransferFunction();
+    for (const auto& view : views)
+        view->SetTexture(nullptr);
+}
+
+// --- In the program
+
+void RegisterSelectedVolume()
+{
+    PostToGuiThread("VolumeRegistrationForm::OpenForVolume", [] {
+        const auto form = VolumeRegistrationFormInstance.Get();
+        const auto volume = SelectedScan();
+        if (form && volume)
+            form->OpenForVolume(volume);
+        else if (form)
+            ShowMessageBox("Error", "Please select the volume that shall be registered.");
+    });
+}
+
+void AddVolumeRegistration(FeatureTable& table)
+{
+    table.forms[ToolForm::VolumeRegistration].make = [] {
+        if (!IsThinClient())
+            VolumeRegistrationFormInstance.Set(
+                MakeControl<VolumeRegistrationForm>("VolumeRegistrationForm", 100, 100, GuiWidth() - 200, GuiHeight() - 200));
+        return VolumeRegistrationFormInstance.Get();
+    };
+}
+
+}

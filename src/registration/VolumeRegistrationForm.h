@@ -1,0 +1,46 @@
+#pragma once
+
+#include "foundation/Instance.h"
+#include "gl/textures/TransferFunction.h"
+#include "gui/forms/Form.h"
+#include "views/SettingsBindings.h"
+
+#include <array>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class Registration2DView;
+struct FeatureTable;
+
+// Lays one scan on the first of its set, by hand. While it is open the first is yellow and the other blue.
+class VolumeRegistrationForm : public Form {
+public:
+    VolumeRegistrationForm(String name, int top, int left, int width, int height);
+    void Connect() override;
+
+    virtual void OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume);   // main thread
+
+    void Hide() override;
+    void ToggleVisible(bool raise) override;
+    void OnUpdate() override;
+
+private:
+    void Colour(const std::shared_ptr<BasicVolumeTexture>& volume);
+    void OnClose();
+
+    const std::array<std::shared_ptr<Registration2DView>, 3> views;   // they hold the moving scan
+    SettingsBindings bindings;
+
+    // Main thread
+    UseTransferFunction referenceColourMap, movingColourMap;
+    std::array<unsigned, 2> colouredVersions{};   // of the two scans' tables
+};
+
+inline Instance<VolumeRegistrationForm> VolumeRegistrationFormInstance;
+
+void RegisterSelectedVolume();   // any thread
+
+void AddVolumeRegistration(FeatureTable& table);
+
+}
