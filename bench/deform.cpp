@@ -4,6 +4,7 @@
 #include "bench/SampleBrain.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "registration/DeformationGrid.h"
+#include "volume/BasicVolumeTexture.h"
 
 #include <GL/glew.h>
 

@@ -25,11 +25,14 @@ constexpr int Margin = 10;
 
 std::shared_ptr<Label> MakeHeading(const char* name, const char* text)
 {
-    return MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), text, Label::Left);
+    const auto label = MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), "", Label::Left);
+    label->marginLeft = label->marginRight = 0;   // room for the longest word
+    label->SetText(text);
+    return label;
 }
 
-// The body's outline is what one aligns by.
-void ShowOutlineWhileAligning(const CurrentDrawSettings& settings)
+// The template's frame shows how it is turned and stretched, also where no structure is shown.
+void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
 {
     const bool isAligning = settings.AlignAnatomy || settings.AlignImages;
     ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning, true);
@@ -128,7 +131,7 @@ void KeyAlignForm::OnAnatomyChanged()
 {
     ChangeSettings([](CurrentDrawSettings& settings) {
         settings.AlignImages = false;
-        ShowOutlineWhileAligning(settings);
+        ShowFrameWhileAligning(settings);
     });
 }
 
@@ -136,7 +139,7 @@ void KeyAlignForm::OnImagesChanged()
 {
     ChangeSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = false;
-        ShowOutlineWhileAligning(settings);
+        ShowFrameWhileAligning(settings);
     });
 }
 
@@ -170,7 +173,7 @@ void KeyAlignForm::Hide()
 {
     ChangeSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = settings.AlignImages = settings.PanViews = false;
-        ShowOutlineWhileAligning(settings);
+        ShowFrameWhileAligning(settings);
     });
     if (GetKeyboardFocus().get() == this)
         DropKeyboardFocus();

@@ -229,7 +229,7 @@ OverlapInfo Element::FindOverlap(const std::shared_ptr<ComplexObject>& tool, con
 
 vtkSmartPointer<vtkImageData> Element::ToImageStencil(vtkImageData* image, const glm::dmat4& matrix) const
 {
-    const auto mesh = GetDisplayObject();
+    const auto mesh = GetReferenceObject();
     return mesh ? mesh->ToImageStencil(image, matrix) : nullptr;
 }
 

@@ -22,10 +22,6 @@ protected:
         EXPECT_TRUE(PointDisplacer(grid, extentMm).Displace({&moved.x, 3}));
         return moved - point;
     }
-    static std::shared_ptr<Control> Find(const Control& form, const String& name)
-    {
-        return *std::ranges::find(form.GetChildren(), name, [](const auto& child) { return child->name; });
-    }
     template <class Tool> std::shared_ptr<Tool> OpenTool()   // with both sliders full
     {
         const auto form = Add<Tool>({420, 0, 400, 100}, "Tool", 0, 0, 0, 0);
@@ -43,9 +39,12 @@ protected:
     }
     // Two pixels a millimetre.
     std::shared_ptr<Control> AddView(const glm::dmat4& plane) { return Add<BodyArea2DView>({0, 0, 400, 400}, "View", plane); }
-    glm::ivec4 FindBall() const
+    int MeasureBall() const   // from the view's middle to the right, in pixels
     {
-        return FindBox([](const Color& c) { return ColorToVec4(c).g > ColorToVec4(c).r + 0.1; });
+        int x = 200;
+        while (ColorToVec4(screen->At(x, 200)).g > ColorToVec4(screen->At(x, 200)).r + 0.1)
+            ++x;
+        return x - 200;
     }
 };
 
@@ -90,17 +89,17 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     mouse.Click(Pointer::MiddleOf(*view));
     area->SetClickPosition({0, 0, 27, 1});   // above the ball, as it was
     RunFrames();
-    const glm::ivec4 seen = FindBall();
-    EXPECT_GT(seen.z - seen.x, 20);
+    const int seen = MeasureBall();
+    EXPECT_GT(seen, 10);
     EXPECT_FALSE(ball->IsWithin(Centre + glm::dvec3(0, 0, 27), 0));
     const unsigned requests = FrameRequests;
     RunFrames();
     EXPECT_EQ(FrameRequests, requests) << "at rest";
 
     Press(*form, "ButtonStamp");
-    EXPECT_EQ(FindBall(), seen);
-    EXPECT_TRUE(ball->IsWithin(Centre + glm::dvec3((seen.z - 200) / 2.0 - 2, 0, 27), 0));
-    EXPECT_FALSE(ball->IsWithin(Centre + glm::dvec3((seen.z - 200) / 2.0 + 1, 0, 27), 0));
+    EXPECT_EQ(MeasureBall(), seen);
+    EXPECT_TRUE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 - 0.5, 0, 27), 0));
+    EXPECT_FALSE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 + 1.5, 0, 27), 0));
     EXPECT_GT(ball->GetVolume(), 1.1 * volume);
     Press(*form, "ButtonReset");
     EXPECT_EQ(ball->GetVolume(), volume);

@@ -174,6 +174,7 @@ TEST_F(KeyViews, StructuresStayFilledAtAnyZoom)
 TEST_F(KeyViews, The3DViewPicksWhatLiesUnderThePointerAndRests)
 {
     PutBallAt({60, 0, 0});
+    scene->GetVolumeTexture()->ClearTextures();
     DrawSettings()->Show2DView = false;
     const auto view = Add<BodyArea3DView>({20, 30, 900, 300}, "View", 0, 0, 0, 0, "BodyArea");
     const auto ball = ElementManager::GetElement(BallId, false);
@@ -196,11 +197,11 @@ TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
         mouse.Click(Pointer::MiddleOf(*form, name));
         RunFrames();
     };
-    const auto outline = ElementManager::GetElement(BodySurfaceId, true);
+    const auto frame = ElementManager::GetElement(BodySurfaceId, true);
     press("ButtonAlignTextureMode");
     Drag(*form, "KeyAxialAlign", {30, 0});
     press("AlignModeButton");
-    EXPECT_TRUE(DrawSettings()->AlignAnatomy && !DrawSettings()->AlignImages && outline->IsShown());
+    EXPECT_TRUE(DrawSettings()->AlignAnatomy && !DrawSettings()->AlignImages && frame->IsShown());
     Drag(*form, "KeyCoronalAlign", {60, 30});
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre) - OfScan(Centre), {5, 0, -5}));
 
@@ -213,7 +214,7 @@ TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
 
     press("AlignModeButton");
     form->ToggleVisible(true);   // as the game controller does
-    EXPECT_FALSE(DrawSettings()->AlignAnatomy || outline->IsShown());
+    EXPECT_FALSE(DrawSettings()->AlignAnatomy || frame->IsShown());
 }
 
 }

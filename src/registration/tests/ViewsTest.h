@@ -38,6 +38,12 @@ protected:
         return view;
     }
 
+    static std::shared_ptr<Control> Find(const Control& form, const String& name)
+    {
+        const auto children = form.GetChildren();
+        return *std::ranges::find(children, name, [](const auto& child) { return child->name; });
+    }
+
     void RunFrames()   // a view renders once it was drawn
     {
         for (int i = 0; i < 2; ++i) {

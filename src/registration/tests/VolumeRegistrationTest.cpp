@@ -43,8 +43,7 @@ protected:
 
     glm::dvec2 PlaceOf(const char* viewName, const char* handle = "") const
     {
-        const auto view = *std::ranges::find(form->GetChildren(), String(viewName), [](const auto& child) { return child->name; });
-        return glm::dvec2(int(form->left), int(form->top)) + Pointer::MiddleOf(*view, handle);
+        return glm::dvec2(int(form->left), int(form->top)) + Pointer::MiddleOf(*Find(*form, viewName), handle);
     }
     glm::dvec3 Seen(const glm::dvec3& fromMiddle = glm::dvec3(0))
     {
@@ -101,6 +100,7 @@ TEST_F(VolumeRegistration, IsKeptWhileTheScanIsAbsent)
 TEST_F(VolumeRegistration, TheFirstScanIsYellowUntilTheFormHides)
 {
     moving->Hide();
+    area->SetClickPosition({0, 0, -50, 1});
     const auto yellowAt = [&](const glm::ivec2& place) {
         RunFrames();
         const glm::vec4 colour = ColorToVec4(screen->At(place.x, place.y));

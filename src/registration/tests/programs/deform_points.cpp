@@ -85,6 +85,5 @@ int main(int argc, char** argv)
         return 2;
     }
     const int result = Try({number(1), number(2), number(3)});
-    std::fflush(stdout);
     std::_Exit(result);
 }

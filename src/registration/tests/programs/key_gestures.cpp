@@ -151,6 +151,5 @@ int main(int argc, char** argv)
         return 2;
     }
     const int result = Try(extentMm, int(number(4)), int(number(5)), argc > 6 ? std::filesystem::absolute(argv[6]) : "");
-    std::fflush(stdout);
     std::_Exit(result);
 }
