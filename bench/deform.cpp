@@ -10,7 +10,6 @@
 
 using namespace osmara;
 
-constexpr int Width = 1280, Height = 1024;
 constexpr glm::dvec3 Lesion(90, 108, 90);
 
 static void DeformInALoop(std::vector<glm::vec4>& voxels, const glm::ivec3& size)
@@ -39,12 +38,12 @@ static void MeasurePasses(DeformationGrid& grid)
     Report("200 drag events between two frames / one push", Seconds([&] { grid.Smudge(JoinPushes(steps), {1, 1}); }) / one, 2.5);
 }
 
-static void MeasureSlices(const SampleBrain& brain, DeformationGrid& grid)
+static void MeasureSlices(BodyArea& area, DeformationGrid& grid)
 {
-    BodyArea& area = *brain.area;
-    brain.ShowStructures();
-    DrawOffscreenScene(*brain.screen);
-    const auto view = FrameBufferObjects.Get("Slice", 2, Width, Height, GL_TEXTURE_2D).lock();
+    ShowStructures(area);
+    DrawSettings()->Show2DView = true;
+    DataSynkInstance.Get()->OnUpdate();
+    const auto view = FrameBufferObjects.Get("Slice", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
     const auto drawSlice = [&] {
         area.Draw2DView(view, area.GetClickPosition(), AxialPlane, nullptr, true);
         glFinish();
@@ -64,16 +63,16 @@ static void MeasureSlices(const SampleBrain& brain, DeformationGrid& grid)
     Report("an update at rest / that slice", atRest / bent, 0.05);
 }
 
-int main(int, char** argv)
+int main()
 {
-    {
-        const SampleBrain brain(argv[0], Width, Height);
-        DeformationGrid grid("Deform Grid", brain.area->GetExtentMm());
-        if (grid.AddTo(*DataSynkInstance.Get())) {
-            MeasurePasses(grid);
-            MeasureSlices(brain, grid);
-        }
-    }
-    std::fflush(stdout);
-    std::_Exit(0);
+    const auto area = OpenSampleBrain();
+    if (!area)
+        return 1;
+    const OffscreenScreen screen(TileWidth(), TileHeight());
+    DeformationGrid grid("Deform Grid", area->GetExtentMm());
+    if (!grid.AddTo(*DataSynkInstance.Get()))
+        return 1;
+    MeasurePasses(grid);
+    MeasureSlices(*area, grid);
+    EndBench();
 }

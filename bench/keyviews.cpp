@@ -7,9 +7,11 @@
 #include "registration/KeyAlignForm.h"
 #include "registration/tests/Pointer.h"
 
+#include <GL/glew.h>
+
 using namespace osmara;
 
-constexpr int Width = 1280, Height = 1024, Steps = 50;
+constexpr int Steps = 50;
 
 static void Update()
 {
@@ -53,7 +55,7 @@ static void Measure(const OffscreenScreen& screen, const Control& form, const st
     const auto area = OpenArea();
     const auto shown = FindFrameBufferObject("KeyAxialAlign").lock();
     const auto flat = FrameBufferObjects.Get("Flat", 2, shown->Width(), shown->Height(), GL_TEXTURE_2D).lock();
-    const auto whole = FrameBufferObjects.Get("Whole", 4, Width, Height, GL_TEXTURE_2D).lock();
+    const auto whole = FrameBufferObjects.Get("Whole", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
     const double slices = Seconds([&] {
         for (const glm::dmat4& plane : {AxialPlane, SagittalPlane, CoronalPlane})
             area->Draw2DView(flat, area->GetClickPosition(), plane, nullptr, true);
@@ -73,21 +75,21 @@ static void Measure(const OffscreenScreen& screen, const Control& form, const st
     Report(("update at rest / three slices, " + what).c_str(), Seconds(Update) / slices, 0.05);
 }
 
-int main(int, char** argv)
+int main()
 {
-    {
-        const SampleBrain brain(argv[0], Width, Height);
-        const auto form = MakeControl<KeyAlignForm>("KeyAlignForm", 10, 10, Width - 20, Height - 20);
-        Features.forms[ToolForm::KeyAlign].form.Set(form);
-        RootControl.Get()->AddChild(form);
-        form->Show(true);
-        DrawSettings()->AlignAnatomy = true;
+    const auto area = OpenSampleBrain();
+    if (!area)
+        return 1;
+    const OffscreenScreen screen(TileWidth(), TileHeight());
+    const auto form = MakeControl<KeyAlignForm>("KeyAlignForm", 10, 10, GuiWidth() - 20, GuiHeight() - 20);
+    Features.forms[ToolForm::KeyAlign].form.Set(form);
+    RootControl.Get()->AddChild(form);
+    form->Show(true);
+    DrawSettings()->Show2DView = DrawSettings()->AlignAnatomy = true;
 
-        brain.ShowStructures(8);
-        Measure(*brain.screen, *form, "eight structures");
-        brain.ShowStructures();
-        Measure(*brain.screen, *form, "all structures");
-    }
-    std::fflush(stdout);
-    std::_Exit(0);
+    ShowStructures(*area, 8);
+    Measure(screen, *form, "eight structures");
+    ShowStructures(*area);
+    Measure(screen, *form, "all structures");
+    EndBench();
 }

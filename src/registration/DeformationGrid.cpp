@@ -10,6 +10,7 @@
 #include <GL/glew.h>
 
 #include <algorithm>
+#include <span>
 
 namespace osmara {
 namespace {
@@ -52,12 +53,7 @@ std::shared_ptr<BasicVolumeTexture> MakeVolume(const String& name, const glm::dv
     return volume;
 }
 
-const FilterProgram& Made(FilterProgram& program, uint16_t resource, const String& name)
-{
-    if (!program)
-        program = MakeComputeProgram(LoadTextResource(resource), name);
-    return program;
-}
+FilterProgram ProgramOf(uint16_t resource, const String& name) { return MakeComputeProgram(LoadTextResource(resource), name); }
 
 double AmplitudeOf(const DeformationGrid::Strength& strength) { return strength.massEffect / 2; }
 
@@ -119,7 +115,7 @@ void DeformationGrid::RemoveFromScene()
 
 bool DeformationGrid::Clear()
 {
-    if (!volume->Upload() || !RunFilterPass(Made(clearProgram, 962, clearProgramName), {{volume, GL_RGBA16F}}))
+    if (!volume->Upload() || !RunFilterPass(ProgramOf(962, clearProgramName), {{volume, GL_RGBA16F}}))
         return false;
     largestPush = 0;
     return true;
@@ -129,7 +125,7 @@ bool DeformationGrid::Deform(const glm::dvec3& centre, const Strength& strength)
 {
     if (strength.IsNone())
         return Clear();
-    if (!RunPass(Made(deformProgram, 960, "Deform"), *this, strength, {{"CurrentPosition", glm::vec3(centre)}}))
+    if (!RunPass(ProgramOf(960, "Deform"), *this, strength, {{"CurrentPosition", glm::vec3(centre)}}))
         return false;
     largestPush = AmplitudeOf(strength) / 10 * HalfFloatError;
     return true;
@@ -147,7 +143,7 @@ bool DeformationGrid::Smudge(const std::vector<Push>& pushes, const Strength& st
             largestPush += AmplitudeOf(strength) * glm::length((push.to - push.from) / extentMm);
         }
         largestPush *= HalfFloatError;
-        if (!RunPass(Made(smudgeProgram, 961, "Smudge"), *this, strength,
+        if (!RunPass(ProgramOf(961, "Smudge"), *this, strength,
                      {{"PushCount", int(ends.size())},
                       {"CurrentPosition", std::span<const glm::vec3>(ends)},
                       {"CurrentVector", std::span<const glm::vec3>(ways)}}))

@@ -11,7 +11,6 @@ namespace osmara {
 
 class BasicVolumeTexture;
 class DataSynk;
-class glComputeShader;
 
 // One step of the mouse, in the template.
 struct Push {
@@ -49,7 +48,6 @@ public:
 
 private:
     const String clearProgramName;
-    std::shared_ptr<glComputeShader> clearProgram, deformProgram, smudgeProgram;   // made when first needed
     double largestPush = 0;
 };
 

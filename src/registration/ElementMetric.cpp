@@ -15,6 +15,8 @@
 #include <GL/glew.h>
 #include <glm/gtc/type_ptr.hpp>
 
+#include <algorithm>
+
 namespace osmara::ElementMetric {
 
 std::optional<GoalField> MakeGoalField(const std::shared_ptr<BasicVolumeTexture>& scan)
@@ -76,7 +78,7 @@ bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::s
     const auto isReady = [](const auto& volume) { return volume && volume->IsUploaded(); };
     if (!area || !area->sceneVolume.Get() || !mesh || mesh->GetNumberOfPoints() == 0 || !isReady(grid) || !isReady(goal) || binCount == 0)
         return false;
-    static const auto counting = MakeComputeProgram(LoadTextResource(963), "ElementMetric::CalculateSimilarity");
+    const auto counting = MakeComputeProgram(LoadTextResource(963), "ElementMetric::CalculateSimilarity");
     if (!counting->IsCompiled())
         return false;
 

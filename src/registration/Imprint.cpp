@@ -54,12 +54,8 @@ std::shared_ptr<ComplexObject> ImprintElementMesh(const ComplexObject& source, c
 }
 
 PointDisplacer::PointDisplacer(std::shared_ptr<BasicVolumeTexture> grid, const glm::dvec3& extentMm)
-    : grid(std::move(grid)), program(LinkImprintProgram())
+    : grid(std::move(grid)), extentMm(extentMm)
 {
-    if (!program)
-        return;
-    glProgramUniform1i(program, glGetUniformLocation(program, "Displacement"), 0);
-    glProgramUniform3f(program, glGetUniformLocation(program, "VolumeSize"), float(extentMm.x), float(extentMm.y), float(extentMm.z));
     input.Create();
     output.Create();
     vertexArray.Create();
@@ -68,6 +64,7 @@ PointDisplacer::PointDisplacer(std::shared_ptr<BasicVolumeTexture> grid, const g
 
 bool PointDisplacer::Displace(std::span<float> coordinates) const
 {
+    static const ProgramName program = LinkImprintProgram();   // kept, like the compute programs
     if (!program || !grid->IsUploaded())
         return false;
     while (glGetError() != GL_NO_ERROR) {}   // those of others
@@ -89,6 +86,8 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     glBufferData(GL_TRANSFORM_FEEDBACK_BUFFER, bytes, nullptr, GL_STATIC_READ);
     glBindTextureUnit(0, grid->volumeTexture.Texture());
     UseProgram(program);
+    glUniform1i(glGetUniformLocation(program, "Displacement"), 0);
+    glUniform3fv(glGetUniformLocation(program, "VolumeSize"), 1, &extentMm.x);
 
     glEnable(GL_RASTERIZER_DISCARD);
     glBeginTransformFeedback(GL_POINTS);

@@ -33,7 +33,7 @@ public:
 
 private:
     const std::shared_ptr<BasicVolumeTexture> grid;
-    ProgramName program;   // 0 when it could not be linked
+    const glm::vec3 extentMm;
     BufferName input, output;
     VertexArrayName vertexArray;
     FramebufferName nowhere;

@@ -14,7 +14,9 @@
 #include "template/ChangeSettings.h"
 #include "template/DataSynk.h"
 
+#include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace osmara {
 namespace {

@@ -13,6 +13,8 @@
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 
+#include <utility>
+
 namespace osmara {
 
 constexpr struct {

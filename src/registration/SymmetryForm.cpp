@@ -20,6 +20,7 @@
 #include <glm/gtc/constants.hpp>
 
 #include <algorithm>
+#include <utility>
 
 namespace osmara {
 

@@ -1,10 +1,12 @@
 #include "volume/TextureTools.h"
 
+#include "foundation/Mutex.h"
 #include "gl/textures/TextureFormats.h"
 
 #include <GL/glew.h>
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 namespace osmara {
@@ -64,9 +66,17 @@ double SumAs(unsigned texture, unsigned format, unsigned type, size_t count)
 
 }
 
+// Each is made once and kept. Names are deleted by the main thread, and Mesa's software driver crashes when that takes
+// away a program which the worker's context has run.
 std::shared_ptr<glComputeShader> MakeComputeProgram(const String& source, const String& name)
 {
-    return std::make_shared<glComputeShader>(source.c_str(), name);
+    static Mutex lock;   // guards programs
+    static std::map<std::pair<String, String>, std::shared_ptr<glComputeShader>> programs;
+    MutexLock guard(lock);
+    auto& program = programs[{name, source}];
+    if (!program)
+        program = std::make_shared<glComputeShader>(source.c_str(), name);
+    return program;
 }
 
 glm::ivec3 GetTextureDimensions(unsigned texture)

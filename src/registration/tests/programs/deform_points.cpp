@@ -15,6 +15,7 @@
 #include "testing/TemporaryFolder.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iostream>
 #include <sstream>
 
