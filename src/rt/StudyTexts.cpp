@@ -10,17 +10,16 @@ namespace osmara {
 
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag)
 {
-    const String known = series.GetTag(tag);
     const auto image = series.GetChild(0);
-    return known.empty() && image ? image->GetTag(tag) : known;
+    const String told = image ? image->GetTag(tag) : String();
+    return told.empty() ? series.GetTag(tag) : told;
 }
 
 String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag)
 {
-    const String known = study.GetTag(tag);
     const auto all = study.GetSeries();
-    if (!known.empty() || all.empty())
-        return known;
+    if (all.empty())
+        return study.GetTag(tag);
     const auto scan = std::ranges::find_if(all, [](const auto& series) { return series->IsMonochrome() && !series->IsRtDose(); });
     return FindTag(scan == all.end() ? *all[0] : **scan, tag);
 }

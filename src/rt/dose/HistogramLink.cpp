@@ -8,7 +8,6 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
-#include "rt/FormParts.h"
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "structures/ElementManager.h"
 #include "views/StructureMenu.h"
@@ -38,7 +37,7 @@ private:
 };
 
 HistogramLink::HistogramLink(String newName, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> newForm)
-    : StructureRow(std::move(newName), 0, 0, 0, 0), form(std::move(newForm)),
+    : StructureRow(std::move(newName)), form(std::move(newForm)),
       shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
 {
     element = std::move(structure);
@@ -48,7 +47,7 @@ void HistogramLink::Connect()
 {
     Panel::Connect();
     const auto removeBox = MakeControl<CheckBox>("RemoveCheckbox", 10, 10, nullptr, true, false);
-    removeBox->width = removeBox->height = 12;
+    removeBox->SetState(true);   // its cross
     removeBox->drawBorder = false;
 
     // Always posted: the row must not go inside its own handler.
@@ -66,9 +65,9 @@ void HistogramLink::Connect()
                            MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 
-void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int)
+void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    Panel::SetBounds(newTop, newLeft + 2, newWidth - 4, content ? content->GetHeight() : 0);
+    ListRow::SetBounds(newTop, newLeft + 2, newWidth - 4, newHeight);
 }
 
 void HistogramLink::OnUpdate()

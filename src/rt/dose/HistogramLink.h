@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/layouts/Panel.h"
+#include "rt/FormParts.h"
 #include "views/StructureRow.h"
 
 namespace osmara {
@@ -9,7 +9,7 @@ class CheckBox;
 class VolumeStatisticsForm;
 
 // A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
-class HistogramLink : public StructureRow<Panel> {
+class HistogramLink : public StructureRow<ListRow> {
 public:
     HistogramLink(String name, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> form);
     void Connect() override;

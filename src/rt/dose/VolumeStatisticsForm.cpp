@@ -1,7 +1,9 @@
 #include "rt/dose/VolumeStatisticsForm.h"
 
 #include "foundation/Paths.h"
+#include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
+#include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -59,6 +61,8 @@ void VolumeStatisticsForm::Connect()
 std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
 {
     const auto clearButton = MakeControl<Button>("ButtonClear", 0, 0, "Clear");
+    for (const auto& toggle : {differential, cumulative})
+        toggle->width = GuiMetrics().GetTextWidth(toggle->GetText()) + GuiMetrics().GetLineHeight();
     Listen(differential->changed, [this](auto, bool) { plot->kind = HistogramCollection::Differential; });
     Listen(cumulative->changed, [this](auto, bool) { plot->kind = HistogramCollection::Cumulative; });
     Listen(saveButton->clicked, [this](auto) { saveDialog->Start(); });

@@ -2,7 +2,6 @@
 
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
-#include "rt/FormParts.h"
 #include "structures/Element.h"
 
 namespace osmara {
@@ -25,7 +24,7 @@ private:
 };
 
 ExportRTItem::ExportRTItem(std::shared_ptr<Element> structure)
-    : StructureRow("ExportRTItem", 0, 0, 0, 0), box(MakeControl<CheckBox>("Enabled", 0, 0, nullptr, false, true))
+    : StructureRow("ExportRTItem"), box(MakeControl<CheckBox>("Enabled", 0, 0, nullptr, false, true))
 {
     element = std::move(structure);
     box->Check(false);
@@ -40,11 +39,6 @@ void ExportRTItem::Connect()
 bool ExportRTItem::IsTicked() const
 {
     return box->GetState();
-}
-
-void ExportRTItem::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, content ? content->GetHeight() : 0);
 }
 
 void ExportRTItem::OnLeftClick(MouseEventArgs& event)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/layouts/Panel.h"
+#include "rt/FormParts.h"
 #include "views/StructureRow.h"
 
 namespace osmara {
@@ -8,14 +8,13 @@ namespace osmara {
 class CheckBox;
 
 // A structure's row in the export form. A click anywhere on it ticks or unticks it.
-class ExportRTItem : public StructureRow<Panel> {
+class ExportRTItem : public StructureRow<ListRow> {
 public:
     explicit ExportRTItem(std::shared_ptr<Element> structure);
     void Connect() override;
 
     bool IsTicked() const;
 
-    void SetBounds(int top, int left, int width, int height) override;
     void OnLeftClick(MouseEventArgs& event) override;
 
 private:

@@ -4,7 +4,6 @@
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomStudy.h"
 #include "gui/ControlGroup.h"
-#include "gui/layouts/Panel.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
@@ -45,10 +44,10 @@ void SetExportContent(Form& form, const String& description, const ControlPtr& l
     SetResizableContent(form, MakeControl<BottomPriorityLayout>(upper, lower, 4));
 }
 
-class ExportRTPatientSelectionForm::PatientItem : public Panel {
+class ExportRTPatientSelectionForm::PatientItem : public ListRow {
 public:
     PatientItem(const ImportDicomStudy& study, std::function<void()> newClicked)
-        : Panel("PatientItem", 0, 0, 0, 0), clicked(std::move(newClicked)),
+        : ListRow("PatientItem"), clicked(std::move(newClicked)),
           caption(study.GetDisplayText(DCM_PatientName) + " / " + study.GetDisplayText(DCM_PatientID) + " / " +
                   study.GetDisplayText(DCM_StudyID))
     {
@@ -58,11 +57,6 @@ public:
     {
         Panel::Connect();
         SetContent(Row({MakeControl<Label>("LabelLink", 0, 0, 0, caption, Label::Left)}));
-    }
-
-    void SetBounds(int newTop, int newLeft, int newWidth, int) override
-    {
-        Panel::SetBounds(newTop, newLeft, newWidth, content ? content->GetHeight() : 0);
     }
 
     void OnLeftClick(MouseEventArgs& event) override

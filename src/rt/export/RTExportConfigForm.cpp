@@ -204,8 +204,10 @@ void RTExportConfigForm::OnButtonSave()
         if (row->IsTicked())
             ticked.push_back(row->element);
     const auto area = OpenArea();
-    if (!area || !HasVolume() || ticked.empty())
+    if (!area || !HasVolume())
         return Hide();
+    if (ticked.empty())
+        return Close();
 
     auto content = GatherExport(*area, ticked, *study, uid);
     if (!content)
@@ -236,11 +238,17 @@ void RTExportConfigForm::ConfirmOverwriting(const Export& content, const String&
     Ask("The file '" + path + "' exists already.  Overwrite it?", [form = Self(), content, path] { form->Write(content, path); });
 }
 
-void RTExportConfigForm::Write(const Export& content, const String& path)
+// Only once all matrices are taken.
+void RTExportConfigForm::Close()
 {
     Hide();
     if (const auto scene = DataSynkInstance.Get())
         scene->ReorientToImages();
+}
+
+void RTExportConfigForm::Write(const Export& content, const String& path)
+{
+    Close();
     RunDetachedTask("RTExportConfigForm::OnButtonSave", [form = Self(), content, path] {
         const ShownProgress progress("RTExportProgressBarForm", "Exporting RT Structures...");
         const String problem = WriteStructureSet(*content, path);

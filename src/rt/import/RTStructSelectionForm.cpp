@@ -4,7 +4,6 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
-#include "gui/layouts/Panel.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
@@ -16,10 +15,10 @@
 namespace osmara {
 
 // One structure's row: whether it is wanted, its colour and its name.
-class StructureSetting : public Panel {
+class StructureSetting : public ListRow {
 public:
     explicit StructureSetting(const RTStructure& structure)
-        : Panel("StructureSetting_" + structure.name, 0, 0, 0, 0), structureName(structure.name),
+        : ListRow("StructureSetting_" + structure.name), structureName(structure.name),
           colour(std::make_shared<Color>(structure.color))
     {
         margin = 0;
