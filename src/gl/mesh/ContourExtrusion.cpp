@@ -1,11 +1,14 @@
 #include "gl/mesh/ContourExtrusion.h"
 
+#include "foundation/Log.h"
 #include "gl/mesh/ComplexObject.h"
 #include "gl/mesh/Prism.h"
 
+#include <glm/glm.hpp>
 #include <vtkPolyData.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 namespace osmara {
@@ -68,6 +71,32 @@ std::vector<Plane> SortIntoPlanes(const std::vector<Contour>& contours, const gl
     return planes;
 }
 
+// Filling outlines takes the square of their edges where those lie all over one another, as only a damaged file has them.
+bool IsTangled(const Plane& plane)
+{
+    struct Box {
+        glm::dvec2 low, high;
+    };
+    std::vector<Box> edges;
+    for (const Prism::Outline& outline : plane.outlines)
+        for (size_t i = 0; i < outline.size(); ++i) {
+            const glm::dvec2 &from = outline[i], &to = outline[(i + 1) % outline.size()];
+            edges.push_back({glm::min(from, to), glm::max(from, to)});
+        }
+    std::ranges::sort(edges, {}, [](const Box& edge) { return edge.low.x; });
+
+    // Anatomy has one or two meetings an edge, and a few dozen edges abreast.
+    const size_t mostMeeting = 10 * edges.size() + 20000, mostAbreast = 100'000'000;
+    size_t meeting = 0, abreast = 0;
+    for (auto edge = edges.begin(); edge != edges.end(); ++edge) {
+        for (auto other = edge + 1; other != edges.end() && other->low.x <= edge->high.x; ++other, ++abreast)
+            meeting += other->low.y <= edge->high.y && other->high.y >= edge->low.y;
+        if (meeting > mostMeeting || abreast > mostAbreast)
+            return true;
+    }
+    return false;
+}
+
 }
 
 std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours)
@@ -83,8 +112,10 @@ std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, d
                                                const glm::dmat4& matrix)
 {
     const glm::dmat4 frame = FrameAround(FindNormal(contours));
-    const std::vector<Plane> planes = SortIntoPlanes(contours, frame);
+    std::vector<Plane> planes = SortIntoPlanes(contours, frame);
     contours.clear();
+    if (const size_t count = std::erase_if(planes, IsTangled))
+        Log("Planes whose contours are too tangled to be filled are left out: " + String(count));
 
     // Where a slab ends towards that neighbour. Those that all but touch get the very same height: no plane slips between.
     const auto endTowards = [&](size_t plane, size_t neighbour, double side) {

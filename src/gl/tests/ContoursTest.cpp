@@ -43,6 +43,13 @@ TEST(ExtrudeContours, SlabsHaveTheVolumeThatTheirContoursEnclose)
     }
 }
 
+TEST(ExtrudeContours, AHeapOfContoursCostsOnlyItsOwnPlane)
+{
+    std::vector<Contour> contours(100000, Polygon(10, 0, 4));
+    contours.push_back(Polygon(10, 3, 4));
+    EXPECT_NEAR(ExtrudeContours(contours, 3, 0, glm::dmat4(1))->GetVolume(), 3 * 200, 1e-3);
+}
+
 TEST(ExtrudeContours, TheOffsetComesBeforeTheMatrix)
 {
     std::vector<Contour> square = {Polygon(1, 0, 4)};

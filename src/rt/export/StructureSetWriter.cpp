@@ -246,6 +246,7 @@ std::string Encode(DcmFileFormat& file)
     std::vector<char> buffer(1 << 20);
     DcmOutputBufferStream stream(buffer.data(), offile_off_t(buffer.size()));
     std::string bytes;
+    bytes.reserve(file.calcElementLength(syntax, EET_ExplicitLength));
     file.transferInit();
     OFCondition status;
     do {

@@ -126,8 +126,8 @@ TEST(DrawMode, ReadsOldForms)
             <Point Location="0.5\0.25" Color="FF8000FF" PointSize="3"/><Point Location="0.51\0.25" Color="FF8000FF" PointSize="3"/>
             </Piece></Objects></Slice></Slices>)"},
         {"plain text",
-         R"(<Segments Count="1"><Piece Count="2"><Point Location="100\50\25" Color="FF8000FF" PointSize="3"/>
-            <Point Location="102\50\25" Color="FF8000FF" PointSize="3"/></Piece></Segments>)"},
+         R"(<Segments Count="1"><Piece Count="2"><Point Location="100\50\26.25" Color="FF8000FF" PointSize="3"/>
+            <Point Location="102\50\26.25" Color="FF8000FF" PointSize="3"/></Piece></Segments>)"},
         {"records", records},
     };
     for (const auto& c : cases) {
