@@ -90,6 +90,7 @@ void LoadObject(ElementGroup& group, ProgressIndicator& progress, const MeshBund
         Log("Object " + String(entry.elementId) + " Missing Structure");
         return;
     }
+    mesh->BuildLocator();   // the pointer will ask at once
     const auto element = ElementManager::GetElement(entry.elementId, false);
     if (!element)
         return;

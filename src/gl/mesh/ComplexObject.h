@@ -68,6 +68,7 @@ public:
     // The mesh's edges are made when first needed, or here ahead of time. They outlive Clear.
     void BuildEdges();
     bool HasEdges() const;
+    void BuildLocator() const;   // likewise what finds nearest points and hits
 
     // Questions
 

@@ -158,10 +158,6 @@ void MeshGeometry::Measure()
         return;
     bounds.SetBounds(polyData->GetBounds());
 
-    cellLocator = vtkSmartPointer<vtkCellLocator>::New();
-    cellLocator->SetDataSet(polyData);
-    cellLocator->BuildLocator();
-
     vtkNew<vtkPolyData> surface;
     surface->SetPoints(polyData->GetPoints());
     surface->SetPolys(triangles.AsCells());
@@ -177,9 +173,21 @@ bool MeshGeometry::IsInside(const glm::dvec3& point) const
            GetInsideGrid().IsInside(point);
 }
 
+// Not with the mesh: for slabs, whose lids reach right across it, the locator is many times its size.
+bool MeshGeometry::BuildLocator() const
+{
+    MutexLock guard(locatorLock);
+    if (!cellLocator && bounds.IsValid()) {
+        cellLocator = vtkSmartPointer<vtkCellLocator>::New();
+        cellLocator->SetDataSet(polyData);
+        cellLocator->BuildLocator();
+    }
+    return cellLocator;
+}
+
 bool MeshGeometry::FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const
 {
-    if (!cellLocator || !IsFinite(point))
+    if (!IsFinite(point) || !BuildLocator())
         return false;
     vtkNew<vtkGenericCell> cell;
     vtkIdType cellId = -1;
@@ -191,7 +199,7 @@ bool MeshGeometry::FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest
 
 bool MeshGeometry::IntersectLine(const glm::dvec3& p1, const glm::dvec3& p2, glm::dvec3& hitPoint, double& t) const
 {
-    if (!cellLocator || !IsFinite(p1) || !IsFinite(p2))
+    if (!IsFinite(p1) || !IsFinite(p2) || !BuildLocator())
         return false;
     vtkNew<vtkGenericCell> cell;
     vtkIdType cellId = -1;

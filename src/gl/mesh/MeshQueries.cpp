@@ -143,6 +143,12 @@ void ComplexObject::BuildEdges()
     GetEdges();
 }
 
+void ComplexObject::BuildLocator() const
+{
+    if (const auto mesh = Geometry())
+        mesh->BuildLocator();
+}
+
 bool ComplexObject::HasEdges() const
 {
     MutexLock guard(lock);
