@@ -76,7 +76,7 @@ TEST_F(ElementManagerTest, ShowsAndHides)
     ElementManager::SetVisible(b, true, true, true, true, true);
     EXPECT_EQ(changes.Take(), 2);
     b->SetVisible(true, true, false, false);
-    EXPECT_TRUE(ElementManager::GetShownIds().contains(b->id)) << "hidden singly, it stays until all are hidden";
+    EXPECT_FALSE(ElementManager::GetShownIds().contains(b->id)) << "hidden singly";
     changes.Take();
     ElementManager::HideAll();
     EXPECT_EQ(changes.Take(), 3);

@@ -155,13 +155,13 @@ void PresentationForm::OnFilesDropped(const std::vector<String>& paths)
     }
 }
 
-// The view as it is now, with that structure alone on that slice.
-static PresentationSetting ShowingAlone(PresentationSetting view, const Element& structure, double depthMm)
+// The view as it is now with all structures hidden, and a last entry for the one that a line shows.
+static PresentationSetting TakeBareView()
 {
+    PresentationSetting view = PresentationSetting::Take(*DataSynkInstance.Get());
     for (VisibilityEntry& entry : view.visibility)
         entry.showLeft = entry.showRight = false;
-    view.visibility.push_back({structure.id, true, true, structure.colour});
-    view.clickPosition.z = depthMm;
+    view.visibility.emplace_back();
     return view;
 }
 
@@ -170,13 +170,15 @@ void PresentationForm::LoadPresets(const std::vector<PresetLine>& lines)
     *presets = {};
     jumps = true;
     if (const auto area = OpenArea()) {
-        const PresentationSetting view = PresentationSetting::Take(*DataSynkInstance.Get());
+        const PresentationSetting view = TakeBareView();
         const auto geometry = area->GetGeometry();
         for (const PresetLine& line : lines) {
             const auto structure = ElementManager::GetElement(line.elementId, false);
             if (line.bodyArea <= 0 || line.bodyArea != geometry->bodyAreaNumber || line.elementId == 0 || !structure)
                 continue;
-            PresentationSetting& preset = presets->Add(ShowingAlone(view, *structure, geometry->DepthOfSlice(line.slice)));
+            PresentationSetting& preset = presets->Add(view);
+            preset.visibility.back() = {structure->id, true, true, structure->colour};
+            preset.clickPosition.z = geometry->DepthOfSlice(line.slice);
             preset.title = line.caption + " (" + structure->GetName() + ")";
             RegisterHotkey(preset.hotkey);
         }

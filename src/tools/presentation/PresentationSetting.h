@@ -17,7 +17,7 @@ struct PresentationSetting {
     String title;
     int hotkey = 0;   // a virtual key; 0 for none
 
-    Camera camera;
+    Camera camera = Camera();
     CurrentDrawSettings drawSettings = CurrentDrawSettings();
     std::vector<VisibilityEntry> visibility;
     glm::dvec4 clickPosition{0, 0, 0, 1};

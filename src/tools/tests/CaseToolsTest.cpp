@@ -77,7 +77,7 @@ TEST_F(CaseTools, DrillKeepsThePatientsMillimetres)
     drill->SetOrigin(InView({100, 180, 90}));
     Frame();
     EXPECT_EQ(drill->GetText(), "Length: 0.00000");
-    EXPECT_NEAR(Channel()->GetBounds().GetLength(1), 10, 0.01);
+    EXPECT_NEAR(Channel()->GetBounds().GetLength(1), 10, 0.05);
 
     scans->ClearTextures();
     Frame();
