@@ -61,6 +61,7 @@ void BodyArea::SetProximityTarget(const glm::dvec4& point)
 {
     ShowMarker(proximityTargetElement, "Proximity Tool Target", *bodyAreaTools,
                MakePolylineObject(GetMatrices().ToTemplate(point), 5, 0.25f), Color::Yellow);
+    proximityTargetElement->outlineColour = Color::Yellow;   // on a slice it is hardly more than its outline
 }
 
 void BodyArea::ClearProximityTarget()

@@ -99,9 +99,10 @@ void ColorExample::Draw()
     FillRect(color);
 }
 
-void ColorExample::OnLeftClick(MouseEventArgs&)
+void ColorExample::OnLeftClick(MouseEventArgs& event)
 {
     ColorClicked(SharedFromThisAs<ColorExample>(), color);
+    event.handled = true;   // else its own form would come in front of a picker that it has just opened
 }
 
 void ColorExample::OnLeftDrag(MouseEventArgs& event)
