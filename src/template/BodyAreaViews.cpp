@@ -159,6 +159,15 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     const String caption = ClickCaption.Get();
     if (caption.empty() || !GuiFont)
         return;
+    // It tells of the proximity marker's point: when the user goes on to other slices, it must stay behind with it.
+    glm::dvec3 place = GetClickPosition();
+    if (proximityTargetElement && proximityTargetElement->GetObject()) {
+        const double depthMm = place.z;
+        proximityTargetElement->GetBounds().GetCenter(&place.x);
+        place = TransformPoint(place);
+        if (!proximityTargetElement->IsShown() || std::abs(place.z - depthMm) > GetGeometry()->sliceThicknessMm / 2)
+            return;
+    }
     const PushedMatrix matrix;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
     SetWindowViewport();
@@ -168,7 +177,7 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 
     const TemplateMatrices matrices = GetMatrices();
-    const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.Get().viewOrientation * GetClickPosition();
+    const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.Get().viewOrientation * glm::dvec4(place, 1);
     const double x = std::round(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift + point.x) + 8;
     const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
     GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone
