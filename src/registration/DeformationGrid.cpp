@@ -45,6 +45,7 @@ std::shared_ptr<BasicVolumeTexture> MakeVolume(const String& name, const glm::dv
 {
     const auto volume = std::make_shared<BasicVolumeTexture>(name);
     volume->dimensions = glm::ivec3(extentMm);
+    volume->spacingMm = glm::dvec3(1);
     volume->pixelType = GL_FLOAT;
     volume->pixelFormat = GL_RGBA;
     volume->internalFormat = GL_RGBA16F;

@@ -112,9 +112,8 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
 std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& group)
 {
     auto structures = group.GetElements();
-    structures.push_back(group.GetRepresentative());
     std::erase_if(structures, [](const std::shared_ptr<Element>& structure) {
-        const auto mesh = structure ? structure->GetObject() : nullptr;
+        const auto mesh = structure->GetObject();
         return !mesh || mesh->GetNumberOfPoints() == 0;
     });
     return structures;

@@ -21,7 +21,6 @@ class ElementGroup;
 bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& extentMm);
 void ResetReferenceMeshes(const ElementGroup& group);
 
-// Those members that have a mesh, and the one that is drawn below them.
 std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& group);
 
 // Moves points through a grid as the drawing does. It stays with the context in which it was made.

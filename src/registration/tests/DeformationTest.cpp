@@ -113,6 +113,22 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     EXPECT_FALSE(area->displacementGrid.Get());
 }
 
+// Its colours tell the direction of the push in the template: red along x, green along y.
+TEST_F(Deformation, ThePreviewLiesOnTheLesion)
+{
+    DrawSettings()->Show2DView = false;
+    area->placement.Change([](TemplatePlacement& place) {
+        place.templateTranslate = {30, -20, 0, 1};
+        place.templateRotate = glm::rotate(glm::dmat4(1), glm::radians(90.0), {0, 0, 1});
+    });
+    AddView(AxialPlane);
+    const auto form = OpenTool<DisplacementForm>();
+    mouse.Click({220, 180});
+    Press(*form, "ToggleView");
+    EXPECT_GT(ColorToVec4(screen->At(230, 180)).g - ColorToVec4(screen->At(230, 180)).r, 0.8);
+    EXPECT_GT(ColorToVec4(screen->At(220, 190)).r - ColorToVec4(screen->At(220, 190)).g, 0.8);
+}
+
 TEST_F(Deformation, AQuickStrokeCountsWholeAndFollowsThePlacement)
 {
     area->placement.Change([](TemplatePlacement& place) {
