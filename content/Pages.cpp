@@ -27,7 +27,8 @@ static String PageOf(const Structure& structure)
 {
     String page = structure.name + "\n";
     for (const String& alias : structure.aliases)
-        page += "Also called: " + alias + "\n";
+        if (alias != structure.name)
+            page += "Also called: " + alias + "\n";
     page += String("\n") + notice + "\n<([" + PictureName(structure) + "])>\n<HR>\n";
 
     String others;

@@ -121,6 +121,10 @@ bool WriteStructurePicture(const AreaModel& model, const Mesh& mesh, const std::
 
     std::vector<Mesh> outlined = model.meshes;
     std::erase_if(outlined, [&mesh](const Mesh& other) { return other.structure != mesh.structure; });
+    Structure marked = *mesh.structure;
+    marked.color = Color::Yellow;   // a thin line in its own colour may be lost among the greys
+    for (Mesh& part : outlined)
+        part.structure = &marked;
     const glm::dvec3 extent = model.grid.ExtentMm();
     const double pixelsPerMm = 256 / std::max(extent.x, extent.y);
     Bitmap bitmap(int(extent.x * pixelsPerMm), int(extent.y * pixelsPerMm));

@@ -346,6 +346,7 @@ const std::vector<PictureRow> pictureTable = {
     {156, "slice-down", 32, 32, ICON(p.Fill(Slice(9), light); p.Fill(Arrow({{16, 10}, {16, 29.5}}, 4.4, 8), blue))},
     {157, "back", 32, 32, ICON(p.Fill(Arrow({{28, 16}, {3, 16}}, 7, 13), blue))},
     {158, "next", 32, 32, ICON(p.Fill(Arrow({{4, 16}, {29, 16}}, 7, 13), blue))},
+    {159, "refresh", 32, 32, ICON(p.Fill(Turning(30, -250), blue))},
     {160, "zoom-in", 32, 32, ICON(DrawMagnifier(p, true))},
     {161, "zoom-out", 32, 32, ICON(DrawMagnifier(p, false))},
     {162, "four-views", 32, 32,

@@ -57,10 +57,11 @@ private:
         if (!form) {
             static int formCount = 0;
             const int number = formCount++, step = 20 * number % 200;
+            constexpr int leastHeight = 400;   // else the buttons of the previews are scrolled out of sight
             const std::shared_ptr<Control> browser = PACSPatientFormInstance.Get();
             const Control& below = browser ? *browser : *root;
             form = MakeControl<NiftiCollectionForm>("NiftiCollectionForm" + String(number), below.top + step,
-                                                    below.left + 25 + step, below.width - 50, below.height / 2);
+                                                    below.left + 25 + step, below.width - 50, std::max(below.height / 2, leastHeight));
         }
         if (!root->HasChild(form))
             root->AddChild(form);

@@ -5,6 +5,7 @@
 #include <itkMetaImageIO.h>
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 #include <sstream>
 
@@ -97,6 +98,7 @@ void FindData(StoredVolume& volume, const String& path, const String& text, cons
     const String& where = lines.fields.back().second;
     const bool isLocal = where.ToUpper() == "LOCAL";
     const uint64_t sliceVoxels = uint64_t(volume.size.x) * volume.size.y;
+    const uint64_t allVoxels = std::accumulate(meta.DimSize(), meta.DimSize() + meta.NDims(), uint64_t(1), std::multiplies());
     std::vector<String> names{where};
     if (where.starts_with("LIST")) {   // "LIST 2D", and a name on each of the following lines
         const int dimensions = where.Substring(4).ToInt();
@@ -115,7 +117,7 @@ void FindData(StoredVolume& volume, const String& path, const String& text, cons
             part.start = meta.HeaderSize();
         } else if (meta.HeaderSize() == -1 && volume.packing == ByteStream::Plain) {   // the voxels are the file's last bytes
             const uint64_t length = ReadableFileSize(NativePath(part.path)).value_or(0);
-            const uint64_t voxels = volume.partVoxels ? volume.partVoxels : meta.Quantity();
+            const uint64_t voxels = volume.partVoxels ? volume.partVoxels : allVoxels;
             part.start = std::max(part.start, length - std::min(length, voxels * volume.VoxelBytes()));
         }
         volume.parts.push_back(part);

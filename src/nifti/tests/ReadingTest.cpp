@@ -68,7 +68,9 @@ TEST(NiftiReading, AMetaImageHasThePatientsDirectionsAlready)
     ReplaceFile("b.mhd", metaHeader + "b%02d.raw 0 3 1\n");
     for (int slice = 0; slice < 4; ++slice)
         ReplaceFile("b0" + String(slice) + ".raw", SampleVoxels().substr(6 * slice, 6));
-    for (const char* name : {"a.mha", "b.mhd"})
+    ReplaceFile("c.mhd", metaHeader.ReplaceFirst("ElementDataFile", "HeaderSize = -1\nElementDataFile") + "c.raw\n");
+    ReplaceFile("c.raw", "something before" + SampleVoxels());
+    for (const char* name : {"a.mha", "b.mhd", "c.mhd"})
         ExpectBrightestAt(name, {1, 21, 26}, name);
 }
 
