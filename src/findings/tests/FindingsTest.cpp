@@ -145,6 +145,25 @@ TEST_F(Findings, AThinDrillFindsBothSidesAndAThickOneWhatItHolds)
     EXPECT_EQ(drill({100, 60, 90}, {100, 140, 90}, 15), "");
 }
 
+TEST_F(Findings, AStructureOfAScanTouchesWhatLiesWhereItIsSeen)
+{
+    const auto scan = scene->GetVolumeTexture()->GetTexture(0);
+    const auto tumour = scan->toolGroup->FindByName("Tumour", true);
+    tumour->AppendObject(MakeBall({130, 100, 90}, 3));
+    const auto search = [&] {
+        DrawFrame();
+        AreaOfInterestForm::CustomQEVTool(tumour);
+        WaitForWorker();
+        RunGuiTasks();
+        return Text();
+    };
+    EXPECT_EQ(search(), "\r\nOrgans\r\n\tThe left lobe\r\n");
+    scan->placement.Change([](VolumePlacement& place) { place.translation.x -= 25; });
+    EXPECT_EQ(search(), "");
+    area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 35; });
+    EXPECT_EQ(search(), "\r\nOrgans\r\n\tThe right lobe\r\n");
+}
+
 TEST_F(Findings, BoxesAndSwitchesTakeLinesOffTheClipboard)
 {
     report->SetFindings({Finding(Sample::Lobe, 3), Finding(Sample::Artery, 1)});
