@@ -54,6 +54,9 @@ void ShutDown()
     if (const auto navigation = IGTLFormInstance.Get())
         navigation->Disconnect();
     ServerInterfaceInstance.Set(nullptr);
+    // Forms hold scans, whose end sends signals: among the statics it may come after those have gone.
+    for (auto& [tool, row] : Features.forms)
+        row.form.Set(nullptr);
     ClearInstances();
     MainWindow::Close();
     Log("Goodbye. LogOffQuit=0");
