@@ -4,6 +4,7 @@
 #include <string>
 
 #include <malloc.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace osmara {
@@ -21,6 +22,14 @@ uint64_t AvailableMemory()
 void ReturnFreeMemory()
 {
     malloc_trim(0);
+}
+
+std::shared_ptr<void> AllocatePages(size_t bytes)
+{
+    void* const pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (pages == MAP_FAILED)
+        throw std::bad_alloc();
+    return {pages, [bytes](void* start) { munmap(start, bytes); }};
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 namespace osmara {
 
@@ -9,5 +10,9 @@ uint64_t AvailableMemory();
 
 // Gives back to the system what was set free. Each thread that ever worked keeps some of it otherwise, which adds up.
 void ReturnFreeMemory();
+
+// Memory straight from the system, which is taken only as it is written and is back there as soon as it is let go. What
+// many threads have allocated in the usual way stays with them, up to 64 MB each. Throws std::bad_alloc.
+std::shared_ptr<void> AllocatePages(size_t bytes);
 
 }

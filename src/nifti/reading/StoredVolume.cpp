@@ -129,6 +129,25 @@ private:
     std::vector<float> values;
 };
 
+// Voxels whose memory goes back to the system with them, whichever thread has read them.
+class PagedVoxels : public FloatImage::PixelContainer {
+public:
+    static void GiveTo(FloatImage& image, size_t count)
+    {
+        const Pointer voxels = new PagedVoxels(count);
+        voxels->UnRegister();   // ITK's objects are born with one reference
+        image.SetPixelContainer(voxels);
+    }
+
+private:
+    explicit PagedVoxels(size_t count) : pages(AllocatePages(count * sizeof(float)))
+    {
+        SetImportPointer(static_cast<float*>(pages.get()), count);
+    }
+
+    const std::shared_ptr<void> pages;
+};
+
 // --- Places
 
 // For each of left, back and up: the stored axis that runs most nearly along it.
@@ -221,7 +240,7 @@ VolumeReading ReadVoxels(const StoredVolume& stored, const StopFlag& isStopped)
     if (order.swapsAxes && stored.packing == ByteStream::Packed)
         for (VoxelStream trial(stored, total, isStopped); !trial.Next().empty();) {}
 
-    order.image->Allocate();
+    PagedVoxels::GiveTo(*order.image, total);
     float* const voxels = order.image->GetBufferPointer();
     float lowest = std::numeric_limits<float>::max(), highest = -lowest;
     VoxelStream stream(stored, total, isStopped);
