@@ -28,30 +28,36 @@ void DrawLines(unsigned mode, float lineWidth, const std::vector<glm::vec2>& poi
     glDrawArrays(mode, 0, int(points.size()));
 }
 
-// Thousands of bins come to a few hundred pixels: of each column the highest and the lowest point stay, and of these
-// only the ones at which the line bends.
+// The points between the two ends without which the line would be seen to run elsewhere.
+void AppendBends(const glm::vec2* first, const glm::vec2* last, std::vector<glm::vec2>& line)
+{
+    constexpr float unseenPixels = 0.2f;
+    const glm::vec2 way = *last - *first;
+    const auto distance = [&](const glm::vec2& point) {
+        const float share = glm::dot(point - *first, way) / std::max(glm::dot(way, way), 1e-6f);
+        return glm::distance(point, *first + way * std::clamp(share, 0.0f, 1.0f));
+    };
+    const glm::vec2* const farthest = std::ranges::max_element(first + 1, last, {}, distance);
+    if (farthest == last || distance(*farthest) < unseenPixels)
+        return;
+    AppendBends(first, farthest, line);
+    line.push_back(*farthest);
+    AppendBends(farthest, last, line);
+}
+
+// Thousands of bins come to a few hundred pixels: of each column only the highest and the lowest point count.
 std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
 {
-    std::vector<glm::vec2> line;
-    const auto append = [&](const glm::vec2& point) {
-        constexpr float unseenPixels = 0.2f;
-        if (line.size() >= 2) {
-            const glm::vec2 &from = line[line.size() - 2], way = line.back() - from, further = point - from;
-            const float length = glm::length(way);
-            if (std::abs(way.x * further.y - way.y * further.x) <= unseenPixels * length * length / glm::length(further) &&
-                glm::dot(way, point - line.back()) >= 0)
-                line.pop_back();
-        }
-        line.push_back(point);
-    };
+    std::vector<glm::vec2> extremes;
     for (auto first = points.begin(); first != points.end();) {
         const auto end = std::find_if(first, points.end(), [&](const glm::vec2& point) { return int(point.x) != int(first->x); });
         const auto [highest, lowest] = std::minmax_element(first, end, [](const auto& a, const auto& b) { return a.y < b.y; });
-        append(*std::min(highest, lowest));
-        if (highest != lowest)
-            append(*std::max(highest, lowest));
+        extremes.insert(extremes.end(), {*std::min(highest, lowest), *std::max(highest, lowest)});
         first = end;
     }
+    std::vector<glm::vec2> line{extremes.front()};
+    AppendBends(&extremes.front(), &extremes.back(), line);
+    line.push_back(extremes.back());
     return line;
 }
 

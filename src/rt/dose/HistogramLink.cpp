@@ -23,6 +23,8 @@ public:
         contextMenuDisabled = true;
     }
 
+    void OnMouseLeave() override { DeselectStructures(); }   // the row is not told when the pointer leaves from here
+
     void Draw() override
     {
         const Color own = structure->colour;

@@ -14,6 +14,8 @@ public:
         contextMenuDisabled = true;
     }
 
+    void OnMouseLeave() override { DeselectStructures(); }   // the row is not told when the pointer leaves from here
+
     void Draw() override
     {
         DrawText(IsMouseOver() ? Color::LightBlue : StructureNameColor(structure.get(), Color::LightBlue, Color::White));

@@ -1,7 +1,9 @@
 #include "rt/tests/PlanTest.h"
 
 #include "dicom/ImportDicomSeries.h"
+#include "gui/Projection.h"
 #include "rt/dose/DoseCounts.h"
+#include "rt/dose/HistogramCollection.h"
 #include "rt/import/StructureObjects.h"
 
 #include <vtkPolyData.h>
@@ -200,6 +202,30 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
 
     CalculateDVHs(ElementGroup::Elements(65, all[0]->structure));
     EXPECT_TRUE(Has(TakeMessage(), "the value (65 exceeds"));
+}
+
+TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
+{
+    DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
+    for (int i = 0; i < 6000; ++i)   // a long, gentle bend
+        counts.count += counts.bins.emplace_back(1e6 * std::exp(-i / 400.0) + 3e4 * std::exp(-i / 2500.0));
+    const auto histogram = std::make_shared<DoseVolumeHistogram>(counts, ElementManager::GetElement(BallId, false), 0);
+    histogram->structure->SetColor(Color::Red);
+    const auto plot = MakeControl<HistogramCollection>("Plot");
+    plot->SetBounds(0, 0, 690, 600);   // 600 x 500 from (80, 40) on
+    plot->SetHistograms({histogram});
+    root->AddChild(plot);
+    InitGLState();
+    screen->Bind();
+    root->BeginGuiFrame();
+    root->Render();
+    root->EndGuiFrame();
+
+    for (const int doseGy : {12, 22, 33, 44}) {
+        const int x = 80 + 10 * doseGy, y = int(540 - 500 * histogram->CumulativeAt(doseGy).second);
+        const auto isRed = [&](int row) { return screen->At(x, row).r > screen->At(x, row).g + 100; };
+        EXPECT_TRUE(isRed(y - 1) || isRed(y) || isRed(y + 1)) << doseGy;
+    }
 }
 
 TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
