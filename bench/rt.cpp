@@ -17,11 +17,15 @@ namespace {
 SamplePlan LargePlan()
 {
     SamplePlan plan;
-    plan.scan = {{512, 512, 150}, {1, 1, 2}, {-255.5, -255.5, -149}, [](const glm::dvec3& place) { return place.x + place.z; }};
-    plan.dose = {{130, 130, 101}, {3, 3, 3}, {-193.5, -193.5, -150}, [](const glm::dvec3& place) { return 60 * std::exp(-glm::length(place) / 80); }};
+    plan.scan = {
+        {512, 512, 150}, {1, 1, 2}, {-255.5, -255.5, -149}, [](const glm::dvec3& place) { return place.x + place.z; }};
+    plan.dose = {{130, 130, 101}, {3, 3, 3}, {-193.5, -193.5, -150}, [](const glm::dvec3& place) {
+                     return 60 * std::exp(-glm::length(place) / 80);
+                 }};
     plan.regions = {{"Body", "0\\255\\0", plan.Cylinder({0, 0}, 153, -150, 150, 600)}};
     for (int i = 0; i < 29; ++i)
-        plan.regions.push_back({"Ball " + std::to_string(i), "255\\0\\0", plan.Ball({3 * i * std::cos(i), 3 * i * std::sin(i), 7 * i - 100}, 10 + i)});
+        plan.regions.push_back({"Ball " + std::to_string(i), "255\\0\\0",
+                                plan.Ball({3 * i * std::cos(i), 3 * i * std::sin(i), 7 * i - 100}, 10 + i)});
     return plan;
 }
 
@@ -35,14 +39,16 @@ double PeakMemory(int whose)
 double FrameSeconds(const OffscreenScreen& screen)
 {
     const auto root = RootControl.Get();
-    return Seconds([&] {
-        screen.Bind();
-        root->Update();
-        root->BeginGuiFrame();
-        root->Render();
-        root->EndGuiFrame();
-        glFinish();
-    }, 20);
+    return Seconds(
+        [&] {
+            screen.Bind();
+            root->Update();
+            root->BeginGuiFrame();
+            root->Render();
+            root->EndGuiFrame();
+            glFinish();
+        },
+        20);
 }
 
 }
@@ -53,7 +59,8 @@ int main()
     const TemporaryFolder temporary;
     const std::string folder = temporary.Path() + "/plan";
     WritePlan(LargePlan(), folder);
-    const std::string command = "plastimatch dvh --input " + folder + " --output-csv " + temporary.Path() + "/dvh.csv >/dev/null 2>&1";
+    const std::string command =
+        "plastimatch dvh --input " + folder + " --output-csv " + temporary.Path() + "/dvh.csv >/dev/null 2>&1";
     bool hasWorked = false;
     const double yardstick = Seconds([&] { hasWorked = std::system(command.c_str()) == 0; }, 1);
     if (!hasWorked)
@@ -67,11 +74,13 @@ int main()
         CalculateDVHs(structures);
         FinishTasks();
     };
-    const double whole = Seconds([&] {
-        const StudyFolder plan(folder);
-        structures = KeepSolidStructures(ImportWholePlan(plan.study));
-        calculate();
-    }, 1);
+    const double whole = Seconds(
+        [&] {
+            const StudyFolder plan(folder);
+            structures = KeepSolidStructures(ImportWholePlan(plan.study));
+            calculate();
+        },
+        1);
     if (form->GetHistograms().size() != 30)
         return 1;
     Report("folder to histograms / plastimatch", whole / yardstick, 0.4);

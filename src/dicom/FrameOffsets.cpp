@@ -49,9 +49,11 @@ void FrameOffsets::Resample(const float* frames, size_t pixelCount, float* slice
         const double offset = double(slice) * std::abs(stepMm);
         while (below + 2 < offsetsMm.size() && offsetsMm[below + 1] < offset)
             ++below;
-        const auto share = float(std::min((offset - offsetsMm[below]) / (offsetsMm[below + 1] - offsetsMm[below]), 1.0));
+        const auto share =
+            float(std::min((offset - offsetsMm[below]) / (offsetsMm[below + 1] - offsetsMm[below]), 1.0));
         const float *lower = frames + below * pixelCount, *upper = lower + pixelCount;
-        std::transform(lower, upper, upper, slices + slice * pixelCount, [&](float a, float b) { return std::lerp(a, b, share); });
+        std::transform(lower, upper, upper, slices + slice * pixelCount,
+                       [&](float a, float b) { return std::lerp(a, b, share); });
     }
 }
 

@@ -76,7 +76,8 @@ double TakeValue(std::string_view& text)
     text.remove_prefix(std::min(first.size() + 1, text.size()));
     first.remove_prefix(std::min(first.find_first_not_of(" +"), first.size()));
     double value = 0;
-    const bool fits = std::from_chars(first.data(), first.data() + first.size(), value).ec != std::errc::result_out_of_range;
+    const bool fits =
+        std::from_chars(first.data(), first.data() + first.size(), value).ec != std::errc::result_out_of_range;
     return fits ? value : INFINITY;
 }
 
@@ -117,7 +118,8 @@ void ReadContour(RTStructure& structure, DicomItemHandle contour)
 void ReadContours(RTStructureMap& structures, DicomItemHandle dataset)
 {
     for (const DicomItemHandle item : ItemsOf(dataset, DCM_ROIContourSequence))
-        if (const auto structure = structures.find(ReadItemSint32(item, DCM_ReferencedROINumber)); structure != structures.end())
+        if (const auto structure = structures.find(ReadItemSint32(item, DCM_ReferencedROINumber));
+            structure != structures.end())
             for (const DicomItemHandle contour : ItemsOf(item, DCM_ContourSequence))
                 ReadContour(structure->second, contour);
 }

@@ -10,7 +10,9 @@ namespace osmara {
 
 ControlPtr Captioned(const String& name, const String& caption, int captionWidth, const ControlPtr& value)
 {
-    return Row({MakeControl<Label>(name, 0, 0, captionWidth, caption, Label::Right), MakeControl<FixedWidthLayout>(value)}, NullSpacer());
+    return Row(
+        {MakeControl<Label>(name, 0, 0, captionWidth, caption, Label::Right), MakeControl<FixedWidthLayout>(value)},
+        NullSpacer());
 }
 
 ControlPtr Scrolled(const String& name, const ControlPtr& list)

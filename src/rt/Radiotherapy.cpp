@@ -32,10 +32,15 @@ void AddForms(FeatureTable& table)
     };
     table.forms[ToolForm::RTStructSelection].make = [] {
         constexpr int size = 550;
-        return MakeForm(RTStructSelectionFormInstance, "RTStructSelectionForm", (GuiHeight() - size) / 2, (GuiWidth() - size) / 2, size);
+        return MakeForm(RTStructSelectionFormInstance, "RTStructSelectionForm", (GuiHeight() - size) / 2,
+                        (GuiWidth() - size) / 2, size);
     };
-    table.forms[ToolForm::RTExportConfig].make = [] { return MakeForm(RTExportConfigFormInstance, "RTExportConfigForm", 50, 50, 512); };
-    table.forms[ToolForm::VolumeStatistics].make = [] { return MakeForm(VolumeStatisticsFormInstance, "VolumeStatisticsForm", 50, 50, 512); };
+    table.forms[ToolForm::RTExportConfig].make = [] {
+        return MakeForm(RTExportConfigFormInstance, "RTExportConfigForm", 50, 50, 512);
+    };
+    table.forms[ToolForm::VolumeStatistics].make = [] {
+        return MakeForm(VolumeStatisticsFormInstance, "VolumeStatisticsForm", 50, 50, 512);
+    };
 }
 
 void ExportRTStructs(const StructureChoice& choice)
@@ -50,10 +55,16 @@ void ExportRTStructs(const StructureChoice& choice)
 void AddActions(FeatureTable& table)
 {
     auto& actions = table.structureActions;
-    actions[StructureAction::CalculateVolume] = [](const StructureChoice& choice) { CalculateVolume(choice.structure); };
-    actions[StructureAction::MakeStencil] = [](const StructureChoice& choice) { CreateStencilVolume(choice.structure); };
+    actions[StructureAction::CalculateVolume] = [](const StructureChoice& choice) {
+        CalculateVolume(choice.structure);
+    };
+    actions[StructureAction::MakeStencil] = [](const StructureChoice& choice) {
+        CreateStencilVolume(choice.structure);
+    };
     actions[StructureAction::CalculateDose] = [](const StructureChoice& choice) { CalculateDVH(choice.structure); };
-    actions[StructureAction::CalculateDoses] = [](const StructureChoice& choice) { CalculateDVHs(KeepSolidStructures(choice.subtree)); };
+    actions[StructureAction::CalculateDoses] = [](const StructureChoice& choice) {
+        CalculateDVHs(KeepSolidStructures(choice.subtree));
+    };
     actions[StructureAction::Export] = ExportRTStructs;
 }
 
@@ -75,7 +86,8 @@ void AddRadiotherapy(FeatureTable& table)
 {
     AddForms(table);
     AddActions(table);
-    PACSImport::SpecialImporters.push_back({BelongsToPlan, [](const auto& series) { ImportPlan(series->GetParent(), false); },
+    PACSImport::SpecialImporters.push_back({BelongsToPlan,
+                                            [](const auto& series) { ImportPlan(series->GetParent(), false); },
                                             [](const auto& study) { ImportPlan(study, true); }});
 }
 

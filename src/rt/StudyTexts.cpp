@@ -20,7 +20,8 @@ String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag)
     const auto all = study.GetSeries();
     if (all.empty())
         return study.GetTag(tag);
-    const auto scan = std::ranges::find_if(all, [](const auto& series) { return series->IsMonochrome() && !series->IsRtDose(); });
+    const auto scan =
+        std::ranges::find_if(all, [](const auto& series) { return series->IsMonochrome() && !series->IsRtDose(); });
     return FindTag(scan == all.end() ? *all[0] : **scan, tag);
 }
 

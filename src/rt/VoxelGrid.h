@@ -18,7 +18,8 @@ struct VoxelGrid {
     std::vector<double> SliceHeights() const;   // through the middles
 
     // Tells all voxels whose middles lie inside a closed mesh, as runs along x.
-    void ForEachRunInside(const PlacedMesh& mesh, const std::function<void(const glm::ivec3& first, int count)>& take) const;
+    void ForEachRunInside(const PlacedMesh& mesh,
+                          const std::function<void(const glm::ivec3& first, int count)>& take) const;
 };
 
 }

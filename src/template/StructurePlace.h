@@ -10,9 +10,9 @@ class BasicVolumeTexture;
 class BodyArea;
 class Element;
 
-// From the space of a structure's mesh to the scene: where it is drawn, by the placements of this moment. The template's
-// structures, tools and drawn regions lie in the template; what belongs to a volume lies in that volume's box, and the
-// tools of the set of volumes lie in the set. Any thread.
+// From the space of a structure's mesh to the scene: where it is drawn, by the placements of this moment. The
+// template's structures, tools and drawn regions lie in the template; what belongs to a volume lies in that volume's
+// box, and the tools of the set of volumes lie in the set. Any thread.
 glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure);
 
 // From a volume's box to the scene, in the same way.

@@ -19,7 +19,8 @@ constexpr double SamePlaneMm = 0.0101;   // with room for the last digits of "1.
 bool IsLevel(const Contour& contour)
 {
     constexpr double roundingMm = 0.05;   // files give their points with as few as two decimals
-    return std::ranges::all_of(contour, [&](const glm::dvec3& point) { return std::abs(point.z - contour[0].z) < roundingMm; });
+    return std::ranges::all_of(contour,
+                               [&](const glm::dvec3& point) { return std::abs(point.z - contour[0].z) < roundingMm; });
 }
 
 // Large contours count most. It points along its nearest axis, not against it.
@@ -36,7 +37,8 @@ glm::dvec3 FindNormal(const std::vector<Contour>& contours)
     }
     if (!std::isnormal(glm::length(sum)))
         return {0, 0, 1};
-    const double largest = std::max({sum.x, sum.y, sum.z}, [](double a, double b) { return std::abs(a) < std::abs(b); });
+    const double largest =
+        std::max({sum.x, sum.y, sum.z}, [](double a, double b) { return std::abs(a) < std::abs(b); });
     return glm::normalize(sum / largest);
 }
 
@@ -71,7 +73,8 @@ std::vector<Plane> SortIntoPlanes(const std::vector<Contour>& contours, const gl
     return planes;
 }
 
-// Filling outlines takes the square of their edges where those lie all over one another, as only a damaged file has them.
+// Filling outlines takes the square of their edges where those lie all over one another, as only a damaged file has
+// them.
 bool IsTangled(const Plane& plane)
 {
     struct Box {
@@ -117,10 +120,12 @@ std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, d
     if (const size_t count = std::erase_if(planes, IsTangled))
         Log("Planes whose contours are too tangled to be filled are left out: " + String(count));
 
-    // Where a slab ends towards that neighbour. Those that all but touch get the very same height: no plane slips between.
+    // Where a slab ends towards that neighbour. Those that all but touch get the very same height: no plane slips
+    // between.
     const auto endTowards = [&](size_t plane, size_t neighbour, double side) {
         const double height = planes[plane].height, half = std::abs(thickness) / 2;
-        const bool meet = neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
+        const bool meet =
+            neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
         return (meet ? (height + planes[neighbour].height) / 2 : height + side * half) + (offset + thickness / 2);
     };
     std::vector<Prism> slabs;

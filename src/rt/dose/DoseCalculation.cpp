@@ -40,7 +40,8 @@ std::shared_ptr<BasicVolumeTexture> FindDose(const BodyArea& area, const VolumeT
 {
     const auto scan = FindVolumeOf(area, structure);
     for (const auto& volume : set.GetTextures())
-        if (const auto dose = std::dynamic_pointer_cast<PlanDose>(volume); dose && dose->shaderKind == DoseVolume && dose->BelongsTo(scan))
+        if (const auto dose = std::dynamic_pointer_cast<PlanDose>(volume);
+            dose && dose->shaderKind == DoseVolume && dose->BelongsTo(scan))
             return dose;
     return set.GetTextureByKind(DoseVolume);
 }
@@ -75,8 +76,9 @@ void Present(const std::vector<Job>& jobs)
         if (job.histogram && form)
             histograms.push_back(job.histogram);
         else
-            problems += (problems.empty() ? "" : "\n") +
-                        (job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem);
+            problems +=
+                (problems.empty() ? "" : "\n") +
+                (job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem);
     }
     if (!histograms.empty()) {
         form->AddHistograms(histograms);
@@ -111,10 +113,11 @@ void Begin(const Structures& structures)
         return;
     }
     if (structures.size() > mostAtOnce) {
-        ShowMessageBox(Caption, "Unable to calculate the DVH for all of the requested child elements, the value (" +
-                                    String(structures.size()) +
-                                    " exceeds the maximum number possible to calculate simultaneously (64).  Please select a "
-                                    "location deeper in the hierarchy and try again. ");
+        ShowMessageBox(Caption,
+                       "Unable to calculate the DVH for all of the requested child elements, the value (" +
+                           String(structures.size()) +
+                           " exceeds the maximum number possible to calculate simultaneously (64).  Please select a "
+                           "location deeper in the hierarchy and try again. ");
         return;
     }
     std::vector<Job> jobs;

@@ -23,7 +23,8 @@ double ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, double re
 
 }
 
-DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure, double volumeMm3)
+DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure,
+                                         double volumeMm3)
     : structure(std::move(newStructure)), structureVolumeMm3(volumeMm3), minimumGy(counts.minimumGy),
       maximumGy(counts.maximumGy), binCount(double(counts.bins.size())), voxelCount(double(counts.count)),
       voxelVolumeCm3(counts.voxelVolumeCm3)
@@ -37,7 +38,8 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_p
     differential[0] = double(counts.belowBins) * voxelVolumeCm3;
     for (size_t i = 0; i < counts.bins.size(); ++i)
         if (counts.bins[i] > 0)
-            differential[minimumGy + (maximumGy - minimumGy) * double(i) / binCount] += double(counts.bins[i]) * voxelVolumeCm3;
+            differential[minimumGy + (maximumGy - minimumGy) * double(i) / binCount] +=
+                double(counts.bins[i]) * voxelVolumeCm3;
 
     double totalCm3 = 0;
     for (auto bin = differential.rbegin(); bin != differential.rend(); ++bin) {

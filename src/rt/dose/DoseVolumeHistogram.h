@@ -34,7 +34,13 @@ public:
     double normaliserCm3 = 1;   // the largest bin's volume, but at least 1
 };
 
-inline double LowestDose(const DoseVolumeHistogram::Curve& curve) { return curve.empty() ? 0 : curve.begin()->first; }
-inline double HighestDose(const DoseVolumeHistogram::Curve& curve) { return curve.empty() ? 0 : curve.rbegin()->first; }
+inline double LowestDose(const DoseVolumeHistogram::Curve& curve)
+{
+    return curve.empty() ? 0 : curve.begin()->first;
+}
+inline double HighestDose(const DoseVolumeHistogram::Curve& curve)
+{
+    return curve.empty() ? 0 : curve.rbegin()->first;
+}
 
 }

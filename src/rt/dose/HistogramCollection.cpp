@@ -50,8 +50,10 @@ std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
 {
     std::vector<glm::vec2> extremes;
     for (auto first = points.begin(); first != points.end();) {
-        const auto end = std::find_if(first, points.end(), [&](const glm::vec2& point) { return int(point.x) != int(first->x); });
-        const auto [highest, lowest] = std::minmax_element(first, end, [](const auto& a, const auto& b) { return a.y < b.y; });
+        const auto end =
+            std::find_if(first, points.end(), [&](const glm::vec2& point) { return int(point.x) != int(first->x); });
+        const auto [highest, lowest] =
+            std::minmax_element(first, end, [](const auto& a, const auto& b) { return a.y < b.y; });
         extremes.insert(extremes.end(), {*std::min(highest, lowest), *std::max(highest, lowest)});
         first = end;
     }
@@ -116,7 +118,8 @@ std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& 
 const DoseVolumeHistogram* HistogramCollection::FindShownHistogram() const
 {
     const auto shown = shownStructure.Get();
-    const auto found = std::ranges::find_if(curves, [&](const Curve& curve) { return curve.histogram->structure == shown; });
+    const auto found =
+        std::ranges::find_if(curves, [&](const Curve& curve) { return curve.histogram->structure == shown; });
     return found == curves.end() ? nullptr : found->histogram.get();
 }
 
@@ -195,7 +198,8 @@ void HistogramCollection::DrawDoseAxis() const
     for (int i = 0; i <= std::max(1, int(PlotWidth() / tickPixels)); ++i) {
         const double x = tickPixels * i;
         ticks.insert(ticks.end(), {{x, PlotHeight()}, {x, PlotHeight() + 8}});
-        GuiFont->DrawTextCentered(Color::Black, x, PlotHeight() + 10, String::Format("%3.1f", float(DoseAt(x / PlotWidth()))));
+        GuiFont->DrawTextCentered(Color::Black, x, PlotHeight() + 10,
+                                  String::Format("%3.1f", float(DoseAt(x / PlotWidth()))));
     }
     GuiFont->DrawTextCentered(Color::Black, PlotWidth() / 2, PlotHeight() + GuiFont->GetLineHeight() + 10, "Dose");
     SetGuiColor(Color::Black);

@@ -16,7 +16,10 @@ namespace {
 
 using Tree = boost::property_tree::ptree;
 
-std::string Text(double number) { return String::Format("%.17g", number); }
+std::string Text(double number)
+{
+    return String::Format("%.17g", number);
+}
 
 Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
 {

@@ -10,8 +10,8 @@ namespace osmara {
 class DoseVolumeHistogram;
 using Histograms = std::vector<std::shared_ptr<const DoseVolumeHistogram>>;
 
-// Statistics and cumulative curves as JSON, in steps of a hundredth of the maximum dose, which must be above 0. Whole or
-// not at all.
+// Statistics and cumulative curves as JSON, in steps of a hundredth of the maximum dose, which must be above 0. Whole
+// or not at all.
 bool WriteHistogramFile(const String& path, const Histograms& histograms, double maximumGy);
 
 }

@@ -18,7 +18,8 @@ namespace osmara {
 class HistogramLink::ChildLabel : public Label {
 public:
     explicit ChildLabel(const std::shared_ptr<Element>& newStructure)
-        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(newStructure->GetName(), 190), Left), structure(newStructure)
+        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(newStructure->GetName(), 190), Left),
+          structure(newStructure)
     {
         contextMenuDisabled = true;
     }
@@ -38,7 +39,8 @@ private:
     const std::shared_ptr<Element> structure;
 };
 
-HistogramLink::HistogramLink(String newName, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> newForm)
+HistogramLink::HistogramLink(String newName, std::shared_ptr<Element> structure,
+                             std::weak_ptr<VolumeStatisticsForm> newForm)
     : StructureRow(std::move(newName)), form(std::move(newForm)),
       shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
 {
@@ -64,7 +66,7 @@ void HistogramLink::Connect()
     Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
     Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
     SetContent(Row({shownBox, MakeControl<ChildLabel>(element),
-                           MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
+                    MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 
 void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)

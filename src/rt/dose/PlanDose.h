@@ -10,8 +10,8 @@ class PlanDose : public SeriesVolume {
 public:
     PlanDose() : SeriesVolume("RT Dose Objects") {}
 
-    // Once, when it is loaded and before it joins the scene: it takes that scan's grid for counting, and goes wherever the
-    // scan has been moved.
+    // Once, when it is loaded and before it joins the scene: it takes that scan's grid for counting, and goes wherever
+    // the scan has been moved.
     void AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan);
     bool BelongsTo(const std::shared_ptr<BasicVolumeTexture>& scan) const { return scan && reference.lock() == scan; }
 

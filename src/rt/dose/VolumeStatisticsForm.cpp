@@ -39,7 +39,8 @@ VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLe
     : Form(std::move(newName), newTop, newLeft, newWidth, newHeight, true),
       differential(MakeControl<ToggleButton>("ButtonDifferential", 0, 0, "Differential")),
       cumulative(MakeControl<ToggleButton>("ButtonCumulative", 0, 0, "Cumulative")),
-      saveButton(MakeControl<Button>("ButtonSave", 0, 0, "Save")), plot(MakeControl<HistogramCollection>("HistogramView")),
+      saveButton(MakeControl<Button>("ButtonSave", 0, 0, "Save")),
+      plot(MakeControl<HistogramCollection>("HistogramView")),
       rows(MakeControl<VerticalControlGroup>("StatisticGroup", 0, 0, 0, 0, false))
 {
 }
@@ -47,11 +48,13 @@ VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLe
 void VolumeStatisticsForm::Connect()
 {
     Form::Connect();
-    saveDialog = std::make_shared<SaveFileDialog>([self = std::weak_ptr(SharedFromThisAs<VolumeStatisticsForm>())](String path) {
-        if (const auto form = self.lock())
-            form->ExportHistograms(std::move(path));
-    });
-    saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}}, GetDefaultFolder());
+    saveDialog =
+        std::make_shared<SaveFileDialog>([self = std::weak_ptr(SharedFromThisAs<VolumeStatisticsForm>())](String path) {
+            if (const auto form = self.lock())
+                form->ExportHistograms(std::move(path));
+        });
+    saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
+                      GetDefaultFolder());
 
     const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
@@ -67,11 +70,11 @@ std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
     Listen(cumulative->changed, [this](auto, bool) { plot->kind = HistogramCollection::Cumulative; });
     Listen(saveButton->clicked, [this](auto) { saveDialog->Start(); });
     Listen(clearButton->clicked, [this](auto) {
-        RunOnGuiThread("VolumeStatisticsForm::ClearHistograms", [form = SharedFromThisAs<VolumeStatisticsForm>()] { form->ClearHistograms(); });
+        RunOnGuiThread("VolumeStatisticsForm::ClearHistograms",
+                       [form = SharedFromThisAs<VolumeStatisticsForm>()] { form->ClearHistograms(); });
     });
-    return Row({MakeControl<Label>("LabelButtons", 0, 0, LabelWidth, "Histogram Types: ", Label::Right),
-                       differential, cumulative,
-                       MakeControl<AlignLayout>(AlignLayout::Right, Row({saveButton, clearButton}))});
+    return Row({MakeControl<Label>("LabelButtons", 0, 0, LabelWidth, "Histogram Types: ", Label::Right), differential,
+                cumulative, MakeControl<AlignLayout>(AlignLayout::Right, Row({saveButton, clearButton}))});
 }
 
 std::shared_ptr<Control> VolumeStatisticsForm::MakeStatistics()
@@ -129,8 +132,13 @@ void VolumeStatisticsForm::ClearHistograms()
 void VolumeStatisticsForm::SetHistograms(const Histograms& all)
 {
     histograms.Set(all);
-    plot->SetHistograms(all);
+    UpdateRanges();
     RebuildRows();
+}
+
+void VolumeStatisticsForm::UpdateRanges()
+{
+    plot->SetHistograms(GetHistograms());
 }
 
 void VolumeStatisticsForm::RebuildRows()
@@ -139,7 +147,8 @@ void VolumeStatisticsForm::RebuildRows()
         const ControlGroup::Batch filling(rows);
         rows->ClearChildren();
         for (const auto& histogram : GetHistograms()) {
-            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram->structure, SharedFromThisAs<VolumeStatisticsForm>()));
+            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram->structure,
+                                                 SharedFromThisAs<VolumeStatisticsForm>()));
             rows->Add(SingleSpacer());
         }
     }

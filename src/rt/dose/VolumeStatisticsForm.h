@@ -26,7 +26,8 @@ public:
     // Main thread
     void AddHistogram(const std::shared_ptr<const DoseVolumeHistogram>& histogram) { AddHistograms({histogram}); }
     void AddHistograms(const Histograms& added);
-    void RemoveHistogram(const std::shared_ptr<Element>& structure);   // all of it; of the shown structure only the first
+    void
+    RemoveHistogram(const std::shared_ptr<Element>& structure);   // all of it; of the shown structure only the first
     void ClearHistograms();
     void ShowStatistics(const std::shared_ptr<Element>& structure);   // or of none
     void OnUpdate() override;
@@ -40,6 +41,7 @@ private:
     std::shared_ptr<Control> MakeTopRow();
     std::shared_ptr<Control> MakeStatistics();
     void SetHistograms(const Histograms& all);
+    void UpdateRanges();
     void RebuildRows();
 
     Guarded<Histograms> histograms;   // in the order of their arrival

@@ -16,8 +16,8 @@ struct ContourText {
 // Beyond this length the attribute would lose its kind in the file, and other programs the contour.
 inline constexpr size_t LongestContourText = 65534;
 
-// With five decimals. Where that is too long, the points go that change the shape least; never the ends of an open line.
-// No points when one of them is too far out to be written.
+// With five decimals. Where that is too long, the points go that change the shape least; never the ends of an open
+// line. No points when one of them is too far out to be written.
 ContourText FormatContour(const std::vector<glm::dvec3>& pointsMm, bool isClosed);
 
 }

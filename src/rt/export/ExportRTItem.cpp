@@ -18,7 +18,8 @@ public:
 
     void Draw() override
     {
-        DrawText(IsMouseOver() ? Color::LightBlue : StructureNameColor(structure.get(), Color::LightBlue, Color::White));
+        DrawText(IsMouseOver() ? Color::LightBlue
+                               : StructureNameColor(structure.get(), Color::LightBlue, Color::White));
     }
 
 private:

@@ -22,8 +22,8 @@ std::shared_ptr<Label> MakeInfoLabel(const String& name, int width)
     return label;
 }
 
-void SetExportContent(Form& form, const String& description, const ControlPtr& list, const std::vector<ControlPtr>& lines,
-                      const std::shared_ptr<PictureButton>& confirm)
+void SetExportContent(Form& form, const String& description, const ControlPtr& list,
+                      const std::vector<ControlPtr>& lines, const std::shared_ptr<PictureButton>& confirm)
 {
     const auto cancel = MakeFormButton("ButtonCancel", 172, "Cancel");
     confirm->SetTooltip("Saves the RT-STRUCT with the information shown.");
@@ -70,7 +70,8 @@ private:
     const String caption;
 };
 
-ExportRTPatientSelectionForm::ExportRTPatientSelectionForm(String newName, int newTop, int newLeft, int newWidth, int newHeight)
+ExportRTPatientSelectionForm::ExportRTPatientSelectionForm(String newName, int newTop, int newLeft, int newWidth,
+                                                           int newHeight)
     : Form(std::move(newName), newTop, newLeft, newWidth, newHeight, true),
       list(MakeControl<VerticalControlGroup>("ListElements", 0, 0, newWidth, newHeight, true)),
       destinationInfo(MakeInfoLabel("LabelDestinationInfo", 400)), patientInfo(MakeInfoLabel("LabelPatientInfo", 400)),
@@ -87,13 +88,14 @@ void ExportRTPatientSelectionForm::Connect()
         RunOnGuiThread("ExportRTPatientSelectionForm::OnButtonSelect",
                        [form = SharedFromThisAs<ExportRTPatientSelectionForm>()] { form->OnButtonSelect(); });
     });
-    SetExportContent(*this,
-                     "Please select a patient/study for the exported RT-STRUCTs to be associated with.  Below you can preview "
-                     "the information relevant to the selected Study/Patient.",
-                     list,
-                     {Captioned("LabelDestination", "Destination:", 100, destinationInfo),
-                      Captioned("LabelPatient", "Patient:", 100, patientInfo), Captioned("LabelStudy", "Study:", 100, studyInfo)},
-                     select);
+    SetExportContent(
+        *this,
+        "Please select a patient/study for the exported RT-STRUCTs to be associated with.  Below you can preview "
+        "the information relevant to the selected Study/Patient.",
+        list,
+        {Captioned("LabelDestination", "Destination:", 100, destinationInfo),
+         Captioned("LabelPatient", "Patient:", 100, patientInfo), Captioned("LabelStudy", "Study:", 100, studyInfo)},
+        select);
 }
 
 void ExportRTPatientSelectionForm::SetDirectory(const std::shared_ptr<DicomDirectory>& directory)

@@ -16,7 +16,8 @@ public:
     ExportRTPatientSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    void SetDirectory(const std::shared_ptr<DicomDirectory>& directory);   // and shows the form; null empties and hides it
+    void
+    SetDirectory(const std::shared_ptr<DicomDirectory>& directory);   // and shows the form; null empties and hides it
     void SelectItem(const std::weak_ptr<ImportDicomStudy>& study);
     void OnButtonSelect();
 
@@ -32,7 +33,8 @@ private:
 
 // What both forms of the export are made of: a description, a list, lines that tell the choice, and two buttons.
 void SetExportContent(Form& form, const String& description, const std::shared_ptr<Control>& list,
-                      const std::vector<std::shared_ptr<Control>>& lines, const std::shared_ptr<PictureButton>& confirm);
+                      const std::vector<std::shared_ptr<Control>>& lines,
+                      const std::shared_ptr<PictureButton>& confirm);
 std::shared_ptr<Label> MakeInfoLabel(const String& name, int width);
 
 }

@@ -58,7 +58,9 @@ bool HasVolume()
 
 bool CompareExportElements(const std::shared_ptr<Element>& a, const std::shared_ptr<Element>& b)
 {
-    const auto order = [](const auto& structure) { return std::tuple<std::string, double, Element*>(structure->GetName(), structure->GetVolume(), structure.get()); };
+    const auto order = [](const auto& structure) {
+        return std::tuple<std::string, double, Element*>(structure->GetName(), structure->GetVolume(), structure.get());
+    };
     return order(a) < order(b);
 }
 
@@ -66,7 +68,8 @@ bool CompareExportElements(const std::shared_ptr<Element>& a, const std::shared_
 
 RTExportConfigForm::RTExportConfigForm(String newName, int newTop, int newLeft, int newWidth, int newHeight)
     : Form(std::move(newName), newTop, newLeft, newWidth, newHeight, true),
-      patientSelection(MakeControl<ExportRTPatientSelectionForm>("ExportRTPatientSelectionForm", newTop, newLeft, newWidth, newHeight)),
+      PatientSelection(MakeControl<ExportRTPatientSelectionForm>("ExportRTPatientSelectionForm", newTop, newLeft,
+                                                                 newWidth, newHeight)),
       list(MakeControl<VerticalControlGroup>("ListElements", 0, 0, newWidth, newHeight, true)),
       destination(MakeControl<TextBox>("TextDestination", 0, 0, ValueWidth, false, false, 0)),
       series(MakeControl<TextBox>("TextSeries", 0, 0, ValueWidth, false, false, 0)),
@@ -80,40 +83,44 @@ RTExportConfigForm::RTExportConfigForm(String newName, int newTop, int newLeft, 
 void RTExportConfigForm::Connect()
 {
     Form::Connect();
-    folderDialog = std::make_shared<OpenFolderDialog>([self = std::weak_ptr(Self())](const String& folder) {
+    ActiveDialog = std::make_shared<OpenFolderDialog>([self = std::weak_ptr(Self())](const String& folder) {
         if (const auto form = self.lock())
             form->OnFolderSelected(folder);
     });
     const auto save = MakeFormButton("SaveButton", 173, "Save");
-    Listen(selectButton->clicked, [this](auto) { folderDialog->Start(); });
-    Listen(save->clicked, [this](auto) { RunOnGuiThread("RTExportConfigForm::OnButtonSave", [form = Self()] { form->OnButtonSave(); }); });
-    Listen(patientSelection->StudySelected, [this](const auto& study) { SelectStudy(study); });
+    Listen(selectButton->clicked, [this](auto) { BrowseDestination(); });
+    Listen(save->clicked, [this](auto) {
+        RunOnGuiThread("RTExportConfigForm::OnButtonSave", [form = Self()] { form->OnButtonSave(); });
+    });
+    Listen(PatientSelection->StudySelected, [this](const auto& study) { SelectStudy(study); });
 
-    SetExportContent(*this,
-                     "Please select the structures you would like to export to RT-STRUCTs.  Please specify the location of the "
-                     "patient files to save, as well.  The information corresponding to the selected patient will be used to "
-                     "create an RT-STRUCTURE file.",
-                     list,
-                     {Row({Captioned("LabelDestination", "Destination:", CaptionWidth, destination), selectButton}),
-                      Captioned("LabelPatient", "Patient:", CaptionWidth, patientInfo),
-                      Captioned("LabelStudy", "Study:", CaptionWidth, studyInfo),
-                      Captioned("LabelSeries", "Series:", CaptionWidth, series)},
-                     save);
+    SetExportContent(
+        *this,
+        "Please select the structures you would like to export to RT-STRUCTs.  Please specify the location of the "
+        "patient files to save, as well.  The information corresponding to the selected patient will be used to "
+        "create an RT-STRUCTURE file.",
+        list,
+        {Row({Captioned("LabelDestination", "Destination:", CaptionWidth, destination), selectButton}),
+         Captioned("LabelPatient", "Patient:", CaptionWidth, patientInfo),
+         Captioned("LabelStudy", "Study:", CaptionWidth, studyInfo),
+         Captioned("LabelSeries", "Series:", CaptionWidth, series)},
+        save);
     SelectStudy({});
     if (const auto root = RootControl.Get())
-        root->AddChild(patientSelection);
+        root->AddChild(PatientSelection);
 }
 
 void RTExportConfigForm::OnUpdate()
 {
-    selectButton->disabled = folderDialog->IsBusy();
+    selectButton->disabled = ActiveDialog->IsBusy();
 }
 
 // --- Structures and study
 
 void RTExportConfigForm::Open(std::vector<std::shared_ptr<Element>> structures)
 {
-    RunOnGuiThread("RTExportConfigForm::Open", [form = Self(), structures = std::move(structures)] { form->Fill(structures); });
+    RunOnGuiThread("RTExportConfigForm::Open",
+                   [form = Self(), structures = std::move(structures)] { form->Fill(structures); });
 }
 
 void RTExportConfigForm::Fill(std::vector<std::shared_ptr<Element>> structures)
@@ -150,6 +157,11 @@ void RTExportConfigForm::SelectStudy(const std::weak_ptr<ImportDicomStudy>& chos
 
 // --- Scanning a folder
 
+void RTExportConfigForm::BrowseDestination()
+{
+    ActiveDialog->Start();
+}
+
 void RTExportConfigForm::OnFolderSelected(const String& folder)
 {
     RunOnGuiThread("RTExportConfigForm::OnFolderSelected", [form = Self(), folder] { form->BeginScan(folder); });
@@ -157,14 +169,15 @@ void RTExportConfigForm::OnFolderSelected(const String& folder)
 
 void RTExportConfigForm::BeginScan(const String& folder)
 {
-    patientSelection->SetDirectory(nullptr);
+    PatientSelection->SetDirectory(nullptr);
     SelectStudy({});
     destination->SetText(folder);
     // The former studies may be thousands: they go where nobody waits.
-    RunDetachedTask("RTExportConfigForm::SelectFolder", [form = Self(), folder, scan = ++latestScan, former = std::move(scanDirectory)]() mutable {
-        former.reset();
-        form->SelectFolder(folder, scan);
-    });
+    RunDetachedTask("RTExportConfigForm::SelectFolder",
+                    [form = Self(), folder, scan = ++latestScan, former = std::move(scanDirectory)]() mutable {
+                        former.reset();
+                        form->SelectFolder(folder, scan);
+                    });
 }
 
 void RTExportConfigForm::SelectFolder(const String& folder, unsigned scan)
@@ -181,7 +194,7 @@ void RTExportConfigForm::SelectFolder(const String& folder, unsigned scan)
         if (isOver())
             return;
         form->scanDirectory = directory;
-        form->patientSelection->SetDirectory(directory);
+        form->PatientSelection->SetDirectory(directory);
     });
 }
 
@@ -194,10 +207,12 @@ void RTExportConfigForm::OnButtonSave()
     const auto study = chosenStudy.lock();
     const String uid = series->GetText();
     if (!study)
-        return ReportError("Please select a Patient Study to attach the RT STRUCTs to.  Choose an appropriate folder and then a "
-                           "corresponding patient.");
+        return ReportError(
+            "Please select a Patient Study to attach the RT STRUCTs to.  Choose an appropriate folder and then a "
+            "corresponding patient.");
     if (!IsSeriesUid(uid))
-        return ReportError("The series must be a UID: at most 62 digits and dots, with no empty part and no leading zero.");
+        return ReportError(
+            "The series must be a UID: at most 62 digits and dots, with no empty part and no leading zero.");
 
     std::vector<std::shared_ptr<Element>> ticked;
     for (const auto& row : rows)
@@ -211,10 +226,12 @@ void RTExportConfigForm::OnButtonSave()
 
     auto content = GatherExport(*area, ticked, *study, uid);
     if (!content)
-        return ReportError("There are no patient images to place the contours on.  Please import the patient's DICOM series first.");
+        return ReportError(
+            "There are no patient images to place the contours on.  Please import the patient's DICOM series first.");
     if (std::ranges::any_of(content->structures, [](const auto& structure) { return !structure.mesh.surface; }))
         return ReportError("The selected structures are no longer loaded.  Please choose them again.");
-    ConfirmPatient(std::make_shared<StructureSetExport>(std::move(*content)), FindDestination(*study) + "\\RS." + uid + ".dcm");
+    ConfirmPatient(std::make_shared<StructureSetExport>(std::move(*content)),
+                   FindDestination(*study) + "\\RS." + uid + ".dcm");
 }
 
 void RTExportConfigForm::ConfirmPatient(const Export& content, const String& path)
@@ -227,7 +244,8 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
     };
     Ask("The structures are placed on images of " + describe(scan.patientName, scan.patientId, scan.studyUid) +
-            ".\nThe file would belong to " + describe(study.patientName, study.patientId, study.uid) + ".\nExport them all the same?",
+            ".\nThe file would belong to " + describe(study.patientName, study.patientId, study.uid) +
+            ".\nExport them all the same?",
         [form = Self(), content, path] { form->ConfirmOverwriting(content, path); });
 }
 
@@ -235,7 +253,8 @@ void RTExportConfigForm::ConfirmOverwriting(const Export& content, const String&
 {
     if (!FileExists(path))
         return Write(content, path);
-    Ask("The file '" + path + "' exists already.  Overwrite it?", [form = Self(), content, path] { form->Write(content, path); });
+    Ask("The file '" + path + "' exists already.  Overwrite it?",
+        [form = Self(), content, path] { form->Write(content, path); });
 }
 
 // Only once all matrices are taken.

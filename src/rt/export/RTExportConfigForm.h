@@ -27,14 +27,15 @@ public:
 
     // Any thread
     void Open(std::vector<std::shared_ptr<Element>> structures);   // nothing without a volume in the scene
-    void OnFolderSelected(const String& folder);                   // scans it for studies, in place of any scan that runs
+    void BrowseDestination();
+    void OnFolderSelected(const String& folder);   // scans it for studies, in place of any scan that runs
 
     // Main thread
     void SelectStudy(const std::weak_ptr<ImportDicomStudy>& study);
     void OnButtonSave();
     void OnUpdate() override;
 
-    const std::shared_ptr<ExportRTPatientSelectionForm> patientSelection;
+    const std::shared_ptr<ExportRTPatientSelectionForm> PatientSelection;
 
 private:
     using Export = std::shared_ptr<const StructureSetExport>;
@@ -53,7 +54,7 @@ private:
     const std::shared_ptr<TextBox> destination, series;
     const std::shared_ptr<Button> selectButton;
     const std::shared_ptr<Label> patientInfo, studyInfo;
-    std::shared_ptr<OpenFolderDialog> folderDialog;
+    std::shared_ptr<OpenFolderDialog> ActiveDialog;
 
     std::vector<std::shared_ptr<ExportRTItem>> rows;
     std::weak_ptr<ImportDicomStudy> chosenStudy;

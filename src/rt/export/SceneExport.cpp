@@ -37,7 +37,8 @@ std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String&
 {
     auto scans = PatientVolumes(area);
     std::erase_if(scans, IsDose);
-    const auto own = std::ranges::find_if(scans, [&](const auto& scan) { return scan->scanOrigin->studyUid == studyUid; });
+    const auto own =
+        std::ranges::find_if(scans, [&](const auto& scan) { return scan->scanOrigin->studyUid == studyUid; });
     return own != scans.end() ? *own : scans.empty() ? nullptr : scans[0];
 }
 
@@ -56,23 +57,27 @@ StructureSetExport::Study Describe(const ImportDicomStudy& study)
 
 }
 
-std::optional<StructureSetExport> GatherExport(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures,
+std::optional<StructureSetExport> GatherExport(const BodyArea& area,
+                                               const std::vector<std::shared_ptr<Element>>& structures,
                                                const ImportDicomStudy& study, const String& seriesUid)
 {
     const StructureSetExport::Study texts = Describe(study);
     const auto scan = FindScan(area, texts.uid);
     if (!scan)
         return std::nullopt;
-    StructureSetExport content{{}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->scanOrigin, texts, seriesUid};
+    StructureSetExport content{
+        {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->scanOrigin, texts, seriesUid};
     for (const auto& structure : structures)
-        content.structures.push_back({structure->id, structure->GetName(), structure->colour, PlaceInVolume(area, *structure, *scan)});
+        content.structures.push_back(
+            {structure->id, structure->GetName(), structure->colour, PlaceInVolume(area, *structure, *scan)});
     return content;
 }
 
 bool IsInScene(const BodyArea& area, const ImportDicomStudy& study)
 {
     const String uid = FindTag(study, DCM_StudyInstanceUID);
-    return std::ranges::any_of(PatientVolumes(area), [&](const auto& volume) { return volume->scanOrigin->studyUid == uid; });
+    return std::ranges::any_of(PatientVolumes(area),
+                               [&](const auto& volume) { return volume->scanOrigin->studyUid == uid; });
 }
 
 String FindDestination(const ImportDicomStudy& study)

@@ -21,7 +21,8 @@ struct StructureSetExport {
     glm::dmat4 boxFromPatient{1};
     VolumeOrigin origin;
 
-    // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its own.
+    // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its
+    // own.
     struct Study {
         String characterSet, patientName, patientId, patientSex;
         String uid, id, date, time, accessionNumber;

@@ -47,8 +47,8 @@ void MakeItADose(SeriesVolume& volume)
 
 }
 
-void RTForm::ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference, const std::shared_ptr<ImportDicomSeries>& series,
-                        SeriesImport& import) const
+void RTForm::ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,
+                        const std::shared_ptr<ImportDicomSeries>& series, SeriesImport& import) const
 {
     const auto scan = reference.lock();
     const auto set = OpenSceneVolumes();

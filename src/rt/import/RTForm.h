@@ -12,8 +12,8 @@ class SeriesImport;
 class RTForm {
 public:
     // On the OpenGL worker. Nothing when the plan's scan has gone; the import hears of doses that cannot be loaded.
-    void ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference, const std::shared_ptr<ImportDicomSeries>& series,
-                    SeriesImport& import) const;
+    void ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,
+                    const std::shared_ptr<ImportDicomSeries>& series, SeriesImport& import) const;
 };
 
 inline Instance<RTForm> RTFormInstance;

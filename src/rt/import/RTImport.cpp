@@ -35,7 +35,8 @@ struct Answer {
 };
 
 const Answer Answers[] = {
-    {"Load Images, Structures, and Doses", "loads everything available in the RT Plan.", true, true, [](auto&) { return true; }},
+    {"Load Images, Structures, and Doses", "loads everything available in the RT Plan.", true, true,
+     [](auto&) { return true; }},
     {"Load Images and Doses Only", "loads the anatomical images and doses only. (No RT Structs)", false, true,
      [](auto& study) { return study.HasRtDose(); }},
     {"Load Images and Structures Only", "loads the anatomical images and RT Structs only. (No Doses)", true, false,

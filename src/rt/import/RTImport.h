@@ -12,7 +12,8 @@ class ImportDicomStudy;
 // Brings a radiotherapy study into the scene: its scans, then the choice of its structures, and its doses.
 namespace RTImport {
 
-// Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Any thread.
+// Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Any
+// thread.
 void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace);
 
 // What the answer, a button's text, leads to. Main thread.

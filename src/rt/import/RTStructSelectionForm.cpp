@@ -65,24 +65,30 @@ RTStructSelectionForm::RTStructSelectionForm(String newName, int newTop, int new
 void RTStructSelectionForm::Connect()
 {
     Form::Connect();
-    const auto instruction = MakeControl<Label>(
-        "LabelInstruction", 0, 0, 0,
-        "Please select the RT structures you wish to load with this case.  Each structure with a check next to it will be "
-        "loaded and displayed.  Selecting fewer objects reduces load times.",
-        Label::Left);
-    const auto accept = MakeFormButton("ButtonAccept", 177, "Import"), cancel = MakeFormButton("ButtonCancel", 178, "Cancel");
+    const auto instruction = MakeControl<Label>("LabelInstruction", 0, 0, 0,
+                                                "Please select the RT structures you wish to load with this case.  "
+                                                "Each structure with a check next to it will be "
+                                                "loaded and displayed.  Selecting fewer objects reduces load times.",
+                                                Label::Left);
+    const auto accept = MakeFormButton("ButtonAccept", 177, "Import"),
+               cancel = MakeFormButton("ButtonCancel", 178, "Cancel");
     accept->SetTooltip("Commences loading the selected RT Structures.");
     cancel->SetTooltip("Cancels loading any RT Structures.");
     const auto self = [this] { return SharedFromThisAs<RTStructSelectionForm>(); };
-    Listen(accept->clicked, [self](auto) { RunOnGuiThread("RTStructSelectionForm::OnButtonAccept", [form = self()] { form->OnButtonAccept(); }); });
-    Listen(cancel->clicked, [self](auto) { RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); }); });
+    Listen(accept->clicked, [self](auto) {
+        RunOnGuiThread("RTStructSelectionForm::OnButtonAccept", [form = self()] { form->OnButtonAccept(); });
+    });
+    Listen(cancel->clicked, [self](auto) {
+        RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); });
+    });
 
     SetResizableContent(*this, MakeControl<BottomPriorityLayout>(
                                    Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()),
                                    Row({accept, cancel}), 4));
 }
 
-void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume, std::shared_ptr<ImportDicomSeries> newSeries)
+void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume,
+                                            std::shared_ptr<ImportDicomSeries> newSeries)
 {
     ClearStructures();
     target = std::move(volume);
@@ -128,7 +134,8 @@ void RTStructSelectionForm::OnButtonAccept()
         if (RTStructure structure = row->GetStructure(); structure.isWanted)
             selection.structures.emplace(number, std::move(structure));
     OnButtonCancel();
-    PostBackgroundOpenGLTask("RTStructSelectionForm::OnButtonAccept", [selection] { LoadSelectedStructures(selection); });
+    PostBackgroundOpenGLTask("RTStructSelectionForm::OnButtonAccept",
+                             [selection] { LoadSelectedStructures(selection); });
 }
 
 void RTStructSelectionForm::LoadSelectedStructures(Selection selection)

@@ -29,7 +29,8 @@ static std::shared_ptr<ComplexObject> MakeSlabs(const BasicVolumeTexture& volume
     for (const auto& [z, points] : structure.contours)
         for (glm::dvec3& point : contours.emplace_back(points))
             point = boxFromPatient * glm::dvec4(point, 1);
-    const double thicknessMm = FindSlabThickness(FindPlaneGaps(contours), volume.spacingMm.z, structure.slabThicknessMm);
+    const double thicknessMm =
+        FindSlabThickness(FindPlaneGaps(contours), volume.spacingMm.z, structure.slabThicknessMm);
     return ExtrudeContours(contours, thicknessMm, -thicknessMm / 2, glm::dmat4(1));
 }
 

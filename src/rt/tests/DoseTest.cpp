@@ -15,13 +15,17 @@ using namespace osmara;
 // As plastimatch has them.
 static void ExpectPhantomsDoses(const Histograms& histograms, double scale = 1)
 {
-    const struct { const char* name; double meanGy, percentFrom30Gy; } expected[] = {
-        {"PTV", 59.97, 100}, {"Nerve", 33.56, 64.1}, {"Ring", 25.81, 37.9}, {"Pair", 19.00, 34.9}, {"Organ", 4.82, 6.5}, {"Cylinder", 30.92, 52.4}};
+    const struct {
+        const char* name;
+        double meanGy, percentFrom30Gy;
+    } expected[] = {{"PTV", 59.97, 100},   {"Nerve", 33.56, 64.1}, {"Ring", 25.81, 37.9},
+                    {"Pair", 19.00, 34.9}, {"Organ", 4.82, 6.5},   {"Cylinder", 30.92, 52.4}};
     ASSERT_EQ(histograms.size(), std::size(expected));
     for (size_t i = 0; i < histograms.size(); ++i) {
         EXPECT_EQ(histograms[i]->structure->name, expected[i].name);
         EXPECT_NEAR(histograms[i]->meanGy / scale, expected[i].meanGy, expected[i].meanGy / 100) << expected[i].name;
-        EXPECT_NEAR(100 * histograms[i]->CumulativeAt(30 * scale).second, expected[i].percentFrom30Gy, 1) << expected[i].name;
+        EXPECT_NEAR(100 * histograms[i]->CumulativeAt(30 * scale).second, expected[i].percentFrom30Gy, 1)
+            << expected[i].name;
     }
     EXPECT_NEAR(histograms[0]->lowestGy / scale, 59.0, 0.1);
     EXPECT_NEAR(histograms[2]->structureVolumeMm3, 28130, 30) << "the ring has its hole";
@@ -29,12 +33,23 @@ static void ExpectPhantomsDoses(const Histograms& histograms, double scale = 1)
 
 TEST_F(PlanTest, ThePhantomGetsItsDosesHoweverItIsStored)
 {
-    const struct { const char* name; bool replace; void (*change)(SamplePlan&); } cases[] = {
+    const struct {
+        const char* name;
+        bool replace;
+        void (*change)(SamplePlan&);
+    } cases[] = {
         {"appended to the template's picture", false, [](SamplePlan&) {}},
-        {"prone", true, [](SamplePlan& plan) { plan.scan.spacing = {-1, -1, 2}, plan.scan.first = {79.5, 79.5, -49}; }},
+        {"prone", true,
+         [](SamplePlan& plan) {
+             plan.scan.spacing = {-1, -1, 2}, plan.scan.first = {79.5, 79.5, -49};
+         }},
         {"frames downwards", true, [](SamplePlan& plan) { plan.dose.spacing.z = -3, plan.dose.first.z = 45; }},
-        {"tilted, after another plan", false, [](SamplePlan& plan) { plan.tilt = glm::rotate(glm::dmat4(1), glm::radians(20.0), {1, 0.3, 0}); }},
-        {"uneven frames", true, [](SamplePlan& plan) {
+        {"tilted, after another plan", false,
+         [](SamplePlan& plan) {
+             plan.tilt = glm::rotate(glm::dmat4(1), glm::radians(20.0), {1, 0.3, 0});
+         }},
+        {"uneven frames", true,
+         [](SamplePlan& plan) {
              plan.frameOffsets = {0, 9};
              while (plan.frameOffsets.back() < 90)
                  plan.frameOffsets.push_back(plan.frameOffsets.back() + 3);
@@ -93,7 +108,9 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
     const auto stencil = Volume(0);
     ASSERT_NE(stencil, scan);
     for (const auto& volume : {scan, stencil})
-        EXPECT_LT(glm::distance(SceneFromVolume(*area, *volume) * glm::dvec4(50, 60, 70, 1), before * glm::dvec4(50, 60, 70, 1)), 1e-3);
+        EXPECT_LT(glm::distance(SceneFromVolume(*area, *volume) * glm::dvec4(50, 60, 70, 1),
+                                before * glm::dvec4(50, 60, 70, 1)),
+                  1e-3);
     const VoxelGrid grid{scan->dimensions, scan->spacingMm};
     const size_t inside = grid.Index({123, 80, 20}), outside = grid.Index({126, 80, 20});   // x = 43.5 and 46.5
     EXPECT_EQ(stencil->ToRawValue(stencil->voxels[inside]), scan->ToRawValue(scan->voxels[inside]));
@@ -113,9 +130,15 @@ TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
     directory->AddFile(MakeInstance(localizer, 0), "");
     ImportFolder(directory, FromNativePath(folder), [] { return false; });
 
-    const struct { const char* answer; size_t volumes; bool offersStructures; } cases[] = {
-        {"Cancel Import", 1, false}, {"Load Images Only", 2, false}, {"Load Images and Doses Only", 3, false},
-        {"Load Images and Structures Only", 2, true}, {"Load Images, Structures, and Doses", 3, true}};
+    const struct {
+        const char* answer;
+        size_t volumes;
+        bool offersStructures;
+    } cases[] = {{"Cancel Import", 1, false},
+                 {"Load Images Only", 2, false},
+                 {"Load Images and Doses Only", 3, false},
+                 {"Load Images and Structures Only", 2, true},
+                 {"Load Images, Structures, and Doses", 3, true}};
     for (const auto& c : cases) {
         PACSImport::ImportAll(directory->GetPatients().at(0)->GetChild(0));
         RunGuiTasks();
@@ -135,7 +158,9 @@ TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
 {
     SamplePlan plan = MakePhantom();
     const auto ball = plan.regions[1].contours;
-    plan.regions = {{"Nerve", "1\\2\\3", ball}, {"Nerve", "1\\2\\3", ball}, {"Wild", "", {{{0, 0, 0}, {1e30, 0, 0}, {0, 9, 0}}, {{0, 0, NAN}, {9, 0, 0}, {0, 9, 0}}, {}}},
+    plan.regions = {{"Nerve", "1\\2\\3", ball},
+                    {"Nerve", "1\\2\\3", ball},
+                    {"Wild", "", {{{0, 0, 0}, {1e30, 0, 0}, {0, 9, 0}}, {{0, 0, NAN}, {9, 0, 0}, {0, 9, 0}}, {}}},
                     {"Long", "", plan.Cylinder({0, 0}, 10, 0, 2, 5000)}};
     const std::string folder = Write(plan);
     DcmFileFormat file;
@@ -187,7 +212,8 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     ASSERT_TRUE(form->ExportHistograms(FromNativePath(temporary.Path() + "/json/dvh")));
     std::ifstream file(temporary.Path() + "/json/dvh.json");
     const String text(std::string(std::istreambuf_iterator<char>(file), {}));
-    for (const char* part : {"\"histograms\": \"6\"", "\"histograms\": [", "Sehnerv \xc3\xa4", "\"color\": \"FF0000FF\""})
+    for (const char* part :
+         {"\"histograms\": \"6\"", "\"histograms\": [", "Sehnerv \xc3\xa4", "\"color\": \"FF0000FF\""})
         EXPECT_TRUE(Has(text, part)) << part;
     EXPECT_FALSE(form->ExportHistograms(FromNativePath(temporary.Path() + "/missing/dvh")));
     EXPECT_TRUE(Has(TakeMessage(), "Unable to save"));
@@ -233,7 +259,8 @@ TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
     // 10 and 50 Gy in a box that is 2 cm long; the structure reaches another 2 cm beyond it.
     const float voxels[] = {0, 1};
     const DoseField dose{{{2, 1, 1}, {10, 10, 10}}, voxels, 10, 50, 40, {{8, 2, 1}, {10, 10, 10}}};
-    const DoseVolumeHistogram histogram(CountDoses(dose, {MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData(), true}), nullptr, 0);
+    const DoseVolumeHistogram histogram(CountDoses(dose, {MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData(), true}),
+                                        nullptr, 0);
     EXPECT_EQ(histogram.voxelCount, 4);
     EXPECT_DOUBLE_EQ(histogram.meanGy, 15);
     for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 0.5}, {10, 0.5}, {12, 0.25}, {49, 0.25}, {51, 0}})

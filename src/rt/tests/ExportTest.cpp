@@ -32,7 +32,10 @@ void WaitForMessage()
     RunFramesUntil([] { return !MessageBoxFormInstance.Get()->IsHidden(); });
 }
 
-std::shared_ptr<TextBox> SeriesBox() { return FindControls<TextBox>(RTExportConfigFormInstance.Get(), "TextSeries").at(0); }
+std::shared_ptr<TextBox> SeriesBox()
+{
+    return FindControls<TextBox>(RTExportConfigFormInstance.Get(), "TextSeries").at(0);
+}
 
 RTStructureMap ReadBack(const std::string& folder, const String& uid)
 {
@@ -68,14 +71,19 @@ TEST_F(PlanTest, StructuresComeBackAsTheyWent)
     Press(form, "Save");
     WaitForMessage();
     ASSERT_TRUE(Has(TakeMessage(), "RT Export Sucess"));
-    EXPECT_EQ(std::system(("dciodvfy " + file + " 2>&1 | awk '/^RTStructureSet/ { seen = 1 } /^Error/ { print; bad = 1 } END { exit bad || !seen }'").c_str()), 0);
+    EXPECT_EQ(std::system(
+                  ("dciodvfy " + file +
+                   " 2>&1 | awk '/^RTStructureSet/ { seen = 1 } /^Error/ { print; bad = 1 } END { exit bad || !seen }'")
+                      .c_str()),
+              0);
 
     fs::remove(folder + "/structures");
     const Histograms after = Calculate(ImportWholePlan(Read(folder)));
     EXPECT_EQ(TakeMessage(), "");
     ASSERT_EQ(after.size(), before.size());
     for (const auto& was : before) {
-        const auto is = *std::ranges::find(after, was->structure->name, [](auto& histogram) { return histogram->structure->name; });
+        const auto is =
+            *std::ranges::find(after, was->structure->name, [](auto& histogram) { return histogram->structure->name; });
         EXPECT_NEAR(is->structureVolumeMm3 / was->structureVolumeMm3, 1, 0.002) << is->structure->name;
         EXPECT_NEAR(is->meanGy / was->meanGy, 1, 0.002) << is->structure->name;
     }
@@ -130,10 +138,10 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     expectRefusal("Please select a Patient Study");
     form->OnFolderSelected(FromNativePath(Write(MakePhantom())));
     form->OnFolderSelected(FromNativePath(folder));   // the later choice holds
-    RunFramesUntil([&] { return !form->patientSelection->IsHidden(); });
+    RunFramesUntil([&] { return !form->PatientSelection->IsHidden(); });
     MouseEventArgs click;
-    FindControls<Control>(form->patientSelection, "PatientItem").at(0)->OnLeftClick(click);
-    Press(form->patientSelection, "Select");
+    FindControls<Control>(form->PatientSelection, "PatientItem").at(0)->OnLeftClick(click);
+    Press(form->PatientSelection, "Select");
     expectRefusal("no patient images");
 
     Import(MakePhantom());
@@ -190,8 +198,19 @@ TEST(ContourText, LosesThePointsThatMatterLeastUntilItFits)
 
 TEST(NameEncoding, ANameFitsTheFilesCharacterSet)
 {
-    EXPECT_EQ(NameAsDicom("H\xfc" "fte\\L", "ISO_IR 192"), "H\xc3\xbc" "fte^L");
-    EXPECT_EQ(NameAsDicom("H\xc3\xbc" "fte", "ISO_IR 100"), "H\xfc" "fte");
-    EXPECT_EQ(NameAsDicom("H\xfc" "fte", "ISO_IR 144"), "H?fte");
+    EXPECT_EQ(NameAsDicom("H\xfc"
+                          "fte\\L",
+                          "ISO_IR 192"),
+              "H\xc3\xbc"
+              "fte^L");
+    EXPECT_EQ(NameAsDicom("H\xc3\xbc"
+                          "fte",
+                          "ISO_IR 100"),
+              "H\xfc"
+              "fte");
+    EXPECT_EQ(NameAsDicom("H\xfc"
+                          "fte",
+                          "ISO_IR 144"),
+              "H?fte");
     EXPECT_EQ(NameAsDicom(String(size_t(63), 'a') + "\xfc", "ISO_IR 192"), std::string(63, 'a'));
 }

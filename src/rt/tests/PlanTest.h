@@ -44,7 +44,10 @@ protected:
         return folder;
     }
     std::shared_ptr<ImportDicomStudy> Read(const std::string& folder) { return folders.emplace_back(folder).study; }
-    ElementGroup::Elements Import(const SamplePlan& plan, bool replace = true) { return ImportWholePlan(Read(Write(plan)), replace); }
+    ElementGroup::Elements Import(const SamplePlan& plan, bool replace = true)
+    {
+        return ImportWholePlan(Read(Write(plan)), replace);
+    }
 
     Histograms Calculate(const ElementGroup::Elements& structures)
     {
@@ -88,7 +91,10 @@ protected:
         ADD_FAILURE() << "no button " << text;
     }
 
-    std::shared_ptr<BasicVolumeTexture> Volume(size_t index) const { return scene->GetVolumeTexture()->GetTexture(index); }
+    std::shared_ptr<BasicVolumeTexture> Volume(size_t index) const
+    {
+        return scene->GetVolumeTexture()->GetTexture(index);
+    }
 
     const TemporaryFolder temporary;
     FeatureTable table;
@@ -99,6 +105,9 @@ private:
     int folderCount = 0;
 };
 
-inline bool Has(const String& text, const String& part) { return text.Find(part) != String::npos; }
+inline bool Has(const String& text, const String& part)
+{
+    return text.Find(part) != String::npos;
+}
 
 }

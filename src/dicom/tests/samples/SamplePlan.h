@@ -30,7 +30,8 @@ struct SamplePlan {
 
     // Circles of so many points on the scan's slices.
     std::vector<Contour> Ball(const glm::dvec3& centre, double radius, int points = 96) const;
-    std::vector<Contour> Cylinder(const glm::dvec2& centre, double radius, double bottom, double top, int points = 96) const;
+    std::vector<Contour> Cylinder(const glm::dvec2& centre, double radius, double bottom, double top,
+                                  int points = 96) const;
 };
 
 // "ct1" and so on, "structures" and "dose"; the last two only where there is something to write.

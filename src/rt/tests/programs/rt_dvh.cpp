@@ -1,4 +1,5 @@
-// rt_dvh FOLDER OUT.json: the dose-volume histograms of all structures of the folder's study, as the window would save them.
+// rt_dvh FOLDER OUT.json: the dose-volume histograms of all structures of the folder's study, as the window would save
+// them.
 #include "rt/PlacedMesh.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/programs/EmptyScene.h"
@@ -18,7 +19,8 @@ static bool WriteHistograms(const std::string& folder, const std::string& file)
 
     constexpr size_t mostAtOnce = 64;
     for (size_t first = 0; first < structures.size(); first += mostAtOnce)
-        CalculateDVHs({structures.begin() + first, structures.begin() + std::min(first + mostAtOnce, structures.size())});
+        CalculateDVHs(
+            {structures.begin() + first, structures.begin() + std::min(first + mostAtOnce, structures.size())});
     FinishTasks();
     return VolumeStatisticsFormInstance.Get()->ExportHistograms(FromNativePath(file));
 }

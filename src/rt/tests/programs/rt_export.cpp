@@ -1,5 +1,5 @@
-// rt_export FOLDER OUT.dcm MESH.vtk...: the meshes, in the patient's millimetres, as a structure set on the folder's first
-// image series.
+// rt_export FOLDER OUT.dcm MESH.vtk...: the meshes, in the patient's millimetres, as a structure set on the folder's
+// first image series.
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomSeries.h"
 #include "rt/export/SceneExport.h"
