@@ -9,6 +9,7 @@
 #include "volume/tests/TestVolumes.h"
 
 #include <cmath>
+#include <future>
 
 namespace osmara {
 namespace {
@@ -170,6 +171,20 @@ TEST_F(Filters, CopyTakesOverAnotherGrid)
     EXPECT_EQ(same->name, "Input Same");
     EXPECT_EQ(coarser->name, "Copy Grid");
     EXPECT_FALSE(CopyTexture(programs, source->CreateScratch("Colours", GL_RGB16F), same));
+}
+
+// The software driver crashes in the worker when the main thread deletes a program that the worker has run.
+TEST_F(Filters, RunOnTheWorkerWhileFramesDeleteWhatIsReleased)
+{
+    const FilterVolume input = OneSpot(), output = input->CreateScratch("Output");
+    glFinish();
+    auto worker = std::async(std::launch::async, [&] {
+        const OffscreenWorkerContext context;
+        return Diffusion::Diffuse(input, output, Diffusion::Isotropic, 2000, 0.1f, 1);
+    });
+    while (worker.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        DeleteReleasedNames();
+    EXPECT_TRUE(worker.get());
 }
 
 TEST_F(Filters, SayFalseAndLeaveTheOutputAlone)
