@@ -88,12 +88,11 @@ void DTIImportForm::Connect()
 {
     Form::Connect();
     SetText("DTI Import");
-    const auto post = [this](const char* task, void (DTIImportForm::*handler)()) {
-        return [=, this](auto) { PostToGuiThread(task, std::bind(handler, SharedFromThisAs<DTIImportForm>())); };
-    };
-    Listen(finishButton->clicked, post("DTIImportForm::OnFinish", &DTIImportForm::OnFinish));
-    Listen(cancelButton->clicked, post("DTIImportForm::OnCancel", &DTIImportForm::OnCancel));
-    Listen(closeBox->clicked, post("DTIImportForm::OnCancel", &DTIImportForm::OnCancel));
+    Listen(finishButton->clicked, [this](auto) {
+        PostToGuiThread("DTIImportForm::OnFinish", [self = SharedFromThisAs<DTIImportForm>()] { self->OnFinish(); });
+    });
+    Listen(cancelButton->clicked, [this](auto) { OnCancel(); });
+    Listen(closeBox->clicked, [this](auto) { OnCancel(); });
     Listen(seriesView->DisplayChanged, [this](auto) { OnThresholdChanged(); });
 
     const auto views = MakeControl<QuadLayout>(DefaultSpacer(), seriesView, anisotropyView, previewView, 4);
@@ -147,9 +146,14 @@ void DTIImportForm::OnFinish()
     PostBackgroundOpenGLTask("DTIImportForm::OnFinish", [results, ticket = SceneTicket()] { AddToScene(results, ticket); });
 }
 
+// The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the browser.
 void DTIImportForm::OnCancel()
 {
-    SetCalculator(nullptr);
+    calculator.Set(nullptr);
+    PostToGuiThread("DTIImportForm::OnCancel", [self = SharedFromThisAs<DTIImportForm>()] {
+        if (!self->calculator.Get())
+            self->SetCalculator(nullptr);   // the views let their images go
+    });
     Hide();
     Raise(ToolForm::PACSPatient);
 }

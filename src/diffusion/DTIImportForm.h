@@ -25,7 +25,7 @@ public:
 
 private:
     void OnThresholdChanged();
-    void OnFinish();   // these two on the main thread
+    void OnFinish();   // main thread
     void OnCancel();
 
     SharedObject<DTICalculator> calculator;
