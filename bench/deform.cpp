@@ -35,7 +35,10 @@ static void MeasurePasses(DeformationGrid& grid)
     for (int i = 0; i < 200; ++i)
         steps.push_back({Lesion + glm::dvec3(i / 8.0, 0, 0), Lesion + glm::dvec3((i + 1) / 8.0, 0, 0)});
     const double one = Seconds([&] { grid.Smudge({steps.front()}, {1, 1}); });
-    Report("200 drag events between two frames / one push", Seconds([&] { grid.Smudge(JoinPushes(steps), {1, 1}); }) / one, 2.5);
+    Report("200 drag events between two frames / one push", Seconds([&] {
+                                                                grid.Smudge(JoinPushes(steps), {1, 1});
+                                                            }) / one,
+           2.5);
 }
 
 static void MeasureSlices(BodyArea& area, DeformationGrid& grid)

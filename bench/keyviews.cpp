@@ -61,16 +61,19 @@ static void Measure(const OffscreenScreen& screen, const Control& form, const st
             area->Draw2DView(flat, area->GetClickPosition(), plane, nullptr, true);
         glFinish();
     });
-    const double scene = Seconds([&] {
-        area->Draw3DView(whole, CameraMap.Find("MainView"), glm::dmat4(1), nullptr, true, true);
-        glFinish();
-    }, 2);
+    const double scene = Seconds(
+        [&] {
+            area->Draw3DView(whole, CameraMap.Find("MainView"), glm::dmat4(1), nullptr, true, true);
+            glFinish();
+        },
+        2);
 
     const double dragged = MeasureDrag(screen, Pointer::MiddleOf(form, "KeyAxialAlign"), Pointer::Left, Steps);
     Report(("update during a drag / three slices, " + what).c_str(), dragged / slices, 1.6);
     settle();
     const double turned = MeasureDrag(screen, Pointer::MiddleOf(form, "Key3DAlign"), Pointer::Right, Steps / 5);
-    Report(("update while the 3D view is turned / the scene at the window's size, " + what).c_str(), turned / scene, 0.7);
+    Report(("update while the 3D view is turned / the scene at the window's size, " + what).c_str(), turned / scene,
+           0.7);
     settle();
     Report(("update at rest / three slices, " + what).c_str(), Seconds(Update) / slices, 0.05);
 }

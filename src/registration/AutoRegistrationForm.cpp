@@ -40,8 +40,10 @@ void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const st
     if (FindOnlyScan() != scan)
         return;
     if (!field) {
-        ShowMessageBox("Error", "The edges of this volume could not be computed.  It must be a grey scan, and needs 72 bytes of free "
-                                "memory for each voxel.");
+        ShowMessageBox(
+            "Error",
+            "The edges of this volume could not be computed.  It must be a grey scan, and needs 72 bytes of free "
+            "memory for each voxel.");
         return;
     }
     DataSynkInstance.Get()->SaveAlignment();   // a change of the set has it read again
@@ -76,8 +78,10 @@ void HistogramControl::Draw()
 }
 
 AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")),
-      goals(MakeControl<DropDownBox>("DropTexture", 0, 0, 500)), grids(MakeControl<DropDownBox>("DropAtlas", 0, 0, 500)),
+    : Form(std::move(name), top, left, width, height, true),
+      computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")),
+      goals(MakeControl<DropDownBox>("DropTexture", 0, 0, 500)),
+      grids(MakeControl<DropDownBox>("DropAtlas", 0, 0, 500)),
       rows(MakeControl<VerticalControlGroup>("ListElements", 0, 0, 450, height, true)),
       scroll(MakeControl<ScrollingControl>("ScrollElements", 0, 0, 450, height)),
       histogram(MakeControl<HistogramControl>("EntropyHistogram", 0, 0, width, height))
@@ -88,14 +92,16 @@ AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int w
 void AutoRegistrationForm::Connect()
 {
     Form::Connect();
-    const auto wired = [this](const std::shared_ptr<Button>& button, const char* task, void (AutoRegistrationForm::*method)()) {
+    const auto wired = [this](const std::shared_ptr<Button>& button, const char* task,
+                              void (AutoRegistrationForm::*method)()) {
         Listen(button->clicked, [this, task, method](auto) {
             PostToGuiThread(task, [self = SharedFromThisAs<AutoRegistrationForm>(), method] { (*self.*method)(); });
         });
         return button;
     };
     const auto topLine = Row({
-        MakeControl<Label>("LabelDescription", 0, 0, 0, "Please select an Element to Calculate the registration quality for", Label::Left),
+        MakeControl<Label>("LabelDescription", 0, 0, 0,
+                           "Please select an Element to Calculate the registration quality for", Label::Left),
         wired(computeButton, "AutoRegistrationForm::OnCompute", &AutoRegistrationForm::OnCompute),
         wired(MakeControl<Button>("ButtonRefresh", 0, 0, "Refresh"), "AutoRegistrationForm::RefreshElements",
               &AutoRegistrationForm::RefreshElements),
@@ -108,7 +114,9 @@ void AutoRegistrationForm::Connect()
     const auto halves = MakeControl<EqualHorizontalLayout>(4);
     halves->AddContent(MakeControl<StretchFullLayout>(scroll));
     halves->AddContent(MakeControl<StretchFullLayout>(histogram));
-    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goals), DefaultSpacer(), Stretched(grids), halves}, nullptr));
+    SetContent(
+        Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goals), DefaultSpacer(), Stretched(grids), halves},
+               nullptr));
 }
 
 // --- The goal
@@ -144,7 +152,8 @@ void AutoRegistrationForm::RefreshElements()
             registrationGrid.reset();
     }
     auto structures = ListMeshedStructures(*area->anatomicalStructures);
-    std::ranges::stable_sort(structures, [](const auto& a, const auto& b) { return a->GetName().ToLower() < b->GetName().ToLower(); });
+    std::ranges::stable_sort(
+        structures, [](const auto& a, const auto& b) { return a->GetName().ToLower() < b->GetName().ToLower(); });
     ListStructures(structures);
     ListVolumes(*goals, *set);
     ListVolumes(*grids, *scene->overlayVolume);
@@ -157,8 +166,8 @@ void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Elem
     const ControlGroup::Batch batch(rows);
     for (const auto& structure : structures) {
         const int id = structure->id;
-        const auto row = MakeControl<ListItemControl>("ValidElement_" + String(id), ElementManager::GetElementName(id), String(id),
-                                                      structure == structures.front());
+        const auto row = MakeControl<ListItemControl>("ValidElement_" + String(id), ElementManager::GetElementName(id),
+                                                      String(id), structure == structures.front());
         Listen(row->clicked, [this, id](auto) {
             PostToGuiThread("AutoRegistrationForm::OnElementClicked",
                             [self = SharedFromThisAs<AutoRegistrationForm>(), id] { self->OnElementClicked(id); });
@@ -197,9 +206,10 @@ void AutoRegistrationForm::ShowEntropy()
     if (selectedElement <= 0 || !set)
         return;
     Histogram::Bins bins;
-    if (!ElementMetric::CalculateSimilarity(ElementManager::GetElement(selectedElement, true),
-                                            DataSynkInstance.Get()->overlayVolume->FindTexture(grids->GetSelectedValue()),
-                                            set->FindTexture(goals->GetSelectedValue()), bins, 256, Histogram::ShareOfLargest))
+    if (!ElementMetric::CalculateSimilarity(
+            ElementManager::GetElement(selectedElement, true),
+            DataSynkInstance.Get()->overlayVolume->FindTexture(grids->GetSelectedValue()),
+            set->FindTexture(goals->GetSelectedValue()), bins, 256, Histogram::ShareOfLargest))
         return;
     SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
     histogram->bins = std::move(bins);

@@ -73,7 +73,10 @@ void BodyArea2DView::Forward(MouseEventArgs& event, Handler handler, const Argum
     event.handled = onSlice.handled;
 }
 
-void BodyArea2DView::NoteEvent() { LastEventTime = Milliseconds(); }
+void BodyArea2DView::NoteEvent()
+{
+    LastEventTime = Milliseconds();
+}
 
 void BodyArea2DView::OnMouseEvent(MouseEventArgs& event)
 {
@@ -81,11 +84,29 @@ void BodyArea2DView::OnMouseEvent(MouseEventArgs& event)
     KeyView::OnMouseEvent(event);
 }
 
-void BodyArea2DView::OnMouseMove(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseMove2D, GetViewNormal()); }
-void BodyArea2DView::OnLeftClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftClick2D, GetViewNormal()); }
-void BodyArea2DView::OnRightClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightClick2D, GetViewNormal()); }
-void BodyArea2DView::OnLeftDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftDrag2D, plane.orientation); }
-void BodyArea2DView::OnRightDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightDrag2D, GetViewNormal()); }
-void BodyArea2DView::OnMouseWheel(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseWheel2D, GetViewNormal()); }
+void BodyArea2DView::OnMouseMove(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnMouseMove2D, GetViewNormal());
+}
+void BodyArea2DView::OnLeftClick(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnLeftClick2D, GetViewNormal());
+}
+void BodyArea2DView::OnRightClick(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnRightClick2D, GetViewNormal());
+}
+void BodyArea2DView::OnLeftDrag(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnLeftDrag2D, plane.orientation);
+}
+void BodyArea2DView::OnRightDrag(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnRightDrag2D, GetViewNormal());
+}
+void BodyArea2DView::OnMouseWheel(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnMouseWheel2D, GetViewNormal());
+}
 
 }

@@ -101,10 +101,25 @@ void BodyArea3DView::OnMouseMove(MouseEventArgs& event)
         OnMouseLeave();   // no slice lies behind this picture that would let go of the last structure
 }
 
-void BodyArea3DView::OnLeftClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftClick3D); }
-void BodyArea3DView::OnRightClick(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightClick3D); }
-void BodyArea3DView::OnLeftDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnLeftDrag3D); }
-void BodyArea3DView::OnRightDrag(MouseEventArgs& event) { Forward(event, &BodyArea::OnRightDrag3D); }
-void BodyArea3DView::OnMouseWheel(MouseEventArgs& event) { Forward(event, &BodyArea::OnMouseWheel3D); }
+void BodyArea3DView::OnLeftClick(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnLeftClick3D);
+}
+void BodyArea3DView::OnRightClick(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnRightClick3D);
+}
+void BodyArea3DView::OnLeftDrag(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnLeftDrag3D);
+}
+void BodyArea3DView::OnRightDrag(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnRightDrag3D);
+}
+void BodyArea3DView::OnMouseWheel(MouseEventArgs& event)
+{
+    Forward(event, &BodyArea::OnMouseWheel3D);
+}
 
 }

@@ -20,8 +20,9 @@ namespace osmara {
 
 void BodyAreaSelectionForm::ConnectTumorPage()
 {
-    const char* const tasks[] = {"BodyAreaSelectionForm::OnLeftRightChanged", "BodyAreaSelectionForm::OnCellTypeChanged",
-                                 "BodyAreaSelectionForm::OnTChanged", "BodyAreaSelectionForm::OnNChanged"};
+    const char* const tasks[] = {"BodyAreaSelectionForm::OnLeftRightChanged",
+                                 "BodyAreaSelectionForm::OnCellTypeChanged", "BodyAreaSelectionForm::OnTChanged",
+                                 "BodyAreaSelectionForm::OnNChanged"};
     for (int question = 0; question < TumorChoices::QuestionCount; ++question)
         Listen(staging[question]->changed, [this, question, task = tasks[question]](const auto& box, auto) {
             Post(task, [this, question, answer = box->GetSelectedText()] {
@@ -29,9 +30,8 @@ void BodyAreaSelectionForm::ConnectTumorPage()
                 BuildTumorSites();
             });
         });
-    Listen(tumorDescription->clicked, [this](auto) {
-        Post("BodyAreaSelectionForm::OnGetTumorInformation", [this] { OnGetTumorInformation(); });
-    });
+    Listen(tumorDescription->clicked,
+           [this](auto) { Post("BodyAreaSelectionForm::OnGetTumorInformation", [this] { OnGetTumorInformation(); }); });
     tumorScroll->SetContent(tumors);
 }
 
@@ -97,7 +97,8 @@ void BodyAreaSelectionForm::OnGetTumorInformation()
         ShowMessageBox("Tumor Selection Error", "Please select a tumor before requesting lookup information for it.");
         return;
     }
-    const auto record = std::ranges::find_if(*stages, [&](const auto& entry) { return entry.second.site == tumor.site; });
+    const auto record =
+        std::ranges::find_if(*stages, [&](const auto& entry) { return entry.second.site == tumor.site; });
     if (const auto document = Document.Get(); document && record != stages->end())
         document->NavigateToUID(record->second.targetId);
 }

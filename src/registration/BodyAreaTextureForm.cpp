@@ -23,7 +23,8 @@ void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {
         const auto above = FindForm(ToolForm::AreaOfInterest);
-        BodyAreaTextureFormInstance.Set(MakeControl<BodyAreaTextureForm>("BodyAreaTextureForm", (above ? above->Bottom() : 0) + 10, 0, 512, 512));
+        BodyAreaTextureFormInstance.Set(
+            MakeControl<BodyAreaTextureForm>("BodyAreaTextureForm", (above ? above->Bottom() : 0) + 10, 0, 512, 512));
         return BodyAreaTextureFormInstance.Get();
     };
 }

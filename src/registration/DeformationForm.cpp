@@ -40,7 +40,8 @@ DeformationForm::DeformationForm(String name, int top, int left, int width, int 
       massEffect(MakeSlider("Amplitude", "This controls how much mass effect the displacement exhibits.")),
       infiltration(MakeSlider("Infiltration", "This controls how much infiltration the displacement exhibits.")),
       texts(std::move(texts)), onOff(MakeToolButton<PictureToggleButton>("EnableDisplacement", "On/Off", 195, "", 194)),
-      preview(MakeToolButton<PictureToggleButton>("ToggleView", "Preview", 193, "Toggle visibility of the deformation.")),
+      preview(
+          MakeToolButton<PictureToggleButton>("ToggleView", "Preview", 193, "Toggle visibility of the deformation.")),
       resetButton(MakeToolButton("ButtonReset", "Reset", 172, "Clear the current Deform Location."))
 {
 }
@@ -61,7 +62,8 @@ void DeformationForm::Connect()
 
 std::shared_ptr<Control> DeformationForm::MakeButtonRow()
 {
-    const auto stamp = MakeToolButton("ButtonStamp", "Imprint", 198, "Imprints the deformation onto the Template, allowing for interaction.");
+    const auto stamp = MakeToolButton("ButtonStamp", "Imprint", 198,
+                                      "Imprints the deformation onto the Template, allowing for interaction.");
     onOff->Check(false);
     Listen(resetButton->clicked, [this](auto) { OnReset(); });
     Listen(preview->changed, [this](auto, bool) { Post("OnPreviewToggled", &DeformationForm::OnPreviewToggled); });
@@ -78,12 +80,16 @@ std::shared_ptr<Control> DeformationForm::MakeButtonRow()
 
 void DeformationForm::Post(const char* taskName, void (DeformationForm::*method)())
 {
-    PostToGuiThreadUnique(String(texts.className) + "::" + taskName, [self = SharedFromThisAs<DeformationForm>(), method] { (*self.*method)(); });
+    PostToGuiThreadUnique(String(texts.className) + "::" + taskName,
+                          [self = SharedFromThisAs<DeformationForm>(), method] { (*self.*method)(); });
 }
 
 // --- For the tools
 
-bool DeformationForm::IsActive() const { return !hidden && onOff->GetState(); }
+bool DeformationForm::IsActive() const
+{
+    return !hidden && onOff->GetState();
+}
 
 DeformationGrid::Strength DeformationForm::GetStrength() const
 {
@@ -198,7 +204,9 @@ void DeformationForm::OnStamp()
         return;
     PerformPasses();
     if (!changed) {
-        ShowMessageBox(texts.caption, "Cannot imprint unless changes have been made.  Perform some smudging before trying to imprint.");
+        ShowMessageBox(
+            texts.caption,
+            "Cannot imprint unless changes have been made.  Perform some smudging before trying to imprint.");
         return;
     }
     HandOverGrid();   // what is imprinted is what is seen
@@ -209,9 +217,10 @@ void DeformationForm::OnStamp()
     resetButton->Disable();
 
     // The meshes of the next body area are loaded on the same worker, and so after this.
-    PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp",
-                             [self = SharedFromThisAs<DeformationForm>(), structures = area->anatomicalStructures,
-                              volume = grid->volume, extentMm = grid->extentMm, wasOn] {
+    PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp", [self = SharedFromThisAs<DeformationForm>(),
+                                                                            structures = area->anatomicalStructures,
+                                                                            volume = grid->volume,
+                                                                            extentMm = grid->extentMm, wasOn] {
         bool succeeded = false;
         RunGuarded("ImprintDisplacement", [&] { succeeded = ImprintDisplacement(*structures, volume, extentMm); });
         PostToGuiThread("DeformationForm::OnStampOver", [=] { self->OnStampOver(succeeded, wasOn, volume); });
@@ -230,7 +239,8 @@ void DeformationForm::OnStampOver(bool succeeded, bool wasOn, const std::shared_
         return;
     changed = !succeeded;
     if (!succeeded)
-        ShowMessageBox(texts.caption, "The deformation could not be imprinted.  The structures are measured as they were before.");
+        ShowMessageBox(texts.caption,
+                       "The deformation could not be imprinted.  The structures are measured as they were before.");
     PerformPasses();
 }
 

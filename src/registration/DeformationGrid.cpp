@@ -17,7 +17,10 @@ namespace {
 
 constexpr double HalfFloatError = 1.002;   // what is stored may be that much more than what was worked out
 
-double LengthOf(const Push& push) { return glm::distance(push.from, push.to); }
+double LengthOf(const Push& push)
+{
+    return glm::distance(push.from, push.to);
+}
 
 void JoinStroke(std::span<const Push> steps, std::vector<Push>& joined)
 {
@@ -54,11 +57,18 @@ std::shared_ptr<BasicVolumeTexture> MakeVolume(const String& name, const glm::dv
     return volume;
 }
 
-FilterProgram ProgramOf(uint16_t resource, const String& name) { return MakeComputeProgram(LoadTextResource(resource), name); }
+FilterProgram ProgramOf(uint16_t resource, const String& name)
+{
+    return MakeComputeProgram(LoadTextResource(resource), name);
+}
 
-double AmplitudeOf(const DeformationGrid::Strength& strength) { return strength.massEffect / 2; }
+double AmplitudeOf(const DeformationGrid::Strength& strength)
+{
+    return strength.massEffect / 2;
+}
 
-bool RunPass(const FilterProgram& program, const DeformationGrid& grid, const DeformationGrid::Strength& strength, FilterUniforms uniforms)
+bool RunPass(const FilterProgram& program, const DeformationGrid& grid, const DeformationGrid::Strength& strength,
+             FilterUniforms uniforms)
 {
     uniforms.insert(uniforms.end(), {{"Amplitude", float(AmplitudeOf(strength))},
                                      {"Wavelength", float(strength.infiltration / 2)},
@@ -91,7 +101,7 @@ bool DeformationGrid::AddTo(DataSynk& scene)
 {
     constexpr double bytesPerVoxel = 8;
     if (bytesPerVoxel * extentMm.x * extentMm.y * extentMm.z < double(AvailableMemory())) {
-        scene.SaveAlignment();   // a change of any set has it read again
+        scene.SaveAlignment();                               // a change of any set has it read again
         const int64_t selectedScan = VolumeSelectionIndex;   // all sets share it
         scene.overlayVolume->AddTexture(volume, false);
         scene.overlayVolume->HideTexture(volume);

@@ -43,7 +43,7 @@ public:
 
     // The passes, finished when they return. Clear comes first: it makes the texture.
     bool Clear();
-    bool Deform(const glm::dvec3& centre, const Strength& strength);   // in place of all that was there
+    bool Deform(const glm::dvec3& centre, const Strength& strength);          // in place of all that was there
     bool Smudge(const std::vector<Push>& pushes, const Strength& strength);   // in addition
 
 private:

@@ -10,14 +10,19 @@
 namespace osmara {
 
 DisplacementForm::DisplacementForm(String name, int top, int left, int width, int height)
-    : DeformationForm(std::move(name), top, left, width, height,
-                      {"DisplacementForm", "Local Deform Tool", "Deform Grid", "Deform Clear", "Deform Tool Info",
-                       "Deform Tool is used to make local growth simulation of the template to attempt to visually match "
-                       "deformations in an image.  The tool works by selecting the center of a lesion and then adjusting the "
-                       "severity (Mass-Effect) and strength (Infiltration) measures.  It is important to note that in order "
-                       "for the mouse or other tools to work with the Deform Tool, one must press \"Imprint\" first.  \n"
-                       "*The Deform Tool and Smudge Tool are not compatible and must be used independently!!!*",
-                       {"SelectPositionLabel"}})
+    : DeformationForm(
+          std::move(name), top, left, width, height,
+          {"DisplacementForm",
+           "Local Deform Tool",
+           "Deform Grid",
+           "Deform Clear",
+           "Deform Tool Info",
+           "Deform Tool is used to make local growth simulation of the template to attempt to visually match "
+           "deformations in an image.  The tool works by selecting the center of a lesion and then adjusting the "
+           "severity (Mass-Effect) and strength (Infiltration) measures.  It is important to note that in order "
+           "for the mouse or other tools to work with the Deform Tool, one must press \"Imprint\" first.  \n"
+           "*The Deform Tool and Smudge Tool are not compatible and must be used independently!!!*",
+           {"SelectPositionLabel"}})
 {
 }
 
@@ -31,7 +36,8 @@ void DisplacementForm::Connect()
 void DisplacementForm::ListenToScene()
 {
     if (const auto scene = DataSynkInstance.Get())
-        Listen(scene->ToolPositionSignal, [this](MouseEventArgs& event, const glm::dvec4& position) { OnPositionSelected(event, position); });
+        Listen(scene->ToolPositionSignal,
+               [this](MouseEventArgs& event, const glm::dvec4& position) { OnPositionSelected(event, position); });
 }
 
 void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView)

@@ -33,7 +33,8 @@ std::optional<GoalField> MakeGoalField(const std::shared_ptr<BasicVolumeTexture>
         GLSLGradient::CreateGradientPrograms().Gradient(field.edges, field.flow) &&
         GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), field.flow, field.edges) &&
         Histogram::Equalization(Histogram::CreateEqualizationProgram(), field.edges, field.equalised) &&
-        Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), field.equalised, field.edges, 128, 0.75f, 0.25f) &&
+        Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), field.equalised, field.edges, 128, 0.75f,
+                                 0.25f) &&
         GLSLGradient::GradientVectorFlow(GLSLGradient::CreateVectorFlowProgram(), field.edges, field.flow, 128, 0.05f);
     return isMade ? std::optional(field) : std::nullopt;
 }
@@ -66,17 +67,20 @@ static std::vector<unsigned> CountPoints(unsigned program, const ComplexObject& 
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, 0);
 
     std::vector<unsigned> counted(binCount);
-    glGetTextureImage(counts, 0, GL_RED_INTEGER, GL_UNSIGNED_INT, GLsizei(counted.size() * sizeof(unsigned)), counted.data());
+    glGetTextureImage(counts, 0, GL_RED_INTEGER, GL_UNSIGNED_INT, GLsizei(counted.size() * sizeof(unsigned)),
+                      counted.data());
     return counted;
 }
 
 bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::shared_ptr<BasicVolumeTexture>& grid,
-                         const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount, int flags)
+                         const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount,
+                         int flags)
 {
     const auto area = OpenArea();
     const auto mesh = structure ? structure->GetDisplayObject() : nullptr;
     const auto isReady = [](const auto& volume) { return volume && volume->IsUploaded(); };
-    if (!area || !area->sceneVolume.Get() || !mesh || mesh->GetNumberOfPoints() == 0 || !isReady(grid) || !isReady(goal) || binCount == 0)
+    if (!area || !area->sceneVolume.Get() || !mesh || mesh->GetNumberOfPoints() == 0 || !isReady(grid) ||
+        !isReady(goal) || binCount == 0)
         return false;
     const auto counting = MakeComputeProgram(LoadTextResource(963), "ElementMetric::CalculateSimilarity");
     if (!counting->IsCompiled())
@@ -87,8 +91,10 @@ bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::s
     UseProgram(program);
     glUniform3fv(place("VolumeSize"), 1, glm::value_ptr(glm::vec3(area->GetExtentMm())));
     glUniform3fv(place("Spacing"), 1, glm::value_ptr(glm::vec3(goal->spacingMm)));
-    glUniformMatrix4fv(place("ObjectAlignment"), 1, GL_FALSE, glm::value_ptr(glm::mat4(SceneFromStructure(*area, *structure))));
-    glUniformMatrix4fv(place("TextureAlignment"), 1, GL_FALSE, glm::value_ptr(glm::mat4(glm::inverse(SceneFromVolume(*area, *goal)))));
+    glUniformMatrix4fv(place("ObjectAlignment"), 1, GL_FALSE,
+                       glm::value_ptr(glm::mat4(SceneFromStructure(*area, *structure))));
+    glUniformMatrix4fv(place("TextureAlignment"), 1, GL_FALSE,
+                       glm::value_ptr(glm::mat4(glm::inverse(SceneFromVolume(*area, *goal)))));
     const unsigned textures[] = {grid->volumeTexture.Texture(), goal->volumeTexture.Texture()};
     glBindTextures(1, 2, textures);
     const std::vector<unsigned> counted = CountPoints(program, *mesh, int(binCount));

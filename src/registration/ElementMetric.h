@@ -23,7 +23,8 @@ std::optional<GoalField> MakeGoalField(const std::shared_ptr<BasicVolumeTexture>
 // Counts the values of the goal's first channel at the points of the structure, bent by the grid and placed as in the
 // open body area. What lies outside the goal counts as 0. False when a piece is missing. The flags are the histograms'.
 bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::shared_ptr<BasicVolumeTexture>& grid,
-                         const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount, int flags);
+                         const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount,
+                         int flags);
 
 }
 

@@ -6,7 +6,10 @@
 
 namespace osmara {
 
-static bool IsSide(Handle edge) { return edge == Handle::Left || edge == Handle::Right; }
+static bool IsSide(Handle edge)
+{
+    return edge == Handle::Left || edge == Handle::Right;
+}
 
 glm::dvec2 AlongHandle(Handle edge, const glm::dvec2& drag)
 {
@@ -43,7 +46,8 @@ glm::dvec4 Hand::OnlyDepth(const glm::dvec4& way) const
 
 glm::dvec4 Hand::Without(Handle edge, const glm::dvec4& way) const
 {
-    const glm::dvec3 seen = glm::inverse(fromView) * glm::dvec3(way), axis = IsSide(edge) ? plane.Across() : plane.Along();
+    const glm::dvec3 seen = glm::inverse(fromView) * glm::dvec3(way),
+                     axis = IsSide(edge) ? plane.Across() : plane.Along();
     return {fromView * (seen - glm::dot(seen, axis) * axis), way.w};
 }
 

@@ -13,7 +13,9 @@ enum class Handle { Rotate, Left, Right, Top, Bottom };
 // A view's plane, seen from the space in which something is moved: so it follows the hand however the views are turned.
 class Hand {
 public:
-    explicit Hand(const ViewPlane& plane, const glm::dmat4& fromView = glm::dmat4(1)) : plane(plane), fromView(fromView) {}
+    explicit Hand(const ViewPlane& plane, const glm::dmat4& fromView = glm::dmat4(1)) : plane(plane), fromView(fromView)
+    {
+    }
     static Hand InScene(const ViewPlane& plane, const TemplatePlacement& place);
 
     glm::dvec4 Way(const glm::dvec2& dragMm) const;   // w is the sum of both parts, as the alignment files have it

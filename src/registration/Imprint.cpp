@@ -67,7 +67,8 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     static const ProgramName program = LinkImprintProgram();   // kept, like the compute programs
     if (!program || !grid->IsUploaded())
         return false;
-    while (glGetError() != GL_NO_ERROR) {}   // those of others
+    while (glGetError() != GL_NO_ERROR) {
+    }   // those of others
 
     // Even a drawing that shows nothing needs a target, and a worker's context may have none.
     int formerTarget = 0;
@@ -119,7 +120,8 @@ std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& g
     return structures;
 }
 
-bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& extentMm)
+bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid,
+                         const glm::dvec3& extentMm)
 {
     const PointDisplacer displacer(grid, extentMm);
     const auto structures = ListMeshedStructures(group);

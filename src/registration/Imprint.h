@@ -16,9 +16,10 @@ class ElementGroup;
 
 // A grid bends only the meshes that are drawn. These make the meshes follow that are picked and measured.
 
-// Each imprint starts from the undeformed meshes. Needs a current context, and a grid whose passes are finished. When it
-// is false no mesh was replaced.
-bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& extentMm);
+// Each imprint starts from the undeformed meshes. Needs a current context, and a grid whose passes are finished. When
+// it is false no mesh was replaced.
+bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid,
+                         const glm::dvec3& extentMm);
 void ResetReferenceMeshes(const ElementGroup& group);
 
 std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& group);

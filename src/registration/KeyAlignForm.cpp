@@ -37,7 +37,8 @@ std::shared_ptr<Label> MakeHeading(const char* name, const char* text)
 void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
 {
     const bool isAligning = settings.AlignAnatomy || settings.AlignImages;
-    ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning, true);
+    ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning,
+                               true);
 }
 
 void Zoom(double factor)
@@ -50,7 +51,8 @@ void Zoom(double factor)
 }
 
 KeyAlignForm::KeyAlignForm(String name, int top, int left, int width, int height)
-    : MinimalForm(std::move(name), top, left, width, height), axial(MakeControl<KeyAlignView>("KeyAxialAlign", AxialPlane))
+    : MinimalForm(std::move(name), top, left, width, height),
+      axial(MakeControl<KeyAlignView>("KeyAxialAlign", AxialPlane))
 {
     layer = std::numeric_limits<int>::min();
     canFloat = false;
@@ -59,9 +61,10 @@ KeyAlignForm::KeyAlignForm(String name, int top, int left, int width, int height
 void KeyAlignForm::Connect()
 {
     MinimalForm::Connect();
-    const auto views = MakeControl<QuadLayout>(axial, MakeControl<BodyArea3DView>("Key3DAlign", 0, 0, 256, 256, "BodyArea"),
-                                               MakeControl<KeyAlignView>("KeySagittalAlign", SagittalPlane),
-                                               MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane), 4);
+    const auto views =
+        MakeControl<QuadLayout>(axial, MakeControl<BodyArea3DView>("Key3DAlign", 0, 0, 256, 256, "BodyArea"),
+                                MakeControl<KeyAlignView>("KeySagittalAlign", SagittalPlane),
+                                MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane), 4);
     SetContent(Row({MakeColumn(), MakeControl<StretchFullLayout>(views)}));
 
     if (const auto root = RootControl.Get()) {
@@ -84,39 +87,67 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
     const auto toggle = [](auto... arguments) { return MakeToolButton<PictureToggleButton>(arguments...); };
 
     const auto pan = mode(MakePanButton(), &Modes::PanViews);
-    const auto rotate = mode(toggle("ButtonRotateMode", "Rotate", 270, "Toggles the ability to rotate the views to orient them."),
-                             &Modes::RotateViews);
-    const auto anatomy = mode(toggle("AlignModeButton", "Anatomy", 150, "Toggles the ability to align or just view the alignment."),
-                              &Modes::AlignAnatomy);
+    const auto rotate =
+        mode(toggle("ButtonRotateMode", "Rotate", 270, "Toggles the ability to rotate the views to orient them."),
+             &Modes::RotateViews);
+    const auto anatomy =
+        mode(toggle("AlignModeButton", "Anatomy", 150, "Toggles the ability to align or just view the alignment."),
+             &Modes::AlignAnatomy);
     const auto images = mode(toggle("ButtonAlignTextureMode", "Images", 153,
                                     "Toggles the ability to align or just view the alignment of the scan."),
                              &Modes::AlignImages);
-    const auto track = mode(toggle("ButtonPanMode", "Track", 164, "Toggles re-centering the view whenever a new coordinate is chosen."),
-                            &Modes::FollowClick);
+    const auto track = mode(
+        toggle("ButtonPanMode", "Track", 164, "Toggles re-centering the view whenever a new coordinate is chosen."),
+        &Modes::FollowClick);
     Listen(anatomy->changed, [](auto, bool) { OnAnatomyChanged(); });
     Listen(images->changed, [](auto, bool) { OnImagesChanged(); });
 
-    const auto reorient = action(MakeToolButton("ButtonReorient", "Reorient", 168,
-                                                "Chooses a primary orientation for the images.  (Use the Body Area or Images.)"),
-                                 [] {
-                                     if (const auto form = ReorientFormInstance.Get())
-                                         form->Show(true);
-                                 });
-    const auto reset = action(MakeToolButton("ButtonReset", "Reset", 170, "Reset the current alignment to the original configuration."),
-                              OnReset);
+    const auto reorient =
+        action(MakeToolButton("ButtonReorient", "Reorient", 168,
+                              "Chooses a primary orientation for the images.  (Use the Body Area or Images.)"),
+               [] {
+                   if (const auto form = ReorientFormInstance.Get())
+                       form->Show(true);
+               });
+    const auto reset = action(
+        MakeToolButton("ButtonReset", "Reset", 170, "Reset the current alignment to the original configuration."),
+        OnReset);
     const auto close = action(MakeToolButton("ButtonClose", "Close", 178, "Close the Quad View."), [this] { Hide(); });
     const auto automatic = MakeAutoButton();
 
-    return Column({
-        MakeHeading("LabelControls", "View Controls"), TinySpacer(), pan, DefaultSpacer(), rotate, DefaultSpacer(),
-        action(MakeZoomInButton(), OnZoomIn), DefaultSpacer(), action(MakeZoomOutButton(), OnZoomOut), DoubleSpacer(),
-        MakeHeading("LabelAlignments", "Align"), TinySpacer(), anatomy, DefaultSpacer(), images, DefaultSpacer(), reorient,
-        DoubleSpacer(),
-        MakeHeading("LabelReset", "Reset Alignment"), TinySpacer(), reset, DoubleSpacer(),
-        MakeHeading("LabelTrack", "Track Position"), TinySpacer(), track, DoubleSpacer(),
-        automatic, automatic ? DoubleSpacer() : nullptr,
-        MakeControl<AlignLayout>(AlignLayout::Bottom, close),
-    }, nullptr);
+    return Column(
+        {
+            MakeHeading("LabelControls", "View Controls"),
+            TinySpacer(),
+            pan,
+            DefaultSpacer(),
+            rotate,
+            DefaultSpacer(),
+            action(MakeZoomInButton(), OnZoomIn),
+            DefaultSpacer(),
+            action(MakeZoomOutButton(), OnZoomOut),
+            DoubleSpacer(),
+            MakeHeading("LabelAlignments", "Align"),
+            TinySpacer(),
+            anatomy,
+            DefaultSpacer(),
+            images,
+            DefaultSpacer(),
+            reorient,
+            DoubleSpacer(),
+            MakeHeading("LabelReset", "Reset Alignment"),
+            TinySpacer(),
+            reset,
+            DoubleSpacer(),
+            MakeHeading("LabelTrack", "Track Position"),
+            TinySpacer(),
+            track,
+            DoubleSpacer(),
+            automatic,
+            automatic ? DoubleSpacer() : nullptr,
+            MakeControl<AlignLayout>(AlignLayout::Bottom, close),
+        },
+        nullptr);
 }
 
 // --- The buttons
@@ -124,7 +155,8 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeSettings([chosen](CurrentDrawSettings& settings) {
-        for (const Mode mode : {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
+        for (const Mode mode :
+             {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
             settings.*mode = mode == chosen;
     });
 }
@@ -145,8 +177,14 @@ void KeyAlignForm::OnImagesChanged()
     });
 }
 
-void KeyAlignForm::OnZoomIn() { Zoom(ZoomStep); }
-void KeyAlignForm::OnZoomOut() { Zoom(1 / ZoomStep); }
+void KeyAlignForm::OnZoomIn()
+{
+    Zoom(ZoomStep);
+}
+void KeyAlignForm::OnZoomOut()
+{
+    Zoom(1 / ZoomStep);
+}
 
 // Resetting posts a reading of the file, which must find the new text there: one task does both.
 void KeyAlignForm::OnReset()
@@ -193,7 +231,8 @@ void KeyAlignForm::ToggleVisible(bool raise)
 void KeyAlignForm::FillWindow()
 {
     const auto toolbar = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Search));
-    const int wantedTop = toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide() ? std::max(toolbar->Bottom(), Margin) : Margin;
+    const int wantedTop =
+        toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide() ? std::max(toolbar->Bottom(), Margin) : Margin;
     const glm::ivec3 wanted(wantedTop, GuiWidth() - 2 * Margin, GuiHeight() - wantedTop - Margin);
     if (std::exchange(filled, wanted) != wanted)
         SetBounds(wanted.x, Margin, wanted.y, wanted.z);

@@ -19,7 +19,10 @@ Mode CurrentMode()
                                    : Mode::None;
 }
 
-bool IsAligning(Mode mode) { return mode == Mode::Images || mode == Mode::Anatomy; }
+bool IsAligning(Mode mode)
+{
+    return mode == Mode::Images || mode == Mode::Anatomy;
+}
 
 template <class Change>
 void ChangePlacement(Change change)
@@ -39,18 +42,21 @@ void ChangeWhatIsHeld(Mode mode, const ViewPlane& plane, Change change)
         return;
     const Hand inScene = Hand::InScene(plane, area->placement.Get());
     if (mode == Mode::Anatomy)
-        ChangePlacement([&](TemplatePlacement& place) { change(inScene, place.templateTranslate, place.templateRotate); });
+        ChangePlacement(
+            [&](TemplatePlacement& place) { change(inScene, place.templateTranslate, place.templateRotate); });
     else if (mode != Mode::Images)
         ChangePlacement([&](TemplatePlacement& place) { change(Hand(plane), place.viewTranslate, place.viewRotate); });
     else if (const auto scans = scene->GetVolumeTexture())
         scene->ChangeAlignment([&] {
-            scans->placement.Change([&](VolumePlacement& place) { change(inScene, place.translation, place.rotation); });
+            scans->placement.Change(
+                [&](VolumePlacement& place) { change(inScene, place.translation, place.rotation); });
         });
 }
 
 void Move(Mode mode, const ViewPlane& plane, const glm::dvec2& drag)
 {
-    ChangeWhatIsHeld(mode, plane, [&](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way += hand.Way(drag / PixelsPerMm); });
+    ChangeWhatIsHeld(mode, plane,
+                     [&](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way += hand.Way(drag / PixelsPerMm); });
 }
 
 void Straighten(Mode mode, const ViewPlane& plane)
@@ -88,13 +94,17 @@ void KeyAlignView::OnRightClick(MouseEventArgs& event)
     if (mode == Mode::Rotate)
         Straighten(mode, plane);
     else
-        ChangeWhatIsHeld(mode, plane, [](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way = hand.OnlyDepth(way); });
+        ChangeWhatIsHeld(mode, plane,
+                         [](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way = hand.OnlyDepth(way); });
     event.handled = true;
 }
 
 // --- On the handles
 
-bool KeyAlignView::ShowsHandles() const { return IsAligning(CurrentMode()); }
+bool KeyAlignView::ShowsHandles() const
+{
+    return IsAligning(CurrentMode());
+}
 
 void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
 {

@@ -23,7 +23,8 @@ constexpr struct {
 } MainViews[] = {{"Axial", AxialPlane}, {"Sagittal", SagittalPlane}, {"Coronal", CoronalPlane}};
 
 KeyForm::KeyForm(String name, int top, int left, int width, int height)
-    : MinimalForm(std::move(name), top, left, width, height), structureName(MakeControl<Label>("LabelText", 0, 0, 0, "", Label::Left)),
+    : MinimalForm(std::move(name), top, left, width, height),
+      structureName(MakeControl<Label>("LabelText", 0, 0, 0, "", Label::Left)),
       mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 250)),
       quadView(MakeToolButton<PictureToggleButton>("EnableAlignButton", "QuadView", 162, "Open the alignment tool."))
 {
@@ -58,7 +59,8 @@ std::shared_ptr<Control> KeyForm::MakeTopLine()
 
 std::shared_ptr<Control> KeyForm::MakeColumn()
 {
-    const auto stepButton = [this](const char* name, const char* text, int picture, const char* tooltip, void (BodyArea::*step)()) {
+    const auto stepButton = [this](const char* name, const char* text, int picture, const char* tooltip,
+                                   void (BodyArea::*step)()) {
         const auto button = MakeToolButton(name, text, picture, tooltip);
         Listen(button->clicked, [step](auto) {
             if (const auto area = OpenArea())
@@ -71,8 +73,8 @@ std::shared_ptr<Control> KeyForm::MakeColumn()
             isOn ? form->Show(true) : form->Hide();
     });
     return Column({stepButton("UpSlice", "Up", 155, "Move up the body one slice.", &BodyArea::SliceUp), DefaultSpacer(),
-                   stepButton("DownSlice", "Down", 156, "Move down the body one slice.", &BodyArea::SliceDown), QuadSpacer(),
-                   QuadSpacer(), quadView, QuadSpacer(), QuadSpacer(), MakeAutoButton()},
+                   stepButton("DownSlice", "Down", 156, "Move down the body one slice.", &BodyArea::SliceDown),
+                   QuadSpacer(), QuadSpacer(), quadView, QuadSpacer(), QuadSpacer(), MakeAutoButton()},
                   nullptr);
 }
 
@@ -112,7 +114,8 @@ void KeyForm::OnUpdate()
 {
     const auto document = Document.Get();
     const auto scene = DataSynkInstance.Get();
-    SetText(document && document->bodyAreaActive && scene ? "Key - " + String(scene->GetCurrentSlice()) : String("Key"));
+    SetText(document && document->bodyAreaActive && scene ? "Key - " + String(scene->GetCurrentSlice())
+                                                          : String("Key"));
 
     const String selected = ElementManager::GetSelectedText(), shown = selected == "ERROR" ? String() : selected;
     if (shown != structureName->GetFullText())

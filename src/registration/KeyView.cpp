@@ -32,7 +32,8 @@ std::shared_ptr<BodyArea> KeyView::FindAreaToRender() const
 // With as many pixels as the window has there.
 std::shared_ptr<FrameBufferObject> KeyView::GetFramebuffer(int layers, const glm::dvec2& sizeInGui) const
 {
-    const int across = int(std::lround(sizeInGui.x * GetGuiScaleX())), down = int(std::lround(sizeInGui.y * GetGuiScaleY()));
+    const int across = int(std::lround(sizeInGui.x * GetGuiScaleX())),
+              down = int(std::lround(sizeInGui.y * GetGuiScaleY()));
     if (across <= 0 || down <= 0)
         return nullptr;
     return FrameBufferObjects.Get(framebufferName, layers, across, down, GL_TEXTURE_2D).lock();

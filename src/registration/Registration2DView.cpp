@@ -31,11 +31,13 @@ void Registration2DView::ChangeScan(Change change)
     const auto set = scan ? scan->GetParent() : nullptr;
     if (!scene || !area || !set)
         return;
-    scene->ChangeAlignment([&] {
-        const Hand hand(plane, set->GetCurrentModelMatrix() * glm::inverse(area->placement.Get().viewRotate));
-        const MovingScan moving = Describe(*scan);
-        scan->placement.Change([&](VolumePlacement& place) { change(hand, moving, place); });
-    }, scan);
+    scene->ChangeAlignment(
+        [&] {
+            const Hand hand(plane, set->GetCurrentModelMatrix() * glm::inverse(area->placement.Get().viewRotate));
+            const MovingScan moving = Describe(*scan);
+            scan->placement.Change([&](VolumePlacement& place) { change(hand, moving, place); });
+        },
+        scan);
 }
 
 // The way from where the scanner put it: the translation itself holds the scanner's position.
@@ -96,7 +98,9 @@ void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
 // The scanner's directions stay: they are in the image matrix.
 void Registration2DView::OnRotateRightClick()
 {
-    ChangeScan([](const Hand&, const MovingScan& moving, VolumePlacement& place) { moving.SetRotation(place, glm::dmat4(1)); });
+    ChangeScan([](const Hand&, const MovingScan& moving, VolumePlacement& place) {
+        moving.SetRotation(place, glm::dmat4(1));
+    });
 }
 
 }

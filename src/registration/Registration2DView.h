@@ -21,9 +21,12 @@ private:
     void OnResizeDrag(Handle edge, const glm::dvec2& drag) override;
     void OnResizeRightClick(Handle edge) override;
 
-    template <class Change> void ChangeScan(Change change);
-    template <class Change> void ChangeWayOfScan(Change change);
-    template <class Change> void ChangeWayOfScanOrViews(Change change);
+    template <class Change>
+    void ChangeScan(Change change);
+    template <class Change>
+    void ChangeWayOfScan(Change change);
+    template <class Change>
+    void ChangeWayOfScanOrViews(Change change);
 };
 
 }

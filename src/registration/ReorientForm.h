@@ -10,7 +10,10 @@ class DataSynk;
 // Asks which of the two shall stand straight in the views: the template or the scans.
 class ReorientForm : public Form {
 public:
-    ReorientForm(String name, int top, int left, int width, int height) : Form(std::move(name), top, left, width, height, true) {}
+    ReorientForm(String name, int top, int left, int width, int height)
+        : Form(std::move(name), top, left, width, height, true)
+    {
+    }
     void Connect() override;
 
 private:

@@ -10,22 +10,28 @@
 namespace osmara {
 
 SmudgeForm::SmudgeForm(String name, int top, int left, int width, int height)
-    : DeformationForm(std::move(name), top, left, width, height,
-                      {"SmudgeForm", "Smudge Tool", "Smudge Grid", "Smuge Clear", "Smudge Tool Info",
-                       "Smudge Tool is used to make fine-grained modifications to the registration of the template to the "
-                       "image.  The tool works by selecting severity (Amplitude) and strength (Infiltration) measures and "
-                       "then dragging the mouse to push the template in the desired direction.  Deformation depends on how "
-                       "fast the mouse is dragged and the setting of the sliders. It is important to note that in order for "
-                       "the mouse or other tools to work with the Smudge Tool, one must press \"Imprint\" first.  \n"
-                       "*The Smudge Tool and Deform Tool are not compatible and must be used independently!!!*",
-                       {"PreviousPositionLabel", "CurrentPositionLabel"}})
+    : DeformationForm(
+          std::move(name), top, left, width, height,
+          {"SmudgeForm",
+           "Smudge Tool",
+           "Smudge Grid",
+           "Smuge Clear",
+           "Smudge Tool Info",
+           "Smudge Tool is used to make fine-grained modifications to the registration of the template to the "
+           "image.  The tool works by selecting severity (Amplitude) and strength (Infiltration) measures and "
+           "then dragging the mouse to push the template in the desired direction.  Deformation depends on how "
+           "fast the mouse is dragged and the setting of the sliders. It is important to note that in order for "
+           "the mouse or other tools to work with the Smudge Tool, one must press \"Imprint\" first.  \n"
+           "*The Smudge Tool and Deform Tool are not compatible and must be used independently!!!*",
+           {"PreviousPositionLabel", "CurrentPositionLabel"}})
 {
 }
 
 void SmudgeForm::ListenToScene()
 {
     if (const auto scene = DataSynkInstance.Get())
-        Listen(scene->SmudgePositionSignal, [this](MouseEventArgs& event, const glm::dvec4& position) { OnSmudgeDrag(event, position); });
+        Listen(scene->SmudgePositionSignal,
+               [this](MouseEventArgs& event, const glm::dvec4& position) { OnSmudgeDrag(event, position); });
 }
 
 // A slice tells of the press, so that the first step of a drag counts. The 3D view tells only of drags over structures:

@@ -42,7 +42,8 @@ struct SymmetryForm::Step {
         const glm::vec3 spacingMm(scan.spacingMm);
         picture = CreateTextureLike(voxels, GL_RGBA32F, {PictureSize, PictureSize, 1});
         Histogram::Bins bins;
-        if (!finder.Calculate(voxels, picture, angles, &spacingMm.x) || !Histogram::Compute(picture, bins, 16, Histogram::ShareOfLargest))
+        if (!finder.Calculate(voxels, picture, angles, &spacingMm.x) ||
+            !Histogram::Compute(picture, bins, 16, Histogram::ShareOfLargest))
             return;
         entropy = Histogram::Entropy(bins);
         total = SumTexture(picture);
@@ -51,7 +52,8 @@ struct SymmetryForm::Step {
 };
 
 SymmetryForm::SymmetryForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), values(MakeControl<Label>("LabelValues", 0, 0, 400, "", Label::Left)),
+    : Form(std::move(name), top, left, width, height, true),
+      values(MakeControl<Label>("LabelValues", 0, 0, 400, "", Label::Left)),
       go(MakeControl<ToggleButton>("Go", 0, 0, "Go")),
       preview(MakeControl<TextureViewerControl>("SymmetryPreview", 0, 0, PictureSize, PictureSize, false))
 {
@@ -111,8 +113,9 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
         search.bestEntropy = step->entropy;
         search.bestAngles = step->angles;
     }
-    values->SetText("Iterations: " + String(double(search.iterations)) + "\nTheta,Pi: " + VectorToText("(%x, %y)", glm::dvec2(step->angles)) +
-                    "\nTotal: " + String(step->total) + "\nEntropy: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(search.bestEntropy)));
+    values->SetText("Iterations: " + String(double(search.iterations)) + "\nTheta,Pi: " +
+                    VectorToText("(%x, %y)", glm::dvec2(step->angles)) + "\nTotal: " + String(step->total) +
+                    "\nEntropy: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(search.bestEntropy)));
     search.iterations = std::min(search.iterations * 1.01f, 1e30f);
 
     const bool isFirst = !std::exchange(shown, step);

@@ -12,8 +12,14 @@ std::shared_ptr<PictureToggleButton> MakePanButton()
                                                "Toggles the ability to pan the views to center them.");
 }
 
-std::shared_ptr<PictureButton> MakeZoomInButton() { return MakeToolButton("ButtonZoomIn", "Zoom In", 160, "Zoom in the views."); }
-std::shared_ptr<PictureButton> MakeZoomOutButton() { return MakeToolButton("ButtonZoomOut", "Zoom Out", 161, "Zoom out the views."); }
+std::shared_ptr<PictureButton> MakeZoomInButton()
+{
+    return MakeToolButton("ButtonZoomIn", "Zoom In", 160, "Zoom in the views.");
+}
+std::shared_ptr<PictureButton> MakeZoomOutButton()
+{
+    return MakeToolButton("ButtonZoomOut", "Zoom Out", 161, "Zoom out the views.");
+}
 
 void ZoomKeyViews(double factor)
 {
@@ -26,7 +32,10 @@ namespace {
 class AutoButton : public PictureButton {
 public:
     using PictureButton::PictureButton;
-    void Connect() override { clicked.connect([](auto) { ShowAutoRegistration(); }); }
+    void Connect() override
+    {
+        clicked.connect([](auto) { ShowAutoRegistration(); });
+    }
     void OnUpdate() override { disabled = !FindForm(ToolForm::AutoRegistration); }
 };
 

@@ -1,18 +1,20 @@
 #pragma once
 
+#include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/widgets/CheckBox.h"
-#include "gl/text/TextMetrics.h"
 
 namespace osmara {
 
 // The buttons of the registration forms all have one size, and some stand in several of them.
 
 template <class Kind = PictureButton>
-std::shared_ptr<Kind> MakeToolButton(const char* name, const char* text, int picture, const char* tooltip, int pressedPicture = 0)
+std::shared_ptr<Kind> MakeToolButton(const char* name, const char* text, int picture, const char* tooltip,
+                                     int pressedPicture = 0)
 {
     const int line = GuiMetrics().GetLineHeight();
-    const auto button = MakeControl<Kind>(name, 0, 0, 4 * line, 3 * line, picture, pressedPicture ? pressedPicture : picture, text);
+    const auto button =
+        MakeControl<Kind>(name, 0, 0, 4 * line, 3 * line, picture, pressedPicture ? pressedPicture : picture, text);
     button->SetTooltip(tooltip);
     return button;
 }

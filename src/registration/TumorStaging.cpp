@@ -92,7 +92,8 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
     }
 
     const auto match = std::ranges::find_if(records, [&](const TumorStage* record) {
-        return std::ranges::all_of(std::array{CellType, T, N}, [&](int question) { return Fits(*record, question, choices.answers[question]); });
+        return std::ranges::all_of(std::array{CellType, T, N},
+                                   [&](int question) { return Fits(*record, question, choices.answers[question]); });
     });
     if (match != records.end() && !choices.site.empty() && choices.sex != TumorChoices::Either) {
         riskKey = (*match)->riskKey;

@@ -25,12 +25,13 @@ static void FillColourMap(UseTransferFunction& map, const Color& colour)
 
 VolumeRegistrationForm::VolumeRegistrationForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
-      views{MakeControl<Registration2DView>("VolumeAxial", AxialPlane), MakeControl<Registration2DView>("VolumeSagittal", SagittalPlane),
+      views{MakeControl<Registration2DView>("VolumeAxial", AxialPlane),
+            MakeControl<Registration2DView>("VolumeSagittal", SagittalPlane),
             MakeControl<Registration2DView>("VolumeCoronal", CoronalPlane)}
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
-    FillColourMap(referenceColourMap, Color(255, 255, 0));
-    FillColourMap(movingColourMap, Color(0, 0, 255));
+    FillColourMap(ReferenceColourMap, Color(255, 255, 0));
+    FillColourMap(MovingColourMap, Color(0, 0, 255));
 }
 
 void VolumeRegistrationForm::Connect()
@@ -74,8 +75,8 @@ static std::array<unsigned, 2> TableVersions(const BasicVolumeTexture& volume)
 void VolumeRegistrationForm::Colour(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     if (const auto first = volume->GetParent()->GetTexture(0))
-        first->SetTransferTexture(referenceColourMap.TransferTexture());
-    volume->SetTransferTexture(movingColourMap.TransferTexture());
+        first->SetTransferTexture(ReferenceColourMap.TransferTexture());
+    volume->SetTransferTexture(MovingColourMap.TransferTexture());
     colouredVersions = TableVersions(*volume);
 }
 
@@ -138,8 +139,8 @@ void AddVolumeRegistration(FeatureTable& table)
 {
     table.forms[ToolForm::VolumeRegistration].make = [] {
         if (!IsThinClient())
-            VolumeRegistrationFormInstance.Set(
-                MakeControl<VolumeRegistrationForm>("VolumeRegistrationForm", 100, 100, GuiWidth() - 200, GuiHeight() - 200));
+            VolumeRegistrationFormInstance.Set(MakeControl<VolumeRegistrationForm>(
+                "VolumeRegistrationForm", 100, 100, GuiWidth() - 200, GuiHeight() - 200));
         return VolumeRegistrationFormInstance.Get();
     };
 }

@@ -33,7 +33,7 @@ private:
     SettingsBindings bindings;
 
     // Main thread
-    UseTransferFunction referenceColourMap, movingColourMap;
+    UseTransferFunction ReferenceColourMap, MovingColourMap;
     std::array<unsigned, 2> colouredVersions{};   // of the two scans' tables
 };
 

@@ -5,15 +5,16 @@
 namespace osmara {
 namespace {
 
-TumorStage Record(const char* site, const char* t, const char* n, int riskKey, bool lateral, bool midline, bool forFemale = true)
+TumorStage Record(const char* site, const char* t, const char* n, int riskKey, bool lateral, bool midline,
+                  bool forFemale = true)
 {
     return {true, forFemale, 5, site, 0, t, n, riskKey, 100 + riskKey, midline, lateral, {}};
 }
 
 // No cell type has a name here.
 const TumorStageTable Table = {
-    {1, Record("Thalamus", "T2", "N0", 11, true, false)}, {2, Record("Thalamus", "T1", "N0", 12, true, true)},
-    {3, Record("Thalamus", "T2", "N1", 13, true, false)}, {4, Record("apex", "", "", 14, false, true)},
+    {1, Record("Thalamus", "T2", "N0", 11, true, false)},      {2, Record("Thalamus", "T1", "N0", 12, true, true)},
+    {3, Record("Thalamus", "T2", "N1", 13, true, false)},      {4, Record("apex", "", "", 14, false, true)},
     {5, Record("Vermis", "T1", "N0", 15, false, true, false)},
 };
 
@@ -32,7 +33,11 @@ String Describe(const TumorStaging& staging)
 
 TEST(TumorStaging, EachAnswerNarrowsTheLaterOnes)
 {
-    const struct { const char* site; std::array<String, 4> answers; const char* expected; } cases[] = {
+    const struct {
+        const char* site;
+        std::array<String, 4> answers;
+        const char* expected;
+    } cases[] = {
         {"", {}, "Left Midline Right | [-] | T1 T2 | N0 N1 | -1"},
         {"Thalamus", {}, "*Left Midline Right | [-] | T1 T2 | N0 N1 | -1"},
         {"Thalamus", {"Left"}, "*[Left] Midline Right | [-] | *T1 T2 | N0 N1 | -1"},

@@ -57,7 +57,8 @@ protected:
     void SetMode(bool CurrentDrawSettings::*chosen)
     {
         using Modes = CurrentDrawSettings;
-        for (const auto mode : {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
+        for (const auto mode :
+             {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
             *DrawSettings().*mode = mode == chosen;
         RunFrames();
     }

@@ -48,7 +48,8 @@ protected:
     glm::dvec3 Seen(const glm::dvec3& fromMiddle = glm::dvec3(0))
     {
         RunFrames();
-        return area->GetMatrices().viewMatrix * SceneFromVolume(*area, *moving) * glm::dvec4(moving->GetExtentMm() / 2.0 + fromMiddle, 1);
+        return area->GetMatrices().viewMatrix * SceneFromVolume(*area, *moving) *
+               glm::dvec4(moving->GetExtentMm() / 2.0 + fromMiddle, 1);
     }
 
     std::shared_ptr<VolumeRegistrationForm> form;
@@ -58,8 +59,12 @@ protected:
 TEST_F(VolumeRegistration, TheScanFollowsTheHandAndTurnsAboutItsMiddle)
 {
     scene->ChangeAlignment([&] {
-        area->placement.Change([](TemplatePlacement& place) { place.viewRotate = glm::rotate(glm::dmat4(1), 2.0, {1, 2, 3}); });
-        scene->GetVolumeTexture()->placement.Change([](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 1.0, {3, 0, 1}); });
+        area->placement.Change([](TemplatePlacement& place) {
+            place.viewRotate = glm::rotate(glm::dmat4(1), 2.0, {1, 2, 3});
+        });
+        scene->GetVolumeTexture()->placement.Change([](VolumePlacement& place) {
+            place.rotation = glm::rotate(glm::dmat4(1), 1.0, {3, 0, 1});
+        });
     });
     const glm::dvec3 start = Seen(), arm = Seen({30, 20, 10}) - start;
     mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});

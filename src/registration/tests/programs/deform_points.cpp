@@ -23,7 +23,10 @@ using namespace osmara;
 
 namespace {
 
-std::istream& operator>>(std::istream& words, glm::dvec3& point) { return words >> point.x >> point.y >> point.z; }
+std::istream& operator>>(std::istream& words, glm::dvec3& point)
+{
+    return words >> point.x >> point.y >> point.z;
+}
 
 std::istream& operator>>(std::istream& words, DeformationGrid::Strength& strength)
 {

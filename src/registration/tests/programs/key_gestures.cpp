@@ -1,7 +1,7 @@
 // Sends mouse events to the three alignment views, without a window, and tells where points lie afterwards.
 //     key_gestures X Y Z WIDTH HEIGHT [SERIES_FOLDER] < COMMANDS
-// X Y Z is the extent of a made-up body area in millimetres, WIDTH and HEIGHT the size of each view. One command a line;
-// VIEW is axial, sagittal or coronal, HANDLE a handle's name or - for the picture:
+// X Y Z is the extent of a made-up body area in millimetres, WIDTH and HEIGHT the size of each view. One command a
+// line; VIEW is axial, sagittal or coronal, HANDLE a handle's name or - for the picture:
 //     mode none|anatomy|images|translate|rotate|track
 //     drag VIEW HANDLE DX DY        right VIEW HANDLE        click VIEW X Y
 //     template X Y Z                patient X Y Z            position
@@ -31,10 +31,11 @@ namespace {
 
 constexpr int Area = 1, Gap = 4;
 
-const std::map<std::string, bool CurrentDrawSettings::*> Modes = {
-    {"anatomy", &CurrentDrawSettings::AlignAnatomy}, {"images", &CurrentDrawSettings::AlignImages},
-    {"translate", &CurrentDrawSettings::PanViews},   {"rotate", &CurrentDrawSettings::RotateViews},
-    {"track", &CurrentDrawSettings::FollowClick}};
+const std::map<std::string, bool CurrentDrawSettings::*> Modes = {{"anatomy", &CurrentDrawSettings::AlignAnatomy},
+                                                                  {"images", &CurrentDrawSettings::AlignImages},
+                                                                  {"translate", &CurrentDrawSettings::PanViews},
+                                                                  {"rotate", &CurrentDrawSettings::RotateViews},
+                                                                  {"track", &CurrentDrawSettings::FollowClick}};
 
 std::map<std::string, std::shared_ptr<KeyAlignView>> Views;
 Pointer Mouse;
@@ -99,7 +100,8 @@ bool Run(const std::string& command, std::istream& words)
     else if (command == "template" && words >> point.x >> point.y >> point.z)
         PrintPoint(area->TransformPoint(point));
     else if (command == "patient" && Scan && words >> point.x >> point.y >> point.z)
-        PrintPoint(area->GetMatrices().viewMatrix * SceneFromVolume(*area, *Scan) * Scan->GetScannerMatrix() * glm::dvec4(point, 1));
+        PrintPoint(area->GetMatrices().viewMatrix * SceneFromVolume(*area, *Scan) * Scan->GetScannerMatrix() *
+                   glm::dvec4(point, 1));
     else
         return false;
     return true;
@@ -120,7 +122,8 @@ int Try(const glm::dvec3& extentMm, int width, int height, const std::string& se
         std::cerr << "No series in " << seriesFolder << "\n";
         return 1;
     }
-    for (const auto& [name, plane] : {std::pair("axial", AxialPlane), {"sagittal", SagittalPlane}, {"coronal", CoronalPlane}}) {
+    for (const auto& [name, plane] :
+         {std::pair("axial", AxialPlane), {"sagittal", SagittalPlane}, {"coronal", CoronalPlane}}) {
         const auto view = MakeControl<KeyAlignView>(name, plane);
         view->SetBounds(0, int(Views.size()) * (width + Gap), width, height);
         RootControl.Get()->AddChild(view);
@@ -150,6 +153,7 @@ int main(int argc, char** argv)
         std::cerr << "key_gestures X Y Z WIDTH HEIGHT [SERIES_FOLDER] < COMMANDS\n";
         return 2;
     }
-    const int result = Try(extentMm, int(number(4)), int(number(5)), argc > 6 ? std::filesystem::absolute(argv[6]) : "");
+    const int result =
+        Try(extentMm, int(number(4)), int(number(5)), argc > 6 ? std::filesystem::absolute(argv[6]) : "");
     std::_Exit(result);
 }
