@@ -106,7 +106,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     }
 }
 
-// One of several passes over the scene, with the program in use.
+// A pass over the scene, with the program in use. There may be several.
 void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<std::shared_ptr<Element>>& structures)
 {
     const CurrentDrawSettings settings = *DrawSettings();
