@@ -118,7 +118,7 @@ int main()
     const OffscreenScreen screen(Width, Height);
     ElementManager::StartLoading();
     OpenBodyAreaAndWait(brain);
-    if (!SelectedScan()) {
+    if (!SelectedScan() || OpenArea()->anatomicalStructures->Count() == 0) {
         std::fputs("There is no sample anatomy: ./run.sh makes it.\n", stderr);
         std::_Exit(1);
     }

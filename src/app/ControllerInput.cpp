@@ -5,6 +5,7 @@
 #include "template/BodyArea.h"
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
+#include "tools/presentation/PresentationForm.h"
 
 #include <glm/trigonometric.hpp>
 
@@ -29,6 +30,12 @@ void ToggleQuadView()
         if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::KeyAlign)))
             form->ToggleVisible(true);
     });
+}
+
+void StepPresets(void (PresentationForm::*step)())
+{
+    if (const auto form = PresentationFormInstance.Get(); form && DataSynkInstance.Get())
+        (*form.*step)();
 }
 
 void MoveBand(double step)
@@ -63,6 +70,8 @@ void OnControllerButton(Controller::ControllerButton button, double value)
     case Controller::StartButton: ToggleQuadView(); break;
     case Controller::LeftStick: LeftStickRotatesSlice = !LeftStickRotatesSlice; break;
     case Controller::RightStick: RightStickMovesView = !RightStickMovesView; break;
+    case Controller::LeftShoulder: StepPresets(&PresentationForm::Previous); break;
+    case Controller::RightShoulder: StepPresets(&PresentationForm::Next); break;
     case Controller::A: ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; }); break;
     case Controller::B: ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; }); break;
     case Controller::X: RunOnGuiThread("ControllerInput::ToggleRays", [] { VolumeRenderFlag = !VolumeRenderFlag; }); break;

@@ -11,6 +11,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "template/OpenScene.h"
 #include "template/tests/SampleArea.h"
+#include "tools/presentation/PresentationForm.h"
 
 #include <filesystem>
 #include <thread>
@@ -92,6 +93,25 @@ TEST_F(GameController, TriggersMoveTheBandWithinItsRange)
     pad->Set(SDL_CONTROLLER_AXIS_TRIGGERLEFT, 32767);
     WaitForPoller();
     EXPECT_EQ(float(scan->band), 0);
+}
+
+TEST_F(GameController, ShouldersGoRoundThePresets)
+{
+    PresentationFormInstance.Set(MakeControl<PresentationForm>("PresentationForm", 0, 0, 400, 100));
+    const auto settings = DrawSettings();
+    for (const int views : {1, 2, 3}) {
+        settings->Show2DView = views & 1;
+        settings->Show3DView = views & 2;
+        PresentationFormInstance.Get()->CreatePreset();
+        RunGuiTasks();
+    }
+    for (const auto& [button, views] : {std::pair{SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, 1},
+                                        {SDL_CONTROLLER_BUTTON_LEFTSHOULDER, 3},
+                                        {SDL_CONTROLLER_BUTTON_LEFTSHOULDER, 2}}) {
+        Press(button);
+        RunGuiTasks();
+        EXPECT_EQ(settings->Show2DView + 2 * settings->Show3DView, views);
+    }
 }
 
 TEST_F(GameController, SticksAtRestAskForNoFrames)

@@ -67,10 +67,10 @@ void VolumeForm::Connect()
     SetText("Image Sets");
     const auto scroll = MakeControl<ScrollingControl>("ScrollVolumes", 0, 0, width / 2, height / 2);
     scroll->SetContent(volumes);
-    const ControlPtr buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
-                                         MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
-                                    MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
-                                   MakeControl<Spacer<32, 16>>("Gap"));
+    buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
+                        MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
+                   MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
+                  MakeControl<Spacer<32, 16>>("Gap"));
     SetContent(Row({MakeControl<FixedWidthLayout>(leftSide),
                     MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},
                    DoubleSpacer()));
@@ -82,7 +82,7 @@ void VolumeForm::FillWindow()
 {
     constexpr int belowToolbar = 128;
     placedFor = {GuiWidth(), GuiHeight()};
-    leftSide->SetLength(GuiHeight() - 120);
+    leftSide->Fit(GuiHeight() - 120, GuiWidth() - buttons->GetWidth() - 48);   // all margins
     SetBounds(belowToolbar, 10, GuiWidth() - 20, GuiHeight() - belowToolbar - 20);
 }
 

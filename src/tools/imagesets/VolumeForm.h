@@ -29,6 +29,7 @@ private:
 
     const std::shared_ptr<VolumePreview> leftSide;
     const std::shared_ptr<ControlGroup> volumes;
+    std::shared_ptr<Control> buttons;
 
     // Main thread
     glm::ivec2 placedFor{0};   // the size of the window

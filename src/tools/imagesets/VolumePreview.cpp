@@ -25,6 +25,35 @@ public:
     }
 };
 
+// Two side by side, far apart; one below the other where the control that holds them has no room for that.
+class FoldingLayout : public AutoLayout {
+public:
+    FoldingLayout(ControlPtr first, ControlPtr second, const int& room)
+        : AutoLayout("FoldingLayout"), first(first), second(second), room(room)
+    {
+        AddContent(first);
+        AddContent(second);
+    }
+
+    int GetWidth() const override { return IsFolded() ? MaxChildWidth() : SumChildWidths() + across; }
+    int GetHeight() const override { return IsFolded() ? SumChildHeights() + down : MaxChildHeight(); }
+
+    void SetBounds(int newTop, int newLeft, int, int) override
+    {
+        Control::SetBounds(newTop, newLeft, GetWidth(), GetHeight());
+        first->SetBounds(newTop, newLeft, width, height);
+        second->SetBounds(IsFolded() ? first->Bottom() + down : newTop, IsFolded() ? newLeft : first->Right() + across,
+                          width, height);
+    }
+
+private:
+    static constexpr int across = 96, down = 4;
+    bool IsFolded() const { return SumChildWidths() + across > room; }
+
+    const ControlPtr first, second;
+    const int& room;
+};
+
 std::shared_ptr<ToggleButton> MakeToggle(const char* name, const char* text)
 {
     return MakeControl<ToggleButton>(name, 0, 0, text);
@@ -49,7 +78,6 @@ VolumePreview::VolumePreview(String name, int length)
       structuresOnOrOff{MakeToggle("ToggleStructures", "On"), MakeToggle("ToggleStructures", "Off")},
       histogram(MakeControl<WindowHistogram>("Histogram", 0, 0, 2 * length / 3, length / 3))
 {
-    SetLength(length);
     for (const auto& toggle : {projectionToggles[Axial], allOrSingle[0], structuresOnOrOff[1]})
         toggle->Check(false);
 }
@@ -66,23 +94,24 @@ void VolumePreview::Connect()
         projections.push_back(projectionToggles[each]);
         stack->AddContent(views[each]);
     }
-    const ControlPtr switches =
-        Row({Row({MakeLabel("LabelView", "Show Scans: "), allOrSingle[0], allOrSingle[1]}),
-             Row({MakeLabel("LabelStructures", "Interact with Structures: "), structuresOnOrOff[0], structuresOnOrOff[1]})},
-            MakeControl<Spacer<96, 16>>("Gap"));
+    const ControlPtr switches = MakeControl<FoldingLayout>(
+        Row({MakeLabel("LabelView", "Show Scans: "), allOrSingle[0], allOrSingle[1]}),
+        Row({MakeLabel("LabelStructures", "Interact with Structures: "), structuresOnOrOff[0], structuresOnOrOff[1]}), room);
     Add(Column({Row(projections), stack, switches,
                 MakeControl<StretchVerticalLayout>(MakeControl<FixedWidthLayout>(histogram))},
                DoubleSpacer()));
     Follow(nullptr);
 }
 
-void VolumePreview::SetLength(int length)
+void VolumePreview::Fit(int length, int greatestWidth)
 {
+    room = greatestWidth;
+    const int side = std::max(std::min(2 * length / 3, room), 16);
     for (const auto& view : views) {
-        view->SetWidth(2 * length / 3);
-        view->SetHeight(2 * length / 3);
+        view->SetWidth(side);
+        view->SetHeight(side);
     }
-    histogram->SetWidth(2 * length / 3);
+    histogram->SetWidth(side);
 }
 
 void VolumePreview::OnProjectionToggled(Projection chosen)

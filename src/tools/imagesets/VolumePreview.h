@@ -16,13 +16,14 @@ class VolumePreview : public VerticalControlGroup {
 public:
     enum Projection { Axial, Sagittal, Coronal, Solid };
 
-    // The view is two thirds of this length wide and high.
     VolumePreview(String name, int length);
     void Connect() override;
 
     Projection GetProjection() const { return projection; }
-    void SetLength(int length);                                      // before the next layout
-    void Follow(const std::shared_ptr<BasicVolumeTexture>& selected);   // main thread
+
+    // Main thread
+    void Fit(int length, int greatestWidth);   // from the next layout on, the view is two thirds of that wide and high
+    void Follow(const std::shared_ptr<BasicVolumeTexture>& selected);
 
 private:
     using Pair = std::array<std::shared_ptr<ToggleButton>, 2>;
@@ -35,6 +36,7 @@ private:
     const Pair allOrSingle, structuresOnOrOff;
     const std::shared_ptr<WindowHistogram> histogram;
     Relaxed<Projection> projection{Axial};
+    int room = 0;   // the greatest width
 };
 
 }

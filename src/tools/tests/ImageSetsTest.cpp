@@ -103,6 +103,16 @@ TEST_F(ImageSets, ARemovedVolumeLeavesTheOthersInPlaceAndBendsNothing)
     EXPECT_LT(glm::distance(PlaceOf(*small), before), 0.001);
 }
 
+TEST_F(ImageSets, ThePageFitsEveryWindow)
+{
+    for (const glm::ivec2 size : {glm::ivec2(1600, 900), {1000, 600}, {1080, 1920}, {1280, 1024}}) {
+        UpdateWindowGeometry(size.x, size.y);
+        root->Update();
+        EXPECT_EQ(VolumeFormInstance.Get()->Right(), size.x - 10);
+        EXPECT_EQ(VolumeFormInstance.Get()->Bottom(), size.y - 20);
+    }
+}
+
 TEST_F(ImageSets, ClearedAlignmentsStayCleared)
 {
     TurnTheScans();

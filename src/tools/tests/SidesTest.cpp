@@ -85,6 +85,25 @@ TEST_F(Sides, ACutTakesAwayTheSideThatItNames)
     }
 }
 
+TEST_F(Sides, StructuresStayInThePictureWhileACutIsMoved)
+{
+    AddScan("Scan");
+    Show(BallId, Color::Red);
+    const auto form = WindowingFormInstance.Get();
+    const auto redness = [&] {
+        CastRays(0, 0);
+        const Color middle = screen->At(Width / 2, Height / 2);
+        return middle.r - middle.b;
+    };
+    EXPECT_LT(redness(), 20) << "deep inside";
+    form->clipDirection->SelectByText("Left", true);
+    form->clipAmount = -1;
+    form->UpdateClip();
+    EXPECT_GT(redness(), 50);
+    ElementManager::HideAll();
+    EXPECT_LT(redness(), 20);
+}
+
 TEST_F(Sides, AnObliqueStartFindsATurnedScan)
 {
     AddScan("Prone", glm::dvec3(200), Scans[1].directions)->band = 0.4f;
