@@ -43,7 +43,12 @@ protected:
         pad.reset();
         Features = {};
         Settings::NoBodyArea = false;
-        DocumentTest::TearDown();
+        // Not all instances go, as they do after other tests of the document: the draw settings would never come back.
+        EXPECT_TRUE(StopMouseInput(5000) && document->StopServices(5000));
+        for (AnyInstance* instance :
+             std::initializer_list<AnyInstance*>{&PresentationFormInstance, &DataSynkInstance, &Document, &RootControl})
+            instance->Clear();
+        GLTest::TearDown();
         std::filesystem::remove_all("Alignments");
     }
 
