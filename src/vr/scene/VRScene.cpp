@@ -147,7 +147,11 @@ void VRDocument::BuildScene()
         signal.connect(typename Signal::slot_type(handler).track_foreign(weak_from_this()));
     };
     if (const auto document = Document.Get()) {
-        listen(document->currentUIDChanged, [this](int uid) { awaitedPage = uid; });
+        listen(document->currentUIDChanged, [this](int uid) {
+            awaitedPage = uid;
+            if (uid != lastElementId)   // the desktop has turned the page: the wearer may ask for his own again
+                lastElementId = 0;
+        });
         listen(document->pageTextReady, [this](int uid, const String& text) {
             if (uid == awaitedPage)
                 ReportWindow->SetText(text);

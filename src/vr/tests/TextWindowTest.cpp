@@ -96,6 +96,17 @@ TEST_F(TextWindow, KeepsTheLastTenPages)
     EXPECT_EQ(Lines(), Texts{"10"});
 }
 
+TEST_F(TextWindow, TheSameStructureIsAskedForAgainOnlyAfterAnotherPage)
+{
+    const auto room = VRDocument::Instance();
+    room->BuildScene();
+    room->NavigateToElement(7);
+    room->NavigateToElement(7);
+    document->NavigateToUID(8);
+    room->NavigateToElement(7);
+    EXPECT_EQ(opened, std::vector({7, 8, 7}));
+}
+
 TEST_F(TextWindow, APressClicksTheLinkUnderTheRayOnce)
 {
     String page;
