@@ -41,10 +41,12 @@ protected:
 
 static double SecondsOfFrames(int frames)
 {
-    return Seconds([&] {
-        for (int i = 0; i < frames; ++i)
-            RunMainLoopPass();
-    }, 1);
+    return Seconds(
+        [&] {
+            for (int i = 0; i < frames; ++i)
+                RunMainLoopPass();
+        },
+        1);
 }
 
 static double SecondsAnInputPass(int frames)
@@ -83,12 +85,14 @@ int main(int, char** arguments)
     if (!VRConnection.Get()->SetupContext())
         return 1;
     SecondsOfFrames(90);   // the session begins, and all is built
-    Report("Time between frames against the headset's period", std::min(SecondsOfFrames(90), SecondsOfFrames(90)), 1.15);
+    Report("Time between frames against the headset's period", std::min(SecondsOfFrames(90), SecondsOfFrames(90)),
+           1.15);
 
     VRDocument::Instance()->BuildScene();   // with all its handlers
     SecondsOfFrames(10);
     const double before = probe->processorSeconds, seconds = SecondsOfFrames(90);
-    Report("Processor time of the input thread against one that spins", (probe->processorSeconds - before) / seconds, 0.1);
+    Report("Processor time of the input thread against one that spins", (probe->processorSeconds - before) / seconds,
+           0.1);
 
     const double atRest = SecondsAnInputPass(90);
     probe->frameMilliseconds = 500;

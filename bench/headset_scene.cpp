@@ -25,7 +25,8 @@ static std::shared_ptr<BodyArea> OpenBrain()
 {
     AreaMeshes meshes;
     for (int i = 0; i < 125; ++i)
-        meshes.emplace_back(i + 1, MakeBall(Extent / 2.0 + 26.0 * glm::dvec3(i % 5 - 2, i / 5 % 5 - 2, i / 25 - 2), 16, 2500));
+        meshes.emplace_back(i + 1,
+                            MakeBall(Extent / 2.0 + 26.0 * glm::dvec3(i % 5 - 2, i / 5 % 5 - 2, i / 25 - 2), 16, 2500));
     WriteAreaRecords({Area}, Extent, 1);
     WriteAreaMeshes(Area, meshes);
     WriteAreaPicture(Area, Extent, 0.5f);

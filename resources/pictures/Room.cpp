@@ -6,7 +6,10 @@ using namespace ink;
 
 namespace {
 
-Shape Front() { return Ellipse({64, 56}, 37, 47) | Box(47, 90, 81, 120, 4) | Ellipse({27, 62}, 6, 12) | Ellipse({101, 62}, 6, 12); }
+Shape Front()
+{
+    return Ellipse({64, 56}, 37, 47) | Box(47, 90, 81, 120, 4) | Ellipse({27, 62}, 6, 12) | Ellipse({101, 62}, 6, 12);
+}
 
 Shape Side()
 {
@@ -14,7 +17,10 @@ Shape Side()
            Polygon({{26, 48}, {14, 74}, {26, 77}, {30, 102}, {44, 104}, {70, 92}, {60, 50}}, 2);
 }
 
-void DrawCut(Picture& p) { p.Fill(Line({{64, 5}, {64, 123}}, 6), blue); }
+void DrawCut(Picture& p)
+{
+    p.Fill(Line({{64, 5}, {64, 123}}, 6), blue);
+}
 
 }
 
@@ -53,7 +59,10 @@ void DrawPeeledHead(Picture& p)
 
 void DrawControllers(Picture& p)
 {
-    const struct { double x; Ink pad; } hands[] = {{36, green}, {92, red}};
+    const struct {
+        double x;
+        Ink pad;
+    } hands[] = {{36, green}, {92, red}};
     for (const auto& [x, pad] : hands) {
         p.Fill(Line({{x, 8}, {x, 40}}, 4), pad);
         p.Fill(Disc({x, 56}, 21) | Line({{x, 60}, {x, 108}}, 24), light);

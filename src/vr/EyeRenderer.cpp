@@ -72,7 +72,8 @@ void PlaceCameras(int eye, const glm::dmat4& view, const glm::dmat4& projection,
 void ReleaseMainView()
 {
     if (const auto desktop = CameraMap.Find("MainView"))
-        desktop->Change([](CameraPose& pose) { pose.UseViewMatrix = pose.UseProjectionMatrix = pose.UseBaseMatrix = false; });
+        desktop->Change(
+            [](CameraPose& pose) { pose.UseViewMatrix = pose.UseProjectionMatrix = pose.UseBaseMatrix = false; });
 }
 
 glm::dmat4 GetEyeProjection(const HeadsetFrame::Eye& eye)
@@ -104,7 +105,8 @@ void EyeRenderer::Render(const HeadsetFrame& frame) const
     }
 }
 
-void EyeRenderer::RenderEye(int eye, const glm::dmat4& view, const glm::dmat4& projection, const CameraPose& mainView) const
+void EyeRenderer::RenderEye(int eye, const glm::dmat4& view, const glm::dmat4& projection,
+                            const CameraPose& mainView) const
 {
     SetCurrentTile(eye, 0);
     PlaceCameras(eye, view, projection, mainView);
@@ -113,7 +115,8 @@ void EyeRenderer::RenderEye(int eye, const glm::dmat4& view, const glm::dmat4& p
     ScreenDrawBuffer = GL_COLOR_ATTACHMENT0;
     FrameBufferObject::Unbind();
     glViewport(0, 0, size.x, size.y);
-    for (const GLenum feature : {GL_TEXTURE_2D, GL_LIGHTING, GL_CULL_FACE, GL_SCISSOR_TEST, GL_STENCIL_TEST, GL_LINE_SMOOTH})
+    for (const GLenum feature :
+         {GL_TEXTURE_2D, GL_LIGHTING, GL_CULL_FACE, GL_SCISSOR_TEST, GL_STENCIL_TEST, GL_LINE_SMOOTH})
         glDisable(feature);
     for (const GLenum feature : {GL_MULTISAMPLE, GL_BLEND, GL_DEPTH_TEST})
         glEnable(feature);

@@ -13,7 +13,8 @@ void AddHeadset(FeatureTable& table)
     MakeHeadsetConnection = [] { return std::make_shared<SteamVRWrapper>(); };
 
     table.forms[ToolForm::VRControl].make = [] {
-        VRControlFormInstance.Set(VRConnection.Get() ? MakeControl<VRControlForm>("VRControlForm", 175, 500, 500, 400) : nullptr);
+        VRControlFormInstance.Set(VRConnection.Get() ? MakeControl<VRControlForm>("VRControlForm", 175, 500, 500, 400)
+                                                     : nullptr);
         return VRControlFormInstance.Get();
     };
     table.forms[ToolForm::VRControl].attached = [] { VRControlFormInstance.Get()->Show(true); };

@@ -25,8 +25,9 @@ static bool OfferEach(const TrackedDevices& devices, DeviceClass wanted, Functio
 
 static bool OfferTrackers(Interaction3D& interaction, const TrackedDevices& devices)
 {
-    return OfferEach(devices, DeviceClass::Tracker,
-                     [&](int index, const TrackedDevice& tracker) { return interaction.TrackerHandlers.Call(index, tracker.pose); });
+    return OfferEach(devices, DeviceClass::Tracker, [&](int index, const TrackedDevice& tracker) {
+        return interaction.TrackerHandlers.Call(index, tracker.pose);
+    });
 }
 
 static bool OfferControllers(Interaction3D& interaction, const TrackedDevices& devices)

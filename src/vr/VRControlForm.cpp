@@ -35,7 +35,8 @@ static ControlPtr MakeSwitches()
         const auto toggle = MakeControl<ToggleButton>(row.toggleName, 0, 0, "On/Off");
         toggle->Bind(row.flag);
         const auto line = MakeControl<HorizontalLayout>();
-        line->AddContent(MakeControl<FixedWidthLayout>(MakeControl<Label>(row.labelName, 0, 0, 150, row.text, Label::Right)));
+        line->AddContent(
+            MakeControl<FixedWidthLayout>(MakeControl<Label>(row.labelName, 0, 0, 150, row.text, Label::Right)));
         line->AddContent(DefaultSpacer());
         line->AddContent(toggle);
         switches->AddContent(line);

@@ -7,14 +7,20 @@
 
 namespace osmara {
 
-std::shared_ptr<VRDocument> VRDocument::Instance() { return SharedInstance<VRDocument>(); }
+std::shared_ptr<VRDocument> VRDocument::Instance()
+{
+    return SharedInstance<VRDocument>();
+}
 
 static glm::vec4 ColourOf(ControllerRole role)
 {
     switch (role) {
-    case ControllerRole::LeftHand: return {0.4, 1, 0.4, 1};
-    case ControllerRole::RightHand: return {1, 0.4, 0.4, 1};
-    default: return {0.5, 0.5, 0.5, 1};
+    case ControllerRole::LeftHand:
+        return {0.4, 1, 0.4, 1};
+    case ControllerRole::RightHand:
+        return {1, 0.4, 0.4, 1};
+    default:
+        return {0.5, 0.5, 0.5, 1};
     }
 }
 

@@ -34,7 +34,8 @@ ProgramName CompileVRProgram(const char* name, const String& vertexSource, const
     const struct {
         GLenum type;
         const char *label, *source;
-    } stages[] = {{GL_VERTEX_SHADER, "vertex", vertexSource.c_str()}, {GL_FRAGMENT_SHADER, "fragment", fragmentSource.c_str()}};
+    } stages[] = {{GL_VERTEX_SHADER, "vertex", vertexSource.c_str()},
+                  {GL_FRAGMENT_SHADER, "fragment", fragmentSource.c_str()}};
     int succeeded = 0;
     for (const auto& stage : stages) {
         const ShaderName shader(glCreateShader(stage.type));

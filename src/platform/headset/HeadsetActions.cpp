@@ -129,7 +129,8 @@ void HeadsetActions::BindTrackers()
 void HeadsetActions::MakeSpaces(XrAction pose, Sources& sources) const
 {
     for (Source& source : sources) {
-        const XrActionSpaceCreateInfo description{XR_TYPE_ACTION_SPACE_CREATE_INFO, nullptr, pose, source.path, Identity};
+        const XrActionSpaceCreateInfo description{XR_TYPE_ACTION_SPACE_CREATE_INFO, nullptr, pose, source.path,
+                                                  Identity};
         XR_CALL(xrCreateActionSpace, session, &description, &source.space);
     }
 }
@@ -144,7 +145,8 @@ void HeadsetActions::Read(XrSpace base, XrTime time, TrackedDevices& devices) co
         return;
 
     for (size_t i = 0; i < hands.size(); ++i)
-        devices[LeftHandDevice + i] = {DeviceClass::Controller, i == 0 ? ControllerRole::LeftHand : ControllerRole::RightHand,
+        devices[LeftHandDevice + i] = {DeviceClass::Controller,
+                                       i == 0 ? ControllerRole::LeftHand : ControllerRole::RightHand,
                                        ReadPose(aim, hands[i], base, time), ReadButtons(hands[i].path)};
     for (size_t i = 0; i < trackers.size(); ++i)
         if (const DevicePose pose = ReadPose(trackerPose, trackers[i], base, time); pose.valid)
@@ -164,7 +166,8 @@ ControllerState HeadsetActions::ReadButtons(XrPath hand) const
     const auto held = [&](XrAction action, uint64_t button) {
         const XrActionStateGetInfo question = Question(action, hand);
         auto state = Record<XrActionStateBoolean>(XR_TYPE_ACTION_STATE_BOOLEAN);
-        const bool isHeld = XR_SUCCEEDED(xrGetActionStateBoolean(session, &question, &state)) && state.isActive && state.currentState;
+        const bool isHeld =
+            XR_SUCCEEDED(xrGetActionStateBoolean(session, &question, &state)) && state.isActive && state.currentState;
         return isHeld ? button : 0;
     };
     ControllerState buttons;
@@ -182,7 +185,8 @@ void HeadsetActions::Pulse(int device, XrDuration nanoseconds) const
 {
     if (device != LeftHandDevice && device != RightHandDevice)
         return;
-    const XrHapticActionInfo hand{XR_TYPE_HAPTIC_ACTION_INFO, nullptr, vibration, hands[size_t(device - LeftHandDevice)].path};
+    const XrHapticActionInfo hand{XR_TYPE_HAPTIC_ACTION_INFO, nullptr, vibration,
+                                  hands[size_t(device - LeftHandDevice)].path};
     const XrHapticVibration pulse{XR_TYPE_HAPTIC_VIBRATION, nullptr, nanoseconds, XR_FREQUENCY_UNSPECIFIED, 1};
     xrApplyHapticFeedback(session, &hand, reinterpret_cast<const XrHapticBaseHeader*>(&pulse));
 }

@@ -65,8 +65,10 @@ struct HeadsetRuntime::Session {
     const glm::ivec2 eyeSize = system.RecommendedEyeSize();
     const xr::Owned<XrSession> owned = system.MakeSession();
     const XrSession handle = owned.get();
-    const XrSpace local = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_LOCAL), view = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_VIEW);
-    const xr::HeadsetSystem::Swapchain swapchains[2] = {system.MakeSwapchain(handle, eyeSize), system.MakeSwapchain(handle, eyeSize)};
+    const XrSpace local = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_LOCAL),
+                  view = MakeSpace(handle, XR_REFERENCE_SPACE_TYPE_VIEW);
+    const xr::HeadsetSystem::Swapchain swapchains[2] = {system.MakeSwapchain(handle, eyeSize),
+                                                        system.MakeSwapchain(handle, eyeSize)};
     const xr::HeadsetActions actions{system.Instance(), handle, system.HasTrackers()};
 
     std::atomic<bool> running = false;
@@ -180,12 +182,16 @@ void HeadsetRuntime::Session::End(bool withPictures) const
 {
     XrCompositionLayerProjectionView views[2];
     for (size_t eye = 0; eye < 2; ++eye)
-        views[eye] = {XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW, nullptr, eyes[eye].pose, eyes[eye].fov,
+        views[eye] = {XR_TYPE_COMPOSITION_LAYER_PROJECTION_VIEW,
+                      nullptr,
+                      eyes[eye].pose,
+                      eyes[eye].fov,
                       {swapchains[eye].handle, {{0, 0}, {eyeSize.x, eyeSize.y}}, 0}};
     const XrCompositionLayerProjection layer{XR_TYPE_COMPOSITION_LAYER_PROJECTION, nullptr, 0, local, 2, views};
     const auto* const first = reinterpret_cast<const XrCompositionLayerBaseHeader*>(&layer);
-    const XrFrameEndInfo ending{XR_TYPE_FRAME_END_INFO, nullptr, frameTime, XR_ENVIRONMENT_BLEND_MODE_OPAQUE,
-                                withPictures ? 1u : 0u, withPictures ? &first : nullptr};
+    const XrFrameEndInfo ending{
+        XR_TYPE_FRAME_END_INFO,         nullptr, frameTime, XR_ENVIRONMENT_BLEND_MODE_OPAQUE, withPictures ? 1u : 0u,
+        withPictures ? &first : nullptr};
     XR_CALL(xrEndFrame, handle, &ending);
 }
 
@@ -219,9 +225,18 @@ std::unique_ptr<HeadsetRuntime> HeadsetRuntime::Open(std::string& error)
 HeadsetRuntime::HeadsetRuntime(std::unique_ptr<Session> session) : session(std::move(session)) {}
 HeadsetRuntime::~HeadsetRuntime() = default;
 
-glm::ivec2 HeadsetRuntime::EyeSize() const { return session->eyeSize; }
-std::string HeadsetRuntime::TakeError() { return std::exchange(session->error, {}); }
-void HeadsetRuntime::ResetSeatedPose() { session->wantsNewSeat = true; }
+glm::ivec2 HeadsetRuntime::EyeSize() const
+{
+    return session->eyeSize;
+}
+std::string HeadsetRuntime::TakeError()
+{
+    return std::exchange(session->error, {});
+}
+void HeadsetRuntime::ResetSeatedPose()
+{
+    session->wantsNewSeat = true;
+}
 
 HeadsetFrame HeadsetRuntime::BeginFrame()
 {
@@ -238,8 +253,8 @@ HeadsetFrame HeadsetRuntime::BeginFrame()
     frame.head = SeenFrom(session->Seat(), session->head);
     for (size_t i = 0; i < 2; ++i) {
         const XrView& eye = session->eyes[i];
-        frame.eyes[i] = {PoseToMatrix(SeenFrom(session->head, xr::ToPose(eye.pose))), eye.fov.angleLeft, eye.fov.angleRight,
-                         eye.fov.angleDown, eye.fov.angleUp};
+        frame.eyes[i] = {PoseToMatrix(SeenFrom(session->head, xr::ToPose(eye.pose))), eye.fov.angleLeft,
+                         eye.fov.angleRight, eye.fov.angleDown, eye.fov.angleUp};
     }
     return frame;
 }

@@ -26,7 +26,8 @@ HeadsetSystem::HeadsetSystem()
     const auto offered = OfferedExtensions();
     std::vector<const char*> extensions{XR_KHR_OPENGL_ENABLE_EXTENSION_NAME};
     const auto askFor = [&](const char* name) {
-        const bool isOffered = std::ranges::any_of(offered, [&](const auto& each) { return !std::strcmp(each.extensionName, name); });
+        const bool isOffered =
+            std::ranges::any_of(offered, [&](const auto& each) { return !std::strcmp(each.extensionName, name); });
         if (isOffered)
             extensions.push_back(name);
         return isOffered;
@@ -52,7 +53,8 @@ glm::ivec2 HeadsetSystem::RecommendedEyeSize() const
 {
     std::vector eyes(2, Record<XrViewConfigurationView>(XR_TYPE_VIEW_CONFIGURATION_VIEW));
     uint32_t count = 0;
-    XR_CALL(xrEnumerateViewConfigurationViews, Instance(), system, XR_VIEW_CONFIGURATION_TYPE_PRIMARY_STEREO, 2, &count, eyes.data());
+    XR_CALL(xrEnumerateViewConfigurationViews, Instance(), system, XR_VIEW_CONFIGURATION_TYPE_PRIMARY_STEREO, 2, &count,
+            eyes.data());
     return {eyes[0].recommendedImageRectWidth, eyes[0].recommendedImageRectHeight};
 }
 
@@ -78,7 +80,8 @@ static XrGraphicsBindingOpenGLXlibKHR CurrentContext()
     glXQueryContext(binding.xDisplay, binding.glxContext, GLX_FBCONFIG_ID, &id);
     glXQueryContext(binding.xDisplay, binding.glxContext, GLX_SCREEN, &screen);
     const int wanted[] = {GLX_FBCONFIG_ID, id, None};
-    const std::unique_ptr<GLXFBConfig[], int (*)(void*)> found(glXChooseFBConfig(binding.xDisplay, screen, wanted, &count), XFree);
+    const std::unique_ptr<GLXFBConfig[], int (*)(void*)> found(
+        glXChooseFBConfig(binding.xDisplay, screen, wanted, &count), XFree);
     if (!found || count < 1)
         throw Failure("glXChooseFBConfig", XR_ERROR_GRAPHICS_DEVICE_INVALID);
     binding.glxFBConfig = found[0];
@@ -90,7 +93,8 @@ static XrGraphicsBindingOpenGLXlibKHR CurrentContext()
 Owned<XrSession> HeadsetSystem::MakeSession() const
 {
     // A runtime makes no session for one who has not asked.
-    const auto getRequirements = Find<PFN_xrGetOpenGLGraphicsRequirementsKHR>(Instance(), "xrGetOpenGLGraphicsRequirementsKHR");
+    const auto getRequirements =
+        Find<PFN_xrGetOpenGLGraphicsRequirementsKHR>(Instance(), "xrGetOpenGLGraphicsRequirementsKHR");
     auto requirements = Record<XrGraphicsRequirementsOpenGLKHR>(XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_KHR);
     Check("xrGetOpenGLGraphicsRequirementsKHR", getRequirements(Instance(), system, &requirements));
 
@@ -115,7 +119,8 @@ HeadsetSystem::Swapchain HeadsetSystem::MakeSwapchain(XrSession session, const g
     uint32_t count = 0;
     XR_CALL(xrEnumerateSwapchainImages, swapchain.handle, 0, &count, nullptr);
     std::vector images(count, Record<XrSwapchainImageOpenGLKHR>(XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_KHR));
-    XR_CALL(xrEnumerateSwapchainImages, swapchain.handle, count, &count, reinterpret_cast<XrSwapchainImageBaseHeader*>(images.data()));
+    XR_CALL(xrEnumerateSwapchainImages, swapchain.handle, count, &count,
+            reinterpret_cast<XrSwapchainImageBaseHeader*>(images.data()));
     for (const auto& image : images)
         swapchain.textures.push_back(image.image);
     return swapchain;

@@ -25,7 +25,8 @@ DevicePose ToPose(const XrPosef& pose)
 
 DevicePose Locate(XrSpace space, XrSpace base, XrTime time)
 {
-    constexpr XrSpaceLocationFlags both = XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
+    constexpr XrSpaceLocationFlags both =
+        XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
     auto location = Record<XrSpaceLocation>(XR_TYPE_SPACE_LOCATION);
     if (time <= 0 || XR_FAILED(xrLocateSpace(space, base, time, &location)) || (location.locationFlags & both) != both)
         return {};

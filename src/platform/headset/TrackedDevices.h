@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/mat4x4.hpp>
 #include <glm/vec2.hpp>
-#include <array>
-#include <cstdint>
 
 namespace osmara {
 

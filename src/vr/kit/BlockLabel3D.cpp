@@ -13,15 +13,20 @@
 
 namespace osmara {
 
-static bool IsLink(const MessageBlock& block) { return block.kind == PageBlock::Link || block.kind == PageBlock::WebLink; }
+static bool IsLink(const MessageBlock& block)
+{
+    return block.kind == PageBlock::Link || block.kind == PageBlock::WebLink;
+}
 
 void BlockLabel3D::Connect()
 {
     Menu3D::Connect();
-    Listen(&Interaction3D::GazeHandlers, 250, [this](int, const DevicePose& pose) { return IsHovered() && Hover(pose); });
-    Listen(&Interaction3D::ControllerHandlers, 250, [this](int device, const DevicePose& pose, const ControllerState& state) {
-        return IsHovered() && Hover(pose) && OnControllerState(device, state);
-    });
+    Listen(&Interaction3D::GazeHandlers, 250,
+           [this](int, const DevicePose& pose) { return IsHovered() && Hover(pose); });
+    Listen(&Interaction3D::ControllerHandlers, 250,
+           [this](int device, const DevicePose& pose, const ControllerState& state) {
+               return IsHovered() && Hover(pose) && OnControllerState(device, state);
+           });
     Listen(&Interaction3D::Followers, 250, [this](const TrackedDevices& devices) {   // a press may end anywhere
         for (size_t i = 0; hasClicked.any() && i < devices.size(); ++i)
             hasClicked[i] = hasClicked[i] && devices[i].state.IsPressed(TriggerButton);
@@ -48,14 +53,15 @@ void BlockLabel3D::SetText(const String& text)
         return;
 
     // A frame that hangs is felt in a headset.
-    RunDetachedTask("BlockLabel3D::LoadPictures", [this, self = weak_from_this(), number, lines = std::move(lines)]() mutable {
-        const auto alive = LoadPictures(lines) ? self.lock() : nullptr;
-        if (alive)
-            page.Change([&, blocks = LayOut(lines)](Page& now) {
-                if (now.number == number)
-                    now = {blocks, number};
-            });
-    });
+    RunDetachedTask("BlockLabel3D::LoadPictures",
+                    [this, self = weak_from_this(), number, lines = std::move(lines)]() mutable {
+                        const auto alive = LoadPictures(lines) ? self.lock() : nullptr;
+                        if (alive)
+                            page.Change([&, blocks = LayOut(lines)](Page& now) {
+                                if (now.number == number)
+                                    now = {blocks, number};
+                            });
+                    });
 }
 
 glm::mat4 BlockLabel3D::GetContentMatrix(const MessageBlocks& blocks) const

@@ -15,8 +15,8 @@ public:
 
     // Set these and the size before the first text.
     std::shared_ptr<Font> font;
-    float scale = 0.2f;                      // as a label's
-    float marginX = 0.05f, marginY = 0.05f;  // of both sides together
+    float scale = 0.2f;                       // as a label's
+    float marginX = 0.05f, marginY = 0.05f;   // of both sides together
     glm::vec4 textColour{1}, linkColour{0.7, 0.7, 1, 1};
     std::function<float()> getScroll = [] { return 0.0f; };   // 0 at the top, 1 at the bottom; any thread
     std::function<void(float)> setScroll = [](float) {};

@@ -23,7 +23,8 @@ void Button3D::SetOnClick(std::function<void()> function)
 
 bool Button3D::OnPress(const ControllerState& state) const
 {
-    if (!state.IsPressed(TouchpadButton) || !(state.IsTouched(TouchpadButton) || state.IsPressed(TriggerButton)) || !IsHovered())
+    if (!state.IsPressed(TouchpadButton) || !(state.IsTouched(TouchpadButton) || state.IsPressed(TriggerButton)) ||
+        !IsHovered())
         return false;
     const int64_t now = Interaction3D::Instance()->passStart;
     const auto pointer = PrimaryControl3D::Instance();
@@ -51,7 +52,8 @@ void PictureButton3D::DrawSelf(const glm::mat4& world)
     if (!picture || !hoverPicture)
         return;
     const glm::vec2 size = FitSize({hoverPicture->Width(), hoverPicture->Height()}, GetSize());
-    DrawPicture(IsHovered() ? *hoverPicture : *picture, MakeCorners(world * Translation({0, 0, InFront}), size * pictureScale));
+    DrawPicture(IsHovered() ? *hoverPicture : *picture,
+                MakeCorners(world * Translation({0, 0, InFront}), size * pictureScale));
 }
 
 void AddPictureButton(Control3D& panel, const glm::vec3& position, int pictureId, std::function<void()> onClick)

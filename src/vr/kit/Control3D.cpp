@@ -44,7 +44,10 @@ glm::mat4 Control3D::GetWorldMatrix() const
     return parent ? parent->GetWorldMatrix() * GetLocalMatrix() : GetLocalMatrix();
 }
 
-glm::vec4 Control3D::GetForward() const { return glm::normalize(GetLocalMatrix()[2]); }
+glm::vec4 Control3D::GetForward() const
+{
+    return glm::normalize(GetLocalMatrix()[2]);
+}
 
 int Control3D::SetMatrix(const glm::mat4& placement)
 {
@@ -58,7 +61,10 @@ void Control3D::SetTransform(const glm::mat4& transform)
     place.Change([&](Place& now) { now.transform = transform; });
 }
 
-void Control3D::SetPosition(const glm::vec3& position) { SetTransform(Translation(position)); }
+void Control3D::SetPosition(const glm::vec3& position)
+{
+    SetTransform(Translation(position));
+}
 
 void Control3D::SetPlace(const glm::mat4& transform, const glm::mat4& placement)
 {
@@ -69,14 +75,18 @@ void Control3D::SetPlace(const glm::mat4& transform, const glm::mat4& placement)
     });
 }
 
-glm::mat4 Translation(const glm::vec3& way) { return glm::translate(glm::mat4(1), way); }
+glm::mat4 Translation(const glm::vec3& way)
+{
+    return glm::translate(glm::mat4(1), way);
+}
 
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position)
 {
     if (!control)
         return;
     const glm::vec3 front = glm::normalize(-position);
-    const glm::vec3 side = glm::normalize(glm::cross({0, 1, 0}, front)), up = glm::normalize(glm::cross(front, {1, 0, 0}));
+    const glm::vec3 side = glm::normalize(glm::cross({0, 1, 0}, front)),
+                    up = glm::normalize(glm::cross(front, {1, 0, 0}));
     control->SetPlace(Translation(position), glm::mat4(glm::mat3(side, up, front)));
 }
 
@@ -119,8 +129,14 @@ Control3D::Hits Control3D::HitTest(int device, const glm::mat4& parentMatrix, co
     return hits;
 }
 
-void Control3D::TriggerHapticPulse(int device) { Interaction3D::Instance()->TriggerHapticPulse(device, 3999); }
+void Control3D::TriggerHapticPulse(int device)
+{
+    Interaction3D::Instance()->TriggerHapticPulse(device, 3999);
+}
 
-bool Control3D::IsHovered() const { return PrimaryControl3D::Instance()->GetHover().get() == this; }
+bool Control3D::IsHovered() const
+{
+    return PrimaryControl3D::Instance()->GetHover().get() == this;
+}
 
 }

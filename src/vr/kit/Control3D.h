@@ -36,7 +36,8 @@ public:
     int SetMatrix(const glm::mat4& placement);   // returns the device, whose pose it can't replace
     void SetTransform(const glm::mat4& transform);
     void SetPosition(const glm::vec3& position);
-    void SetPlace(const glm::mat4& transform, const glm::mat4& placement);   // so that no frame sees one without the other
+    void SetPlace(const glm::mat4& transform,
+                  const glm::mat4& placement);   // so that no frame sees one without the other
 
     // Main thread. The first settles what is shown where, so that both eyes see the same.
     void BeginFrame();

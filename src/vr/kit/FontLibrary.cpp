@@ -5,7 +5,10 @@
 
 namespace osmara {
 
-std::shared_ptr<FontLibrary> FontLibrary::Instance() { return SharedInstance<FontLibrary>(); }
+std::shared_ptr<FontLibrary> FontLibrary::Instance()
+{
+    return SharedInstance<FontLibrary>();
+}
 
 std::shared_ptr<Font> FontLibrary::GetFont(const String& faces, int pixelSize, int tabCharacters)
 {

@@ -7,9 +7,10 @@ namespace osmara {
 void Form3D::Connect()
 {
     Menu3D::Connect();
-    Listen(&Interaction3D::ControllerHandlers, 175, [this](int device, const DevicePose& pose, const ControllerState& state) {
-        return IsHovered() && OnControllerState(device, pose, state);
-    });
+    Listen(&Interaction3D::ControllerHandlers, 175,
+           [this](int device, const DevicePose& pose, const ControllerState& state) {
+               return IsHovered() && OnControllerState(device, pose, state);
+           });
 }
 
 glm::vec4 Form3D::GetBorderColour() const

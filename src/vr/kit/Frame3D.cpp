@@ -25,9 +25,10 @@ void Frame3D::DrawSelf(const glm::mat4& world)
     const bool isPlain = textureTarget == GL_TEXTURE_2D;
     if (!textureId || (!isPlain && textureTarget != GL_TEXTURE_2D_MULTISAMPLE))
         return;
-    const auto program = fullWindow ? isPlain ? &Programs3D::ScreenTextureProgram : &Programs3D::ScreenMultisampleProgram
-                         : isPlain  ? &Programs3D::QuadTextureProgram
-                                    : &Programs3D::MultisampleQuadProgram;
+    const auto program = fullWindow
+                             ? isPlain ? &Programs3D::ScreenTextureProgram : &Programs3D::ScreenMultisampleProgram
+                         : isPlain ? &Programs3D::QuadTextureProgram
+                                   : &Programs3D::MultisampleQuadProgram;
     const glm::vec2 size = FitSize({textureWidth, textureHeight}, GetSize());
     glBindTextureUnit(0, textureId);
     DrawTextureQuad(program, MakeCorners(world * Translation({0, 0, InFront}), size), invert);

@@ -9,9 +9,9 @@ class Frame3D : public Menu3D {
 public:
     using Menu3D::Menu3D;
 
-    void SetTexture(unsigned id);       // main thread; 0 for none
-    Relaxed<bool> fullWindow{false};    // over the whole eye, instead of on the panel
-    Relaxed<bool> invert{false};        // the first row at the bottom, as OpenGL draws
+    void SetTexture(unsigned id);      // main thread; 0 for none
+    Relaxed<bool> fullWindow{false};   // over the whole eye, instead of on the panel
+    Relaxed<bool> invert{false};       // the first row at the bottom, as OpenGL draws
 
 protected:
     void DrawSelf(const glm::mat4& world) override;

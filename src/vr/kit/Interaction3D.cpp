@@ -6,7 +6,10 @@
 
 namespace osmara {
 
-std::shared_ptr<Interaction3D> Interaction3D::Instance() { return SharedInstance<Interaction3D>(); }
+std::shared_ptr<Interaction3D> Interaction3D::Instance()
+{
+    return SharedInstance<Interaction3D>();
+}
 
 TrackedDevice Interaction3D::GetDevice(int index) const
 {
@@ -32,7 +35,10 @@ std::vector<HapticPulse> Interaction3D::EndPass()
     return std::exchange(pulses, {});
 }
 
-DeviceClass GetTrackedDeviceClass(int device) { return Interaction3D::Instance()->GetDevice(device).deviceClass; }
+DeviceClass GetTrackedDeviceClass(int device)
+{
+    return Interaction3D::Instance()->GetDevice(device).deviceClass;
+}
 
 ControllerRole GetControllerRole(int device)
 {

@@ -10,7 +10,8 @@ Menu3D::Menu3D(Control3D* parent, const glm::mat4& transform) : Control3D(parent
 void Menu3D::Connect()
 {
     Control3D::Connect();
-    Listen(&Interaction3D::GazeHandlers, 175, [this](int, const DevicePose& pose) { return IsHovered() && PointAt(pose); });
+    Listen(&Interaction3D::GazeHandlers, 175,
+           [this](int, const DevicePose& pose) { return IsHovered() && PointAt(pose); });
     Listen(&Interaction3D::ControllerHandlers, 175, [this](int, const DevicePose& pose, const ControllerState&) {
         if (IsHovered())
             PointAt(pose);
@@ -77,7 +78,8 @@ glm::vec4 Menu3D::GetPulsingColour() const
     if (!IsHovered())
         return plain;
     const float phase = float(PrimaryControl3D::Instance()->GetHoverTime() % 1000) / 1000;
-    const float value = std::max({plain.r, plain.g, plain.b}), raised = value + 0.2f * std::sin(glm::pi<float>() * phase);
+    const float value = std::max({plain.r, plain.g, plain.b}),
+                raised = value + 0.2f * std::sin(glm::pi<float>() * phase);
     return {value > 0 ? glm::vec3(plain) * raised / value : glm::vec3(raised), plain.a};   // hue and saturation stay
 }
 

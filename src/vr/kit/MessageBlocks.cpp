@@ -59,7 +59,8 @@ MessageBlocks LayOut(const MessageBlocks& lines, const TextMetrics& font, float 
 
 MessageBlocks::const_iterator FindBlock(const MessageBlocks& blocks, float y)
 {
-    return std::ranges::partition_point(blocks, [y](const MessageBlock& block) { return block.top + block.height < y; });
+    return std::ranges::partition_point(blocks,
+                                        [y](const MessageBlock& block) { return block.top + block.height < y; });
 }
 
 }

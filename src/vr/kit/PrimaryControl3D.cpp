@@ -9,11 +9,17 @@
 
 namespace osmara {
 
-std::shared_ptr<PrimaryControl3D> PrimaryControl3D::Instance() { return SharedInstance<PrimaryControl3D>(); }
+std::shared_ptr<PrimaryControl3D> PrimaryControl3D::Instance()
+{
+    return SharedInstance<PrimaryControl3D>();
+}
 
 PrimaryControl3D::PrimaryControl3D() : Control3D(nullptr, glm::mat4(1), NoDevice) {}
 
-int64_t PrimaryControl3D::GetHoverTime() const { return Interaction3D::Instance()->passStart - hoverClock; }
+int64_t PrimaryControl3D::GetHoverTime() const
+{
+    return Interaction3D::Instance()->passStart - hoverClock;
+}
 
 bool PrimaryControl3D::Pick(int device, const Ray& ray)
 {

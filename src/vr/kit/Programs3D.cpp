@@ -23,7 +23,10 @@ Programs3D::Programs3D()
 {
 }
 
-std::shared_ptr<Programs3D> Programs3D::Instance() { return SharedInstance<Programs3D>(); }
+std::shared_ptr<Programs3D> Programs3D::Instance()
+{
+    return SharedInstance<Programs3D>();
+}
 
 ProgramInUse::ProgramInUse(Programs3D::Program Programs3D::*program)
 {
@@ -33,9 +36,13 @@ ProgramInUse::ProgramInUse(Programs3D::Program Programs3D::*program)
         UseProgram(shader->program);
 }
 
-ProgramInUse::~ProgramInUse() { UseProgram(0); }
+ProgramInUse::~ProgramInUse()
+{
+    UseProgram(0);
+}
 
-void DrawPanel(const Corners& corners, const std::array<glm::vec4, 4>& colours, const glm::vec2& size, const glm::vec4& border)
+void DrawPanel(const Corners& corners, const std::array<glm::vec4, 4>& colours, const glm::vec2& size,
+               const glm::vec4& border)
 {
     const ProgramInUse program(&Programs3D::PanelProgram);
     if (!program)
@@ -64,7 +71,8 @@ void DrawTextureQuad(Programs3D::Program Programs3D::*which, const Corners& corn
     if (!program)
         return;
     const auto& [bottomLeft, bottomRight, topRight, topLeft] = corners;
-    const Corners strip = invert ? Corners{topLeft, topRight, bottomLeft, bottomRight} : Corners{bottomLeft, bottomRight, topLeft, topRight};
+    const Corners strip = invert ? Corners{topLeft, topRight, bottomLeft, bottomRight}
+                                 : Corners{bottomLeft, bottomRight, topLeft, topRight};
     if (which == &Programs3D::QuadTextureProgram)   // the others have corners of their own
         glUniform4fv(0, 4, glm::value_ptr(strip[0]));
     else if (which != &Programs3D::MultisampleQuadProgram)

@@ -34,7 +34,8 @@ private:
 };
 
 // With round corners and a border, whose measures are metres like the size. A colour for each corner.
-void DrawPanel(const Corners& corners, const std::array<glm::vec4, 4>& colours, const glm::vec2& size, const glm::vec4& border);
+void DrawPanel(const Corners& corners, const std::array<glm::vec4, 4>& colours, const glm::vec2& size,
+               const glm::vec4& border);
 void DrawLine(const glm::vec3& from, const glm::vec3& to, const glm::vec4& colour);
 
 class GLTexture;

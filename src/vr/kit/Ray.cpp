@@ -6,7 +6,9 @@ namespace osmara {
 
 Corners MakeCorners(const glm::mat4& matrix, const glm::vec2& size, const glm::vec2& centre)
 {
-    const auto corner = [&](float x, float y) { return matrix * glm::vec4(centre + size * glm::vec2(x, y) / 2.0f, 0, 1); };
+    const auto corner = [&](float x, float y) {
+        return matrix * glm::vec4(centre + size * glm::vec2(x, y) / 2.0f, 0, 1);
+    };
     return {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)};
 }
 

@@ -25,8 +25,14 @@ RenderModel::Mesh RenderModel::MakeHandle()
 {
     constexpr struct {
         float z, radius, slope;
-    } rings[] = {{0, 0, -9},         {0.002f, 0.009f, -2}, {0.012f, 0.02f, -0.6f}, {0.03f, 0.023f, 0},
-                 {0.055f, 0.017f, 0.2f}, {0.13f, 0.015f, 0.1f}, {0.14f, 0.009f, 1.5f}, {0.142f, 0, 9}};
+    } rings[] = {{0, 0, -9},
+                 {0.002f, 0.009f, -2},
+                 {0.012f, 0.02f, -0.6f},
+                 {0.03f, 0.023f, 0},
+                 {0.055f, 0.017f, 0.2f},
+                 {0.13f, 0.015f, 0.1f},
+                 {0.14f, 0.009f, 1.5f},
+                 {0.142f, 0, 9}};
     constexpr int sides = 20;
 
     Mesh mesh;
@@ -63,15 +69,19 @@ void RenderModel::Upload(const Mesh& mesh)
     glBindVertexArray(vertexArray);
     vertexBuffer.Create();
     glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
-    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(mesh.vertices.size() * sizeof(Vertex)), mesh.vertices.data(), GL_STATIC_DRAW);
-    const std::pair<int, size_t> attributes[] = {{3, offsetof(Vertex, position)}, {3, offsetof(Vertex, normal)}, {2, offsetof(Vertex, coordinates)}};
+    glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(mesh.vertices.size() * sizeof(Vertex)), mesh.vertices.data(),
+                 GL_STATIC_DRAW);
+    const std::pair<int, size_t> attributes[] = {
+        {3, offsetof(Vertex, position)}, {3, offsetof(Vertex, normal)}, {2, offsetof(Vertex, coordinates)}};
     for (unsigned i = 0; i < std::size(attributes); ++i) {
         glEnableVertexAttribArray(i);
-        glVertexAttribPointer(i, attributes[i].first, GL_FLOAT, GL_FALSE, sizeof(Vertex), reinterpret_cast<void*>(attributes[i].second));
+        glVertexAttribPointer(i, attributes[i].first, GL_FLOAT, GL_FALSE, sizeof(Vertex),
+                              reinterpret_cast<void*>(attributes[i].second));
     }
     indexBuffer.Create();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(mesh.indices.size() * sizeof(uint16_t)), mesh.indices.data(), GL_STATIC_DRAW);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(mesh.indices.size() * sizeof(uint16_t)), mesh.indices.data(),
+                 GL_STATIC_DRAW);
     indexCount = int(mesh.indices.size());
     glBindVertexArray(0);
     glBindBuffer(GL_ARRAY_BUFFER, 0);
@@ -91,6 +101,9 @@ void RenderModel::Draw(const glm::mat4& pose)
     UseProgram(0);
 }
 
-std::shared_ptr<RenderModel> LoadRenderModel() { return SharedInstance<RenderModel>(); }
+std::shared_ptr<RenderModel> LoadRenderModel()
+{
+    return SharedInstance<RenderModel>();
+}
 
 }

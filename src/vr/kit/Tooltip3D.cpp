@@ -5,7 +5,10 @@
 
 namespace osmara {
 
-bool Tooltip3D::IsHidden() const { return ElementManager::GetSelectedText().empty(); }
+bool Tooltip3D::IsHidden() const
+{
+    return ElementManager::GetSelectedText().empty();
+}
 
 void Tooltip3D::OnFrame()
 {

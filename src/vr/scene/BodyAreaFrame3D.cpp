@@ -24,7 +24,8 @@ BodyAreaFrame3D::BodyAreaFrame3D(Control3D* parent, const glm::mat4& transform, 
 void BodyAreaFrame3D::Connect()
 {
     Frame3D::Connect();
-    Listen(&Interaction3D::GazeHandlers, 120, [this](int, const DevicePose& pose) { return IsHovered() && OnGaze(pose); });
+    Listen(&Interaction3D::GazeHandlers, 120,
+           [this](int, const DevicePose& pose) { return IsHovered() && OnGaze(pose); });
     Listen(&Interaction3D::ControllerHandlers, 120, [this](int, const DevicePose& pose, const ControllerState& state) {
         return IsHovered() && OnControllerState(pose, state);
     });
@@ -54,7 +55,8 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
         return;
     const glm::dvec3 depth = ViewPlane{viewMatrix.Get()}.Depth(), extent = area->GetExtentMm();
     const double step = glm::dot(depth, 1.0 / extent);
-    const double share = std::abs(change) > step ? std::clamp(GetSlicePosition() + std::copysign(step, change), 0.0, 1.0) : position;
+    const double share =
+        std::abs(change) > step ? std::clamp(GetSlicePosition() + std::copysign(step, change), 0.0, 1.0) : position;
     area->SetClickPosition({area->TransformPoint(share * depth * extent), 1});
 }
 
@@ -105,7 +107,8 @@ bool BodyAreaFrame3D::MoveMouse(const glm::vec2& onPanel, bool isDown, MouseEven
     return true;
 }
 
-glm::dvec3 BodyAreaFrame3D::ToViewPosition(const BodyArea& area, const FrameBufferObject& target, const glm::vec2& onPanel) const
+glm::dvec3 BodyAreaFrame3D::ToViewPosition(const BodyArea& area, const FrameBufferObject& target,
+                                           const glm::vec2& onPanel) const
 {
     const ViewPlane plane = ViewPlane::Upright(viewMatrix.Get());
     const glm::dvec2 size(target.Width(), target.Height()), pixel = glm::dvec2(onPanel / GetSize()) * size;

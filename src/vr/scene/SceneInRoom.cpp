@@ -23,9 +23,14 @@ bool HasLookedLongEnough()
 
 CameraPose MakeEyePose(const CameraPose& mainView)
 {
-    return {.PanX = mainView.PanX, .PanY = mainView.PanY, .Distance = mainView.Distance,
-            .Yaw = mainView.Yaw, .Pitch = mainView.Pitch, .Roll = mainView.Roll,
-            .UseViewMatrix = TrackerTrackingEnabled, .ViewMatrix = mainView.ViewMatrix};
+    return {.PanX = mainView.PanX,
+            .PanY = mainView.PanY,
+            .Distance = mainView.Distance,
+            .Yaw = mainView.Yaw,
+            .Pitch = mainView.Pitch,
+            .Roll = mainView.Roll,
+            .UseViewMatrix = TrackerTrackingEnabled,
+            .ViewMatrix = mainView.ViewMatrix};
 }
 
 glm::dmat4 EyeViewMatrix(const CameraPose& eye, const TemplateMatrices& matrices)
@@ -39,7 +44,8 @@ glm::dmat4 RoomFromView(const TemplateMatrices& matrices)
     return glm::scale(glm::dmat4(1), glm::dvec3(1 / VRSceneScaleDivisor)) * EyeViewMatrix(eye, matrices);
 }
 
-std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& a, const glm::dvec3& b, const glm::dvec3& lower, const glm::dvec3& upper)
+std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& a, const glm::dvec3& b, const glm::dvec3& lower,
+                                              const glm::dvec3& upper)
 {
     const glm::dvec3 way = b - a;
     double enter = 0, leave = 1;
@@ -57,7 +63,8 @@ std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& a, const glm::dv
     return a + enter * way;
 }
 
-glm::vec3 PullSecondView(TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dvec3& former, const glm::dvec3& now)
+glm::vec3 PullSecondView(TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dvec3& former,
+                         const glm::dvec3& now)
 {
     constexpr double longestStep = 0.25;   // mm
     const double gain = 10 * LifeSize / VRSceneScaleDivisor * place.secondViewScale;
@@ -68,7 +75,8 @@ glm::vec3 PullSecondView(TemplatePlacement& place, const TemplateMatrices& matri
     return step;
 }
 
-std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& place, const glm::dvec3& former, const glm::dvec3& now)
+std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& place, const glm::dvec3& former,
+                                                 const glm::dvec3& now)
 {
     const double factor = glm::length(former) / glm::length(now);
     if (!std::isfinite(factor) || factor == 0)

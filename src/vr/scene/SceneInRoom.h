@@ -17,18 +17,20 @@ bool HasLookedLongEnough();              // at what is selected, to be told abou
 
 CameraPose MakeEyePose(const CameraPose& mainView);   // the desktop's view without its sway, or the tracker's
 
-// From the space of the views to the room, but still in millimetres. Drawing and pointing both go by it. The second view
-// belongs here and not into the model matrix, where it would mislead the ray caster.
+// From the space of the views to the room, but still in millimetres. Drawing and pointing both go by it. The second
+// view belongs here and not into the model matrix, where it would mislead the ray caster.
 glm::dmat4 EyeViewMatrix(const CameraPose& eye, const TemplateMatrices& matrices);
 glm::dmat4 RoomFromView(const TemplateMatrices& matrices);   // to metres, with "MainView" as it is now
 
 // Where the way from a to b enters the box; a itself when it lies inside.
-std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& a, const glm::dvec3& b, const glm::dvec3& lower, const glm::dvec3& upper);
+std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& a, const glm::dvec3& b, const glm::dvec3& lower,
+                                              const glm::dvec3& upper);
 
 inline constexpr double SmallestZoom = 0.1, LargestZoom = 10;
 
 // One pass of one hand, whose places are in the template. Returns the step, which leads against the hand.
-glm::vec3 PullSecondView(TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dvec3& former, const glm::dvec3& now);
+glm::vec3 PullSecondView(TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dvec3& former,
+                         const glm::dvec3& now);
 
 // One pass of both hands, by the way from the right one to the left in the space of the views. The anatomy turns twice
 // as far as they do. Hands at one place change nothing.
@@ -36,6 +38,7 @@ struct TwoHandStep {
     std::optional<glm::dquat> turn;
     double factor;   // below 1 enlarges
 };
-std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& place, const glm::dvec3& former, const glm::dvec3& now);
+std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& place, const glm::dvec3& former,
+                                                 const glm::dvec3& now);
 
 }

@@ -24,7 +24,8 @@ static void AppendHeadingText(const ReportHeading& heading, String& text)
 void VRDocument::AreaCreatedCallback()
 {
     if (ShownArea())
-        PostBackgroundOpenGLTask("VRDocument::AreaCreatedCallback", [self = shared_from_this()] { self->CheckIntersections(); });
+        PostBackgroundOpenGLTask("VRDocument::AreaCreatedCallback",
+                                 [self = shared_from_this()] { self->CheckIntersections(); });
 }
 
 void VRDocument::CheckIntersections()
@@ -34,10 +35,11 @@ void VRDocument::CheckIntersections()
         return;
     ProgressIndicator unseen;
     area->CheckRoiIntersections(unseen, [this, opening = area->GetGeometry()](std::vector<OverlapInfo> findings) {
-        PostToGuiThread("VRDocument::OnIntersections", [self = shared_from_this(), opening, findings = std::move(findings)] {
-            if (IsOpen(opening))
-                self->OnIntersections(findings);
-        });
+        PostToGuiThread("VRDocument::OnIntersections",
+                        [self = shared_from_this(), opening, findings = std::move(findings)] {
+                            if (IsOpen(opening))
+                                self->OnIntersections(findings);
+                        });
     });
 }
 

@@ -41,7 +41,8 @@ struct Command {
 void AddButtons(Form3D& panel, glm::vec2 place, const std::vector<Command>& commands)
 {
     for (const Command& command : commands) {
-        AddPictureButton(panel, {place, 0.01}, command.pictureId, [run = command.run] { PostToGuiThread("VRDocument::Command", run); });
+        AddPictureButton(panel, {place, 0.01}, command.pictureId,
+                         [run = command.run] { PostToGuiThread("VRDocument::Command", run); });
         place.x += 0.25f;
     }
 }
@@ -54,7 +55,10 @@ void AddSlider(Form3D& panel, float y, Slider3D::Getter getter, Slider3D::Setter
     panel.AddChild(slider);
 }
 
-std::shared_ptr<Font> LabelFont() { return FontLibrary::Instance()->GetFont("Arial", 24, 6); }
+std::shared_ptr<Font> LabelFont()
+{
+    return FontLibrary::Instance()->GetFont("Arial", 24, 6);
+}
 
 std::shared_ptr<Tooltip3D> MakeTooltip()
 {
@@ -85,27 +89,34 @@ std::shared_ptr<Form3D> MakeControlsPanel(const std::shared_ptr<Form3D>& slicePa
             settings->Show3DView = !settings->Show3DView;
     };
     const auto toggleRegionTool = [] {
-        if (const auto form = OpacityFormInstance.Get(); form && ShownArea())   // else the desktop does not offer it either
+        if (const auto form = OpacityFormInstance.Get();
+            form && ShownArea())   // else the desktop does not offer it either
             form->ButtonAOI->PerformClick();
     };
     const auto toggle = [](Relaxed<bool>& flag) { return [&flag] { flag = !flag; }; };
     AddButtons(*panel, {-0.625, -0.05},
-               {{184, toggle2D}, {185, toggle3D}, {182, toggleRegionTool}, {285, toggle(GazeTrackingEnabled)},
-                {287, toggle(ControllerTrackingEnabled)}, {288, toggle(TrackerTrackingEnabled)}});
+               {{184, toggle2D},
+                {185, toggle3D},
+                {182, toggleRegionTool},
+                {285, toggle(GazeTrackingEnabled)},
+                {287, toggle(ControllerTrackingEnabled)},
+                {288, toggle(TrackerTrackingEnabled)}});
     return panel;
 }
 
 std::shared_ptr<Form3D> MakeSlicePanel()
 {
     const auto panel = MakePanel({0.2, 0.2, 0.4}, {1.3, 1.7}, {-1.25, 0, -1});
-    const auto frame = MakeControl3D<BodyAreaFrame3D>(panel.get(), Translation({0, 0.05, Menu3D::InFront}), "BodyAreaAxial");
+    const auto frame =
+        MakeControl3D<BodyAreaFrame3D>(panel.get(), Translation({0, 0.05, Menu3D::InFront}), "BodyAreaAxial");
     frame->SetSize({1.2, 1.2});
     frame->colour.Set({0.1, 0.1, 0.1, 1});
     frame->SetPlane(AxialPlane);
     panel->AddChild(frame);
 
-    AddSlider(*panel, 0.75f, [frame] { return frame->GetSlicePosition(); },
-              [frame](float position, float change) { frame->SetSlicePosition(position, change); });
+    AddSlider(
+        *panel, 0.75f, [frame] { return frame->GetSlicePosition(); },
+        [frame](float position, float change) { frame->SetSlicePosition(position, change); });
     const auto show = [&](const glm::dmat4& plane) { return [frame, plane] { frame->SetPlane(plane); }; };
     AddButtons(*panel, {-0.5, -0.7}, {{143, show(CoronalPlane)}, {144, show(SagittalPlane)}, {145, show(AxialPlane)}});
     return panel;
@@ -117,9 +128,13 @@ std::shared_ptr<Form3D> MakeClipPanel()
     const auto clip = std::make_shared<ClipCommands>();
     const auto cut = [&](ClipCommands::Mode axis) { return [clip, axis] { clip->Cut(axis); }; };
     AddButtons(*panel, {-0.5, 0.075},
-               {{276, [clip] { clip->TurnOffOrToggleTrim(); }}, {142, [clip] { clip->Peel(); }}, {143, cut(ClipCommands::RightLeft)},
-                {144, cut(ClipCommands::AnteriorPosterior)}, {145, cut(ClipCommands::SuperiorInferior)}});
-    AddSlider(*panel, -0.125f, [clip] { return clip->GetValue(); }, [clip](float value, float) { clip->SetValue(value); });
+               {{276, [clip] { clip->TurnOffOrToggleTrim(); }},
+                {142, [clip] { clip->Peel(); }},
+                {143, cut(ClipCommands::RightLeft)},
+                {144, cut(ClipCommands::AnteriorPosterior)},
+                {145, cut(ClipCommands::SuperiorInferior)}});
+    AddSlider(
+        *panel, -0.125f, [clip] { return clip->GetValue(); }, [clip](float value, float) { clip->SetValue(value); });
     return panel;
 }
 
@@ -138,7 +153,8 @@ void VRDocument::BuildScene()
     // The anatomy covers whatever was drawn before it, also hands that are there already. The tooltip's clear inside
     // would keep out what is drawn after it.
     const auto root = PrimaryControl3D::Instance();
-    const std::shared_ptr<Control3D> widgets[] = {VolumeFrame, ControlsPanel, BodyAreaPanel, ClipPanel, ReportWindow, Tooltip};
+    const std::shared_ptr<Control3D> widgets[] = {VolumeFrame, ControlsPanel, BodyAreaPanel,
+                                                  ClipPanel,   ReportWindow,  Tooltip};
     for (const auto& widget : widgets)
         root->AddChild(widget);
     root->MoveToListStart(VolumeFrame);

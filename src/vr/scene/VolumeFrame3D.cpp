@@ -29,7 +29,10 @@ std::shared_ptr<BodyArea> AreaInRoom()
     return area && area->GetSettings().Show3DView ? area : nullptr;
 }
 
-glm::dmat4 RoomFromTemplate(const TemplateMatrices& matrices) { return RoomFromView(matrices) * matrices.ViewFromTemplate(); }
+glm::dmat4 RoomFromTemplate(const TemplateMatrices& matrices)
+{
+    return RoomFromView(matrices) * matrices.ViewFromTemplate();
+}
 
 // Hands make many steps between two frames, and each begins where the last one ended, not where the last frame did.
 template <class Step>
@@ -44,7 +47,8 @@ void MoveSecondView(BodyArea& area, Step step)
 
 void KeepZoomAboveZero(BodyArea& area)
 {
-    area.placement.Change([](TemplatePlacement& place) { place.secondViewScale = std::max(place.secondViewScale, SmallestZoom); });
+    area.placement.Change(
+        [](TemplatePlacement& place) { place.secondViewScale = std::max(place.secondViewScale, SmallestZoom); });
 }
 
 }
@@ -58,10 +62,12 @@ VolumeFrame3D::VolumeFrame3D(Control3D* parent, const glm::mat4& transform) : Fr
 void VolumeFrame3D::Connect()
 {
     Frame3D::Connect();
-    Listen(&Interaction3D::GazeHandlers, 5, [this](int device, const DevicePose& pose) { return OnGaze(device, pose); });
-    Listen(&Interaction3D::ControllerHandlers, 5, [this](int device, const DevicePose& pose, const ControllerState& state) {
-        return OnControllerState(device, pose, state);
-    });
+    Listen(&Interaction3D::GazeHandlers, 5,
+           [this](int device, const DevicePose& pose) { return OnGaze(device, pose); });
+    Listen(&Interaction3D::ControllerHandlers, 5,
+           [this](int device, const DevicePose& pose, const ControllerState& state) {
+               return OnControllerState(device, pose, state);
+           });
     Listen(&Interaction3D::RawHandlers, 5, [this](const TrackedDevices& devices) { return OnBothHands(devices); });
     Listen(&Interaction3D::TrackerHandlers, 5, [](int, const DevicePose& pose) {
         OnTracker(pose);
@@ -163,10 +169,13 @@ bool VolumeFrame3D::OnControllerState(int device, const DevicePose& pose, const 
     if (!state.IsPressed(TriggerButton))
         return false;
     glm::vec3 step;
-    MoveSecondView(*area, [&](TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dmat4& viewFromRoom) {
-        const auto inTemplate = [&](const glm::vec3& point) { return matrices.ToTemplate(viewFromRoom * glm::dvec4(point, 1)); };
-        step = PullSecondView(place, matrices, inTemplate(former), inTemplate(pose.position));
-    });
+    MoveSecondView(*area,
+                   [&](TemplatePlacement& place, const TemplateMatrices& matrices, const glm::dmat4& viewFromRoom) {
+                       const auto inTemplate = [&](const glm::vec3& point) {
+                           return matrices.ToTemplate(viewFromRoom * glm::dvec4(point, 1));
+                       };
+                       step = PullSecondView(place, matrices, inTemplate(former), inTemplate(pose.position));
+                   });
     Log("VR Translation: " + VectorToText("(%x, %y, %z)", step));
     return true;
 }
@@ -204,7 +213,8 @@ bool VolumeFrame3D::OnBothHands(const TrackedDevices& devices)
     if (!area)
         return false;
     const TrackedDevice &left = devices[hands->left], &right = devices[hands->right];
-    const glm::dvec4 former(lastLeftPosition.MoveTo(left.pose.position) - lastRightPosition.MoveTo(right.pose.position), 0);
+    const glm::dvec4 former(lastLeftPosition.MoveTo(left.pose.position) - lastRightPosition.MoveTo(right.pose.position),
+                            0);
     const glm::dvec4 now(left.pose.position - right.pose.position, 0);
     if (!left.state.IsPressed(TriggerButton) || !right.state.IsPressed(TriggerButton))
         return false;
@@ -244,7 +254,8 @@ void VolumeFrame3D::DrawSelf(const glm::mat4& world)
     const auto camera = CameraMap.Find("HMD" + eye);
     if (!area || !area->sceneVolume.Get() || !camera)
         return;
-    const auto target = FrameBufferObjects.Get("HMD3D" + eye, 4, CurrentEyeSize.x, CurrentEyeSize.y, GL_TEXTURE_2D).lock();
+    const auto target =
+        FrameBufferObjects.Get("HMD3D" + eye, 4, CurrentEyeSize.x, CurrentEyeSize.y, GL_TEXTURE_2D).lock();
     if (!target)
         return;
 

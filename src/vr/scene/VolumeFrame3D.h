@@ -58,7 +58,7 @@ private:
     // The input thread's
     std::array<Trace, MaxTrackedDevices> lastPointerPosition;
     Trace lastLeftPosition, lastRightPosition;
-    std::map<int, Segment> pointers;                       // as they were posted last, by device
+    std::map<int, Segment> pointers;                      // as they were posted last, by device
     std::shared_ptr<const TemplateGeometry> pointersIn;   // the opening that they belong to
 };
 

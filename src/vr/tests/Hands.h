@@ -18,8 +18,11 @@ enum Buttons { Nothing = 0, Touch = 1, Press = Touch | 2, Trigger = 4, TouchAndT
 
 inline TrackedDevice Hand(int device, const DevicePose& pose, Buttons buttons, const glm::vec2& touchpad = {0, 0})
 {
-    const uint64_t pressed = ((buttons & Press) == Press ? TouchpadButton : 0) | (buttons & Trigger ? TriggerButton : 0);
-    return {DeviceClass::Controller, device == LeftHandDevice ? ControllerRole::LeftHand : ControllerRole::RightHand, pose,
+    const uint64_t pressed =
+        ((buttons & Press) == Press ? TouchpadButton : 0) | (buttons & Trigger ? TriggerButton : 0);
+    return {DeviceClass::Controller,
+            device == LeftHandDevice ? ControllerRole::LeftHand : ControllerRole::RightHand,
+            pose,
             {pressed, buttons & Touch ? TouchpadButton : 0, touchpad}};
 }
 

@@ -18,7 +18,8 @@ testing::AssertionResult IsNear(const A& actual, const B& expected, double toler
     const glm::dvec3 a(actual), b(expected);
     if (glm::distance(a, b) <= tolerance)
         return testing::AssertionSuccess();
-    return testing::AssertionFailure() << a.x << ' ' << a.y << ' ' << a.z << " is not " << b.x << ' ' << b.y << ' ' << b.z;
+    return testing::AssertionFailure() << a.x << ' ' << a.y << ' ' << a.z << " is not " << b.x << ' ' << b.y << ' '
+                                       << b.z;
 }
 
 // A wearer whose time passes only as the test says.
@@ -45,7 +46,8 @@ protected:
         return result.consumed;
     }
 
-    bool PointAt(const glm::dvec3& place, Buttons buttons = Touch, int milliseconds = 0, const glm::vec2& touchpad = {0, 0})
+    bool PointAt(const glm::dvec3& place, Buttons buttons = Touch, int milliseconds = 0,
+                 const glm::vec2& touchpad = {0, 0})
     {
         devices[RightHandDevice] = Hand(RightHandDevice, Aiming(hand, place), buttons, touchpad);
         return Pass(milliseconds);
@@ -58,7 +60,10 @@ protected:
         return Pass(milliseconds);
     }
 
-    static glm::dvec3 On(const Control3D& panel, double x, double y) { return panel.GetWorldMatrix() * glm::vec4(x, y, 0, 1); }
+    static glm::dvec3 On(const Control3D& panel, double x, double y)
+    {
+        return panel.GetWorldMatrix() * glm::vec4(x, y, 0, 1);
+    }
     static std::shared_ptr<PrimaryControl3D> Root() { return PrimaryControl3D::Instance(); }
 
     glm::dvec3 hand{0.1, -0.2, -0.1};

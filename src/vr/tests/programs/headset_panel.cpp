@@ -21,7 +21,8 @@ using namespace osmara;
 static void HandIn(HeadsetConnection& headset, int frames)
 {
     constexpr int64_t patience = 10000;
-    for (int64_t last = Milliseconds(); frames > 0 && AppRunning && Milliseconds() - last < patience && headset.RenderFrame();) {
+    for (int64_t last = Milliseconds();
+         frames > 0 && AppRunning && Milliseconds() - last < patience && headset.RenderFrame();) {
         if (headset.PacesFrames()) {
             --frames;
             last = Milliseconds();

@@ -9,15 +9,22 @@ static const std::string Profiles = "/interaction_profiles/", TrackerProfile = "
 
 // The parts of each kind of device, as far as the script can move them. OpenXR's registry names them.
 static const std::map<std::string, std::set<std::string>> Parts = {
-    {"oculus/touch_controller", {"thumbstick", "thumbstick/touch", "thumbstick/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
-    {"valve/index_controller", {"thumbstick", "thumbstick/touch", "thumbstick/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
-    {"htc/vive_controller", {"trackpad", "trackpad/touch", "trackpad/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
-    {"microsoft/motion_controller", {"trackpad", "trackpad/touch", "trackpad/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
+    {"oculus/touch_controller",
+     {"thumbstick", "thumbstick/touch", "thumbstick/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
+    {"valve/index_controller",
+     {"thumbstick", "thumbstick/touch", "thumbstick/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
+    {"htc/vive_controller",
+     {"trackpad", "trackpad/touch", "trackpad/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
+    {"microsoft/motion_controller",
+     {"trackpad", "trackpad/touch", "trackpad/click", "trigger/value", "aim/pose", "grip/pose", "haptic"}},
     {"khr/simple_controller", {"menu/click", "select/click", "aim/pose", "grip/pose", "haptic"}},
     {TrackerProfile, {"grip/pose"}},
 };
 
-static std::string PartOf(const std::string& path) { return path.substr(path.find("put/") + 4); }
+static std::string PartOf(const std::string& path)
+{
+    return path.substr(path.find("put/") + 4);
+}
 
 static std::string DeviceOf(XrPath path)
 {
@@ -30,8 +37,10 @@ static std::string DeviceOf(XrPath path)
 // Empty when the action is bound to nothing on that device.
 static std::string BoundPart(XrAction action, XrPath device)
 {
-    const auto [first, last] = instance.bindings[DeviceOf(device) == "tracker" ? TrackerProfile : world.profile].equal_range(action);
-    const auto found = std::find_if(first, last, [&](const auto& binding) { return binding.second.starts_with(instance.paths.at(device)); });
+    const auto [first, last] =
+        instance.bindings[DeviceOf(device) == "tracker" ? TrackerProfile : world.profile].equal_range(action);
+    const auto found = std::find_if(
+        first, last, [&](const auto& binding) { return binding.second.starts_with(instance.paths.at(device)); });
     return found == last ? "" : PartOf(found->second);
 }
 
@@ -62,7 +71,8 @@ CALL(xrSuggestInteractionProfileBindings, XrInstance, const XrInteractionProfile
     const std::string profile = instance.paths.at(info->interactionProfile).substr(Profiles.size());
     if (world.refused.contains(profile))
         return XR_ERROR_PATH_UNSUPPORTED;
-    const bool isEnabled = profile != TrackerProfile || instance.extensions.contains(XR_HTCX_VIVE_TRACKER_INTERACTION_EXTENSION_NAME);
+    const bool isEnabled =
+        profile != TrackerProfile || instance.extensions.contains(XR_HTCX_VIVE_TRACKER_INTERACTION_EXTENSION_NAME);
     if (session.attached || !isEnabled || !Parts.contains(profile))
         return Refuse("a profile", XR_ERROR_PATH_UNSUPPORTED);
 
@@ -79,7 +89,8 @@ CALL(xrSuggestInteractionProfileBindings, XrInstance, const XrInteractionProfile
 
 CALL(xrAttachSessionActionSets, XrSession, const XrSessionActionSetsAttachInfo*)
 {
-    return std::exchange(session.attached, true) ? Refuse("a second attachment", XR_ERROR_ACTIONSETS_ALREADY_ATTACHED) : XR_SUCCESS;
+    return std::exchange(session.attached, true) ? Refuse("a second attachment", XR_ERROR_ACTIONSETS_ALREADY_ATTACHED)
+                                                 : XR_SUCCESS;
 }
 
 // --- Spaces
@@ -108,9 +119,12 @@ CALL(xrLocateSpace, XrSpace space, XrSpace base, XrTime time, XrSpaceLocation* l
     constexpr XrDuration minute = 60000000000;
     if (session.spaces.empty() || std::abs(time - Now()) > minute)
         return Refuse("to locate a space", XR_ERROR_TIME_INVALID);
-    const auto place = [](XrSpace of) { return (of->device.empty() ? Pose() : world.devices[of->device].pose) * of->offset; };
+    const auto place = [](XrSpace of) {
+        return (of->device.empty() ? Pose() : world.devices[of->device].pose) * of->offset;
+    };
     const bool isSeen = space->device.empty() || world.devices[space->device].isOn;
-    location->locationFlags = XR_SPACE_LOCATION_ORIENTATION_VALID_BIT | (isSeen ? XR_SPACE_LOCATION_POSITION_VALID_BIT : 0);
+    location->locationFlags =
+        XR_SPACE_LOCATION_ORIENTATION_VALID_BIT | (isSeen ? XR_SPACE_LOCATION_POSITION_VALID_BIT : 0);
     location->pose = ToXr(place(base).Inverse() * place(space));
     return XR_SUCCESS;
 }
@@ -150,8 +164,9 @@ CALL(xrGetActionStatePose, XrSession, const XrActionStateGetInfo* info, XrAction
 
 CALL(xrGetActionStateVector2f, XrSession, const XrActionStateGetInfo* info, XrActionStateVector2f* state)
 {
-    return Tell(info, XR_ACTION_TYPE_VECTOR2F_INPUT, state,
-                [&](const Device& device, const std::string&) { state->currentState = {device.pad.x, device.pad.y}; });
+    return Tell(info, XR_ACTION_TYPE_VECTOR2F_INPUT, state, [&](const Device& device, const std::string&) {
+        state->currentState = {device.pad.x, device.pad.y};
+    });
 }
 
 CALL(xrGetActionStateBoolean, XrSession, const XrActionStateGetInfo* info, XrActionStateBoolean* state)

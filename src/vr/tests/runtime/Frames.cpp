@@ -1,8 +1,8 @@
 // The session, its frames and their pictures.
 #include "vr/tests/runtime/Runtime.h"
 
-#include <png.h>
 #include <cstring>
+#include <png.h>
 
 namespace test_headset {
 
@@ -20,7 +20,8 @@ CALL(xrCreateSession, XrInstance, const XrSessionCreateInfo* info, XrSession* ma
     const auto* const binding = static_cast<const XrGraphicsBindingOpenGLXlibKHR*>(info->next);
     if (!instance.askedForRequirements)
         return Refuse("a session before the requirements", XR_ERROR_GRAPHICS_REQUIREMENTS_CALL_MISSING);
-    if (!binding || !binding->xDisplay || !binding->glxFBConfig || !binding->glxDrawable || binding->glxContext != glXGetCurrentContext())
+    if (!binding || !binding->xDisplay || !binding->glxFBConfig || !binding->glxDrawable ||
+        binding->glxContext != glXGetCurrentContext())
         return Refuse("a session without its context", XR_ERROR_GRAPHICS_DEVICE_INVALID);
     if (world.refused.contains("session"))
         return XR_ERROR_INITIALIZATION_FAILED;
@@ -47,15 +48,24 @@ static XrSessionState NextState()
     if (world.unplugged)
         return XR_SESSION_STATE_LOSS_PENDING;
     switch (session.state) {
-    case XR_SESSION_STATE_UNKNOWN: return XR_SESSION_STATE_IDLE;
+    case XR_SESSION_STATE_UNKNOWN:
+        return XR_SESSION_STATE_IDLE;
     case XR_SESSION_STATE_IDLE:
-        return world.wantsExit ? XR_SESSION_STATE_EXITING : shallRun && ++session.polls > 3 ? XR_SESSION_STATE_READY : session.state;
-    case XR_SESSION_STATE_READY: return session.running && session.frameTime ? XR_SESSION_STATE_SYNCHRONIZED : session.state;
-    case XR_SESSION_STATE_SYNCHRONIZED: return isSeen ? XR_SESSION_STATE_VISIBLE : shallRun ? session.state : XR_SESSION_STATE_STOPPING;
-    case XR_SESSION_STATE_VISIBLE: return !isSeen ? XR_SESSION_STATE_SYNCHRONIZED : world.focused ? XR_SESSION_STATE_FOCUSED : session.state;
-    case XR_SESSION_STATE_FOCUSED: return isSeen && world.focused ? session.state : XR_SESSION_STATE_VISIBLE;
-    case XR_SESSION_STATE_STOPPING: return session.running ? session.state : XR_SESSION_STATE_IDLE;
-    default: return session.state;
+        return world.wantsExit                   ? XR_SESSION_STATE_EXITING
+               : shallRun && ++session.polls > 3 ? XR_SESSION_STATE_READY
+                                                 : session.state;
+    case XR_SESSION_STATE_READY:
+        return session.running && session.frameTime ? XR_SESSION_STATE_SYNCHRONIZED : session.state;
+    case XR_SESSION_STATE_SYNCHRONIZED:
+        return isSeen ? XR_SESSION_STATE_VISIBLE : shallRun ? session.state : XR_SESSION_STATE_STOPPING;
+    case XR_SESSION_STATE_VISIBLE:
+        return !isSeen ? XR_SESSION_STATE_SYNCHRONIZED : world.focused ? XR_SESSION_STATE_FOCUSED : session.state;
+    case XR_SESSION_STATE_FOCUSED:
+        return isSeen && world.focused ? session.state : XR_SESSION_STATE_VISIBLE;
+    case XR_SESSION_STATE_STOPPING:
+        return session.running ? session.state : XR_SESSION_STATE_IDLE;
+    default:
+        return session.state;
     }
 }
 
@@ -66,7 +76,8 @@ CALL(xrPollEvent, XrInstance, XrEventDataBuffer* event)
     if (next == session.state)
         return XR_EVENT_UNAVAILABLE;
     session.state = next;
-    const XrEventDataSessionStateChanged change{XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED, nullptr, TheSession, next, Now()};
+    const XrEventDataSessionStateChanged change{XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED, nullptr, TheSession, next,
+                                                Now()};
     std::memcpy(event, &change, sizeof change);
     return XR_SUCCESS;
 }
@@ -107,10 +118,12 @@ CALL(xrCreateSwapchain, XrSession, const XrSwapchainCreateInfo* info, XrSwapchai
     return XR_SUCCESS;
 }
 
-CALL(xrEnumerateSwapchainImages, XrSwapchain swapchain, uint32_t capacity, uint32_t* count, XrSwapchainImageBaseHeader* images)
+CALL(xrEnumerateSwapchainImages, XrSwapchain swapchain, uint32_t capacity, uint32_t* count,
+     XrSwapchainImageBaseHeader* images)
 {
-    return List(swapchain->textures.size(), capacity, count,
-                [&](size_t i) { reinterpret_cast<XrSwapchainImageOpenGLKHR*>(images)[i].image = swapchain->textures[i]; });
+    return List(swapchain->textures.size(), capacity, count, [&](size_t i) {
+        reinterpret_cast<XrSwapchainImageOpenGLKHR*>(images)[i].image = swapchain->textures[i];
+    });
 }
 
 static XrResult Advance(XrSwapchain swapchain, decltype(XrSwapchain_T::state) from, decltype(XrSwapchain_T::state) to)
@@ -141,13 +154,17 @@ CALL(xrReleaseSwapchainImage, XrSwapchain swapchain, const XrSwapchainImageRelea
 
 // --- Frames
 
-static bool WantsPictures() { return session.state == XR_SESSION_STATE_VISIBLE || session.state == XR_SESSION_STATE_FOCUSED; }
+static bool WantsPictures()
+{
+    return session.state == XR_SESSION_STATE_VISIBLE || session.state == XR_SESSION_STATE_FOCUSED;
+}
 
 CALL(xrWaitFrame, XrSession, const XrFrameWaitInfo*, XrFrameState* frame)
 {
     ON_ITS_THREAD
     if (!session.running || session.waited)
-        return Refuse("to wait for a frame", session.running ? XR_ERROR_CALL_ORDER_INVALID : XR_ERROR_SESSION_NOT_RUNNING);
+        return Refuse("to wait for a frame",
+                      session.running ? XR_ERROR_CALL_ORDER_INVALID : XR_ERROR_SESSION_NOT_RUNNING);
     const auto period = XrDuration(1e9 / world.rate);
     const XrTime wake = std::max(session.nextWake, Now());
     session.nextWake = wake + period;
@@ -173,20 +190,25 @@ CALL(xrBeginFrame, XrSession, const XrFrameBeginInfo*)
 }
 
 // 64 mm apart, and each sees further to its own side.
-CALL(xrLocateViews, XrSession, const XrViewLocateInfo* info, XrViewState* state, uint32_t capacity, uint32_t* count, XrView* views)
+CALL(xrLocateViews, XrSession, const XrViewLocateInfo* info, XrViewState* state, uint32_t capacity, uint32_t* count,
+     XrView* views)
 {
     ON_ITS_THREAD
     if (info->displayTime != session.frameTime || !info->space->device.empty())
-        return Refuse("views of another time than the frame's, or of another space than the local one", XR_ERROR_TIME_INVALID);
+        return Refuse("views of another time than the frame's, or of another space than the local one",
+                      XR_ERROR_TIME_INVALID);
     const Device& head = world.devices["head"];
     state->viewStateFlags = XR_VIEW_STATE_ORIENTATION_VALID_BIT | (head.isOn ? XR_VIEW_STATE_POSITION_VALID_BIT : 0);
     if (head.isOn)
         session.locatedEyes.clear();
     return List(2, capacity, count, [&](size_t i) {
         const double side = i == 0 ? -1 : 1;
-        const Pose eye{{side * 0.032, 0, 0}, glm::angleAxis(glm::radians(-side * world.cantDegrees), glm::dvec3(0, 1, 0))};
-        views[i].pose = head.isOn ? ToXr(info->space->offset.Inverse() * head.pose * eye) : XrPosef{{0, 0, 0, 1}, {9, 9, 9}};
-        views[i].fov = {glm::radians(i == 0 ? -50.f : -40.f), glm::radians(i == 0 ? 40.f : 50.f), glm::radians(45.f), glm::radians(-45.f)};
+        const Pose eye{{side * 0.032, 0, 0},
+                       glm::angleAxis(glm::radians(-side * world.cantDegrees), glm::dvec3(0, 1, 0))};
+        views[i].pose =
+            head.isOn ? ToXr(info->space->offset.Inverse() * head.pose * eye) : XrPosef{{0, 0, 0, 1}, {9, 9, 9}};
+        views[i].fov = {glm::radians(i == 0 ? -50.f : -40.f), glm::radians(i == 0 ? 40.f : 50.f), glm::radians(45.f),
+                        glm::radians(-45.f)};
         if (head.isOn)
             session.locatedEyes.emplace_back(views[i].pose, views[i].fov);
     });
@@ -195,7 +217,8 @@ CALL(xrLocateViews, XrSession, const XrViewLocateInfo* info, XrViewState* state,
 static void WritePicture(const XrSwapchain_T& swapchain, const std::string& path)
 {
     std::vector<png_byte> pixels(size_t(4) * swapchain.size.x * swapchain.size.y);
-    glGetTextureImage(swapchain.textures[size_t(swapchain.current)], 0, GL_RGBA, GL_UNSIGNED_BYTE, GLsizei(pixels.size()), pixels.data());
+    glGetTextureImage(swapchain.textures[size_t(swapchain.current)], 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                      GLsizei(pixels.size()), pixels.data());
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = png_uint_32(swapchain.size.x);
@@ -207,7 +230,8 @@ static void WritePicture(const XrSwapchain_T& swapchain, const std::string& path
 static bool IsAsLocated(const XrCompositionLayerProjectionView& view, size_t eye)
 {
     const XrSwapchain swapchain = view.subImage.swapchain;
-    return eye < session.locatedEyes.size() && !std::memcmp(&view.pose, &session.locatedEyes[eye].first, sizeof view.pose) &&
+    return eye < session.locatedEyes.size() &&
+           !std::memcmp(&view.pose, &session.locatedEyes[eye].first, sizeof view.pose) &&
            !std::memcmp(&view.fov, &session.locatedEyes[eye].second, sizeof view.fov) && swapchain->current >= 0 &&
            swapchain->state == XrSwapchain_T::Free && view.subImage.imageRect.extent.width == swapchain->size.x &&
            view.subImage.imageRect.extent.height == swapchain->size.y;

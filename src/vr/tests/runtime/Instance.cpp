@@ -18,7 +18,10 @@ XrResult Refuse(const char* what, XrResult result)
 }
 
 // Not the system's own clock, so that a time which was not converted shows.
-static XrTime ToTime(const timespec& time) { return (time.tv_sec + 100000) * XrTime(1000000000) + time.tv_nsec; }
+static XrTime ToTime(const timespec& time)
+{
+    return (time.tv_sec + 100000) * XrTime(1000000000) + time.tv_nsec;
+}
 
 XrTime Now()
 {
@@ -40,7 +43,8 @@ XrPosef ToXr(const Pose& pose)
     return {{turn.x, turn.y, turn.z, turn.w}, {place.x, place.y, place.z}};
 }
 
-CALL(xrEnumerateInstanceExtensionProperties, const char*, uint32_t capacity, uint32_t* count, XrExtensionProperties* list)
+CALL(xrEnumerateInstanceExtensionProperties, const char*, uint32_t capacity, uint32_t* count,
+     XrExtensionProperties* list)
 {
     world.ReadScript();
     std::vector<const char*> names{XR_KHR_OPENGL_ENABLE_EXTENSION_NAME, XR_KHR_CONVERT_TIMESPEC_TIME_EXTENSION_NAME,
@@ -80,11 +84,12 @@ CALL(xrGetSystem, XrInstance, const XrSystemGetInfo* info, XrSystemId* system)
     return isThere ? XR_SUCCESS : XR_ERROR_FORM_FACTOR_UNAVAILABLE;
 }
 
-CALL(xrEnumerateViewConfigurationViews, XrInstance, XrSystemId, XrViewConfigurationType, uint32_t capacity, uint32_t* count,
-     XrViewConfigurationView* views)
+CALL(xrEnumerateViewConfigurationViews, XrInstance, XrSystemId, XrViewConfigurationType, uint32_t capacity,
+     uint32_t* count, XrViewConfigurationView* views)
 {
     const glm::uvec2 size = world.eyeSize;
-    return List(2, capacity, count, [&](size_t i) { views[i] = {views[i].type, nullptr, size.x, size.x, size.y, size.y, 1, 1}; });
+    return List(2, capacity, count,
+                [&](size_t i) { views[i] = {views[i].type, nullptr, size.x, size.x, size.y, size.y, 1, 1}; });
 }
 
 CALL(xrGetOpenGLGraphicsRequirementsKHR, XrInstance, XrSystemId, XrGraphicsRequirementsOpenGLKHR* requirements)

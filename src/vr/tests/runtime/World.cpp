@@ -1,16 +1,17 @@
 #include "vr/tests/runtime/World.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 #include <fstream>
 #include <functional>
 #include <sstream>
+#include <unistd.h>
 
 namespace test_headset {
 
 static glm::dquat Turn(double yaw, double pitch, double roll)
 {
-    return glm::angleAxis(yaw, glm::dvec3(0, 1, 0)) * glm::angleAxis(pitch, glm::dvec3(1, 0, 0)) * glm::angleAxis(roll, glm::dvec3(0, 0, 1));
+    return glm::angleAxis(yaw, glm::dvec3(0, 1, 0)) * glm::angleAxis(pitch, glm::dvec3(1, 0, 0)) *
+           glm::angleAxis(roll, glm::dvec3(0, 0, 1));
 }
 
 void World::Note(const std::string& line)
@@ -41,8 +42,16 @@ void World::ReadScript()
 void World::Obey(const std::string& line)
 {
     std::istringstream words(line);
-    const auto word = [&] { std::string next; words >> next; return next; };
-    const auto number = [&] { double next = 0; words >> next; return next; };
+    const auto word = [&] {
+        std::string next;
+        words >> next;
+        return next;
+    };
+    const auto number = [&] {
+        double next = 0;
+        words >> next;
+        return next;
+    };
     const auto three = [&] { return glm::dvec3{number(), number(), number()}; };
 
     const std::string command = word();
@@ -68,23 +77,43 @@ void World::Obey(const std::string& line)
         device.trigger = held.contains("trigger");
     };
     const std::map<std::string, std::function<void()>> commands = {
-        {"head", place}, {"left", place}, {"right", place}, {"tracker", place}, {"aim", aim}, {"buttons", buttons},
+        {"head", place},
+        {"left", place},
+        {"right", place},
+        {"tracker", place},
+        {"aim", aim},
+        {"buttons", buttons},
         {"off", [&] { devices[word()].isOn = false; }},
-        {"pad", [&] { Device& device = devices[word()]; device.pad = glm::dvec2{number(), number()}; }},
-        {"unfocus", [&] { focused = false; }}, {"focus", [&] { focused = true; }},
-        {"hide", [&] { shown = false; }}, {"show", [&] { shown = true; }},
-        {"sleep", [&] { awake = false; }}, {"wake", [&] { awake = true; }},
+        {"pad",
+         [&] {
+             Device& device = devices[word()];
+             device.pad = glm::dvec2{number(), number()};
+         }},
+        {"unfocus", [&] { focused = false; }},
+        {"focus", [&] { focused = true; }},
+        {"hide", [&] { shown = false; }},
+        {"show", [&] { shown = true; }},
+        {"sleep", [&] { awake = false; }},
+        {"wake", [&] { awake = true; }},
         {"unplug", [&] { unplugged = true; }},
         {"unplug-in-frame", [&] { unplugsInFrame = true; }},
         {"exit", [&] { wantsExit = true; }},
-        {"pictures", [&] { picturePrefix = word(); framesToWait = 2; }},   // one may have been begun before
+        {"pictures",
+         [&] {
+             picturePrefix = word();
+             framesToWait = 2;
+         }},   // one may have been begun before
         {"wait", [&] { resumes = std::chrono::steady_clock::now() + std::chrono::milliseconds(int(number())); }},
         {"frames", [&] { framesToWait = int(number()); }},
         {"note", [&] { Note(line); }},
         {"absent", [&] { present = false; }},
-        {"refuse", [&] { refused.insert(word()); }}, {"without", [&] { refused.insert(word()); }},
+        {"refuse", [&] { refused.insert(word()); }},
+        {"without", [&] { refused.insert(word()); }},
         {"profile", [&] { profile = word(); }},
-        {"eyes", [&] { eyeSize = glm::dvec2{number(), number()}; }},
+        {"eyes",
+         [&] {
+             eyeSize = glm::dvec2{number(), number()};
+         }},
         {"rate", [&] { rate = number(); }},
         {"cant", [&] { cantDegrees = number(); }},
     };

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <glm/gtc/quaternion.hpp>
 #include <chrono>
+#include <glm/gtc/quaternion.hpp>
 #include <map>
 #include <set>
 #include <string>
@@ -12,7 +12,10 @@ struct Pose {
     glm::dvec3 position{0};
     glm::dquat orientation{1, 0, 0, 0};
 
-    Pose operator*(const Pose& inner) const { return {position + orientation * inner.position, orientation * inner.orientation}; }
+    Pose operator*(const Pose& inner) const
+    {
+        return {position + orientation * inner.position, orientation * inner.orientation};
+    }
     Pose Inverse() const { return {glm::conjugate(orientation) * -position, glm::conjugate(orientation)}; }
 };
 
@@ -46,7 +49,8 @@ struct World {
     void ReadScript();   // another script than before begins another world
     static void Note(const std::string& line);
 
-    std::map<std::string, Device> devices{{"head", {.pose = {}, .isOn = true}}, {"left", {}}, {"right", {}}, {"tracker", {}}};
+    std::map<std::string, Device> devices{
+        {"head", {.pose = {}, .isOn = true}}, {"left", {}}, {"right", {}}, {"tracker", {}}};
     bool focused = true, shown = true, awake = true;
     bool present = true, unplugged = false, unplugsInFrame = false, wantsExit = false;
     std::set<std::string> refused;
