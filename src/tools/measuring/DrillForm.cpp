@@ -106,7 +106,9 @@ void DrillForm::SetPoint(End& end, const glm::dvec4& point)
     if (!IsPlace(point))
         return;
     const auto area = OpenArea();
-    const auto picked = area ? std::optional(DrillPoint(*area, point)) : std::nullopt;
+    std::optional<DrillPoint> picked;
+    if (area)
+        picked.emplace(*area, point);
     MutexLock guard(pointsLock);
     end.point = picked;
     end.position->SetText(PointCaption(point));
