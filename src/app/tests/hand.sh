@@ -64,6 +64,12 @@ find_control() {   # find_control STATES NAME: sets x, y, width, height and text
 }
 ready() { find_control ready "$1"; }
 shown() { find_control 'ready|disabled|covered' "$1"; }
+comes_to_rest() {   # for what slides: it is ready, and at the same place a moment later
+    ready "$1" || return
+    local place="$x $y"
+    sleep 0.3
+    ready "$1" && [ "$x $y" = "$place" ]
+}
 clipboard() { timeout 20 xclip -selection clipboard -o 2>/dev/null | tr -d '\r'; }
 picture() { import -silent -window root "${KEEP_PICTURES:-.}/$1.png"; }
 
@@ -80,8 +86,7 @@ drag() {   # drag X Y X Y...: with the left button through these places
     xdotool "${way[@]}" mouseup 1
 }
 toolbar() {   # toolbar NAME [BUTTON]: lets it slide down first
-    comes_down() { point $((400 + RANDOM % 9)) 2 && ready "SearchForm.$1" && [ "$y" -gt $((height / 2 + 20)) ] && [ "$y" = "$former" ] || { former=$y; false; }; }
-    local former=
+    comes_down() { point $((400 + RANDOM % 9)) 2 && comes_to_rest "SearchForm.$1" && [ "$y" -gt $((height / 2 + 20)) ]; }
     await comes_down "$1"
     click "$x" "$y" "$2"
 }

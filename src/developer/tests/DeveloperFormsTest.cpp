@@ -15,6 +15,7 @@
 #include "gui/tasks/AfterFrame.h"
 #include "gui/tests/DrawingTest.h"
 #include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
 #include "views/TextureViewerControl.h"
 
@@ -51,10 +52,7 @@ protected:
     {
         root->Update();
         root->Render();   // the message box comes with the tasks of a frame
-        String texts;
-        for (const auto& child : MessageBoxFormInstance.Get()->GetChildren())
-            texts += child->GetText();
-        return texts;
+        return Find<Label>("MessageLabel")->GetFullText();
     }
 };
 

@@ -13,11 +13,13 @@
 
 namespace osmara {
 
+constexpr int besideMessage = 68;   // margins, icon and gap
+
 MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, false),
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
-      scroller(MakeControl<ScrollingControl>("MessageScroller", 0, 0, 0, 0)), usualLabelWidth(width - 20),
+      scroller(MakeControl<ScrollingControl>("MessageScroller", 0, 0, 0, 0)),
       buttons{MakeFormButton("Button_OK", 177, "OK"),         MakeFormButton("Button_YES", 177, "Yes"),
               MakeFormButton("Button_NO", 178, "No"),         MakeFormButton("Button_CANCEL", 178, "Cancel"),
               MakeFormButton("Button_ACCEPT", 177, "Accept"), MakeFormButton("Button_DECLINE", 178, "Decline")}
@@ -53,7 +55,6 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
 
 void MessageBoxForm::Present(const String& caption, const String& message, int shownButtons, Callback newCallback)
 {
-    width = GuiWidth() / 4;
     SetText(caption);
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->hidden = !(shownButtons >> i & 1);
@@ -73,7 +74,7 @@ std::shared_ptr<Control> MessageBoxForm::FitMessage(const String& message)
     scroller->SetContent(nullptr);
     RemoveChild(scroller);
     RemoveChild(label);
-    for (const int labelWidth : {std::min(usualLabelWidth, roomAcross), roomAcross}) {
+    for (const int labelWidth : {std::max(GuiWidth() / 4 - besideMessage, 100), GuiWidth() / 2, roomAcross}) {
         label->width = labelWidth;
         label->SetText(message);
         if (label->height <= roomDown) {
@@ -107,6 +108,7 @@ void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
     content->AddChild(MakeControl<StretchFullLayout>(messageRow));
     content->AddChild(DefaultSpacer());
     content->AddChild(MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, buttonRow));
+    width = shownMessage->width + besideMessage;
     height = 20;   // the content makes it higher
     Relayout();
 }

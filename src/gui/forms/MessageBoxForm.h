@@ -49,7 +49,6 @@ private:
     const std::shared_ptr<PictureControl> icon;
     const std::shared_ptr<Label> label;
     const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
-    const int usualLabelWidth;
     const std::array<std::shared_ptr<PictureButton>, 6> buttons;
 
     Mutex lock;   // guards callback
