@@ -86,13 +86,13 @@ for line in 'SAMPLE-RT.*PatientID' 'Left ventricle.*ROIName' 'ContourData'; do
     expect "the exported file has $line" has "$line" exported.txt
 done
 
-# --- A loop around the aorta's root, and its report
+# --- A loop in the heart, and its report
 pin OpacityForm ButtonAOI
 click "$x" "$y"
 await comes_to_rest AreaOfInterestForm.CloseBox
 drag 620 420 622 420 680 420 680 480 620 480 620 424
 reports() { clipboard | grep -qxF "	$1"; }
-await reports "The aorta"
+await reports "The left ventricle"
 expect "the report names the heart" reports "The heart"
 expect "the report names no lung" not reports "The right lung"
 quit

@@ -135,8 +135,8 @@ TEST_F(Capture, APictureThatIsNotLiveGivesWayToTheCard)
     for (const char* trouble : {"signal none", "signal invalid", "signal empty", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
+        const unsigned requests = FrameRequests;   // before the drawing, which is followed by one request only
         Draw();
-        const unsigned requests = FrameRequests;
         Order(trouble);
         ASSERT_TRUE(HasSignal(false)) << trouble;
         EXPECT_TRUE(WaitFor([&] { return FrameRequests != requests; }));
