@@ -1,6 +1,7 @@
 #include "rt/PlacedMesh.h"
 
-#include "structures/Element.h"
+#include "structures/ElementGroup.h"
+#include "template/BodyArea.h"
 #include "template/StructurePlace.h"
 
 #include <vtkPolyData.h>
@@ -9,10 +10,17 @@
 
 namespace osmara {
 
+// A row in a form may outlive the plan whose structure it names, and nothing tells any more where that lay.
+static bool HasLeftTheScene(const BodyArea& area, const Element& structure)
+{
+    return structure.id < 0 && !FindVolumeOf(area, structure) && !area.customObjects->GetElementById(structure.id) &&
+           !area.bodyAreaTools->GetElementById(structure.id);
+}
+
 PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const BasicVolumeTexture& volume)
 {
     const auto mesh = structure.GetReferenceObject();
-    if (!mesh)
+    if (!mesh || HasLeftTheScene(area, structure))
         return {};
     return {mesh->GetPolyData(), mesh->IsClosed(),
             glm::inverse(SceneFromVolume(area, volume)) * SceneFromStructure(area, structure)};

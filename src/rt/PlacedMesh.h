@@ -16,7 +16,7 @@ class Element;
 
 // A structure's shape as it was at one moment, for a worker to go on with whatever becomes of the scene.
 struct PlacedMesh {
-    vtkSmartPointer<vtkPolyData> surface;   // null for a structure without a mesh
+    vtkSmartPointer<vtkPolyData> surface;   // null for a structure without a mesh, or no longer in the scene
     bool isClosed = false;
     glm::dmat4 matrix{1};   // into the box of a volume
 };

@@ -14,6 +14,7 @@
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/dose/HistogramLink.h"
+#include "template/DataSynk.h"
 
 #include <algorithm>
 
@@ -55,6 +56,10 @@ void VolumeStatisticsForm::Connect()
         });
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());
+    Listen(BodyAreaClosed, [this] {   // curves have no patient's name: the next one's would stand among them
+        ClearHistograms();
+        Hide();
+    });
 
     const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);

@@ -26,8 +26,8 @@ public:
     // Main thread
     void AddHistogram(const std::shared_ptr<const DoseVolumeHistogram>& histogram) { AddHistograms({histogram}); }
     void AddHistograms(const Histograms& added);
-    void
-    RemoveHistogram(const std::shared_ptr<Element>& structure);   // all of it; of the shown structure only the first
+    // All of that structure; of the shown one only the first.
+    void RemoveHistogram(const std::shared_ptr<Element>& structure);
     void ClearHistograms();
     void ShowStatistics(const std::shared_ptr<Element>& structure);   // or of none
     void OnUpdate() override;

@@ -16,8 +16,8 @@ public:
     ExportRTPatientSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    void
-    SetDirectory(const std::shared_ptr<DicomDirectory>& directory);   // and shows the form; null empties and hides it
+    // And shows the form; null empties and hides it.
+    void SetDirectory(const std::shared_ptr<DicomDirectory>& directory);
     void SelectItem(const std::weak_ptr<ImportDicomStudy>& study);
     void OnButtonSelect();
 

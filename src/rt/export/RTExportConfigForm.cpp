@@ -93,6 +93,7 @@ void RTExportConfigForm::Connect()
         RunOnGuiThread("RTExportConfigForm::OnButtonSave", [form = Self()] { form->OnButtonSave(); });
     });
     Listen(PatientSelection->StudySelected, [this](const auto& study) { SelectStudy(study); });
+    Listen(BodyAreaClosed, [this] { ForgetPatient(); });
 
     SetExportContent(
         *this,
@@ -130,17 +131,29 @@ void RTExportConfigForm::Fill(std::vector<std::shared_ptr<Element>> structures)
         return;
     structures = KeepSolidStructures(structures);
     std::ranges::sort(structures, CompareExportElements);
-    {
-        const ControlGroup::Batch filling(list);
-        list->ClearChildren();
-        rows.clear();
-        for (const auto& structure : structures)
-            list->Add(rows.emplace_back(MakeControl<ExportRTItem>(structure)));
-    }
+    SetRows(structures);
     series->SetText("");
     const auto plan = RTImport::LastPlanStudy.Get().lock();
     SelectStudy(plan && IsInScene(*area, *plan) ? plan : nullptr);
     Show(true);
+}
+
+void RTExportConfigForm::SetRows(const std::vector<std::shared_ptr<Element>>& structures)
+{
+    const ControlGroup::Batch filling(list);
+    list->ClearChildren();
+    rows.clear();
+    for (const auto& structure : structures)
+        list->Add(rows.emplace_back(MakeControl<ExportRTItem>(structure)));
+}
+
+void RTExportConfigForm::ForgetPatient()
+{
+    RTImport::LastPlanStudy.Set({});
+    Hide();
+    SetRows({});
+    series->SetText("");
+    EndScan();
 }
 
 void RTExportConfigForm::SelectStudy(const std::weak_ptr<ImportDicomStudy>& chosen)
@@ -169,15 +182,23 @@ void RTExportConfigForm::OnFolderSelected(const String& folder)
 
 void RTExportConfigForm::BeginScan(const String& folder)
 {
+    if (IsHidden())   // the user has left while the dialog was open
+        return;
+    EndScan();
+    destination->SetText(folder);
+    RunDetachedTask("RTExportConfigForm::SelectFolder",
+                    [form = Self(), folder, scan = latestScan.load()] { form->SelectFolder(folder, scan); });
+}
+
+// With all that it has found. That may be thousands of studies: they go where nobody waits.
+void RTExportConfigForm::EndScan()
+{
+    ++latestScan;
     PatientSelection->SetDirectory(nullptr);
     SelectStudy({});
-    destination->SetText(folder);
-    // The former studies may be thousands: they go where nobody waits.
-    RunDetachedTask("RTExportConfigForm::SelectFolder",
-                    [form = Self(), folder, scan = ++latestScan, former = std::move(scanDirectory)]() mutable {
-                        former.reset();
-                        form->SelectFolder(folder, scan);
-                    });
+    if (scanDirectory)
+        RunDetachedTask("RTExportConfigForm::ProcessFolderThread",
+                        [former = std::move(scanDirectory)]() mutable { former.reset(); });
 }
 
 void RTExportConfigForm::SelectFolder(const String& folder, unsigned scan)
@@ -268,13 +289,14 @@ void RTExportConfigForm::Close()
 void RTExportConfigForm::Write(const Export& content, const String& path)
 {
     Close();
-    RunDetachedTask("RTExportConfigForm::OnButtonSave", [form = Self(), content, path] {
+    RunDetachedTask("RTExportConfigForm::OnButtonSave", [form = Self(), content, path, ticket = SceneTicket()] {
         const ShownProgress progress("RTExportProgressBarForm", "Exporting RT Structures...");
         const String problem = WriteStructureSet(*content, path);
-        PostToGuiThread("RTExportConfigForm::OnSaved", [form, problem, path] {
+        PostToGuiThread("RTExportConfigForm::OnSaved", [form, problem, path, ticket] {
             if (problem.empty())
                 return ShowMessageBox("RT Export Sucess", "RT Struct Successfully Exported to file '" + path + "'.");
-            form->Show(true);
+            if (ticket.IsValid())
+                form->Show(true);
             ReportError(problem);
         });
     });

@@ -42,7 +42,11 @@ private:
     auto Self() { return SharedFromThisAs<RTExportConfigForm>(); }
 
     void Fill(std::vector<std::shared_ptr<Element>> structures);
+    void SetRows(const std::vector<std::shared_ptr<Element>>& structures);
+    void ForgetPatient();
+
     void BeginScan(const String& folder);
+    void EndScan();
     void SelectFolder(const String& folder, unsigned scan);
 
     void ConfirmPatient(const Export& content, const String& path);

@@ -11,6 +11,7 @@
 #include "gui/widgets/Label.h"
 #include "rt/FormParts.h"
 #include "rt/import/StructureObjects.h"
+#include "template/DataSynk.h"
 
 namespace osmara {
 
@@ -81,6 +82,7 @@ void RTStructSelectionForm::Connect()
     Listen(cancel->clicked, [self](auto) {
         RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); });
     });
+    Listen(BodyAreaClosed, [this] { OnButtonCancel(); });
 
     SetResizableContent(*this, MakeControl<BottomPriorityLayout>(
                                    Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()),

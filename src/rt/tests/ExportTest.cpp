@@ -180,6 +180,52 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     EXPECT_EQ(SeriesBox()->GetText(), "1.2.3");
 }
 
+TEST_F(PlanTest, StructuresOfAReplacedPlanAreNeitherExportedNorCounted)
+{
+    const auto former = Import(MakePhantom());
+    const auto study = Read(Write(MakePhantom()));
+    ImportWholePlan(study);
+    const auto form = RTExportConfigFormInstance.Get();
+    form->Open(former);
+    RunGuiTasks();
+    Press(form, "Save");
+    WaitForMessage();
+    EXPECT_TRUE(Has(TakeMessage(), "no longer loaded"));
+    EXPECT_TRUE(Calculate(former).empty());
+}
+
+TEST_F(PlanTest, NothingOfThePatientIsLeftAfterGoingHome)
+{
+    const std::string folder = Write(MakePhantom());
+    const auto study = Read(folder);
+    const auto structures = ImportWholePlan(study);
+    Calculate(structures);
+    TakeMessage();
+    const auto form = RTExportConfigFormInstance.Get();
+    form->Open(structures);
+    form->OnFolderSelected(FromNativePath(folder));
+    RunFramesUntil([&] { return !form->PatientSelection->IsHidden(); });
+    form->PatientSelection->SelectItem(study);
+    form->SelectStudy(study);
+    RTImport::PromptCallback("Load Images and Structures Only", study, false);
+    FinishTasks();
+
+    const std::function<String(const Control&)> textsOf = [&](const Control& control) {
+        String texts = control.GetText() + "\n";
+        for (const auto& child : control.GetChildren())
+            texts += textsOf(*child);
+        return texts;
+    };
+    const String before = textsOf(*root);
+    scene->ChangeBodyArea(-1);
+    FinishTasks();
+    for (const char* text : {"Nerve", "PHANTOM", " Gy", "1.2.8", "plan1"}) {
+        EXPECT_TRUE(Has(before, text)) << text;
+        EXPECT_FALSE(Has(textsOf(*root), text)) << text;
+    }
+    EXPECT_TRUE(RTImport::LastPlanStudy.Get().expired());
+}
+
 TEST(ContourText, LosesThePointsThatMatterLeastUntilItFits)
 {
     std::vector<glm::dvec3> points;
