@@ -12,4 +12,11 @@ using DicomImages = std::vector<std::shared_ptr<ImportDicomImage>>;
 // An instance may have arrived twice. The tree keeps both records; a volume takes the later one.
 DicomImages WithoutOlderCopies(const DicomImages& images);
 
+// How many of all images lie where none of the kept ones does: no plain repetitions, but a loss to the volume.
+size_t CountLostPlaces(const DicomImages& all, const DicomImages& kept);
+
+// The copies of each instance change places among each other, so that they stand in their order of arrival. No file is
+// read: an image without a record stays where it is.
+DicomImages WithLaterCopiesLast(DicomImages images);
+
 }

@@ -23,6 +23,7 @@ struct LoadReport {
     size_t leftOut = 0;          // images of another direction, or without a place
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if half a step or more
     double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
+    size_t superseded = 0;       // images that gave way to a later one of the same UID, which lies elsewhere
 
     size_t CountUndecoded() const;
     String DescribeFlaws() const;   // a line for each; empty for a clean volume

@@ -279,7 +279,8 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
         MutexLock guard(childLock);
         isSorted = false;
     }
-    images = WithoutOlderCopies(GetSortedImages());
+    const DicomImages withCopies = GetSortedImages();
+    images = WithoutOlderCopies(withCopies);
     if (images.empty())
         return nullptr;
     if (images.size() == 1 && images[0]->GetGeometry().frames >= 2)
@@ -294,7 +295,7 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
         return nullptr;
 
     LoadReport outcome{std::vector<LoadReport::Slice>(grid.slices.size()), images.size() - grid.slices.size(),
-                       grid.placeErrorMm, grid.spacingErrorMm};
+                       grid.placeErrorMm, grid.spacingErrorMm, CountLostPlaces(withCopies, images)};
     const ImageGeometry& first = geometries[grid.slices.front()];
     float* const voxels = volume->GetBufferPointer();
     RunParallel(grid.slices.size(), [&](size_t k) {

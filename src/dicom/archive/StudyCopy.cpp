@@ -6,6 +6,7 @@
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
+#include "dicom/InstanceCopies.h"
 #include "dicom/archive/Anonymize.h"
 #include "foundation/Parallel.h"
 
@@ -56,7 +57,8 @@ bool StudyCopy::WriteWhatIsNew(const std::function<bool()>& isCancelled)
             throw std::runtime_error(folder.Inner(String(s + 1)) + " cannot be made");
         size_t lastNumber = series[s].files.size();
         series[s] = {listed[s], {}};
-        for (const auto& image : listed[s]->GetSortedImages()) {
+        // Read from the index, they will arrive in this order.
+        for (const auto& image : WithLaterCopiesLast(listed[s]->GetSortedImages())) {
             const auto [entry, isNew] = fileNumbers.try_emplace({s, image}, lastNumber + 1);
             if (isNew)
                 jobs.push_back({image.get(), s + 1, ++lastNumber});

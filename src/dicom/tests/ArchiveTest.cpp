@@ -4,12 +4,16 @@
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
+#include "dicom/LoadReport.h"
+#include "dicom/archive/TreeChange.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/Hash.h"
 #include "platform/Files.h"
 
 #include <gtest/gtest.h>
+#include <itkImage.h>
 
 #include <csignal>
 #include <filesystem>
@@ -261,4 +265,50 @@ TEST_F(Archive, TheStartRemovesOnlyWhatArchivingLeft)
     ASSERT_GT(Snapshot().size(), 1u);
     EXPECT_EQ(Rows().size(), 0u);
     EXPECT_EQ(Snapshot().size(), 1u);
+}
+
+TEST_F(Archive, TheStartFinishesAChangeThatWasCutShort)
+{
+    const auto study = List({SampleSeries()});
+    const std::string uid = SampleSeries().studyUid, patient = "Archive/" + key, index = patient + ".xml";
+    ASSERT_TRUE(Save(*study, "OldID"));
+    const auto old = Snapshot();
+    fs::copy(patient + "/" + uid, "disc/old", fs::copy_options::recursive);
+    ASSERT_TRUE(Save(*study, "NewID"));
+    const auto replaced = Snapshot();
+    fs::copy(patient + "/" + uid + "-2", "disc/new", fs::copy_options::recursive);
+
+    const auto startAfterKill = [&](const String& indexText) {
+        fs::remove_all("Archive");
+        fs::create_directories(patient);
+        if (!indexText.empty()) {
+            fs::copy("disc/old", patient + "/" + uid, fs::copy_options::recursive);
+            std::ofstream(index) << indexText;
+        }
+        fs::copy("disc/new", patient + "/" + uid + "-2", fs::copy_options::recursive);
+        EXPECT_TRUE(TreeChange(ResolvedFolder("Archive"), key, uid + "-2").Begin());
+        Rows();
+        return Snapshot();
+    };
+    EXPECT_EQ(startAfterKill(replaced.at(index)), replaced) << "after the index was written";
+    EXPECT_EQ(startAfterKill(old.at(index)), old) << "before";
+    EXPECT_TRUE(startAfterKill("").empty()) << "of a study's first archiving";
+    const auto inDoubt = startAfterKill("damaged");
+    EXPECT_TRUE(inDoubt.contains(patient + "/" + uid + "/1/1.dcm") && inDoubt.contains(patient + "/" + uid + "-2/1/1.dcm"));
+}
+
+TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)
+{
+    SampleSeries sample;
+    const auto study = List({sample});
+    sample.firstPositionMm[2] -= 100;   // sent again, corrected
+    WriteSeries(sample, "disc/again");
+    ImportFolder(discs[0], "disc\\again", [] { return false; });
+    ASSERT_TRUE(Save(*study));
+
+    LoadReport report;
+    ASSERT_TRUE(Rows()[0]->GetChild(0)->GetChild(0)->LoadVolume(&report));
+    EXPECT_EQ(report.slices.size(), sample.slices);
+    EXPECT_NEAR(report.slices[0].positionMm[2], sample.firstPositionMm[2], 0.001);
+    EXPECT_NE(report.DescribeFlaws().Find("same UID: 3"), String::npos);
 }
