@@ -11,8 +11,8 @@
 #include <dcmtk/dcmnet/dimse.h>
 #include <dcmtk/dcmnet/diutil.h>
 
-#include <algorithm>
 #include <fstream>
+#include <span>
 
 namespace osmara {
 
@@ -21,8 +21,14 @@ namespace {
 bool HoldTheSame(const std::string& a, const std::string& b)
 {
     std::ifstream first(a, std::ios::binary), second(b, std::ios::binary);
-    return first && second && ReadableFileSize(a) == ReadableFileSize(b) &&
-           std::equal(std::istreambuf_iterator<char>(first), {}, std::istreambuf_iterator<char>(second));
+    const auto next = [](std::ifstream& file, std::span<char> room) {
+        return std::string_view(room.data(), file.read(room.data(), room.size()).gcount());
+    };
+    char one[1 << 15], other[sizeof one];
+    while (first && second)
+        if (next(first, one) != next(second, other))
+            return false;
+    return first.eof() && second.eof();
 }
 
 String Uid(DcmDataset& dataset, const DcmTagKey& tag)
@@ -61,19 +67,20 @@ ReceivedFile KeepInstance(DcmFileFormat& file, const String& folder)
     if (written.bad())
         OFLOG_ERROR(StorageLog(), "A received instance cannot be written: " << written.text());
 
-    static Mutex namesLock;   // from looking whether a name is free to taking it
-    MutexLock guard(namesLock);
-    int copy = 1;
-    for (; ReadableFileSize(output.Real(name(copy))); ++copy)
-        if (written.good() && HoldTheSame(temporary, output.Real(name(copy)))) {
+    for (int copy = 1;; ++copy) {
+        const std::string path = output.Real(name(copy));
+        static Mutex namesLock;   // from looking whether a name is free to taking it
+        if (MutexLock guard(namesLock); !ReadableFileSize(path)) {
+            const bool isKept = written.good() && RenameFile(temporary, path);
+            if (!isKept)
+                RemoveFile(temporary);
+            return {output.Inner(name(copy)), isKept};
+        }
+        if (written.good() && HoldTheSame(temporary, path)) {
             RemoveFile(temporary);
             return {output.Inner(name(copy)), true};
         }
-
-    const bool isKept = written.good() && RenameFile(temporary, output.Real(name(copy)));
-    if (!isKept)
-        RemoveFile(temporary);
-    return {output.Inner(name(copy)), isKept};
+    }
 }
 
 }
