@@ -8,6 +8,7 @@
 #include <dcmtk/dcmdata/dcostrma.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <fstream>
 #include <system_error>
 
@@ -41,6 +42,45 @@ private:
 
     const uintptr_t start = StackPosition();
     mutable bool isTooDeep = false;
+};
+
+using FileTime = std::filesystem::file_time_type;
+
+FileTime WriteTimeOf(const char* path)
+{
+    std::error_code missing;
+    return std::filesystem::last_write_time(path, missing);
+}
+
+// The toolkit fetches a long value from whatever has the file's name by then: with the next disc in the drive, another
+// patient's pixels. This refuses a file that is no longer the same.
+class ValueInFile : public DcmInputFileStreamFactory {
+public:
+    ValueInFile(const DcmInputFileStreamFactory& place, FileTime written) : DcmInputFileStreamFactory(place), written(written) {}
+
+    DcmInputStreamFactory* clone() const override { return new ValueInFile(*this); }
+    DcmInputStream* create() const override
+    {
+        const bool isTheSame = WriteTimeOf(getFilename().getCharPointer()) == written;
+        return isTheSame ? DcmInputFileStreamFactory::create() : new DcmInputFileStream("");   // which is a bad one
+    }
+
+private:
+    const FileTime written;
+};
+
+class InputFile : public DcmInputFileStream {
+public:
+    explicit InputFile(const char* path) : DcmInputFileStream(path), written(WriteTimeOf(path)) {}
+
+    DcmInputStreamFactory* newFactory() const override
+    {
+        const std::unique_ptr<DcmInputStreamFactory> place(DcmInputFileStream::newFactory());   // none when deflated
+        return place ? new ValueInFile(static_cast<DcmInputFileStreamFactory&>(*place), written) : nullptr;
+    }
+
+private:
+    const FileTime written;
 };
 
 // At some kinds of damage the toolkit throws.
@@ -95,7 +135,7 @@ OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLen
 {
     if (!ReadableFileSize(path))   // opening a pipe would never return
         return Error("No readable file");
-    ShallowStream<DcmInputFileStream> stream(path.c_str());
+    ShallowStream<InputFile> stream(path.c_str());
     return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
 }
 

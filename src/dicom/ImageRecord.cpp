@@ -103,7 +103,8 @@ String GetDatasetString(const std::shared_ptr<DcmDataset>& dataset, const DcmTag
 
 std::shared_ptr<DcmDataset> LoadDatasetHeader(const String& path)
 {
-    const std::shared_ptr<DcmDataset> dataset = LoadDataset(path, EGL_noChange, 16);
+    constexpr Uint32 longestValue = 128;   // to remember where a shorter one lies takes more room than the value
+    const std::shared_ptr<DcmDataset> dataset = LoadDataset(path, EGL_noChange, longestValue);
     return GetDatasetString(dataset, DCM_SOPInstanceUID).empty() ? nullptr : dataset;
 }
 

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <itkImage.h>
 
+#include <filesystem>
 #include <numbers>
 
 using namespace osmara;
@@ -137,5 +138,22 @@ TEST(TrueLoading, BigEndianPixelsWithTheirHalvesSwappedAreRefused)
         const auto directory = std::make_shared<DicomDirectory>();
         directory->AddFile(LoadDatasetHeader("big.dcm"), "big.dcm");
         EXPECT_EQ(directory->FindSeries(sample.seriesUid)->LoadVolume().IsNull(), isSwapped);
+    }
+}
+
+TEST(TrueLoading, TheNextDiscDoesNotLendItsPixels)
+{
+    for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_JPEGProcess14SV1, EXS_RLELossless}) {
+        SampleSeries sample;
+        sample.columns = sample.rows = 64;
+        sample.encoding = encoding;
+        const auto directory = std::make_shared<DicomDirectory>();
+        for (const std::string& path : WriteSeries(sample, "drive")) {
+            std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(24));
+            directory->AddFile(LoadDatasetHeader(path), path);
+        }
+        sample.patientName = "Sample^Otto";
+        WriteSeries(sample, "drive");
+        EXPECT_FALSE(directory->FindSeries(sample.seriesUid)->LoadVolume()) << encoding;
     }
 }
