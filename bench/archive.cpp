@@ -9,6 +9,8 @@
 #include "testing/TemporaryFolder.h"
 
 #include <malloc.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -65,6 +67,24 @@ void MeasureArchiving()
     Report("archiving 500 slices / copying them", archiving / Seconds(copy, 3), 1.5);
 }
 
+// Within one process, a small run would live on the memory that an earlier one has left, and a large one not.
+double InNewProcess(const std::function<double()>& measure)
+{
+    int ends[2];
+    double figure = 0;
+    if (pipe(ends) != 0)
+        throw std::runtime_error("no pipe");
+    if (fork() == 0) {
+        figure = measure();
+        _exit(write(ends[1], &figure, sizeof figure) != sizeof figure);
+    }
+    close(ends[1]);
+    const bool isTold = read(ends[0], &figure, sizeof figure) == sizeof figure;
+    close(ends[0]);
+    wait(nullptr);
+    return isTold ? figure : throw std::runtime_error("a measurement failed");
+}
+
 double PeakKilobytes()
 {
     std::ifstream status("/proc/self/status");
@@ -95,15 +115,20 @@ double Starting(int studies)
         const String other = String::Format("%040d", i);
         std::ofstream(study.Real("many/" + other + ".xml")) << text.ReplaceAll(key, other);
     }
-    return Seconds([&] { std::make_shared<DicomDirectory>()->LoadArchiveFolder(study.Inner("many"), Never); }, 3);
+    const auto start = [&] {
+        const auto archive = std::make_shared<DicomDirectory>();
+        return Seconds([&] { archive->LoadArchiveFolder(study.Inner("many"), Never); }, 1);
+    };
+    return std::min({InNewProcess(start), InNewProcess(start), InNewProcess(start)});
 }
 
 }
 
 int main()
 {
-    MeasureArchiving();
-    const double few = PeakGrowth(200);
-    Report("growth of the peak memory, 2,000 images / 200", PeakGrowth(2000) / few, 1.5);
-    Report("start with 1,000 studies / 100", Starting(1000) / Starting(100), 12);
+    const double few = InNewProcess([] { return PeakGrowth(200); }), many = InNewProcess([] { return PeakGrowth(2000); });
+    const double starting = Starting(1000) / Starting(100);
+    MeasureArchiving();   // last, since it leaves memory behind
+    Report("growth of the peak memory, 2,000 images / 200", many / few, 1.5);
+    Report("start with 1,000 studies / 100", starting, 12);
 }
