@@ -130,16 +130,18 @@ bool HasHalvesSwapped(DcmDataset& dataset)
     return roughness[1] > roughness[0];
 }
 
-// The toolkit rescales to whole numbers, which would leave a PET with eight different values.
+// The toolkit rescales to whole numbers of 32 bits at most, which would leave a PET with eight different values.
 Decoded Decode(ImportDicomImage& image)
 {
     double slope = 1, intercept = 0;
+    Uint16 bits = 16;
     bool isRescaled = false, isSwapped = false;
     if (const auto record = image.GetImageRecord())
         record->Read([&](DcmDataset& dataset) {
             isRescaled = dataset.findAndGetFloat64(DCM_RescaleSlope, slope).good() && slope != 0 &&
                          dataset.findAndGetFloat64(DCM_RescaleIntercept, intercept).good() &&
                          !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
+            dataset.findAndGetUint16(DCM_BitsStored, bits);
             isSwapped = HasHalvesSwapped(dataset);
         });
     if (isSwapped || (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))) {
@@ -148,7 +150,8 @@ Decoded Decode(ImportDicomImage& image)
     }
 
     const double unit = DoseScale(image);
-    if (isRescaled && (slope != std::round(slope) || intercept != std::round(intercept)))
+    const bool mayOverflow = std::ldexp(std::abs(slope), bits) + std::abs(intercept) > INT32_MAX;
+    if (isRescaled && (slope != std::round(slope) || intercept != std::round(intercept) || mayOverflow))
         return {image.DecodeStoredValues(), slope * unit, intercept * unit};
     return {image.BorrowDicomImage(), unit, 0};
 }

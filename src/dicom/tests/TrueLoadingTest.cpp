@@ -105,6 +105,10 @@ TEST(TrueLoading, RescaledValuesKeepTheirFractions)
     ASSERT_TRUE(volume);
     EXPECT_FLOAT_EQ(volume->GetPixel({1, 0, 0}), 25 * 0.01 - 0.5);
     EXPECT_FLOAT_EQ(volume->GetPixel({1, 0, 2}), 73 * 0.03 - 0.5);
+
+    const auto huge = Load({}, [](int) { return Elements{{DCM_RescaleSlope, "1e9"}, {DCM_RescaleIntercept, "0"}}; });
+    ASSERT_TRUE(huge);
+    EXPECT_FLOAT_EQ(huge->GetPixel({1, 0, 0}), 25e9);
 }
 
 TEST(TrueLoading, AGridThatIsNotFiniteGivesNoVolume)
