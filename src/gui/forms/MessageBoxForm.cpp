@@ -105,7 +105,7 @@ void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
         }
 
     content->EmptyChildList();
-    content->AddChild(MakeControl<StretchFullLayout>(messageRow));
+    content->AddChild(messageRow);   // stretched, it would give icon and message the whole width each
     content->AddChild(DefaultSpacer());
     content->AddChild(MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, buttonRow));
     width = shownMessage->width + besideMessage;

@@ -217,6 +217,7 @@ TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
         EXPECT_TRUE(box->top >= 0 && box->left >= 0 && box->Right() <= 400 && box->Bottom() <= 300) << box->ToString();
         const auto ok = Child(box, "Button_OK");
         EXPECT_LE(ok->Bottom(), box->height) << words;
+        EXPECT_NEAR(ok->left, box->width - ok->Right(), 2) << words;
         Click(box->left + ok->left + 5, box->top + ok->top + 5);
         EXPECT_TRUE(box->hidden) << words;
     }
