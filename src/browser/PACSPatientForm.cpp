@@ -3,6 +3,7 @@
 #include "browser/PatientPanels.h"
 #include "browser/SeriesCaption.h"
 #include "document/Features.h"
+#include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
@@ -79,6 +80,39 @@ void PACSPatientForm::OnUpdate()
     Form::OnUpdate();
     if (const String counts = RecordCounts(); counts != GetText())
         SetText(counts);
+}
+
+void PACSPatientForm::OpenWindow(const std::shared_ptr<Control>& window)
+{
+    if (const auto root = RootControl.Get(); root && !root->HasChild(window))
+        root->AddChild(window);
+    if (const auto browser = PACSPatientFormInstance.Get()) {
+        MutexLock guard(browser->windowsLock);
+        std::erase_if(browser->windows, [&](const auto& other) { return other.expired() || other.lock() == window; });
+        browser->windows.push_back(window);
+    }
+}
+
+void PACSPatientForm::Hide()
+{
+    Form::Hide();
+    MutexLock guard(windowsLock);
+    for (const auto& known : windows)
+        if (const auto window = known.lock(); window && !window->hidden) {
+            window->Hide();
+            hiddenWithIt.push_back(window);
+        }
+}
+
+void PACSPatientForm::Show(bool raise)
+{
+    {
+        MutexLock guard(windowsLock);
+        for (const auto& known : std::exchange(hiddenWithIt, {}))
+            if (const auto window = known.lock())
+                window->Show(false);
+    }
+    Form::Show(raise);
 }
 
 void AddPatientBrowser(FeatureTable& table)

@@ -20,6 +20,12 @@ public:
 
     void OnUpdate() override;   // the title counts what the program holds
 
+    // Opens a window that shows what a row holds. Such windows lie over the browser, and would bury the scan or the
+    // next form when it has gone: so they are hidden with it, and come back with it, behind it. Main thread.
+    static void OpenWindow(const std::shared_ptr<Control>& window);
+    void Hide() override;
+    void Show(bool raise) override;
+
     // Sources that features bring, after the browser's own. Filled at start, before there are other threads.
     struct FurtherTab {
         const char *name, *text;
@@ -38,6 +44,10 @@ private:
     std::vector<Tab> tabs;
     std::shared_ptr<AutoLayout> tabRow;   // shared by all tabs, like the label above it
     std::shared_ptr<Control> explanation;
+
+    using Windows = std::vector<std::weak_ptr<Control>>;
+    Mutex windowsLock;   // guards both
+    Windows windows, hiddenWithIt;
 };
 
 inline Instance<PACSPatientForm> PACSPatientFormInstance;

@@ -79,8 +79,7 @@ void PatientSummary::OnView()
         studyForm = MakeControl<PACSStudyForm>("PACSStudyForm_" + String(number), top + step, left + step + 25, 1020,
                                                browser ? browser->GetHeight() : 600);
     }
-    if (const auto root = RootControl.Get(); root && !root->HasChild(studyForm))
-        root->AddChild(studyForm);
+    PACSPatientForm::OpenWindow(studyForm);
     studyForm->ViewPatient(patient);
 }
 

@@ -63,8 +63,7 @@ private:
             form = MakeControl<NiftiCollectionForm>("NiftiCollectionForm" + String(number), below.top + step,
                                                     below.left + 25 + step, below.width - 50, std::max(below.height / 2, leastHeight));
         }
-        if (!root->HasChild(form))
-            root->AddChild(form);
+        PACSPatientForm::OpenWindow(form);
         form->SetCollection(collection);
     }
 

@@ -2,6 +2,7 @@
 
 #include "browser/ArchiveStudyForm.h"
 #include "browser/ImagesView.h"
+#include "browser/PACSPatientForm.h"
 #include "browser/PatientSummary.h"
 #include "browser/SeriesCaption.h"
 #include "browser/StudyList.h"
@@ -260,4 +261,23 @@ TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)
     RunGuiTasks();
     EXPECT_EQ(heard, "ab12c|ab-12 \\c\xfc!;");
     EXPECT_TRUE(form->IsHidden());
+}
+
+TEST_F(BrowserTest, StudyWindowsGoAndComeWithTheBrowser)
+{
+    const auto browser = MakeControl<PACSPatientForm>("browser", 0, 0, 300, 200);
+    PACSPatientFormInstance.Set(browser);
+    root->AddChild(browser);
+    const auto open = MakeControl<Form>("open", 0, 0, 100, 100, true), closed = MakeControl<Form>("closed", 0, 0, 100, 100, true);
+    PACSPatientForm::OpenWindow(open);
+    PACSPatientForm::OpenWindow(closed);
+    open->Show(true);
+
+    browser->Hide();
+    EXPECT_TRUE(open->hidden);
+    browser->Show(true);
+    EXPECT_FALSE(open->hidden);
+    EXPECT_TRUE(closed->hidden);
+    EXPECT_EQ(root->GetChildren()[0], browser);
+    ClearInstances();
 }
