@@ -5,6 +5,7 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Arrange.h"
+#include "gui/layouts/WrappingColumns.h"
 #include "gui/widgets/Label.h"
 #include "registration/BodyArea3DView.h"
 #include "registration/KeyAlignView.h"
@@ -25,18 +26,23 @@ using Modes = CurrentDrawSettings;
 
 constexpr int Margin = 10;
 
-std::shared_ptr<Label> MakeHeading(const char* name, const char* text)
+ControlPtr MakeGroup(const char* name, const char* heading, const std::vector<ControlPtr>& buttons)
 {
     const auto label = MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), "", Label::Left);
     label->marginLeft = label->marginRight = 0;   // room for the longest word
-    label->SetText(text);
-    return label;
+    label->SetText(heading);
+    return Column({label, Column(buttons)}, TinySpacer());
+}
+
+bool IsAligning(const CurrentDrawSettings& settings)
+{
+    return settings.AlignAnatomy || settings.AlignImages;
 }
 
 // The template's frame shows how it is turned and stretched, also where no structure is shown.
 void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
 {
-    const bool isAligning = settings.AlignAnatomy || settings.AlignImages;
+    const bool isAligning = IsAligning(settings);
     ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning,
                                true);
 }
@@ -113,41 +119,16 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
         MakeToolButton("ButtonReset", "Reset", 170, "Reset the current alignment to the original configuration."),
         OnReset);
     const auto close = action(MakeToolButton("ButtonClose", "Close", 178, "Close the Quad View."), [this] { Hide(); });
-    const auto automatic = MakeAutoButton();
 
-    return Column(
-        {
-            MakeHeading("LabelControls", "View Controls"),
-            TinySpacer(),
-            pan,
-            DefaultSpacer(),
-            rotate,
-            DefaultSpacer(),
-            action(MakeZoomInButton(), OnZoomIn),
-            DefaultSpacer(),
-            action(MakeZoomOutButton(), OnZoomOut),
-            DoubleSpacer(),
-            MakeHeading("LabelAlignments", "Align"),
-            TinySpacer(),
-            anatomy,
-            DefaultSpacer(),
-            images,
-            DefaultSpacer(),
-            reorient,
-            DoubleSpacer(),
-            MakeHeading("LabelReset", "Reset Alignment"),
-            TinySpacer(),
-            reset,
-            DoubleSpacer(),
-            MakeHeading("LabelTrack", "Track Position"),
-            TinySpacer(),
-            track,
-            DoubleSpacer(),
-            automatic,
-            automatic ? DoubleSpacer() : nullptr,
-            MakeControl<AlignLayout>(AlignLayout::Bottom, close),
-        },
-        nullptr);
+    const auto groups = MakeControl<WrappingColumns>(8);
+    groups->AddContent(MakeGroup("LabelControls", "View Controls",
+                                 {pan, rotate, action(MakeZoomInButton(), OnZoomIn), action(MakeZoomOutButton(), OnZoomOut)}));
+    groups->AddContent(MakeGroup("LabelAlignments", "Align", {anatomy, images, reorient}));
+    groups->AddContent(MakeGroup("LabelReset", "Reset Alignment", {reset}));
+    groups->AddContent(MakeGroup("LabelTrack", "Track Position", {track}));
+    groups->AddContent(MakeAutoButton());
+    groups->AddContent(MakeControl<AlignLayout>(AlignLayout::Bottom, close));
+    return groups;
 }
 
 // --- The buttons
@@ -155,9 +136,12 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeSettings([chosen](CurrentDrawSettings& settings) {
+        const bool wasAligning = IsAligning(settings);
         for (const Mode mode :
              {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
             settings.*mode = mode == chosen;
+        if (wasAligning)
+            ShowFrameWhileAligning(settings);
     });
 }
 

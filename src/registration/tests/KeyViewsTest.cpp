@@ -198,6 +198,14 @@ TEST_F(KeyViews, The3DViewPicksWhatLiesUnderThePointerAndRests)
     EXPECT_EQ(FrameRequests, requests);
 }
 
+TEST_F(KeyViews, NoButtonOfTheQuadViewIsCutOffInALowWindow)
+{
+    UpdateWindowGeometry(910, 512);
+    const auto form = Add<KeyAlignForm>({10, 10, 890, 492}, "KeyAlignForm", 0, 0, 0, 0);
+    for (const auto& child : form->GetChildren())
+        EXPECT_TRUE(form->top + child->Bottom() <= 512 && form->left + child->Right() <= 910) << child->name;
+}
+
 TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
 {
     const auto form = Add<KeyAlignForm>({10, 10, Width - 20, Height - 20}, "KeyAlignForm", 0, 0, 0, 0);
@@ -218,7 +226,7 @@ TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
     RunFrames();
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre), glm::dvec3(0)));
     EXPECT_TRUE(IsNear(OfScan(Centre), glm::dvec3(0)));
-    EXPECT_FALSE(DrawSettings()->AlignAnatomy);
+    EXPECT_FALSE(DrawSettings()->AlignAnatomy || frame->IsShown());
 
     press("AlignModeButton");
     form->ToggleVisible(true);   // as the game controller does
