@@ -19,6 +19,8 @@
 
 #include <GL/glew.h>
 
+#include <algorithm>
+
 namespace osmara {
 
 static void UpdateFrameTime()
@@ -137,9 +139,12 @@ void RenderFrame()
     RunTasksAfterFrame();
 }
 
+// A change that nobody told comes soon after something else has happened, if at all. So a frame is drawn for it after
+// a few seconds, and ever more rarely while the rest goes on: else these frames would be most of what resting costs.
 static bool IsPictureOld(const GLDocument& document)
 {
-    constexpr int64_t longest = 3000;   // for a change that nobody told
+    constexpr int64_t firstPause = 3000, longestPause = 48000;
+    static int64_t pause = firstPause;
     static unsigned formerRequests = 0;
     static size_t formerLook = 0;
     static int64_t drawn = 0;
@@ -147,8 +152,10 @@ static bool IsPictureOld(const GLDocument& document)
     const unsigned requests = FrameRequests.load(std::memory_order_acquire);
     const size_t look = LookOf(document);
     const int64_t now = Milliseconds();
-    if (requests == formerRequests && look == formerLook && now - drawn < longest && !ScreenshotRequested)
+    const bool isWanted = requests != formerRequests || look != formerLook || ScreenshotRequested;
+    if (!isWanted && now - drawn < pause)
         return false;
+    pause = isWanted ? firstPause : std::min(4 * pause, longestPause);
     formerRequests = requests;
     formerLook = look;
     drawn = now;

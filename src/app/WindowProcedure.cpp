@@ -8,6 +8,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/input/WindowInput.h"
 #include "gui/tasks/FrameRequest.h"
+#include "gui/widgets/TextBox.h"
 #include "net/ServerInterface.h"
 #include "platform/Files.h"
 #include "platform/Window.h"
@@ -82,7 +83,7 @@ static void BlinkCaret()
 {
     constexpr int64_t patience = 10000;
     const bool visible = !CaretVisible || Milliseconds() - lastMessage > patience;
-    if (visible != CaretVisible && Control::GetKeyboardFocus())
+    if (visible != CaretVisible && std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()))
         RequestFrame();
     CaretVisible = visible;
 }

@@ -13,7 +13,7 @@ class Control;
 // - that something ran which may have changed anything: a handler of mouse or keys, a GUI task, a worker's task, or a
 //   message to the window.
 // So only two have to ask for frames: what is drawn by the clock, as long as it moves, and what shows pictures that others
-// draw at any time. One that forgets it is seen up to three seconds late.
+// draw at any time. One that forgets it is seen seconds late, and after a long rest up to a minute.
 inline std::atomic<unsigned> FrameRequests = 0;
 
 inline void RequestFrame()   // any thread
