@@ -146,7 +146,7 @@ void BodyArea::MoveClickPosition(const glm::dvec4& step)
 void BodyArea::FocusElement(int elementId)
 {
     const auto element = ElementManager::GetElement(elementId, false);
-    if (!element)
+    if (!element || !element->GetObject())   // one that this template lacks has no place in it
         return;
     glm::dvec3 centre;
     element->GetBounds().GetCenter(&centre.x);
