@@ -13,6 +13,7 @@
 #include "template/DataSynk.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace osmara {
 namespace {
@@ -31,6 +32,15 @@ bool IsPointerOnScene()
 {
     const auto hovered = Control::GetHoveredControl();
     return !hovered || hovered == RootControl.Get();
+}
+
+// A pan ends in a release as a click does, but chooses no point. A hand that only trembles has still clicked.
+Relaxed<double> PannedPixels{0};   // by the drag that goes on
+
+bool EndsPan(const MouseEventArgs& event)
+{
+    constexpr double tremble = 4;
+    return event.type == MouseEventArgs::LeftReleased && PannedPixels > tremble;
 }
 
 void Deselect()
@@ -182,8 +192,12 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
             ElementManager::ClearSelection(true);
             inTemplate.handled = true;
         }
-        AnnouncePosition(inTemplate, position);
+        if (event.dragStart)
+            PannedPixels = 0;
+        if (!EndsPan(event))
+            AnnouncePosition(inTemplate, position);
         if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene()) {
+            PannedPixels = PannedPixels + std::hypot(event.dx, event.dy);
             ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
                 current.ViewOffsetX += x;
                 current.ViewOffsetY += y;

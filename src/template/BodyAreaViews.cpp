@@ -160,12 +160,14 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     if (caption.empty() || !GuiFont)
         return;
     // It tells of the proximity marker's point: when the user goes on to other slices, it must stay behind with it.
+    const TemplateMatrices matrices = GetMatrices();
     glm::dvec3 place = GetClickPosition();
     if (proximityTargetElement && proximityTargetElement->GetObject()) {
-        const double depthMm = place.z;
+        const glm::dvec3 onSlice = place;
         proximityTargetElement->GetBounds().GetCenter(&place.x);
         place = TransformPoint(place);
-        if (!proximityTargetElement->IsShown() || std::abs(place.z - depthMm) > GetGeometry()->sliceThicknessMm / 2)
+        const double depthMm = glm::dot(place - onSlice, matrices.flatPlane.Depth());
+        if (!proximityTargetElement->IsShown() || std::abs(depthMm) > GetGeometry()->sliceThicknessMm / 2)
             return;
     }
     const PushedMatrix matrix;
@@ -176,8 +178,8 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     glEnable(GL_BLEND);
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 
-    const TemplateMatrices matrices = GetMatrices();
-    const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.Get().viewOrientation * glm::dvec4(place, 1);
+    const glm::dvec4 point =
+        matrices.flatViewMatrix * matrices.flatRotationMatrix * matrices.flatPlane.ScreenFromView() * glm::dvec4(place, 1);
     const double x = std::round(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift + point.x) + 8;
     const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
     GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone

@@ -224,8 +224,8 @@ void DataSynk::Reorient(bool toBodyArea)
         }
         area->placement.Set(place);
         set->placement.Set(scans);
+        SaveAlignment();   // before a reading can take it back
     }
-    SaveAlignment();
     alignmentFiles->WriteNow();
 }
 
