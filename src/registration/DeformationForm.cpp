@@ -19,7 +19,9 @@ namespace {
 
 constexpr int LabelWidth = 150;
 
-bool IsImprinting = false;   // by either tool, since both write the same meshes; main thread
+// Both tools write the same meshes. Main thread.
+bool IsImprinting = false;
+std::weak_ptr<BasicVolumeTexture> ImprintedGrid;   // that the meshes were made by, as it was then
 
 std::shared_ptr<Slider> MakeSlider(const char* name, const char* tooltip)
 {
@@ -96,6 +98,12 @@ DeformationGrid::Strength DeformationForm::GetStrength() const
     return {massEffect->GetPosition(), infiltration->GetPosition()};
 }
 
+void DeformationForm::ResetSliders()
+{
+    massEffect->SetPosition(0, false);
+    infiltration->SetPosition(0, false);
+}
+
 void DeformationForm::ShowPosition(size_t label, const glm::dvec3& position)
 {
     positionLabels[label]->SetText(VectorToText("(%x, %y, %z)", glm::ivec3(position)));
@@ -133,23 +141,25 @@ void DeformationForm::PerformPasses()
 {
     if (IsImprinting || !ProvideGrid())
         return;
-    bool hasRun = false;
+    const auto area = OpenArea();
     if (isResetWanted.exchange(false) && grid->Clear()) {
-        ResetReferenceMeshes(*OpenArea()->anatomicalStructures);
-        hasRun = true;
+        ResetReferenceMeshes(*area->anatomicalStructures);
+        ImprintedGrid.reset();
+        changed = true;
+        HandOverGrid();
     }
-    if (isPassWanted.exchange(false))
-        hasRun |= RunWantedPass(*grid);
-    if (!hasRun)
-        return;
-    hasMadePass = changed = true;
-    HandOverGrid();
+    if (isPassWanted.exchange(false) && RunWantedPass(*grid)) {
+        changed = true;
+        // With a slider at 0 nothing happens, also not to what the other tool has bent.
+        if (!grid->IsEmpty() || area->displacementGrid.Get() == grid->volume)
+            HandOverGrid();
+    }
 }
 
 void DeformationForm::HandOverGrid()
 {
     const auto area = OpenArea();
-    if (!area || !hasMadePass)
+    if (!area)
         return;
     area->largestPush.Set(grid->GetLargestPush());
     area->displacementGrid.Set(grid->volume);
@@ -174,7 +184,8 @@ void DeformationForm::Show(bool raise)
             scene->overlayVolume->HideTexturesFrom(0);
         self->hasNoRoom = false;
         self->OnPreviewToggled();
-        self->HandOverGrid();
+        if (self->grid && !self->grid->IsEmpty())
+            self->HandOverGrid();
     });
     Form::Show(raise);
 }
@@ -189,7 +200,9 @@ void DeformationForm::OnBodyAreaClosed()
     if (grid)
         grid->RemoveFromScene();
     grid.reset();
-    hasNoRoom = hasMadePass = changed = isPassWanted = isResetWanted = false;
+    hasNoRoom = changed = isPassWanted = isResetWanted = false;
+    ResetSliders();
+    preview->Uncheck(false);
     for (const auto& label : positionLabels)
         label->SetText("");
     Forget();
@@ -203,7 +216,8 @@ void DeformationForm::OnStamp()
     if (!area || IsImprinting)
         return;
     PerformPasses();
-    if (!changed) {
+    const bool wasOverwritten = grid && !grid->IsEmpty() && ImprintedGrid.lock() != grid->volume;   // by the other tool
+    if (!changed && !wasOverwritten) {
         ShowMessageBox(
             texts.caption,
             "Cannot imprint unless changes have been made.  Perform some smudging before trying to imprint.");
@@ -238,7 +252,9 @@ void DeformationForm::OnStampOver(bool succeeded, bool wasOn, const std::shared_
     if (!grid || grid->volume != imprinted)
         return;
     changed = !succeeded;
-    if (!succeeded)
+    if (succeeded)
+        ImprintedGrid = imprinted;
+    else
         ShowMessageBox(texts.caption,
                        "The deformation could not be imprinted.  The structures are measured as they were before.");
     PerformPasses();

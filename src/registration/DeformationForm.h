@@ -32,6 +32,7 @@ protected:
 
     bool IsActive() const;   // shown and switched on
     DeformationGrid::Strength GetStrength() const;
+    void ResetSliders();
     void ShowPosition(size_t label, const glm::dvec3& position);
     void PostPass(const char* taskName);
 
@@ -61,9 +62,8 @@ private:
 
     // Main thread
     std::unique_ptr<DeformationGrid> grid;
-    bool hasNoRoom = false;     // for a grid; the user was told
-    bool hasMadePass = false;   // before that, the other tool's grid stays in force
-    bool changed = false;       // since the last imprint
+    bool hasNoRoom = false;   // for a grid; the user was told
+    bool changed = false;     // since the last imprint
 };
 
 }

@@ -61,8 +61,7 @@ bool DisplacementForm::RunWantedPass(DeformationGrid& grid)
 
 void DisplacementForm::OnReset()
 {
-    massEffect->SetPosition(0, false);
-    infiltration->SetPosition(0, false);
+    ResetSliders();
     DeformationForm::OnReset();
 }
 

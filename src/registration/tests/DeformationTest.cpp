@@ -28,9 +28,13 @@ protected:
     {
         const auto form = Add<Tool>({420, 0, 400, 100}, "Tool", 0, 0, 0, 0);
         form->ListenToScene();
-        for (const char* slider : {"Amplitude", "Infiltration"})
-            std::static_pointer_cast<Slider>(Find(*form, slider))->SetPosition(1, false);
+        FillSliders(*form);
         return form;
+    }
+    static void FillSliders(const Control& form)
+    {
+        for (const char* slider : {"Amplitude", "Infiltration"})
+            std::static_pointer_cast<Slider>(Find(form, slider))->SetPosition(1, false);
     }
     void Press(const Control& form, const char* button)
     {
@@ -116,6 +120,48 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     RunFrames();
     EXPECT_TRUE(grid.expired());
     EXPECT_FALSE(area->displacementGrid.Get());
+}
+
+TEST_F(Deformation, NeitherToolUndoesTheOthersWorkUnasked)
+{
+    const auto ball = ElementManager::GetElement(BallId, false);
+    const glm::dvec2 middle = Pointer::MiddleOf(*AddView(AxialPlane));
+    const auto deform = OpenTool<DisplacementForm>();
+    Press(*deform, "ButtonReset");   // which takes the sliders to 0
+    deform->Hide();
+    const auto smudge = OpenTool<SmudgeForm>();
+    mouse.Drag(middle, {20, 0});
+    Press(*smudge, "ButtonStamp");
+    const auto smudged = area->displacementGrid.Get();
+    const double smudgedVolume = ball->GetVolume();
+    smudge->Hide();
+
+    deform->Show(false);
+    mouse.Click(middle);
+    RunFrames();
+    EXPECT_EQ(area->displacementGrid.Get(), smudged) << "an empty grid stays out";
+
+    FillSliders(*deform);
+    mouse.Click(middle);
+    Press(*deform, "ButtonStamp");
+    EXPECT_NE(ball->GetVolume(), smudgedVolume);
+    deform->Hide();
+    smudge->Show(false);
+    Press(*smudge, "ButtonStamp");
+    EXPECT_EQ(area->displacementGrid.Get(), smudged);
+    EXPECT_EQ(ball->GetVolume(), smudgedVolume) << "what is seen again can be imprinted again";
+}
+
+TEST_F(Deformation, APanLeavesTheLesionWhereItIsButAShakyClickMovesIt)
+{
+    const auto form = OpenTool<DisplacementForm>();
+    const auto lesion = [&] { return Find(*form, "SelectPositionLabel")->GetText(); };
+    mouse.Click({300, 200});
+    const String clicked = lesion();
+    mouse.Drag({400, 250}, {30, 0});
+    EXPECT_EQ(lesion(), clicked);
+    mouse.Drag({400, 250}, {1, 1});
+    EXPECT_NE(lesion(), clicked);
 }
 
 // Its colours tell the direction of the push in the template: red along x, green along y.
