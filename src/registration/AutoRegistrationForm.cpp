@@ -22,6 +22,7 @@
 #include <GL/glew.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 namespace osmara {
@@ -58,6 +59,14 @@ void ListVolumes(DropDownBox& box, const VolumeTexture& set)
     box.Clear();
     for (const auto& volume : set.GetTextures())
         box.AddItem({String(box.GetItemCount() + 1) + ") " + volume->name, volume->name, "", 0});
+}
+
+// Two series often have one name: then the entry's number tells which is meant.
+std::shared_ptr<BasicVolumeTexture> FindChosenVolume(const DropDownBox& box, const VolumeTexture& set)
+{
+    const String name = box.GetSelectedValue();
+    const auto numbered = set.GetTexture(std::atoi(box.GetSelectedText().c_str()) - 1);
+    return numbered && numbered->name == name ? numbered : set.FindTexture(name);
 }
 
 }
@@ -206,10 +215,9 @@ void AutoRegistrationForm::ShowEntropy()
     if (selectedElement <= 0 || !set)
         return;
     Histogram::Bins bins;
-    if (!ElementMetric::CalculateSimilarity(
-            ElementManager::GetElement(selectedElement, true),
-            DataSynkInstance.Get()->overlayVolume->FindTexture(grids->GetSelectedValue()),
-            set->FindTexture(goals->GetSelectedValue()), bins, 256, Histogram::ShareOfLargest))
+    if (!ElementMetric::CalculateSimilarity(ElementManager::GetElement(selectedElement, true),
+                                            FindChosenVolume(*grids, *DataSynkInstance.Get()->overlayVolume),
+                                            FindChosenVolume(*goals, *set), bins, 256, Histogram::ShareOfLargest))
         return;
     SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
     histogram->bins = std::move(bins);

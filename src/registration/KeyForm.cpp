@@ -68,14 +68,17 @@ std::shared_ptr<Control> KeyForm::MakeColumn()
         });
         return button;
     };
-    Listen(quadView->changed, [](auto, bool isOn) {
-        if (const auto form = FindForm(ToolForm::KeyAlign))
-            isOn ? form->Show(true) : form->Hide();
-    });
+    Listen(quadView->changed, [this](auto, bool isOn) { OnQuadViewToggled(isOn); });
     return Column({stepButton("UpSlice", "Up", 155, "Move up the body one slice.", &BodyArea::SliceUp), DefaultSpacer(),
                    stepButton("DownSlice", "Down", 156, "Move down the body one slice.", &BodyArea::SliceDown),
                    QuadSpacer(), QuadSpacer(), quadView, QuadSpacer(), QuadSpacer(), MakeAutoButton()},
                   nullptr);
+}
+
+void KeyForm::OnQuadViewToggled(bool isOn)
+{
+    if (const auto form = FindForm(ToolForm::KeyAlign))
+        isOn ? form->Show(true) : form->Hide();
 }
 
 // In a window it has no edge to slide behind, and stays.

@@ -22,6 +22,7 @@ public:
 private:
     std::shared_ptr<Control> MakeTopLine();
     std::shared_ptr<Control> MakeColumn();
+    void OnQuadViewToggled(bool isOn);
     void OnMainViewChanged(const String& chosen);
     void FollowMainView();
 

@@ -16,8 +16,7 @@ void ReorientForm::Connect()
         "Use this to re-orient the images by selecting the desired dominant orientation.  This tool will take the "
         "orientation of the Osmara Body Area and the aligned image set and comine them and set the view information so "
         "that we can see the slices at the original orientation. Please select the orientation you would like to view "
-        "the "
-        "atlas with.\nIt is important to note that this change cannot be undone. ",
+        "the atlas with.\nIt is important to note that this change cannot be undone. ",
         Label::Left);
     const auto choice = [this](const char* name, const char* text, int picture, const char* tooltip,
                                void (DataSynk::*reorient)()) {

@@ -34,9 +34,12 @@ public:
     using PictureButton::PictureButton;
     void Connect() override
     {
-        clicked.connect([](auto) { ShowAutoRegistration(); });
+        Listen(clicked, [this](auto) { OnClicked(); });
     }
     void OnUpdate() override { disabled = !FindForm(ToolForm::AutoRegistration); }
+
+private:
+    void OnClicked() { ShowAutoRegistration(); }
 };
 
 }

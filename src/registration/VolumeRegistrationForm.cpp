@@ -8,6 +8,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "registration/Registration2DView.h"
 #include "registration/ToolButtons.h"
+#include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
 #include "volume/VolumeTexture.h"
 
@@ -96,6 +97,8 @@ void VolumeRegistrationForm::OnUpdate()
 
 void VolumeRegistrationForm::Hide()
 {
+    if (!hidden)   // or a drag in the key panel would go on panning, with no toggle in sight
+        ChangeSettings([](CurrentDrawSettings& settings) { settings.PanViews = false; });
     Form::Hide();
     RunOnGuiThread("VolumeRegistrationForm::OnClose", [self = SharedFromThisAs<VolumeRegistrationForm>()] {
         if (self->hidden)

@@ -82,6 +82,20 @@ TEST_F(VolumeRegistration, TheScanFollowsTheHandAndTurnsAboutItsMiddle)
     EXPECT_TRUE(IsNear(Seen({30, 20, 10}), start + arm)) << "where the scanner put it";
 }
 
+TEST_F(VolumeRegistration, TheFirstScanCanBeMovedToo)
+{
+    const auto second = std::exchange(moving, scene->GetVolumeTexture()->GetTexture(0));
+    const glm::dmat4 secondPlace = SceneFromVolume(*area, *second);
+    form->OpenForVolume(moving);
+    const glm::dvec3 start = Seen();
+    mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
+    mouse.Drag(PlaceOf("VolumeAxial", "RotateRight"), {20, 0});
+    EXPECT_TRUE(IsNear(Seen() - start, {-7, 4, 0}));
+    scene->ReadAlignment();
+    EXPECT_TRUE(IsNear(Seen() - start, {-7, 4, 0})) << "after a reading";
+    EXPECT_TRUE(IsNear(SceneFromVolume(*area, *second)[3], secondPlace[3]));
+}
+
 TEST_F(VolumeRegistration, IsKeptWhileTheScanIsAbsent)
 {
     mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
