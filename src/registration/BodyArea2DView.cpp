@@ -6,6 +6,8 @@
 #include "template/DataSynk.h"
 #include "template/SceneLook.h"
 
+#include <GL/glew.h>
+
 namespace osmara {
 
 BodyArea2DView::BodyArea2DView(String name, const glm::dmat4& orientation, bool flipVertical, bool negateNormal)
@@ -43,6 +45,7 @@ void BodyArea2DView::OnUpdate()
 void BodyArea2DView::DrawPicture(const FrameBufferObject& picture) const
 {
     picture.BindColorTexture(1);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);   // its colours are multiplied by their opacity already
     const double atTop = plane.flipVertical ? 1 : 0;
     DrawTexturedQuad(0, 1, 1 - atTop, atTop, 0, width, 0, height);
 }

@@ -101,8 +101,8 @@ std::shared_ptr<Font> LabelFont()
 }
 
 // One layer of a view's picture over the current tile. Its rows are stored from the bottom; y of the 2D view grows
-// downwards.
-void PresentLayer(const char* name, int layer, bool isUpsideDown)
+// downwards, and its colours are multiplied by their opacity already.
+void PresentLayer(const char* name, int layer, bool isFlat)
 {
     const auto view = FindFrameBufferObject(name).lock();
     if (!view)
@@ -115,13 +115,13 @@ void PresentLayer(const char* name, int layer, bool isUpsideDown)
     glDisable(GL_COLOR_MATERIAL);
     glDisable(GL_DEPTH_TEST);
     glEnable(GL_BLEND);
-    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glBlendFuncSeparate(isFlat ? GL_ONE : GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     Shader::Disable();
     glActiveTexture(GL_TEXTURE0);
     const Texturing2D texturing;
     view->BindColorTexture(layer);
     glColor4ub(255, 255, 255, 255);
-    DrawTileQuad(0, 1, isUpsideDown ? 1 : 0, isUpsideDown ? 0 : 1);
+    DrawTileQuad(0, 1, isFlat ? 1 : 0, isFlat ? 0 : 1);
     glBindTexture(GL_TEXTURE_2D, 0);
 }
 

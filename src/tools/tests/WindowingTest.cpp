@@ -61,6 +61,13 @@ protected:
     std::shared_ptr<WindowHistogram> editor;
 };
 
+TEST_F(Windowing, ATablesOpacityCountsOnceInASlice)
+{
+    editor->CreateHeatmap();
+    Settle();
+    EXPECT_NEAR(screen->At(420, 330).g, 0.1 * 255, 1.5);
+}
+
 TEST_F(Windowing, ADraggedBoundChangesThePictureAndIsRemembered)
 {
     EXPECT_NEAR(screen->At(420, 330).r, 128, 2);

@@ -26,6 +26,7 @@
 #include "tools/windowing/WindowingForm.h"
 
 #include <GL/glew.h>
+#include <unistd.h>
 
 #include <iostream>
 #include <sstream>
@@ -70,7 +71,8 @@ bool WriteView(bool isSolid, const std::string& file)
                       pixels.data());
     return WritePortablePixmap(StartFolder / file, Width, Height, [&](int x, int y) {
         const Color c = pixels[(isSolid ? Height - 1 - y : y) * Width + x];
-        return Color((c.r * c.a + 127) / 255, (c.g * c.a + 127) / 255, (c.b * c.a + 127) / 255);
+        const int share = isSolid ? c.a : 255;   // as the views come onto the screen
+        return Color((c.r * share + 127) / 255, (c.g * share + 127) / 255, (c.b * share + 127) / 255);
     });
 }
 
@@ -138,6 +140,7 @@ int main(int argc, char** argv)
         std::cerr << "scan_view DICOM_FOLDER X Y Z\n";
         return 2;
     }
+    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
     const int result = Run(StartFolder / argv[1], extentMm);
     StopBackgroundTasks(5000);
     std::fflush(stdout);
