@@ -74,13 +74,15 @@ void SetClipPlane(const Shader& program, const glm::dmat4& sceneFromVolume)
     glUniform1i(program.GetUniformLocation("ClipPlaneCount"), clip.enabled);
 }
 
-void SetLight(const Shader& program, const glm::dvec4& eye)
+// Along the volume's own axes, like its gradients.
+void SetLight(const Shader& program, const glm::dmat4& sceneFromVolume, const glm::dvec4& eye)
 {
     // Radians, so the light stands some 80 degrees beside the eye: surfaces seen straight on keep their relief.
     const glm::dmat4 beside = glm::rotate(glm::dmat4(1), 30.0, glm::dvec3(0, 0, -1));
-    const glm::dvec3 direction(eye);
+    const glm::dmat3 volumeFromScene(glm::inverse(sceneFromVolume));
+    const glm::dvec3 direction = volumeFromScene * glm::dvec3(eye);
     SetVector(program, "EyePos", glm::length(direction) > 0 ? glm::vec3(glm::normalize(direction)) : glm::vec3(0));
-    SetVector(program, "LightPos", glm::vec3(beside * eye));
+    SetVector(program, "LightPos", glm::vec3(volumeFromScene * glm::dvec3(beside * eye)));
 
     const auto inForce = DrawSettings();
     const CurrentDrawSettings settings = inForce ? *inForce : CurrentDrawSettings();
@@ -200,7 +202,7 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
     SetVector(*program, "Eye", glm::vec4(eyeInVolume, 0));
     glUniform2f(program->GetUniformLocation("DepthRange"), distance - halfDiagonal, distance + halfDiagonal);
     SetClipPlane(*program, sceneFromVolume);
-    SetLight(*program, eye);
+    SetLight(*program, sceneFromVolume, eye);
 
     framebuffer.Bind();
     framebuffer.SelectTarget(Picture, 0);

@@ -157,6 +157,25 @@ TEST_F(RayCasting, ClipPlaneOpensTheVolume)
     EXPECT_GT(At(64, 64).b, 0.7) << "the cut stays on top when the scan is turned";
 }
 
+TEST_F(RayCasting, LightComesFromTheSameSideHoweverTheScanWasTaken)
+{
+    const auto lightOnABall = [&](const glm::dmat3& directions) {
+        const auto ball = MakeVolume("Ball", glm::ivec3(64), [](glm::ivec3 at) {
+            return std::clamp((28 - glm::distance(glm::vec3(at), glm::vec3(31.5f))) / 6, 0.f, 1.f);
+        });
+        ball->SetImageMatrix(glm::dmat4(directions));
+        ShowBones(ball);
+        Cast();
+        return glm::vec4(At(54, 64).r, At(74, 64).r, At(64, 54).r, At(64, 74).r);
+    };
+    camera->Change([](CameraPose& pose) { pose = {.Distance = 200, .Yaw = 30, .Pitch = 30}; });
+    DrawSettings()->LightDiffuse = 1;
+    const glm::vec4 straight = lightOnABall(glm::dmat3(1));
+    EXPECT_GT(std::abs(straight.x - straight.y) + std::abs(straight.z - straight.w), 0.2) << straight.x;
+    for (const glm::dmat3& turned : {glm::dmat3({-1, 0, 0}, {0, -1, 0}, {0, 0, 1}), glm::dmat3({0, 1, 0}, {0, 0, -1}, {-1, 0, 0})})
+        EXPECT_LT(glm::distance(lightOnABall(turned), straight), 0.05);
+}
+
 TEST_F(RayCasting, LeapsChangeNoPixel)
 {
     // Single bright voxels, also at the corners of blocks, in tissue that the table hides; around it, air.
