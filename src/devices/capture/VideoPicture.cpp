@@ -64,6 +64,7 @@ bool VideoPicture::Take(const RGBFrameHeader* header, const void* pixels)
     if (!isOpen)
         return false;
     std::swap(filling, waiting);
+    lastCame = Milliseconds();
     isNew = hasSignal = true;
     AskForDrawing();
     return true;
@@ -87,8 +88,18 @@ bool VideoPicture::MoveCard()
     return true;
 }
 
+// A library may cease to deliver without a word.
+void VideoPicture::NoticeSilence()
+{
+    constexpr int longestPause = 1000;   // milliseconds; many frames of any source
+    MutexLock guard(waitingLock);
+    if (Milliseconds() - lastCame > longestPause)
+        LoseSignal();
+}
+
 void VideoPicture::Update()
 {
+    NoticeSilence();
     if (!hasSignal && MoveCard())
         RequestFrame();
 }

@@ -25,7 +25,7 @@ public:
 
     // Main thread
     bool Draw(const OverlayPlace& place);   // false when it was the card
-    void Update();
+    void Update();                          // before each drawing, and also while there is none
 
 private:
     struct Frame {
@@ -34,15 +34,17 @@ private:
     };
 
     void AskForDrawing();
+    void NoticeSilence();
     bool MoveCard();
 
     // Three buffers change places: one is filled, one waits and one is uploaded.
     Mutex fillingLock;   // guards the next two; taken before waitingLock
     Frame filling;
     bool hasComplained = false;
-    Mutex waitingLock;   // guards the next two, and orders a frame's signal and Close
+    Mutex waitingLock;   // guards the next three, and orders a frame's signal and Close
     Frame waiting;
     bool isNew = false;
+    int64_t lastCame = 0;   // milliseconds
 
     std::atomic<bool> isOpen = false, hasSignal = false;
     std::atomic<bool> isWatched = false;   // it was drawn since it last asked for that

@@ -70,7 +70,10 @@ protected:
 
     bool HasSignal(bool wanted) const
     {
-        return WaitFor([&] { return device->HasSignal() == wanted; });
+        return WaitFor([&] {
+            device->Update();
+            return device->HasSignal() == wanted;
+        });
     }
 
     void Draw()
@@ -132,7 +135,7 @@ TEST_F(Capture, TakesTheLastInputWithASignal)
 TEST_F(Capture, APictureThatIsNotLiveGivesWayToTheCard)
 {
     ASSERT_TRUE(Start(""));
-    for (const char* trouble : {"signal none", "signal invalid", "signal empty", "bits 16"}) {
+    for (const char* trouble : {"signal none", "signal invalid", "signal empty", "signal silent", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
         const unsigned requests = FrameRequests;   // before the drawing, which is followed by one request only

@@ -6,7 +6,7 @@
 //     size 641 480       of a newly opened input
 //     bits 32            a pixel
 //     format 4           what it reports, whatever was set
-//     signal none        or "invalid", or "empty" for frames without pixels
+//     signal none        or "invalid", "empty" for frames without pixels, or "silent" for no call at all
 //     fail RGBLoad       this call returns 7; one line for each
 // "test-grabber.log" tells which inputs were opened, and which calls came with a handle that is not open.
 
@@ -109,7 +109,7 @@ void Deliver(std::stop_token stop, RGBHandle input)
             onNoSignal.load()(0, input, 0);
         else if (orders.signal == "invalid")
             onInvalidSignal.load()(0, input, 1, 2, 0);
-        else
+        else if (orders.signal != "silent")
             onFrame.load()(0, input, &header, orders.signal == "empty" ? nullptr : pixels.data(), 0);
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
