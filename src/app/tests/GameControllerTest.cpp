@@ -78,11 +78,14 @@ TEST_F(GameController, NoPressIsLostInALongFrame)
     const int slice = OpenArea()->GetCurrentSliceNumber();
     for (int i = 0; i < 5; ++i)
         Press(SDL_CONTROLLER_BUTTON_DPAD_UP);
-    for (const auto button : {SDL_CONTROLLER_BUTTON_DPAD_DOWN, SDL_CONTROLLER_BUTTON_B, SDL_CONTROLLER_BUTTON_START})
+    for (const auto button : {SDL_CONTROLLER_BUTTON_DPAD_DOWN, SDL_CONTROLLER_BUTTON_B, SDL_CONTROLLER_BUTTON_X,
+                              SDL_CONTROLLER_BUTTON_START})
         Press(button);
     RunGuiTasks();
     EXPECT_EQ(OpenArea()->GetCurrentSliceNumber(), slice + 4);
     EXPECT_TRUE(DrawSettings()->Show3DView && IsShown(ToolForm::KeyAlign));
+    EXPECT_TRUE(VolumeRenderFlag);
+    VolumeRenderFlag = false;
 
     Press(SDL_CONTROLLER_BUTTON_BACK);
     RunGuiTasks();
