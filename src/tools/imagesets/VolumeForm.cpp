@@ -55,7 +55,8 @@ static ControlPtr MakeButton(const char* name, const char* text, void (*action)(
 
 VolumeForm::VolumeForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height), leftSide(MakeControl<VolumePreview>("LeftSide", height)),
-      volumes(MakeControl<VerticalControlGroup>("Volumes", 0, 0, 512, 512, false))
+      volumes(MakeControl<VerticalControlGroup>("Volumes", 0, 0, 512, 512, false)),
+      scroll(MakeControl<ScrollingControl>("ScrollVolumes", 0, 0, width / 2, height / 2))
 {
     layer = std::numeric_limits<int>::min();
     canFloat = false;
@@ -65,7 +66,6 @@ void VolumeForm::Connect()
 {
     MinimalForm::Connect();
     SetText("Image Sets");
-    const auto scroll = MakeControl<ScrollingControl>("ScrollVolumes", 0, 0, width / 2, height / 2);
     scroll->SetContent(volumes);
     buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
                         MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
@@ -84,6 +84,30 @@ void VolumeForm::FillWindow()
     placedFor = {GuiWidth(), GuiHeight()};
     leftSide->Fit(GuiHeight() - 120, GuiWidth() - buttons->GetWidth() - 48);   // all margins
     SetBounds(belowToolbar, 10, GuiWidth() - 20, GuiHeight() - belowToolbar - 20);
+    MakeRows(scroll->width - GuiMetrics().GetLineHeight());   // beside the scroll bar
+    Relayout();
+}
+
+void VolumeForm::MakeRows(int room)
+{
+    const ControlGroup::Batch batch(volumes);
+    volumes->ClearChildren();
+    const auto scene = DataSynkInstance.Get();
+    const auto scans = SceneScans();
+    if (!scene || !scans)
+        return;
+    const auto add = [this](const ControlPtr& row) {
+        volumes->AddAsChild(row);
+        volumes->AddAsChild(QuadSpacer());
+    };
+    const auto addRows = [&](const VolumeTexture& set) {
+        for (const auto& volume : set.GetTextures())
+            add(MakeControl<ScanVolumeTextureInfo>("ScanVolumeTextureInfo", 0, 0, room, 0, volume));
+    };
+    addRows(*scans);
+    if (scans->Count() > 0)
+        add(MakeControl<HR>("HR", 0, 0, room, GuiMetrics().GetLineHeight()));
+    addRows(*scene->overlayVolume);
 }
 
 bool VolumeForm::IsShowing3DPreview() const
@@ -117,26 +141,7 @@ void VolumeForm::OnTexturesModified()
 {
     isTitleOutdated = true;
     leftSide->Follow(SelectedScan());
-    {
-        const ControlGroup::Batch batch(volumes);
-        volumes->ClearChildren();
-        const auto add = [this](const ControlPtr& row) {
-            volumes->AddAsChild(row);
-            volumes->AddAsChild(QuadSpacer());
-        };
-        const auto addRows = [&](const VolumeTexture& set) {
-            for (const auto& volume : set.GetTextures())
-                add(MakeControl<ScanVolumeTextureInfo>("ScanVolumeTextureInfo", 0, 0, 0, 0, volume));
-        };
-        const auto scene = DataSynkInstance.Get();
-        if (const auto scans = SceneScans(); scene && scans) {
-            addRows(*scans);
-            if (scans->Count() > 0)
-                add(MakeControl<HR>("HR", 0, 0, int(width), GuiMetrics().GetLineHeight()));
-            addRows(*scene->overlayVolume);
-        }
-    }
-    FillWindow();   // the scroll bars
+    FillWindow();
 }
 
 // Neither docks nor slides away.

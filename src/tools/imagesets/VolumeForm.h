@@ -6,6 +6,7 @@
 namespace osmara {
 
 class ControlGroup;
+class ScrollingControl;
 class VolumePreview;
 
 // "Image Sets": a row for each volume of the scene, beside a preview. It fills the window below the toolbar, behind all
@@ -25,10 +26,12 @@ public:
 private:
     void OnTexturesModified();
     void FillWindow();
+    void MakeRows(int room);
     void StayBehind();
 
     const std::shared_ptr<VolumePreview> leftSide;
     const std::shared_ptr<ControlGroup> volumes;
+    const std::shared_ptr<ScrollingControl> scroll;
     std::shared_ptr<Control> buttons;
 
     // Main thread

@@ -55,7 +55,7 @@ void ScanVolumeTextureInfo::Connect()
     Listen(deform->changed, [this](auto, bool) { OnDeformToggled(); });
     Listen(doFilter->clicked, [this](auto) { OnDoFilter(); });
     if (const auto volume = GetTexture())
-        SetContent(MakeLayout(*volume));
+        SetContent(MakeLayout(*volume, width - 2 * margin));
     OnUpdate();   // rows are made between the update of a frame and its drawing
 }
 
@@ -65,23 +65,30 @@ static String KindText(int kind)
     return kind >= 0 && kind < int(std::size(kinds)) ? String("Type: \t") + kinds[kind] : String();
 }
 
-std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeTexture& volume) const
+std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeTexture& volume, int room) const
 {
     const auto label = [](const char* labelName, const String& caption, int labelWidth = 400) {
         return MakeControl<Label>(labelName, 0, 0, labelWidth, caption, Label::Left);
     };
     const auto raw = [&](float normalised) { return String(double(volume.ToRawValue(normalised))); };
-    const ControlPtr facts =
-        Column({label("ImageName", "Name: \t" + volume.name, 0),
-                Row({label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm")),
-                     label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions))},
-                    TinySpacer()),
-                Row({label("ImageMaximums", "Range: [" + raw(0) + " to " + raw(1) + "]"),
-                     label("ImageType", KindText(volume.shaderKind))},
-                    TinySpacer())},
-               TinySpacer());
-    return Row({Column({moveUp, moveDown}), DoubleSpacer(), Column({visible, deform, remove}), facts, DoubleSpacer(),
-                Column({FixedSize(filterList), doFilter}), DoubleSpacer()},
+    const auto title = label("ImageName", "Name: \t" + volume.name, 0);
+    const auto size = label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm"));
+    const auto dimensions = label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions));
+    const auto range = label("ImageMaximums", "Range: [" + raw(0) + " to " + raw(1) + "]");
+    const auto kind = label("ImageType", KindText(volume.shaderKind));
+    const ControlPtr buttons = Row({Column({moveUp, moveDown}), Column({visible, deform, remove})}, DoubleSpacer());
+
+    const ControlPtr wide =
+        Row({buttons, Column({title, Row({size, dimensions}, TinySpacer()), Row({range, kind}, TinySpacer())}, TinySpacer()),
+             DoubleSpacer(), Column({FixedSize(filterList), doFilter}), DoubleSpacer()},
+            NullSpacer());
+    if (room <= 0 || wide->GetWidth() <= room)
+        return wide;
+    for (const auto& fact : {title, size, dimensions, range, kind}) {
+        fact->SetWidth(std::max<int>(room - buttons->GetWidth(), filterList->width));
+        fact->SetText(fact->GetFullText());   // wraps it anew
+    }
+    return Row({buttons, Column({title, size, dimensions, range, kind, Row({FixedSize(filterList), doFilter})}, TinySpacer())},
                NullSpacer());
 }
 

@@ -21,7 +21,8 @@ public:
     const std::shared_ptr<Button> remove;
 };
 
-// The row of one volume: what it is, and what can be done with it. The selected one has a border.
+// The row of one volume: what it is, and what can be done with it. The selected one has a border. Where the width that
+// it is made with is too small for its parts side by side, they stand one below the other; 0 is any width.
 class ScanVolumeTextureInfo : public VolumeTextureInfo, public BasicVolumeTextureProtector {
 public:
     ScanVolumeTextureInfo(String name, int top, int left, int width, int height,
@@ -36,7 +37,7 @@ public:
 private:
     using ListChange = void (VolumeTexture::*)(const std::shared_ptr<BasicVolumeTexture>&);
 
-    std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume) const;
+    std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume, int room) const;
     void SelectVolume();
     void Move(ListChange change);
     void OnVisibleToggled(bool isShown);

@@ -105,11 +105,15 @@ TEST_F(ImageSets, ARemovedVolumeLeavesTheOthersInPlaceAndBendsNothing)
 
 TEST_F(ImageSets, ThePageFitsEveryWindow)
 {
-    for (const glm::ivec2 size : {glm::ivec2(1600, 900), {1000, 600}, {1080, 1920}, {1280, 1024}}) {
+    for (const glm::ivec2 size : {glm::ivec2(1600, 900), {1000, 600}, {1080, 1920}, {1280, 1024}, {1920, 1080}}) {
         UpdateWindowGeometry(size.x, size.y);
         root->Update();
         EXPECT_EQ(VolumeFormInstance.Get()->Right(), size.x - 10);
         EXPECT_EQ(VolumeFormInstance.Get()->Bottom(), size.y - 20);
+        if (size.x >= 1280) {
+            const auto row = RowOf(large);
+            EXPECT_LE(row->left + FindControl(row, "ButtonDoFilter")->Right(), int(Find("ScrollVolumes")->width)) << size.x;
+        }
     }
 }
 
