@@ -6,6 +6,7 @@
 #include "devices/capture/CaptureModeForm.h"
 #include "document/Features.h"
 #include "document/GLDocument.h"
+#include "foundation/Settings.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/input/Cursor.h"
 #include "gui/tasks/FrameRequest.h"
@@ -40,6 +41,10 @@ void GLDocument::OnUpdate()
         scene->OnUpdate();
     if (const auto keys = FindForm(ToolForm::Key))
         keys->hidden = IsSceneCovered() || IsInCaptureMode();
+    // In a framed window these two can't slide away from the list of volumes.
+    for (const ToolForm panel : {ToolForm::Opacity, ToolForm::Info})
+        if (const auto form = FindForm(panel); form && !Settings::FullScreen)
+            form->hidden = IsShown(ToolForm::Volume) || IsInCaptureMode();
 }
 
 void GLDocument::FocusSelectedStructure()

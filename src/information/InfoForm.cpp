@@ -79,9 +79,10 @@ std::shared_ptr<Control> InfoForm::MakeButtons()
     return layout;
 }
 
+// A framed window is shared out among the panels by "Controls".
 void InfoForm::FitIntoWindow()
 {
-    if (std::exchange(fittedWindowHeight, GuiHeight()) != GuiHeight())
+    if (Settings::FullScreen && std::exchange(fittedWindowHeight, GuiHeight()) != GuiHeight())
         SetBounds(top, left, width, GuiHeight() - std::max<int>(top, 125));
 }
 

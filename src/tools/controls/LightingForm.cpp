@@ -19,6 +19,7 @@ LightingForm::LightingForm(String name, int top, int left, int width, int height
 void LightingForm::Connect()
 {
     Form::Connect();
+    SetText("Lighting");
     const auto row = [](const String& name, const char* caption, const ControlPtr& control) {
         return Row({MakeControl<Label>("Label" + name, 0, 0, 150, caption, Label::Right), control});
     };

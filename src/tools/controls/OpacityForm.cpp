@@ -1,5 +1,6 @@
 #include "tools/controls/OpacityForm.h"
 
+#include "foundation/Settings.h"
 #include "foundation/VectorText.h"
 #include "gui/WindowGeometry.h"
 #include "gui/widgets/CheckBoxGroup.h"
@@ -9,6 +10,7 @@
 #include "template/BodyArea.h"
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
+#include "tools/controls/PanelPlaces.h"
 
 namespace osmara {
 
@@ -120,9 +122,18 @@ void OpacityForm::AddMenus()
 
 void OpacityForm::PlaceAtBottom()
 {
-    placedFor = {GuiWidth(), GuiHeight()};
     SetTop(GuiHeight() - height);
     SetLeft(GuiWidth() / 2 - width / 2);
+}
+
+void OpacityForm::FollowWindow()
+{
+    const glm::ivec2 size(GuiWidth(), GuiHeight());
+    if (IsFloating() || std::exchange(placedFor, size) == size)
+        return;
+    PlaceAtBottom();
+    if (!Settings::FullScreen)
+        ShareWindowWithPanels(*this);
 }
 
 void OpacityForm::EnableControls(const CurrentDrawSettings& settings)
@@ -162,8 +173,7 @@ void OpacityForm::OnUpdate()
     EnableControls(*settings);
     UpdateTitle(*area, *settings);
 
-    if (!IsFloating() && placedFor != glm::ivec2(GuiWidth(), GuiHeight()))
-        PlaceAtBottom();
+    FollowWindow();
     MinimalForm::OnUpdate();
     resizableLeft = resizableRight = resizableTop = resizableBottom = false;
 }

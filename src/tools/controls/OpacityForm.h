@@ -37,6 +37,7 @@ private:
     void ConnectTool(const std::shared_ptr<PictureToggleButton>& toggle, ToolForm tool);
     void AddMenus();
     void PlaceAtBottom();
+    void FollowWindow();
     void FollowTools(CurrentDrawSettings& settings);
     void EnableControls(const CurrentDrawSettings& settings);
     void UpdateTitle(const BodyArea& area, const CurrentDrawSettings& settings);

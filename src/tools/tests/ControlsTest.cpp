@@ -70,6 +70,24 @@ TEST_F(Controls, TellCoordinatesAndGoWithTheBodyArea)
     EXPECT_FALSE(IsShown(ToolForm::Opacity));
 }
 
+TEST_F(Controls, ShareAFramedWindowWithKeyAndInfo)
+{
+    const auto key = MakeControl<MinimalForm>("Key", 0, 0, 640, 350), info = MakeControl<MinimalForm>("Info", 110, 0, 500, 900);
+    Features.forms[ToolForm::Key].form.Set(key);
+    Features.forms[ToolForm::Info].form.Set(info);
+    const auto controls = OpacityFormInstance.Get();
+    Settings::FullScreen = false;
+    for (const glm::ivec2 size : {glm::ivec2(1280, 1024), {1920, 1080}, {2560, 1440}, {1600, 900}}) {
+        UpdateWindowGeometry(size.x, size.y);
+        root->Update();
+        EXPECT_LE(key->Right(), int(controls->left)) << size.x;
+        EXPECT_LE(controls->Right(), size.x);
+        EXPECT_EQ(info->Right(), size.x);
+        EXPECT_EQ(info->Bottom(), size.x == 2560 ? size.y : int(controls->top));
+    }
+    Settings::FullScreen = true;
+}
+
 TEST_F(Controls, ShininessTakesOnlyNumbersOtherThanZero)
 {
     const auto box = Find<TextBox>("TextShininess");
