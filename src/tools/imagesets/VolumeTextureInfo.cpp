@@ -43,6 +43,7 @@ ScanVolumeTextureInfo::ScanVolumeTextureInfo(String name, int top, int left, int
     SetTexture(std::move(volume));
     for (const String& filter : FilterForm::GetFilterNames())
         filterList->AddItem({filter, filter, "", 0});
+    filterList->SelectFirst(false);   // else "Go" opens a form for no filter
 }
 
 void ScanVolumeTextureInfo::Connect()
