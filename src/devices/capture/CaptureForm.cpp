@@ -44,6 +44,7 @@ CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
 void CaptureForm::Connect()
 {
     Form::Connect();
+    SetText("Overlay Settings");
     for (const auto& box : {inputWidth, inputHeight, outputLeft, outputTop, outputWidth, outputHeight})
         Listen(box->changed, [this](auto, auto) { Apply(); });
     const auto row = [](const char* labelName, const char* caption, const ControlPtr& control) {

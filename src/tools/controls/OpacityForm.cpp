@@ -128,8 +128,9 @@ void OpacityForm::PlaceAtBottom()
 
 void OpacityForm::FollowWindow()
 {
-    const glm::ivec2 size(GuiWidth(), GuiHeight());
-    if (IsFloating() || std::exchange(placedFor, size) == size)
+    const auto info = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Info));
+    const glm::ivec3 now(GuiWidth(), GuiHeight(), info && info->IsFloating());   // its minimise box moves it
+    if (IsFloating() || std::exchange(placedFor, now) == now)
         return;
     PlaceAtBottom();
     if (!Settings::FullScreen)

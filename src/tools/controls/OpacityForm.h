@@ -53,7 +53,7 @@ private:
 
     SettingsBindings bindings;
     Relaxed<float> rotation{0};   // degrees; does not follow the settings
-    glm::ivec2 placedFor{0};      // the size of the window
+    glm::ivec3 placedFor{0};      // see FollowWindow
 };
 
 inline Instance<OpacityForm> OpacityFormInstance;

@@ -83,12 +83,18 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
         Row({buttons, Column({title, Row({size, dimensions}, TinySpacer()), Row({range, kind}, TinySpacer())}, TinySpacer()),
              DoubleSpacer(), Column({FixedSize(filterList), doFilter}), DoubleSpacer()},
             NullSpacer());
-    if (room <= 0 || wide->GetWidth() <= room)
+    if (room <= 0)
         return wide;
-    for (const auto& fact : {title, size, dimensions, range, kind}) {
-        fact->SetWidth(std::max<int>(room - buttons->GetWidth(), filterList->width));
-        fact->SetText(fact->GetFullText());   // wraps it anew
-    }
+    const auto resize = [](std::initializer_list<std::shared_ptr<Label>> facts, int newWidth) {
+        for (const auto& fact : facts) {
+            fact->SetWidth(newWidth);
+            fact->SetText(fact->GetFullText());   // wraps it anew
+        }
+    };
+    resize({dimensions, kind}, kind->width - std::clamp(wide->GetWidth() - room, 0, 160));   // their texts are short
+    if (wide->GetWidth() <= room)
+        return wide;
+    resize({title, size, dimensions, range, kind}, std::max<int>(room - buttons->GetWidth(), filterList->width));
     return Row({buttons, Column({title, size, dimensions, range, kind, Row({FixedSize(filterList), doFilter})}, TinySpacer())},
                NullSpacer());
 }
