@@ -108,8 +108,8 @@ void VolumeStatisticsForm::AddHistograms(const Histograms& added)
     const bool wasEmpty = all.empty();
     all.insert(all.end(), added.begin(), added.end());
     SetHistograms(all);
-    if (wasEmpty && !all.empty())
-        ShowStatistics(all[0]->structure);
+    if (!all.empty())   // the shown one may have been calculated anew, after an imprint or another alignment
+        ShowStatistics(wasEmpty ? all[0]->structure : GetShownStructure());
 }
 
 void VolumeStatisticsForm::RemoveHistogram(const std::shared_ptr<Element>& structure)

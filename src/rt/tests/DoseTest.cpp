@@ -230,6 +230,16 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     EXPECT_TRUE(Has(TakeMessage(), "the value (65 exceeds"));
 }
 
+TEST_F(PlanTest, TheFiguresAreThoseOfTheLatestCalculation)
+{
+    const DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
+    const auto form = VolumeStatisticsFormInstance.Get();
+    for (const double volumeMm3 : {17000, 21000})
+        form->AddHistograms(
+            {std::make_shared<DoseVolumeHistogram>(counts, ElementManager::GetElement(BallId, false), volumeMm3)});
+    EXPECT_EQ(FindControls<Label>(form, "LabelVolumeValue").at(0)->GetFullText().ToDouble(), 21);
+}
+
 TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
 {
     DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
