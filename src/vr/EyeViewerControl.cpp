@@ -4,9 +4,11 @@
 #include "gl/GLScopes.h"
 #include "gl/textures/TextureFormats.h"
 #include "gui/Projection.h"
+#include "gui/tasks/FrameRequest.h"
 #include "views/RawTexture.h"
 
 #include <GL/glew.h>
+#include <utility>
 
 namespace osmara {
 
@@ -17,7 +19,8 @@ EyeViewerControl::EyeViewerControl(String name, int top, int left, int width, in
 
 void EyeViewerControl::SetTexture(unsigned newTexture)
 {
-    texture = newTexture;
+    if (std::exchange(texture, newTexture) != newTexture)
+        RequestFrame();
     const TextureInfo info = InspectTexture(texture);
     const bool canShow = info.target == GL_TEXTURE_2D && InternalFormatChannelCount(info.internalFormat) > 0;
     textureWidth = canShow ? info.width : 0;

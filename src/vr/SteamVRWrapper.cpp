@@ -72,6 +72,8 @@ bool SteamVRWrapper::RenderFrame()
         eyes.Render(frame);
         isThere = runtime->EndFrame([&](int eye, unsigned texture) { eyes.Target(eye).CopyTo(texture); });
         FrameBufferObject::Unbind();
+    } else {
+        ReleaseMainView();
     }
 
     if (const std::string error = runtime->TakeError(); !error.empty())

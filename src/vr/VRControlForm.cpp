@@ -70,7 +70,8 @@ void VRControlForm::OnUpdate()
     const auto connection = std::dynamic_pointer_cast<SteamVRWrapper>(VRConnection.Get());
     for (const int eye : {0, 1})
         eyes[eye]->SetTexture(connection ? connection->GetEyeTexture(eye) : 0);
-    RequestFrame();
+    if (connection && connection->PacesFrames())
+        RequestFrame();
 }
 
 }

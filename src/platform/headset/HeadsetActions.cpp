@@ -38,13 +38,10 @@ HeadsetActions::HeadsetActions(XrInstance instance, XrSession session, bool with
     XR_CALL(xrCreateActionSet, instance, &description, &set);
 
     BindControllers();
-    MakeSpaces(aim, hands);
-    try {
-        if (withTrackers)
-            BindTrackers();
-    } catch (const Failure&) {
-        trackers.clear();   // the hands work without them
-    }
+    if (withTrackers)
+        BindTrackers();
+    MakeSpaces(hands);
+    MakeSpaces(trackers);
 
     const XrSessionActionSetsAttachInfo attachment{XR_TYPE_SESSION_ACTION_SETS_ATTACH_INFO, nullptr, 1, &set};
     XR_CALL(xrAttachSessionActionSets, session, &attachment);
@@ -57,15 +54,15 @@ XrPath HeadsetActions::Path(const std::string& text) const
     return path;
 }
 
-XrAction HeadsetActions::MakeAction(const char* name, XrActionType type, const Sources& sources) const
+XrAction HeadsetActions::MakeAction(const std::string& name, XrActionType type, const Sources& sources) const
 {
     std::vector<XrPath> paths;
     for (const Source& source : sources)
         paths.push_back(source.path);
 
     auto description = Record<XrActionCreateInfo>(XR_TYPE_ACTION_CREATE_INFO);
-    std::snprintf(description.actionName, sizeof description.actionName, "%s", name);
-    std::snprintf(description.localizedActionName, sizeof description.localizedActionName, "%s", name);
+    std::snprintf(description.actionName, sizeof description.actionName, "%s", name.c_str());
+    std::snprintf(description.localizedActionName, sizeof description.localizedActionName, "%s", name.c_str());
     description.actionType = type;
     description.countSubactionPaths = uint32_t(paths.size());
     description.subactionPaths = paths.data();
@@ -86,7 +83,9 @@ void HeadsetActions::BindControllers()
 {
     for (const char* hand : Hands)
         hands.push_back({Path(hand)});
-    aim = MakeAction("aim", XR_ACTION_TYPE_POSE_INPUT, hands);
+    const XrAction aim = MakeAction("aim", XR_ACTION_TYPE_POSE_INPUT, hands);
+    for (Source& hand : hands)
+        hand.pose = aim;
     pad = MakeAction("touchpad", XR_ACTION_TYPE_VECTOR2F_INPUT, hands);
     padTouched = MakeAction("touchpad_touched", XR_ACTION_TYPE_BOOLEAN_INPUT, hands);
     padPressed = MakeAction("touchpad_pressed", XR_ACTION_TYPE_BOOLEAN_INPUT, hands);
@@ -110,26 +109,29 @@ void HeadsetActions::BindControllers()
     }
 }
 
+// Role by role: not every runtime knows them all, and it refuses a whole list for one. The last that it took holds.
 void HeadsetActions::BindTrackers()
 {
-    const std::string user = "/user/vive_tracker_htcx/role/";
-    for (const char* role : TrackerRoles)
-        trackers.push_back({Path(user + role)});
-    trackerPose = MakeAction("tracker", XR_ACTION_TYPE_POSE_INPUT, trackers);
-
     std::vector<XrActionSuggestedBinding> bindings;
-    for (const char* role : TrackerRoles)
-        bindings.push_back({trackerPose, Path(user + role + "/input/grip/pose")});
-    if (Suggest("htc/vive_tracker_htcx", bindings))
-        MakeSpaces(trackerPose, trackers);
-    else
-        trackers.clear();
+    for (const std::string role : TrackerRoles) {
+        try {
+            const std::string user = "/user/vive_tracker_htcx/role/" + role;
+            Source tracker{Path(user)};
+            tracker.pose = MakeAction("tracker_" + role, XR_ACTION_TYPE_POSE_INPUT, {tracker});
+            bindings.push_back({tracker.pose, Path(user + "/input/grip/pose")});
+            if (Suggest("htc/vive_tracker_htcx", bindings))
+                trackers.push_back(tracker);
+        } catch (const Failure&) {
+            // the others work without it
+        }
+        bindings.resize(trackers.size());
+    }
 }
 
-void HeadsetActions::MakeSpaces(XrAction pose, Sources& sources) const
+void HeadsetActions::MakeSpaces(Sources& sources) const
 {
     for (Source& source : sources) {
-        const XrActionSpaceCreateInfo description{XR_TYPE_ACTION_SPACE_CREATE_INFO, nullptr, pose, source.path,
+        const XrActionSpaceCreateInfo description{XR_TYPE_ACTION_SPACE_CREATE_INFO, nullptr, source.pose, source.path,
                                                   Identity};
         XR_CALL(xrCreateActionSpace, session, &description, &source.space);
     }
@@ -147,15 +149,15 @@ void HeadsetActions::Read(XrSpace base, XrTime time, TrackedDevices& devices) co
     for (size_t i = 0; i < hands.size(); ++i)
         devices[LeftHandDevice + i] = {DeviceClass::Controller,
                                        i == 0 ? ControllerRole::LeftHand : ControllerRole::RightHand,
-                                       ReadPose(aim, hands[i], base, time), ReadButtons(hands[i].path)};
+                                       ReadPose(hands[i], base, time), ReadButtons(hands[i].path)};
     for (size_t i = 0; i < trackers.size(); ++i)
-        if (const DevicePose pose = ReadPose(trackerPose, trackers[i], base, time); pose.valid)
+        if (const DevicePose pose = ReadPose(trackers[i], base, time); pose.valid)
             devices[FirstTrackerDevice + i] = {DeviceClass::Tracker, ControllerRole::None, pose, {}};
 }
 
-DevicePose HeadsetActions::ReadPose(XrAction pose, const Source& source, XrSpace base, XrTime time) const
+DevicePose HeadsetActions::ReadPose(const Source& source, XrSpace base, XrTime time) const
 {
-    const XrActionStateGetInfo question = Question(pose, source.path);
+    const XrActionStateGetInfo question = Question(source.pose, source.path);
     auto state = Record<XrActionStatePose>(XR_TYPE_ACTION_STATE_POSE);
     const bool isActive = XR_SUCCEEDED(xrGetActionStatePose(session, &question, &state)) && state.isActive;
     return isActive ? Locate(source.space, base, time) : DevicePose();

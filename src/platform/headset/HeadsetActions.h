@@ -17,24 +17,25 @@ public:
 private:
     struct Source {
         XrPath path = XR_NULL_PATH;
+        XrAction pose = XR_NULL_HANDLE;
         XrSpace space = XR_NULL_HANDLE;
     };
     using Sources = std::vector<Source>;
 
     XrPath Path(const std::string& text) const;
-    XrAction MakeAction(const char* name, XrActionType type, const Sources& sources) const;
+    XrAction MakeAction(const std::string& name, XrActionType type, const Sources& sources) const;
     bool Suggest(const std::string& profile, const std::vector<XrActionSuggestedBinding>& bindings) const;
     void BindControllers();
     void BindTrackers();
-    void MakeSpaces(XrAction pose, Sources& sources) const;
+    void MakeSpaces(Sources& sources) const;
 
-    DevicePose ReadPose(XrAction pose, const Source& source, XrSpace base, XrTime time) const;
+    DevicePose ReadPose(const Source& source, XrSpace base, XrTime time) const;
     ControllerState ReadButtons(XrPath hand) const;
 
     const XrInstance instance;
     const XrSession session;
     XrActionSet set = XR_NULL_HANDLE;
-    XrAction aim{}, pad{}, padTouched{}, padPressed{}, trigger{}, vibration{}, trackerPose{};
+    XrAction pad{}, padTouched{}, padPressed{}, trigger{}, vibration{};
     Sources hands, trackers;
 };
 

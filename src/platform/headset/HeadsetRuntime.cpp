@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace osmara {
@@ -46,6 +47,7 @@ DevicePose SeenFrom(const DevicePose& origin, const DevicePose& pose)
 struct HeadsetRuntime::Session {
     void PollEvents();
     void FollowState(XrSessionState state);
+    void FollowSpace(const XrEventDataReferenceSpaceChangePending& change);
     bool Begin();
     void LocateEyes();
     void CopyInto(int eye, const CopyEye& copy) const;
@@ -77,7 +79,9 @@ struct HeadsetRuntime::Session {
     DevicePose seat;
 
     // The main thread's
-    bool lost = false, wantsNewSeat = true;
+    bool lost = false;
+    std::optional<XrTime> newSeatFrom = 0;   // the first head that is seen from then on gives it
+    std::optional<XrFrameState> awaited;     // and not yet begun: to wait for another one would never end
     DevicePose head;
     std::array<XrView, 2> eyes{};
     std::string error, formerError;
@@ -108,7 +112,16 @@ void HeadsetRuntime::Session::PollEvents()
             lost = true;
         else if (event.type == XR_TYPE_EVENT_DATA_SESSION_STATE_CHANGED)
             FollowState(reinterpret_cast<const XrEventDataSessionStateChanged*>(&event)->state);
+        else if (event.type == XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING)
+            FollowSpace(*reinterpret_cast<const XrEventDataReferenceSpaceChangePending*>(&event));
     }
+}
+
+// The wearer has asked the runtime itself to put the room before him. The old seat means nothing in the moved space.
+void HeadsetRuntime::Session::FollowSpace(const XrEventDataReferenceSpaceChangePending& change)
+{
+    if (change.referenceSpaceType == XR_REFERENCE_SPACE_TYPE_LOCAL)
+        newSeatFrom = change.changeTime;
 }
 
 void HeadsetRuntime::Session::FollowState(XrSessionState state)
@@ -119,6 +132,7 @@ void HeadsetRuntime::Session::FollowState(XrSessionState state)
         running = true;
     } else if (state == XR_SESSION_STATE_STOPPING) {
         running = false;
+        awaited.reset();
         XR_CALL(xrEndSession, handle);
     } else if (state == XR_SESSION_STATE_LOSS_PENDING || state == XR_SESSION_STATE_EXITING) {
         running = false;
@@ -130,11 +144,14 @@ void HeadsetRuntime::Session::FollowState(XrSessionState state)
 bool HeadsetRuntime::Session::Begin()
 {
     const auto waiting = Record<XrFrameWaitInfo>(XR_TYPE_FRAME_WAIT_INFO);
-    auto frame = Record<XrFrameState>(XR_TYPE_FRAME_STATE);
-    XR_CALL(xrWaitFrame, handle, &waiting, &frame);
+    auto frame = awaited.value_or(Record<XrFrameState>(XR_TYPE_FRAME_STATE));
+    if (!awaited)
+        XR_CALL(xrWaitFrame, handle, &waiting, &frame);
+    awaited = frame;
     frameTime = frame.predictedDisplayTime;
     const auto beginning = Record<XrFrameBeginInfo>(XR_TYPE_FRAME_BEGIN_INFO);
-    XR_CALL(xrBeginFrame, handle, &beginning);
+    XR_CALL_WITH_CONTEXT(xrBeginFrame, handle, &beginning);
+    awaited.reset();
 
     if (frame.shouldRender && Try([&] { LocateEyes(); }) && head.valid)
         return true;
@@ -157,7 +174,8 @@ void HeadsetRuntime::Session::LocateEyes()
         return;
     head = now;
     eyes = located;
-    if (std::exchange(wantsNewSeat, false)) {
+    if (newSeatFrom && frameTime >= *newSeatFrom) {
+        newSeatFrom.reset();
         const std::lock_guard guard(seatLock);
         seat = SeatUnder(head);
     }
@@ -170,11 +188,11 @@ void HeadsetRuntime::Session::CopyInto(int eye, const CopyEye& copy) const
     const XrSwapchainImageWaitInfo waiting{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
     const auto releasing = Record<XrSwapchainImageReleaseInfo>(XR_TYPE_SWAPCHAIN_IMAGE_RELEASE_INFO);
     uint32_t index = 0;
-    XR_CALL(xrAcquireSwapchainImage, swapchain, &acquiring, &index);
-    XR_CALL(xrWaitSwapchainImage, swapchain, &waiting);
+    XR_CALL_WITH_CONTEXT(xrAcquireSwapchainImage, swapchain, &acquiring, &index);
+    XR_CALL_WITH_CONTEXT(xrWaitSwapchainImage, swapchain, &waiting);
     if (index < textures.size())
         copy(eye, textures[index]);
-    XR_CALL(xrReleaseSwapchainImage, swapchain, &releasing);
+    XR_CALL_WITH_CONTEXT(xrReleaseSwapchainImage, swapchain, &releasing);
 }
 
 // With the very poses that were drawn: by them the runtime makes up for what the head has moved since.
@@ -192,7 +210,7 @@ void HeadsetRuntime::Session::End(bool withPictures) const
     const XrFrameEndInfo ending{
         XR_TYPE_FRAME_END_INFO,         nullptr, frameTime, XR_ENVIRONMENT_BLEND_MODE_OPAQUE, withPictures ? 1u : 0u,
         withPictures ? &first : nullptr};
-    XR_CALL(xrEndFrame, handle, &ending);
+    XR_CALL_WITH_CONTEXT(xrEndFrame, handle, &ending);
 }
 
 // --- The runtime as the program sees it
@@ -235,7 +253,7 @@ std::string HeadsetRuntime::TakeError()
 }
 void HeadsetRuntime::ResetSeatedPose()
 {
-    session->wantsNewSeat = true;
+    session->newSeatFrom = session->newSeatFrom.value_or(0);
 }
 
 HeadsetFrame HeadsetRuntime::BeginFrame()

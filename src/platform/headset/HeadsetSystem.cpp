@@ -12,6 +12,17 @@
 
 namespace osmara::xr {
 
+KeptContext::KeptContext()
+    : display(glXGetCurrentDisplay()), context(glXGetCurrentContext()), drawable(glXGetCurrentDrawable())
+{
+}
+
+KeptContext::~KeptContext()
+{
+    if (context && (context != glXGetCurrentContext() || drawable != glXGetCurrentDrawable()))
+        glXMakeCurrent(static_cast<Display*>(display), drawable, static_cast<GLXContext>(context));
+}
+
 static std::vector<XrExtensionProperties> OfferedExtensions()
 {
     uint32_t count = 0;
@@ -101,8 +112,11 @@ Owned<XrSession> HeadsetSystem::MakeSession() const
     const auto binding = CurrentContext();
     const XrSessionCreateInfo description{XR_TYPE_SESSION_CREATE_INFO, &binding, 0, system};
     XrSession session = XR_NULL_HANDLE;
-    XR_CALL(xrCreateSession, Instance(), &description, &session);
-    return {session, xrDestroySession};
+    XR_CALL_WITH_CONTEXT(xrCreateSession, Instance(), &description, &session);
+    return {session, [](XrSession ended) {
+                const KeptContext kept;
+                return xrDestroySession(ended);
+            }};
 }
 
 HeadsetSystem::Swapchain HeadsetSystem::MakeSwapchain(XrSession session, const glm::ivec2& size)
@@ -114,13 +128,13 @@ HeadsetSystem::Swapchain HeadsetSystem::MakeSwapchain(XrSession session, const g
     description.height = uint32_t(size.y);
     description.sampleCount = description.faceCount = description.arraySize = description.mipCount = 1;
     Swapchain swapchain;
-    XR_CALL(xrCreateSwapchain, session, &description, &swapchain.handle);
+    XR_CALL_WITH_CONTEXT(xrCreateSwapchain, session, &description, &swapchain.handle);
 
     uint32_t count = 0;
-    XR_CALL(xrEnumerateSwapchainImages, swapchain.handle, 0, &count, nullptr);
+    XR_CALL_WITH_CONTEXT(xrEnumerateSwapchainImages, swapchain.handle, 0, &count, nullptr);
     std::vector images(count, Record<XrSwapchainImageOpenGLKHR>(XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_KHR));
-    XR_CALL(xrEnumerateSwapchainImages, swapchain.handle, count, &count,
-            reinterpret_cast<XrSwapchainImageBaseHeader*>(images.data()));
+    XR_CALL_WITH_CONTEXT(xrEnumerateSwapchainImages, swapchain.handle, count, &count,
+                         reinterpret_cast<XrSwapchainImageBaseHeader*>(images.data()));
     for (const auto& image : images)
         swapchain.textures.push_back(image.image);
     return swapchain;

@@ -11,6 +11,19 @@ namespace osmara::xr {
 template <class Handle>
 using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, XrResult (*)(Handle)>;
 
+// A runtime may borrow the OpenGL context in some calls, and not every one makes it current again afterwards.
+class KeptContext {
+public:
+    KeptContext();
+    ~KeptContext();
+    KeptContext(const KeptContext&) = delete;
+
+private:
+    void *display, *context;
+    unsigned long drawable;
+};
+#define XR_CALL_WITH_CONTEXT(...) (osmara::xr::KeptContext(), XR_CALL(__VA_ARGS__))
+
 // The runtime with a headset plugged into it, and all that ties OpenXR to X11 and OpenGL. Throws Failure.
 class HeadsetSystem {
 public:

@@ -153,8 +153,9 @@ TEST_F(Connection, EachEyeSeesFromItsOwnPlaceAndTheRuntimeGetsThoseBytes)
     EXPECT_EQ(ScreenDrawBuffer, unsigned(GL_BACK));
     EXPECT_EQ(CurrentTileColumn(), 0);
 
-    ASSERT_TRUE(Connect("cant 10"));
+    ASSERT_TRUE(Connect("cant 10\ncareless"));
     AddPanel(0.1f);
+    Do("stumble");
     ExpectPanelAt(441.6, 198.4);   // 315.1 * (tan 50 + tan (10 + 1.83))
 }
 
@@ -172,6 +173,9 @@ TEST_F(Connection, TheRoomIsLevelAndBeforeTheWearerWhereverHeSitsDown)
     Do("head 2 1 -3 -140\nright 2 0.5 -3 -140");
     ExpectPanelAt(385.7, 254.3);
     EXPECT_LT(glm::distance(Ray(Device(RightHandDevice).pose).At(1), {0, -0.5, -1}), 1e-5);
+
+    Do("head 1 1 1 30\nrecentre");
+    ExpectPanelAt(385.7, 254.3);
 }
 
 TEST_F(Connection, AThumbOnThePadDrawsTheRayAndFindsThePanel)
@@ -221,7 +225,8 @@ TEST_F(Connection, EveryKindOfControllerHasPadAndTrigger)
 TEST_F(Connection, ATrackerIsHeardOnlyWhileItIsFollowed)
 {
     const auto desktop = CameraMap.FindOrMake("MainView");
-    ASSERT_TRUE(Connect("eyes 32 32\ntracker 0.25 0 -1"));
+    ASSERT_TRUE(Connect("eyes 32 32\ntracker 0.25 0 -1\nrefuse /user/vive_tracker_htcx/role/handheld_object\n"
+                        "refuse /user/vive_tracker_htcx/role/chest/input/grip/pose"));
     const auto x = std::make_shared<std::atomic<float>>(0);
     Interaction3D::Instance()->TrackerHandlers.Add(5, x, [&x = *x](int, const DevicePose& pose) { return (x = pose.position.x) < 0; });
     Do("");
@@ -232,6 +237,10 @@ TEST_F(Connection, ATrackerIsHeardOnlyWhileItIsFollowed)
     EXPECT_EQ(*x, 0.25f);
     EXPECT_EQ(VRSceneScaleDivisor, 1000);
     EXPECT_TRUE(desktop->Pose().UseBaseMatrix);
+    Do("sleep");
+    EXPECT_FALSE(desktop->Pose().UseBaseMatrix) << "the desktop goes on";
+    headset->Say("wake");
+    EXPECT_TRUE(RunUntil([&] { return desktop->Pose().UseBaseMatrix; }));
     connection->Shutdown();
     EXPECT_FALSE(desktop->Pose().UseBaseMatrix || desktop->Pose().UseViewMatrix);
 }

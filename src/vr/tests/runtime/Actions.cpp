@@ -62,6 +62,9 @@ CALL(xrCreateAction, XrActionSet, const XrActionCreateInfo* info, XrAction* made
 {
     if (session.attached)
         return Refuse("an action after the attachment", XR_ERROR_ACTIONSETS_ALREADY_ATTACHED);
+    for (uint32_t i = 0; i < info->countSubactionPaths; ++i)
+        if (world.refused.contains(instance.paths.at(info->subactionPaths[i])))
+            return XR_ERROR_PATH_UNSUPPORTED;
     *made = &instance.actions.emplace_back(XrAction_T{info->actionType});
     return XR_SUCCESS;
 }
@@ -79,6 +82,8 @@ CALL(xrSuggestInteractionProfileBindings, XrInstance, const XrInteractionProfile
     std::multimap<XrAction, std::string> bindings;
     for (uint32_t i = 0; i < info->countSuggestedBindings; ++i) {
         const std::string& path = instance.paths.at(info->suggestedBindings[i].binding);
+        if (world.refused.contains(path))
+            return XR_ERROR_PATH_UNSUPPORTED;
         if (!Parts.at(profile).contains(PartOf(path)))
             return Refuse(path.c_str(), XR_ERROR_PATH_UNSUPPORTED);
         bindings.emplace(info->suggestedBindings[i].action, path);

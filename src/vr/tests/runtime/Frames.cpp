@@ -15,6 +15,14 @@ static const auto TheSession = reinterpret_cast<XrSession>(&instance.session);
     if (world.unplugged)                                                                                               \
         return XR_ERROR_SESSION_LOST;
 
+// What those end with that may leave it in any state.
+static XrResult DoneWithContext()
+{
+    if (world.isCareless && glXGetCurrentDisplay())
+        glXMakeCurrent(glXGetCurrentDisplay(), None, nullptr);
+    return XR_SUCCESS;
+}
+
 CALL(xrCreateSession, XrInstance, const XrSessionCreateInfo* info, XrSession* made)
 {
     const auto* const binding = static_cast<const XrGraphicsBindingOpenGLXlibKHR*>(info->next);
@@ -28,7 +36,7 @@ CALL(xrCreateSession, XrInstance, const XrSessionCreateInfo* info, XrSession* ma
     session = {};
     session.thread = std::this_thread::get_id();
     *made = TheSession;
-    return XR_SUCCESS;
+    return DoneWithContext();
 }
 
 CALL(xrDestroySession, XrSession)
@@ -38,7 +46,7 @@ CALL(xrDestroySession, XrSession)
     for (const XrSwapchain_T& swapchain : session.swapchains)
         glDeleteTextures(GLsizei(swapchain.textures.size()), swapchain.textures.data());
     session = {};
-    return XR_SUCCESS;
+    return DoneWithContext();
 }
 
 // One step at a time, towards what the world is like.
@@ -72,6 +80,12 @@ static XrSessionState NextState()
 CALL(xrPollEvent, XrInstance, XrEventDataBuffer* event)
 {
     world.ReadScript();
+    if (std::exchange(world.wasRecentred, false)) {
+        const XrEventDataReferenceSpaceChangePending change{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr,
+            TheSession, XR_REFERENCE_SPACE_TYPE_LOCAL, Now(), XR_FALSE, ToXr({})};
+        std::memcpy(event, &change, sizeof change);
+        return XR_SUCCESS;
+    }
     const XrSessionState next = session.thread == std::thread::id() ? session.state : NextState();
     if (next == session.state)
         return XR_EVENT_UNAVAILABLE;
@@ -132,7 +146,7 @@ static XrResult Advance(XrSwapchain swapchain, decltype(XrSwapchain_T::state) fr
     if (swapchain->state != from)
         return Refuse("a swapchain's calls out of order", XR_ERROR_CALL_ORDER_INVALID);
     swapchain->state = to;
-    return XR_SUCCESS;
+    return DoneWithContext();
 }
 
 CALL(xrAcquireSwapchainImage, XrSwapchain swapchain, const XrSwapchainImageAcquireInfo*, uint32_t* index)
@@ -184,6 +198,8 @@ CALL(xrBeginFrame, XrSession, const XrFrameBeginInfo*)
     ON_ITS_THREAD
     if (!session.waited || session.begun)
         return Refuse("to begin a frame", XR_ERROR_CALL_ORDER_INVALID);
+    if (std::exchange(world.stumbles, false))
+        return XR_ERROR_RUNTIME_FAILURE;
     session.waited = false;
     session.begun = true;
     return XR_SUCCESS;
@@ -254,7 +270,7 @@ CALL(xrEndFrame, XrSession, const XrFrameEndInfo* info)
         WritePicture(*layer.views[1].subImage.swapchain, world.picturePrefix + "-right.png");
         World::Note("pictures " + std::exchange(world.picturePrefix, {}));
     }
-    return XR_SUCCESS;
+    return DoneWithContext();
 }
 
 }

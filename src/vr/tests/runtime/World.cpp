@@ -76,6 +76,12 @@ void World::Obey(const std::string& line)
         device.pressed = held.contains("press");
         device.trigger = held.contains("trigger");
     };
+    const auto recentre = [&] {
+        const Pose fromHead = devices["head"].pose.Inverse();
+        for (auto& [name, device] : devices)
+            device.pose = fromHead * device.pose;
+        wasRecentred = true;
+    };
     const std::map<std::string, std::function<void()>> commands = {
         {"head", place},
         {"left", place},
@@ -97,6 +103,9 @@ void World::Obey(const std::string& line)
         {"wake", [&] { awake = true; }},
         {"unplug", [&] { unplugged = true; }},
         {"unplug-in-frame", [&] { unplugsInFrame = true; }},
+        {"recentre", recentre},
+        {"stumble", [&] { stumbles = true; }},
+        {"careless", [&] { isCareless = true; }},
         {"exit", [&] { wantsExit = true; }},
         {"pictures",
          [&] {

@@ -35,11 +35,14 @@ struct Device {
 //     pad left|right X Y
 //     unfocus, focus; hide, show; sleep, wake           hidden, it wants frames without pictures
 //     unplug, unplug-in-frame, exit
+//     recentre                            the runtime moves its local space to the head
+//     stumble                             the next frame fails to begin
 //     pictures PREFIX                     a frame as PREFIX-left.png and PREFIX-right.png
 //     wait MILLISECONDS, frames COUNT     before the next line
 //     note TEXT
 // and, before the program starts:
-//     absent; refuse session|swapchain|PROFILE; without EXTENSION
+//     absent; refuse session|swapchain|PROFILE|PATH; without EXTENSION
+//     careless                            calls that may use the OpenGL context leave none current
 //     profile PROFILE                     the kind of controller, as oculus/touch_controller
 //     eyes WIDTH HEIGHT; rate HERTZ; cant DEGREES
 //
@@ -53,6 +56,7 @@ struct World {
         {"head", {.pose = {}, .isOn = true}}, {"left", {}}, {"right", {}}, {"tracker", {}}};
     bool focused = true, shown = true, awake = true;
     bool present = true, unplugged = false, unplugsInFrame = false, wantsExit = false;
+    bool wasRecentred = false, stumbles = false, isCareless = false;
     std::set<std::string> refused;
     std::string profile = "valve/index_controller";
     glm::ivec2 eyeSize{640, 720};
