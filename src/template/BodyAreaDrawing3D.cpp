@@ -33,6 +33,14 @@ bool HasScanToCast(const std::shared_ptr<VolumeTexture>& set, const std::shared_
     return false;
 }
 
+// It shines from above the desktop's eye. The matrix leads from the space that is drawn to where that eye is.
+void LightFromAboveTheEye(const CurrentDrawSettings& settings, const glm::dmat4& matrix)
+{
+    const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
+    const glm::dvec4 above = glm::rotate(glm::inverse(matrix), glm::radians(30.0), glm::dvec3(-1, 0, 0)) * eye;
+    SetSceneLight({settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess, above});
+}
+
 }
 
 void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camera, const glm::dmat4& modelMatrix,
@@ -86,8 +94,13 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         const glm::dmat4 matrix = seen.Projection * seen.ModelView * sceneMatrix * matrices.placementMatrix;
         // Each pass draws the same ones. Where a grid bends them, boxes tell nothing.
         const auto structures = displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
+        const auto draw = [&] {
+            const PushedAttributes light(GL_LIGHTING_BIT);
+            LightFromAboveTheEye(*settings, isEye ? matrices.secondViewMatrix : glm::dmat4(1));   // hands don't turn the lamp
+            DrawPeelScene(sceneMatrix, structures);
+        };
         using enum DualDepthPeel::Surfaces;
-        peels[view->name].Render(view, castsRays ? Structures : Picture, [&] { DrawPeelScene(sceneMatrix, structures); },
+        peels[view->name].Render(view, castsRays ? Structures : Picture, draw,
                                  settings->StructureOpacity3D < 1 ? Transparent : AllOpaque);
     }
 
@@ -106,15 +119,12 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     }
 }
 
-// A pass over the scene, with the program in use. There may be several.
+// A pass over the scene, with the program and the light in use. There may be several.
 void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<std::shared_ptr<Element>>& structures)
 {
     const CurrentDrawSettings settings = *DrawSettings();
     const PushedMatrix matrix;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
-    const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
-    const glm::dvec4 aboveTheEye = glm::rotate(glm::dmat4(1), glm::radians(30.0), glm::dvec3(-1, 0, 0)) * eye;
-    SetSceneLight({settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess, aboveTheEye});
 
     ElementShaderState state;
     state.cutPlane = {glm::dvec4(0), glm::dvec4(0)};

@@ -4,6 +4,7 @@
 #include "template/BodyArea.h"
 
 #include "foundation/DateTime.h"
+#include "gl/textures/FrameBufferObject.h"
 #include "gui/HeadControl.h"
 #include "gui/input/CameraInput.h"
 #include "gui/input/Cursor.h"
@@ -27,11 +28,11 @@ bool IsModifierHeld()
     return IsHeld(Key::Shift) || IsHeld(Key::Ctrl) || IsHeld(Key::Alt);
 }
 
-// No form or control lies over the scene there.
-bool IsPointerOnScene()
+// No form or control lies over the scene there. Where the mouse lies tells nothing of a drag in the headset's slice.
+bool IsPointerOnScene(const BodyArea::View& view)
 {
     const auto hovered = Control::GetHoveredControl();
-    return !hovered || hovered == RootControl.Get();
+    return (!hovered || hovered == RootControl.Get()) && (!view || view->name == "BodyArea2D");
 }
 
 // A pan ends in a release as a click does, but chooses no point. A hand that only trembles has still clicked.
@@ -168,7 +169,7 @@ void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm
     event.handled = inTemplate.handled;
 }
 
-void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4&, bool enabled)
+void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::dmat4&, bool enabled)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetHoverPosition(position);
@@ -196,7 +197,7 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
             PannedPixels = 0;
         if (!EndsPan(event))
             AnnouncePosition(inTemplate, position);
-        if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene()) {
+        if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene(view)) {
             PannedPixels = PannedPixels + std::hypot(event.dx, event.dy);
             ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
                 current.ViewOffsetX += x;
@@ -207,7 +208,7 @@ void BodyArea::OnLeftDrag2D(const View&, MouseEventArgs& event, const glm::dmat4
         event.handled = inTemplate.handled;
     }
     if (!event.handled)
-        SetClickPosition(position);
+        event.leftDown ? PlaceClick(position) : SetClickPosition(position);
 }
 
 void BodyArea::OnMiddleDrag2D(const View&, MouseEventArgs& event, const glm::dvec4&, bool)

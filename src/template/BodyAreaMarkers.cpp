@@ -2,7 +2,7 @@
 
 #include "template/BodyArea.h"
 
-#include "foundation/Settings.h"
+#include "devices/Headset.h"
 #include "gl/mesh/MeshShapes.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
@@ -30,7 +30,7 @@ void BodyArea::UpdateCrosshairs()
 {
     const auto update = [&](Crosshair& crosshair, const char* name, const Color& colour, const glm::dvec4& position) {
         if (!crosshair.element) {
-            const bool inHeadset = Settings::StereoMode == Settings::HeadsetStereo;
+            const bool inHeadset = VRConnection.Get() != nullptr;
             crosshair.element = ElementManager::CreateToolElement(name);
             crosshair.element->SetColor(colour);
             crosshair.element->SetVisible(true, true, inHeadset, inHeadset);
@@ -43,6 +43,7 @@ void BodyArea::UpdateCrosshairs()
         crosshair.builtFor = inTemplate;
         element->ClearObject();
         element->AppendObject(MakePolylineObject(inTemplate, 25, 0.1f));
+        element->outlineColour = colour;   // it is so thin that a slice shows nothing but its outline
     };
     update(clickCrosshair, "Click Crosshair", Color::Green, GetClickPosition());
     update(hoverCrosshair, "Hover Crosshair", Color::Orange, GetHoverPosition());

@@ -25,7 +25,7 @@ void BlockLabel3D::Connect()
            [this](int, const DevicePose& pose) { return IsHovered() && Hover(pose); });
     Listen(&Interaction3D::ControllerHandlers, 250,
            [this](int device, const DevicePose& pose, const ControllerState& state) {
-               return IsHovered() && Hover(pose) && OnControllerState(device, state);
+               return IsHovered() && !IsIdleHand(device) && Hover(pose) && OnControllerState(device, state);
            });
     Listen(&Interaction3D::Followers, 250, [this](const TrackedDevices& devices) {   // a press may end anywhere
         for (size_t i = 0; hasClicked.any() && i < devices.size(); ++i)

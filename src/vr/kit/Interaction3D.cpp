@@ -52,6 +52,15 @@ std::optional<TrackedDevice> GetStateWithPose(int device)
     return found.pose.valid ? std::optional(found) : std::nullopt;
 }
 
+bool IsIdleHand(int device)
+{
+    const auto points = [](int hand) {
+        const auto found = GetStateWithPose(hand);
+        return found && found->state.IsTouched(TouchpadButton);
+    };
+    return !points(device) && points(device == LeftHandDevice ? RightHandDevice : LeftHandDevice);
+}
+
 std::optional<HandIndices> GetHandIndices()
 {
     if (GetStateWithPose(LeftHandDevice) && GetStateWithPose(RightHandDevice))

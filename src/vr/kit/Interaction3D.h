@@ -46,6 +46,7 @@ private:
 DeviceClass GetTrackedDeviceClass(int device);
 ControllerRole GetControllerRole(int device);
 std::optional<TrackedDevice> GetStateWithPose(int device);   // nothing for one that is not tracked
+bool IsIdleHand(int device);                                 // only the other one has its thumb on the pad
 struct HandIndices {
     int left, right;
 };

@@ -12,8 +12,8 @@ void Menu3D::Connect()
     Control3D::Connect();
     Listen(&Interaction3D::GazeHandlers, 175,
            [this](int, const DevicePose& pose) { return IsHovered() && PointAt(pose); });
-    Listen(&Interaction3D::ControllerHandlers, 175, [this](int, const DevicePose& pose, const ControllerState&) {
-        if (IsHovered())
+    Listen(&Interaction3D::ControllerHandlers, 175, [this](int device, const DevicePose& pose, const ControllerState&) {
+        if (IsHovered() && !IsIdleHand(device))
             PointAt(pose);
         return false;
     });

@@ -26,8 +26,8 @@ private:
 
     Relaxed<float> scrollPosition{0};
 
-    Mutex
-        pagesLock;   // guards the next two; held while the label takes a page, so that it shows the one that they name
+    // Guards the next two; held while the label takes a page, so that it shows the one that they name.
+    Mutex pagesLock;
     std::vector<String> pages;   // oldest first
     int pageIndex = -1;
 };

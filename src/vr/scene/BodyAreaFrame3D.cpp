@@ -8,6 +8,8 @@
 #include "vr/VRDocument.h"
 #include "vr/scene/SceneInRoom.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 static void NavigateToSelected()
@@ -26,8 +28,13 @@ void BodyAreaFrame3D::Connect()
     Frame3D::Connect();
     Listen(&Interaction3D::GazeHandlers, 120,
            [this](int, const DevicePose& pose) { return IsHovered() && OnGaze(pose); });
-    Listen(&Interaction3D::ControllerHandlers, 120, [this](int, const DevicePose& pose, const ControllerState& state) {
-        return IsHovered() && OnControllerState(pose, state);
+    Listen(&Interaction3D::ControllerHandlers, 120,
+           [this](int device, const DevicePose& pose, const ControllerState& state) {
+               return IsHovered() && OnControllerState(device, pose, state);
+           });
+    Listen(&Interaction3D::Followers, 120, [this](const TrackedDevices&) {
+        EndDragOfReleasedTrigger();
+        return false;
     });
 }
 
@@ -57,12 +64,12 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
     const double step = glm::dot(depth, 1.0 / extent);
     const double share =
         std::abs(change) > step ? std::clamp(GetSlicePosition() + std::copysign(step, change), 0.0, 1.0) : position;
-    area->SetClickPosition({area->TransformPoint(share * depth * extent), 1});
+    DragClickPosition(*area, area->TransformPoint(share * depth * extent));
 }
 
 // --- The pointer
 
-bool BodyAreaFrame3D::OnControllerState(const DevicePose& pose, const ControllerState& state)
+bool BodyAreaFrame3D::OnControllerState(int device, const DevicePose& pose, const ControllerState& state)
 {
     if (!state.IsTouched(TouchpadButton))
         return false;
@@ -72,7 +79,7 @@ bool BodyAreaFrame3D::OnControllerState(const DevicePose& pose, const Controller
         return false;
     }
     const bool drags = state.IsPressed(TriggerButton);
-    if (MoveMouse(*onPanel, drags, previousOfHand) && !drags && state.IsPressed(TouchpadButton))
+    if (MoveMouse(device, *onPanel, drags) && !drags && state.IsPressed(TouchpadButton))
         NavigateToSelected();
     return true;
 }
@@ -80,24 +87,45 @@ bool BodyAreaFrame3D::OnControllerState(const DevicePose& pose, const Controller
 bool BodyAreaFrame3D::OnGaze(const DevicePose& pose)
 {
     const auto onPanel = PointAt(pose);
-    if (onPanel && MoveMouse(*onPanel, false, previousOfGaze) && HasLookedLongEnough())
+    if (onPanel && MoveMouse(HeadDevice, *onPanel, false) && HasLookedLongEnough())
         NavigateToSelected();
     return onPanel.has_value();
 }
 
-bool BodyAreaFrame3D::MoveMouse(const glm::vec2& onPanel, bool isDown, MouseEventArgs& previous) const
+// Also when the thumb was lifted first, or the ray has slipped off. Else the outline would give no region, and the
+// findings of the last one would stand beside it.
+void BodyAreaFrame3D::EndDragOfReleasedTrigger()
+{
+    if (mouse.event.leftDown && !Interaction3D::Instance()->GetDevice(mouse.device).state.IsPressed(TriggerButton))
+        MoveMouse(mouse.device, mouse.onPanel, false);
+}
+
+// A slice also finds what is hidden, such as the body's outline. Left selected, that would cover the anatomy and catch
+// every ray at it. What the gaze has found among the shown ones stays, to be looked at there.
+void BodyAreaFrame3D::OnHoverEnd(int device)
+{
+    if (device != mouse.device && Interaction3D::Instance()->GetDevice(mouse.device).state.IsTouched(TouchpadButton))
+        return;   // that hand is still on the slice
+    const auto isHidden = [](const auto& selected) { return !selected.second->IsShown(); };
+    if (device != HeadDevice || std::ranges::any_of(ElementManager::GetSelected(), isHidden))
+        ElementManager::ClearSelection(true);
+}
+
+bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& onPanel, bool isDown)
 {
     const auto area = ShownArea();
     const auto target = area ? FindFrameBufferObject(targetName).lock() : nullptr;
-    if (!target)
+    if (!target) {
+        mouse = {};
         return false;
+    }
     MouseEventArgs place(ToViewPosition(*area, *target, onPanel));
     place.leftDown = isDown;
-    MouseEventArgs event = ClassifyMouseEvent(place, previous);
+    MouseEventArgs event = ClassifyMouseEvent(place, mouse.event);
     constexpr double shortestStepMm = 0.25;   // else an outline gets a thousand points a second from a trembling hand
-    if (isDown && previous.leftDown && std::hypot(event.dx, event.dy, event.dz) < shortestStepMm)
+    if (isDown && mouse.event.leftDown && std::hypot(event.dx, event.dy, event.dz) < shortestStepMm)
         return true;
-    previous = event;
+    mouse = {device, onPanel, event};
 
     const ViewPlane plane{viewMatrix.Get()};
     if (isDown)

@@ -20,22 +20,30 @@ public:
     float GetSlicePosition() const;
     void SetSlicePosition(float position, float change) const;
 
+    void OnHoverEnd(int device) override;
+
 protected:
     void OnFrame() override;
 
 private:
-    bool OnControllerState(const DevicePose& pose, const ControllerState& state);
+    bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
     bool OnGaze(const DevicePose& pose);
+    void EndDragOfReleasedTrigger();
 
-    // True when there was a slice to tell it to.
-    bool MoveMouse(const glm::vec2& onPanel, bool isDown, MouseEventArgs& previous) const;
+    bool MoveMouse(int device, const glm::vec2& onPanel, bool isDown);   // true when there was a slice to tell it to
     glm::dvec3 ToViewPosition(const BodyArea& area, const FrameBufferObject& target, const glm::vec2& onPanel) const;
     void DrawSlice(BodyArea& area);
 
     const String targetName;
     Guarded<glm::dmat4> viewMatrix{glm::dmat4(1)};
-    MouseEventArgs previousOfHand, previousOfGaze;   // the input thread's
-    SceneLook drawn;                                 // the main thread's
+    SceneLook drawn;   // the main thread's
+
+    // What the slice was told last; the input thread's.
+    struct {
+        int device = NoDevice;
+        glm::vec2 onPanel{0};
+        MouseEventArgs event;
+    } mouse;
 };
 
 }

@@ -21,6 +21,11 @@ bool HasLookedLongEnough()
     return Interaction3D::Instance()->passStart - ElementManager::LastSelectionTime() > 1000;
 }
 
+void DragClickPosition(BodyArea& area, const glm::dvec3& pointInView)
+{
+    area.placement.Change([&](TemplatePlacement& place) { place.clickPosition = {pointInView, 1}; });
+}
+
 CameraPose MakeEyePose(const CameraPose& mainView)
 {
     return {.PanX = mainView.PanX,

@@ -15,6 +15,9 @@ class BodyArea;
 std::shared_ptr<BodyArea> ShownArea();   // null unless one is open: there is an empty one from the start
 bool HasLookedLongEnough();              // at what is selected, to be told about it
 
+// As under a held mouse button, "Track" does not follow: the views would run away under the hand, pass after pass.
+void DragClickPosition(BodyArea& area, const glm::dvec3& pointInView);
+
 CameraPose MakeEyePose(const CameraPose& mainView);   // the desktop's view without its sway, or the tracker's
 
 // From the space of the views to the room, but still in millimetres. Drawing and pointing both go by it. The second

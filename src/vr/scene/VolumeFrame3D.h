@@ -51,11 +51,15 @@ private:
     bool OnGaze(int device, const DevicePose& pose);
     static void OnTracker(const DevicePose& pose);
 
-    static std::shared_ptr<Element> Point(BodyArea& area, int device, const Segment& segment, bool clicks);
+    std::shared_ptr<Element> Point(BodyArea& area, int device, const Segment& segment, bool clicks);
     void ShowPointer(const BodyArea& area, int device, const Segment& segment);
     static void UpdateControllerPointer(BodyArea& area, int device, const Segment& segment);
 
     // The input thread's
+    struct {
+        int device = NoDevice;
+        int64_t pass = 0;
+    } lastHit;
     std::array<Trace, MaxTrackedDevices> lastPointerPosition;
     Trace lastLeftPosition, lastRightPosition;
     std::map<int, Segment> pointers;                      // as they were posted last, by device

@@ -92,6 +92,7 @@ protected:
     std::shared_ptr<BodyArea> area;
     EyeRenderer eyes;
     bool isFirstClick = true;
+    boost::signals2::scoped_connection listener;
 };
 
 }
@@ -188,6 +189,83 @@ TEST_F(Anatomy, TheSlicePanelShowsAndFindsTheSameSide)
     PointAt(On(*panel, 0, 0.75), TouchAndTrigger);
     PointAt(On(*panel, 0, 0.75), Press, 1000, {-1, 0});
     EXPECT_NEAR(area->InverseTransformPoint(area->GetClickPosition()).z, 90 - 75, 0.2);
+}
+
+TEST_F(Anatomy, AHiddenStructureFoundOnTheSliceDoesNotCatchTheRay)
+{
+    constexpr int outlineId = 43;
+    WriteBundle(Area, {{BallId, MakeBall(Ball, 20, 5000)}, {outlineId, MakeBall(Ball, 29, 5000)}});
+    OpenWithBall();
+    const auto outline = ElementManager::GetElement(outlineId, false);
+    outline->category = WireframeCategory;
+    listener = ElementHovered.connect([](MouseEventArgs& event, auto) { event.handled = true; });
+    Seen({0, 0, -1});
+
+    const glm::dvec3 besideTheBall = On(*room->BodyAreaPanel, 45 * 0.006, 0.05 + 70 * 0.006);
+    PointAt(besideTheBall);
+    ASSERT_TRUE(outline->selected);
+    PointAt(InRoom(Ball));
+    EXPECT_TRUE(!outline->selected && ElementManager::GetElement(BallId, false)->selected);
+
+    devices = {};
+    LookAt(besideTheBall, 0);
+    ASSERT_TRUE(outline->selected);
+    LookAt(InRoom(Ball), 0);
+    EXPECT_FALSE(outline->selected);
+}
+
+TEST_F(Anatomy, AnOutlineEndsWithTheTriggerWhereverTheThumbIs)
+{
+    OpenWithBall();
+    DrawSettings()->RoiDrawMode = true;
+    DrawFrame();
+    Seen({0, 0, -1});
+    for (const glm::dvec2 corner : {glm::dvec2(0, 0), {0.2, 0}, {0.2, 0.2}, {0, 0.2}})
+        PointAt(On(*room->BodyAreaPanel, corner.x, corner.y), TouchAndTrigger);
+    PointAt({0, 0, 1}, Trigger);
+    EXPECT_TRUE(area->roiPool.GetElements().empty());
+    PointAt({0, 0, 1}, Nothing);
+    EXPECT_EQ(area->roiPool.GetElements().size(), 1u);
+}
+
+TEST_F(Anatomy, TheTriggerMovesTheClickPositionAndNoView)
+{
+    OpenWithBall();
+    DrawSettings()->FollowClick = true;
+    DrawFrame();
+    Seen({0, 0, -1});
+    const glm::dvec4 views = area->placement.Get().viewTranslate;
+    const auto click = [&] { return area->InverseTransformPoint(area->GetClickPosition()); };
+
+    PointAt(On(*room->BodyAreaPanel, 0.3, 0.05), TouchAndTrigger, 100);
+    EXPECT_TRUE(IsNear(click(), glm::dvec3(150, 100, 90), 0.3));
+    PointAt(InRoom(Ball), TouchAndTrigger, 100);
+    EXPECT_TRUE(IsNear(click(), Ball, 20.1));
+    PointAt(On(*room->BodyAreaPanel, 0, 0.75), TouchAndTrigger);
+    PointAt(On(*room->BodyAreaPanel, 0, 0.75), Press, 100, {1, 0});
+    EXPECT_EQ(area->placement.Get().viewTranslate, views);
+}
+
+TEST_F(Anatomy, AHandThatMissesLeavesTheOtherItsStructure)
+{
+    OpenWithBall();
+    devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming(hand, InRoom({30, 30, 90})), Touch);
+    PointAt(InRoom(Ball), Touch, 100);
+    EXPECT_EQ(std::ranges::count(pulses, HapticPulse{RightHandDevice, 2000}), 1);
+}
+
+// A ball in the middle looks the same from all sides.
+TEST_F(Anatomy, TheLightStaysWhereItIsWhileHandsTurnTheAnatomy)
+{
+    WriteBundle(Area, {{BallId, MakeBall(Extent / 2.0, 60, 20000)}});
+    OpenWithBall();
+    DrawSettings()->Render3DView = true;
+    DrawSettings()->LightDiffuse = 1;
+    DrawSettings()->LightAmbient = DrawSettings()->MaterialSpecular = 0;
+    DrawFrame();
+    const Color before = Seen({0, 0, -1});
+    Grab(0.2, 40);
+    EXPECT_NEAR(Seen({0, 0, -1}).g, before.g, 6);
 }
 
 TEST_F(Anatomy, TheClipPanelWorksTheDesktopsForm)

@@ -61,6 +61,14 @@ TEST_F(Widgets, TheNearestPanelGetsThePointerAndOnePulse)
     EXPECT_EQ(pulses, std::vector(2, HapticPulse{RightHandDevice, 3999}));
 }
 
+TEST_F(Widgets, TheCrosshairStaysWithTheHandThatPoints)
+{
+    Add<Menu3D>();
+    devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming(hand, ahead), Touch);
+    PointAt({0.3, 0.3, -1}, Nothing);
+    EXPECT_TRUE(IsNear(Root()->crosshair.Get(), ahead, 1e-5));
+}
+
 TEST_F(Widgets, AControllerFollowsItsHandWhoeverConsumesTheInput)
 {
     const auto panel = Add<Menu3D>();
