@@ -35,11 +35,11 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
     if (!state.IsPressed(TriggerButton)) {
         if (device == grabDevice)
             grabDevice = NoDevice;
-    } else if (grabDevice == NoDevice && pointer->locked) {
-        pointer->locked = false;
     } else if (grabDevice == NoDevice) {
-        grabDevice = device;
-        if (onHandle) {
+        grabDevice = device;   // one press does one thing: after a move the ray is still on the handle
+        if (pointer->locked) {
+            pointer->locked = false;
+        } else if (onHandle) {
             grabOffset = Translation({-handleCentre, -glm::distance(pose.position, *onHandle)});
             pointer->locked = true;
         }

@@ -145,7 +145,8 @@ TEST_F(Widgets, AFormIsCarriedByItsCornerAndThenHoldsThePointer)
     PointAt(ahead);
     EXPECT_TRUE(IsNear(On(*form, -0.45, 0.45), carried, 1e-5));
     EXPECT_TRUE(form->IsHovered());
-    PointAt(ahead, TouchAndTrigger, 20);
+    PointAt(carried, Trigger, 20);
+    PointAt(ahead);
     EXPECT_FALSE(form->IsHovered());
 }
 
