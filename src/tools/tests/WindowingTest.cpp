@@ -68,6 +68,15 @@ TEST_F(Windowing, ATablesOpacityCountsOnceInASlice)
     EXPECT_NEAR(screen->At(420, 330).g, 0.1 * 255, 1.5);
 }
 
+TEST_F(Windowing, TheLastSliceKeepsItsGreyUpToTheScansFace)
+{
+    for (const auto& [depthMm, grey] : {std::pair(85.0, 128), {89.0, 128}, {-90.0, 128}, {91.0, 0}}) {
+        area->SetClickPosition({0, 0, depthMm, 1});
+        Settle();
+        EXPECT_NEAR(screen->At(420, 330).r, grey, 2) << depthMm;
+    }
+}
+
 TEST_F(Windowing, ADraggedBoundChangesThePictureAndIsRemembered)
 {
     EXPECT_NEAR(screen->At(420, 330).r, 128, 2);
@@ -150,6 +159,9 @@ TEST_F(Windowing, NothingKeepsAScanThatHasGone)
 {
     form->sBandSlider->SetPosition(0.25f, true);
     EXPECT_EQ(float(scan->band), 0.25f);
+    scan->band = 0.5f;   // as a controller's trigger does
+    Settle();
+    EXPECT_EQ(form->sBandSlider->GetValue(), 0.5f);
     FindForm(ToolForm::Volume)->Show(true);
     Click(Find("ToggleSingle"));
     FindForm(ToolForm::Volume)->Hide();
