@@ -112,13 +112,17 @@ void SteamVRWrapper::StartInputThread()
 void SteamVRWrapper::InputThreadLoop()
 {
     ReportStackOverflows();
+    while (running)   // not a guard for each pass: every one that ends has the desktop drawn anew
+        RunGuarded("SteamVRWrapper::InputThreadLoop", [this] { RunInputPasses(); });
+}
+
+void SteamVRWrapper::RunInputPasses()
+{
     while (running) {
-        RunGuarded("SteamVRWrapper::InputThreadLoop", [this] {
-            for (const HapticPulse& pulse : RunInputPass(runtime->ReadDevices(), Milliseconds()).pulses)
-                runtime->TriggerHapticPulse(pulse.device, pulse.microseconds);
-        });
         // Also while buttons are held: how fast a hand moves the scene hangs on the rate of passes.
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (const HapticPulse& pulse : RunInputPass(runtime->ReadDevices(), Milliseconds()).pulses)
+            runtime->TriggerHapticPulse(pulse.device, pulse.microseconds);
     }
 }
 

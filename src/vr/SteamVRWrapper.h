@@ -25,6 +25,7 @@ private:
     bool BuildPrograms();
     void StartInputThread();
     void InputThreadLoop();
+    void RunInputPasses();
 
     std::unique_ptr<HeadsetRuntime> runtime;   // outlives the thread
     EyeRenderer eyes;

@@ -1,5 +1,6 @@
 #include "vr/scene/BodyAreaFrame3D.h"
 
+#include "gl/GLScopes.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gui/input/MouseInput.h"
 #include "structures/ElementManager.h"
@@ -8,6 +9,7 @@
 #include "vr/VRDocument.h"
 #include "vr/scene/SceneInRoom.h"
 
+#include <GL/glew.h>
 #include <algorithm>
 
 namespace osmara {
@@ -152,6 +154,13 @@ void BodyAreaFrame3D::OnFrame()
         DrawSlice(*area);
     const auto target = FindFrameBufferObject(targetName).lock();
     SetTexture(target ? target->ColorTexture(1) : 0);
+}
+
+void BodyAreaFrame3D::DrawSelf(const glm::mat4& world)
+{
+    const PushedAttributes attributes(GL_COLOR_BUFFER_BIT);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);   // its colours are multiplied by their opacity already
+    Frame3D::DrawSelf(world);
 }
 
 void BodyAreaFrame3D::DrawSlice(BodyArea& area)

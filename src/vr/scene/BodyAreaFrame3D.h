@@ -24,6 +24,7 @@ public:
 
 protected:
     void OnFrame() override;
+    void DrawSelf(const glm::mat4& world) override;
 
 private:
     bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);

@@ -8,6 +8,7 @@
 #include "gl/textures/ScreenTarget.h"
 #include "gl/view/Camera.h"
 #include "gui/WindowGeometry.h"
+#include "gui/tasks/FrameRequest.h"
 #include "vr/HeadsetFeature.h"
 #include "vr/SteamVRWrapper.h"
 #include "vr/VRSettings.h"
@@ -257,6 +258,15 @@ TEST_F(Connection, NoButtonIsHeldWhileTheHeadsetIsAway)
         headset->Say(c.back);
         EXPECT_TRUE(RunUntil([&] { return isHeld() && connection->PacesFrames(); })) << c.back;
     }
+}
+
+TEST_F(Connection, TheDesktopRestsWhileTheWearerOnlyMoves)
+{
+    ASSERT_TRUE(Connect("eyes 32 32\nright 0 0 0"));
+    Do("");
+    const unsigned requests = FrameRequests;
+    Do("head 0 0 0 30\nright 0.1 0 0");
+    EXPECT_EQ(FrameRequests, requests);
 }
 
 TEST_F(Connection, ALostHeadsetIsLetGo)

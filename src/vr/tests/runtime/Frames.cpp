@@ -81,8 +81,13 @@ CALL(xrPollEvent, XrInstance, XrEventDataBuffer* event)
 {
     world.ReadScript();
     if (std::exchange(world.wasRecentred, false)) {
-        const XrEventDataReferenceSpaceChangePending change{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING, nullptr,
-            TheSession, XR_REFERENCE_SPACE_TYPE_LOCAL, Now(), XR_FALSE, ToXr({})};
+        const XrEventDataReferenceSpaceChangePending change{XR_TYPE_EVENT_DATA_REFERENCE_SPACE_CHANGE_PENDING,
+                                                            nullptr,
+                                                            TheSession,
+                                                            XR_REFERENCE_SPACE_TYPE_LOCAL,
+                                                            Now(),
+                                                            XR_FALSE,
+                                                            ToXr({})};
         std::memcpy(event, &change, sizeof change);
         return XR_SUCCESS;
     }
