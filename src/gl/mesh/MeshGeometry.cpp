@@ -96,7 +96,7 @@ vtkSmartPointer<vtkFloatArray> AsFloats(vtkDataArray* array)
     return floats;
 }
 
-bool IsClosedSurface(vtkPolyData* polyData)
+bool HasBorder(vtkPolyData* polyData)
 {
     vtkNew<vtkFeatureEdges> edges;
     edges->SetInputData(polyData);
@@ -106,7 +106,18 @@ bool IsClosedSurface(vtkPolyData* polyData)
     edges->ManifoldEdgesOff();
     edges->ColoringOff();
     edges->Update();
-    return edges->GetOutput()->GetNumberOfLines() == 0;
+    return edges->GetOutput()->GetNumberOfLines() > 0;
+}
+
+// Other programs double the points along sharp edges and seams, for the normals' sake. That makes no hole.
+bool IsClosedSurface(vtkPolyData* polyData)
+{
+    if (!HasBorder(polyData))
+        return true;
+    vtkNew<vtkCleanPolyData> joined;
+    joined->SetInputData(polyData);
+    joined->Update();
+    return joined->GetOutput()->GetNumberOfPolys() > 0 && !HasBorder(joined->GetOutput());
 }
 
 bool IsFinite(const glm::dvec3& point)
