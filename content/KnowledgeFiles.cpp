@@ -48,6 +48,12 @@ String InSentence(const String& name)
     return name.Substring(0, 1).ToLower() + name.substr(1);
 }
 
+// The report is as wide as its row of tabs, and lies over the scan.
+const char* TabTitle(Area area)
+{
+    return area == MaleAbdomen ? "Male abdomen" : area == FemaleAbdomen ? "Female abdomen" : AreaName(area);
+}
+
 }
 
 bool WriteElements(const String& path)
@@ -153,7 +159,7 @@ bool WriteDiagnosticInformation(const String& path)
     file.Put(1 + std::size(areas));
     file.Put(all, all, "All", "Findings of all regions", 0, true);
     for (const Area area : areas)
-        file.Put(firstArea + area, firstArea + area, AreaName(area), "Findings of this body area only", 0, false);
+        file.Put(firstArea + area, firstArea + area, TabTitle(area), "Findings of this body area only", 0, false);
     return file.Close();
 }
 

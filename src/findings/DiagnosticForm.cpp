@@ -15,7 +15,8 @@ namespace osmara {
 DiagnosticForm::DiagnosticForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
       textGroup(MakeControl<VerticalControlGroup>("DiagText", 0, 0, width, height, true)),
-      scroller(MakeControl<ScrollingControl>("ScrollDiag", 0, 0, width, height)), tabGroup(std::make_shared<CheckBoxGroup>())
+      scroller(MakeControl<ScrollingControl>("ScrollDiag", 0, 0, width, height)), tabGroup(std::make_shared<CheckBoxGroup>()),
+      greatestHeight(height), fittedHeight(height)
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
@@ -52,6 +53,14 @@ std::shared_ptr<Control> DiagnosticForm::MakeTabRow()
 
 // --- Filling
 
+static size_t CountRows(const std::vector<ReportHeading>& report)
+{
+    size_t count = 0;
+    for (const ReportHeading& heading : report)
+        count += heading.rows.size();
+    return count;
+}
+
 void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings)
 {
     findings = ReportableFindings(newFindings);
@@ -78,11 +87,37 @@ void DiagnosticForm::Rebuild()
     {
         const ControlGroup::Batch batch(textGroup);
         textGroup->ClearChildren();
-        for (const ReportHeading& heading : BuildReport(findings, currentTab))
+        const std::vector<ReportHeading> report = BuildReport(findings, currentTab);
+        AddNotice(CountRows(report), CountRows(BuildReport(findings, {})));
+        for (const ReportHeading& heading : report)
             BuildHeading(heading);
     }
     CopyReportToClipboard();
+    FitToRows();
+}
+
+// The tab may have been chosen for an earlier patient: what it leaves out must not pass for untouched.
+void DiagnosticForm::AddNotice(size_t shownRows, size_t allRows)
+{
+    if (shownRows > 0 && shownRows == allRows)
+        return;
+    const size_t missing = allRows - shownRows;
+    const String words = missing == 0 ? String("No findings.")
+                                      : "This tab leaves out " + String(missing) + (missing == 1 ? " finding." : " findings.");
+    const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, words, Label::Left);
+    notice->textColor = missing == 0 ? Color::White : Color::Yellow;
+    textGroup->AddAsChild(notice);
+}
+
+// It comes up over the slice on which the user is drawing, so it takes no more of it than its rows need.
+void DiagnosticForm::FitToRows()
+{
+    if (height != fittedHeight)   // the user has dragged an edge
+        greatestHeight = height;
     Relayout();
+    const int frame = height - scroller->height;
+    SetBounds(top, left, width, std::min(frame + textGroup->GetHeight() + GuiMetrics().GetLineHeight(), greatestHeight));
+    fittedHeight = height;
     top = std::max(std::min<int>(top, GuiHeight() - height), 0);
     left = std::max(std::min<int>(left, GuiWidth() - width), 0);
 }

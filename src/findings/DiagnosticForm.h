@@ -29,7 +29,9 @@ private:
     std::shared_ptr<Control> MakeTabRow();
     void OnTabChanged(int32_t tab);
     void Rebuild();
+    void AddNotice(size_t shownRows, size_t allRows);
     void BuildHeading(const ReportHeading& heading);
+    void FitToRows();
 
     const std::shared_ptr<VerticalControlGroup> textGroup;
     const std::shared_ptr<ScrollingControl> scroller;
@@ -39,6 +41,7 @@ private:
     std::vector<int32_t> headings;   // in the order of the last build, with those that its tab does not show
     std::vector<std::shared_ptr<ClipboardBufferControl>> pieces;
     int32_t currentTab = 0;
+    int greatestHeight, fittedHeight;
 };
 
 inline Instance<DiagnosticForm> DiagnosticFormInstance;

@@ -176,6 +176,21 @@ TEST_F(Findings, BoxesAndSwitchesTakeLinesOffTheClipboard)
     EXPECT_EQ(FindAll<DiagnosticLink>(*report).back()->element->id, Sample::Lobe) << "still shown, but last";
 }
 
+TEST_F(Findings, ReportSaysWhatItsTabLeavesOutAndIsNoHigherThanItsRows)
+{
+    const auto firstLine = [&](const std::vector<OverlapInfo>& findings) {
+        report->SetFindings(findings);
+        return FindAll<Label>(*report).front()->GetFullText();
+    };
+    EXPECT_EQ(firstLine({Finding(Sample::Skin, 3)}), "No findings.");
+    EXPECT_EQ(firstLine({Finding(Sample::Nerve, 3)}), "This tab leaves out 1 finding.");
+    EXPECT_EQ(Text(), "");
+    const int least = report->height;
+    EXPECT_LT(least, 200);
+    EXPECT_EQ(firstLine({Finding(Sample::Lobe, 3), Finding(Sample::Artery, 3)}), "Organs");
+    EXPECT_GT(report->height, least);
+}
+
 TEST_F(Findings, NothingOfASearchReachesTheNextPatient)
 {
     DrawSquare({125, 95}, {135, 105});
