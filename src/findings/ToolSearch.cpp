@@ -71,16 +71,23 @@ unsigned WithdrawReport()
 
 }
 
-void StartSearch(ToolSearch search)
+unsigned StartSearch(ToolSearch search)
 {
     const unsigned wish = WithdrawReport();
     if (const auto area = OpenArea())
         PostBackgroundOpenGLTask(search.taskName, [job = Job{search, area, area->GetGeometry(), wish}] { Run(job); });
+    return wish;
 }
 
 void HideReport()
 {
     WithdrawReport();
+}
+
+void HideReportOf(unsigned search)
+{
+    if (search == latestWish)
+        WithdrawReport();
 }
 
 }

@@ -138,8 +138,8 @@ void DrillForm::OnDrillButton()
         if (self->origin.position->GetText().empty() || self->destination.position->GetText().empty())
             ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
         else
-            StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm", "Checking Drill Tool Intersections...",
-                         &BodyArea::CalculateDrillIntersections});
+            self->search = StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm", "Checking Drill Tool Intersections...",
+                                        &BodyArea::CalculateDrillIntersections});
     });
 }
 
@@ -183,6 +183,7 @@ void DrillForm::UpdateLength()
         channel.placement = area->GetMatrices().placementMatrix;
     }
     if (std::exchange(built, channel) != channel) {
+        HideReportOf(search);   // it would be read as this channel's
         Build(*area, channel);
         RequestFrame();
     }

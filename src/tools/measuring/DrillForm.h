@@ -56,7 +56,8 @@ private:
     End origin, destination;
     Relaxed<float> radiusMm{5};
     const std::shared_ptr<Label> instructions, radiusCaption;
-    Channel built;   // main thread
+    Channel built;         // main thread, like the next
+    unsigned search = 0;   // the last one for a report
 };
 
 inline Instance<DrillForm> DrillFormInstance;

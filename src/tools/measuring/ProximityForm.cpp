@@ -97,13 +97,27 @@ void ProximityForm::OnUpdate()
         Present(*area, IsOpen(result->opening) ? *result : Result());
 }
 
+// All that hold the point are equally near. The smallest of them tells where it is; the body's outline tells nothing.
+static std::shared_ptr<Element> FindNearest(const std::multimap<double, int>& distances)
+{
+    std::shared_ptr<Element> nearest;
+    for (const auto& [distanceMm, id] : distances) {
+        if (distanceMm > distances.begin()->first)
+            break;
+        const auto element = ElementManager::GetElement(id, true);
+        if (!nearest || element->GetVolume() < nearest->GetVolume())
+            nearest = element;
+    }
+    return nearest;
+}
+
 void ProximityForm::Present(BodyArea& area, const Result& result)
 {
     if (result.markerInScene)
         area.SetProximityTarget(area.GetMatrices().ToView(*result.markerInScene));
     else
         area.ClearProximityTarget();
-    const auto nearest = result.distances.empty() ? nullptr : ElementManager::GetElement(result.distances.begin()->second, true);
+    const auto nearest = FindNearest(result.distances);
     ElementManager::Select(nearest, true, true);
     area.ClickCaption.Set(nearest ? nearest->GetName() : String());
     FillList(result.distances);
