@@ -165,15 +165,19 @@ int BodyArea::GetCurrentSliceIndex() const { return GetGeometry()->SliceIndexAt(
 int BodyArea::GetCurrentSliceNumber() const { return GetGeometry()->SliceNumberAt(DepthOfClick(placement.Get())); }
 bool BodyArea::IsBetweenSlices(int number) const { return !GetGeometry()->existingSlices.contains(number); }
 
+glm::dvec4 BodyArea::ClickPositionOnSlice(int number) const
+{
+    glm::dvec4 position = GetClickPosition();
+    position.z = placement.Get().CentreInView().z + GetGeometry()->DepthOfSlice(number);
+    return position;
+}
+
 void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
 {
-    if (!number) {
+    if (number)
+        SetClickPosition(ClickPositionOnSlice(*number));
+    else
         MoveClickPosition({0, 0, otherwiseStep, 0});
-        return;
-    }
-    glm::dvec4 position = GetClickPosition();
-    position.z = placement.Get().CentreInView().z + GetGeometry()->DepthOfSlice(*number);
-    SetClickPosition(position);
 }
 
 void BodyArea::SliceUp() { GoToSlice(GetGeometry()->ExistingSliceAbove(GetCurrentSliceNumber()), 1); }

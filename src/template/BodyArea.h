@@ -84,6 +84,7 @@ public:
     int GetCurrentSliceIndex() const;
     int GetCurrentSliceNumber() const;
     bool IsBetweenSlices(int number) const;
+    glm::dvec4 ClickPositionOnSlice(int number) const;   // where the click position would go for that slice
     void SliceUp();
     void SliceDown();
 

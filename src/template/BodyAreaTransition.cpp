@@ -40,6 +40,7 @@ void BodyArea::StepViewTransition()
     if (!transitionActive || !current)
         return;
     Transition target = transition.Get();
+    const bool wasTracked = target.settings.FollowClick;
     target.settings.TransitionCleared = current->TransitionCleared = false;
     for (const auto mode : MouseModes)
         target.settings.*mode = *current.*mode;
@@ -69,6 +70,8 @@ void BodyArea::StepViewTransition()
     if (arrived && (transitionImmediate || current->HasArrived(target.settings))) {
         *current = target.settings;   // with all that does not glide
         transitionActive = false;
+        if (wasTracked)   // then the stored picture had the point in its middle
+            TrackClick();
     }
 }
 

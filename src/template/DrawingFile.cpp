@@ -207,8 +207,10 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
                                                const glm::dvec3& voxelSizeMm)
 {
     const std::vector<uint8_t> file = ReadFileBytes(path);
-    if (file.empty())
+    if (file.empty()) {
+        Log("File size was 0");
         return std::nullopt;
+    }
 
     const glm::dvec3 extentMm = glm::dvec3(gridSize) * voxelSizeMm;
     XMLDocument document;

@@ -171,14 +171,13 @@ void PresentationForm::LoadPresets(const std::vector<PresetLine>& lines)
     jumps = true;
     if (const auto area = OpenArea()) {
         const PresentationSetting view = TakeBareView();
-        const auto geometry = area->GetGeometry();
         for (const PresetLine& line : lines) {
             const auto structure = ElementManager::GetElement(line.elementId, false);
-            if (line.bodyArea <= 0 || line.bodyArea != geometry->bodyAreaNumber || line.elementId == 0 || !structure)
+            if (line.bodyArea <= 0 || line.bodyArea != area->GetNumber() || line.elementId == 0 || !structure)
                 continue;
             PresentationSetting& preset = presets->Add(view);
             preset.visibility.back() = {structure->id, true, true, structure->colour};
-            preset.clickPosition.z = geometry->DepthOfSlice(line.slice);
+            preset.GoToSlice(*area, line.slice);
             preset.title = line.caption + " (" + structure->GetName() + ")";
             RegisterHotkey(preset.hotkey);
         }

@@ -5,6 +5,12 @@
 
 namespace osmara {
 
+// Of this moment, like the click position; the body area's own matrices are those of the last frame.
+static TemplateMatrices CurrentMatrices(const BodyArea& area)
+{
+    return {area.placement.Get(), area.GetExtentMm(), area.GetSettings()};
+}
+
 PresentationSetting PresentationSetting::Take(const DataSynk& scene)
 {
     PresentationSetting preset;
@@ -14,7 +20,7 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
         preset.drawSettings = *settings;
     preset.visibility = ElementManager::GetVisibilityList();
     if (const auto area = scene.GetBodyArea()) {
-        preset.clickPosition = area->GetClickPosition();
+        preset.clickInTemplate = CurrentMatrices(*area).ToTemplate(area->GetClickPosition());
         preset.castsRays = VolumeRenderFlag;
     }
     preset.volumeState.clip = RendererClip.Get();
@@ -28,11 +34,17 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
     return preset;
 }
 
+void PresentationSetting::GoToSlice(const BodyArea& area, int number)
+{
+    clickInTemplate = CurrentMatrices(area).ToTemplate(area.ClickPositionOnSlice(number));
+}
+
 void PresentationSetting::Apply(const DataSynk& scene) const
 {
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
-        area->ApplyPresentationSetting(drawSettings, camera, clickPosition);
+        const glm::dvec3 click = clickInTemplate.value_or(area->GetExtentMm() / 2.0);
+        area->ApplyPresentationSetting(drawSettings, camera, CurrentMatrices(*area).ViewFromTemplate() * glm::dvec4(click, 1));
         VolumeRenderFlag = castsRays;
     }
     if (const auto set = scene.GetVolumeTexture()) {

@@ -7,12 +7,14 @@
 
 namespace osmara {
 
+class BodyArea;
 class DataSynk;
 
 // A preset: everything that makes up the view. Taken and applied on the main thread.
 struct PresentationSetting {
     static PresentationSetting Take(const DataSynk& scene);
     void Apply(const DataSynk& scene) const;
+    void GoToSlice(const BodyArea& area, int number);
 
     String title;
     int hotkey = 0;   // a virtual key; 0 for none
@@ -20,7 +22,7 @@ struct PresentationSetting {
     Camera camera = Camera();
     CurrentDrawSettings drawSettings = CurrentDrawSettings();
     std::vector<VisibilityEntry> visibility;
-    glm::dvec4 clickPosition{0, 0, 0, 1};
+    std::optional<glm::dvec3> clickInTemplate;   // the space of the views moves with "Track" and with every alignment
     bool castsRays = false;
 
     // A scan that the user has removed must go, so the state's entries are without theirs: they stand here, in that order.
