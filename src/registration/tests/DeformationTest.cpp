@@ -200,6 +200,26 @@ TEST_F(Deformation, AQuickStrokeCountsWholeAndFollowsThePlacement)
     EXPECT_TRUE(IsNear(PushAt(grid, area->GetExtentMm(), Centre - glm::dvec3(20, 0, 0)), glm::dvec3(0)));
 }
 
+TEST_F(Deformation, TheFitIsTheSameForAProneScan)
+{
+    DeformationGrid grid("Grid", area->GetExtentMm());
+    ASSERT_TRUE(grid.Clear());
+    const auto countBright = [&](double direction) {
+        const auto scan = std::make_shared<BasicVolumeTexture>("Scan");
+        scan->dimensions = {2, 1, 1};   // the ball's meridian lies between them
+        scan->spacingMm = {100, 200, 180};
+        scan->voxels = {float(direction < 0), float(direction > 0)};
+        scan->SetImageMatrix(glm::scale(glm::dmat4(1), {direction, direction, 1}));
+        scene->GetVolumeTexture()->ClearTextures();
+        scene->GetVolumeTexture()->AddTexture(scan, false);
+        Histogram::Bins bins;
+        const auto ball = ElementManager::GetElement(BallId, false);
+        return ElementMetric::CalculateSimilarity(ball, grid.volume, scan, bins, 2, 0) ? bins[1].x : 0;
+    };
+    EXPECT_GT(countBright(1), 0);
+    EXPECT_EQ(countBright(-1), countBright(1));
+}
+
 // The scan is bright from x = 100 on, where half of the ball lies.
 TEST_F(Deformation, TheFitCountsWhatLiesUnderThePoints)
 {
