@@ -41,10 +41,10 @@ void GLDocument::OnUpdate()
         scene->OnUpdate();
     if (const auto keys = FindForm(ToolForm::Key))
         keys->hidden = IsSceneCovered() || IsInCaptureMode();
-    // In a framed window these two can't slide away from the list of volumes.
+    // In a framed window these two can't slide away from the quad view or the list of volumes.
     for (const ToolForm panel : {ToolForm::Opacity, ToolForm::Info})
         if (const auto form = FindForm(panel); form && !Settings::FullScreen)
-            form->hidden = IsShown(ToolForm::Volume) || IsInCaptureMode();
+            form->hidden = IsSceneCovered() || IsInCaptureMode();
 }
 
 void GLDocument::FocusSelectedStructure()
