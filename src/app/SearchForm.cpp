@@ -1,8 +1,8 @@
 #include "app/SearchForm.h"
 
 #include "developer/DeveloperForms.h"
-#include "devices/capture/CaptureBase.h"
 #include "devices/Headset.h"
+#include "devices/capture/CaptureBase.h"
 #include "devices/capture/CaptureForm.h"
 #include "document/ApplicationState.h"
 #include "document/GLDocument.h"
@@ -10,7 +10,9 @@
 #include "foundation/Settings.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
@@ -102,7 +104,7 @@ SearchForm::SearchForm(String name, int top, int left, int width, int height)
                                                      "Reverses the eye separation in Stereo mode.")),
       recenterButton(MakeTextButton<Button>("ButtonRecenterStereo", "Recenter",
                                             "Recenters the eye separation to make the image 2D again.")),
-      eyeSeparation(MakeControl<Slider>("StereoSlider", 0, 0, width - 100, GuiMetrics().GetLineHeight(), true))
+      eyeSeparation(MakeSlider("StereoSlider", width - 100))
 {
 }
 
@@ -118,10 +120,7 @@ void SearchForm::Connect()
         ConnectTool(tool);
     AddMenus();
 
-    const auto rows = MakeControl<VerticalLayout>();
-    rows->AddContent(MakeControl<StretchHorizontalLayout>(MakeSearchRow()));
-    rows->AddContent(DefaultSpacer());
-    rows->AddContent(MakeControl<StretchHorizontalLayout>(MakeToolRow()));
+    const auto rows = Column({Stretched(MakeSearchRow()), Stretched(MakeToolRow())});
     SetContent(MakeControl<BottomPriorityLayout>(rows, MakeStereoRow(), 4));
     Show(false);
     canFloat = false;
@@ -131,26 +130,13 @@ void SearchForm::Connect()
 
 // --- Where they stand
 
-static std::shared_ptr<Control> MakeRow(const std::vector<ControlPtr>& controls)
-{
-    const auto row = MakeControl<HorizontalLayout>();
-    for (const ControlPtr& control : controls) {
-        if (control != controls.front())
-            row->AddContent(DefaultSpacer());
-        row->AddContent(control);
-    }
-    return row;
-}
-
 std::shared_ptr<Control> SearchForm::MakeSearchRow()
 {
-    const auto field = MakeControl<HorizontalLayout>();
-    field->AddContent(MakeControl<Label>("SearchLabel", 0, 0, 75, "Search: ", Label::Right));
-    field->AddContent(MakeControl<StretchHorizontalLayout>(searchBox));
+    const auto field = Captioned("SearchLabel", "Search: ", 75, Stretched(searchBox), nullptr);
     std::vector<ControlPtr> buttons{NullSpacer(), searchButton, resetButton};
     if (!IsThinClient())
         buttons.insert(buttons.end(), {onTopButton, minimizeButton});
-    return MakeControl<RightPriorityLayout>(field, MakeRow(buttons), 4);
+    return MakeControl<RightPriorityLayout>(field, Row(buttons), 4);
 }
 
 // A thin client has no picture of its own to lay over others or to store.
@@ -165,14 +151,14 @@ std::shared_ptr<Control> SearchForm::MakeToolRow()
         buttons.push_back(tool.button);
     }
     buttons.push_back(quitButton);
-    return MakeRow(buttons);
+    return Row(buttons);
 }
 
 std::shared_ptr<Control> SearchForm::MakeStereoRow()
 {
     if (Settings::StereoMode == Settings::NoStereo)
         return MakeControl<HorizontalLayout>();
-    return MakeRow({reverseEyesButton, recenterButton, MakeControl<StretchHorizontalLayout>(eyeSeparation)});
+    return Row({reverseEyesButton, recenterButton, Stretched(eyeSeparation)});
 }
 
 // --- What they do
@@ -329,10 +315,7 @@ static void LimitWindowSize(const Control& toolbar)
 void AddToolbar(FeatureTable& table)
 {
     auto& row = table.forms[ToolForm::Search];
-    row.make = [] {
-        SearchFormInstance.Set(MakeControl<SearchForm>("SearchForm", 0, 0, GuiWidth(), 20));
-        return SearchFormInstance.Get();
-    };
+    row.make = [] { return MakeForm(SearchFormInstance, "SearchForm", 0, 0, GuiWidth(), 20); };
     row.attached = [] {
         const auto toolbar = SearchFormInstance.Get();
         toolbar->Hide();   // until all forms are made

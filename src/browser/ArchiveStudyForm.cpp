@@ -1,5 +1,6 @@
 #include "browser/ArchiveStudyForm.h"
 
+#include "gui/FormParts.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
@@ -35,7 +36,7 @@ void ArchiveStudyForm::Connect()
         "use a description along the lines of 'Left Occipital Lobe GBM PostOp')",
         Label::Left);
     const auto row = [](const char* name, const char* text, const ControlPtr& box) {
-        return Stretched(Row({MakeControl<Label>(name, 0, 0, 120, text, Label::Right), box}));
+        return Stretched(Captioned(name, text, 120, box));
     };
 
     const auto archive = MakeControl<Button>("ButtonArchive", 0, 0, "Archive");

@@ -3,9 +3,8 @@
 #include "browser/PatientPanels.h"
 #include "dicom/DicomDirectory.h"
 #include "foundation/Paths.h"
-#include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/Workers.h"
 
 namespace osmara {
@@ -21,10 +20,7 @@ String ArchiveFolder()
 
 void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId, const String& description)
 {
-    const auto form = MakeControl<ProgressBarForm>("ArchiveProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    const ScopedChildControl shown(RootControl.Get(), form);
-    form->Start(0);
-    form->SetMessage("Anonymizing Study...");
+    const ShownProgress form("ArchiveProgressBarForm", "Anonymizing Study...");
     ArchiveProgress progress;
     progress.isCancelled = ProgramIsEnding;
     progress.filesCopied = [&] { form->SetMessage("Saving Archive to File..."); };

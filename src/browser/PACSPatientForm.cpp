@@ -5,6 +5,7 @@
 #include "document/Features.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -119,10 +120,8 @@ void AddPatientBrowser(FeatureTable& table)
 {
     table.forms[ToolForm::PACSPatient].make = [] {
         constexpr int width = 1020;
-        const auto form =
-            MakeControl<PACSPatientForm>("PACSPreviewForm", 100, (GuiWidth() - width) / 2, width, GuiHeight() - 200);
-        PACSPatientFormInstance.Set(form);
-        return form;
+        return MakeForm(PACSPatientFormInstance, "PACSPreviewForm", 100, (GuiWidth() - width) / 2, width,
+                        GuiHeight() - 200);
     };
 }
 

@@ -4,6 +4,7 @@
 #include "browser/SeriesCaption.h"
 #include "browser/StudyList.h"
 #include "gui/HeadControl.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
@@ -38,7 +39,7 @@ void PACSStudyForm::Connect()
     SetContent(layout);
 
     if (!ArchiveStudyFormInstance.Get())
-        ArchiveStudyFormInstance.Set(MakeControl<ArchiveStudyForm>("ArchiveStudyForm", 0, 0, 512, 50));
+        MakeForm(ArchiveStudyFormInstance, "ArchiveStudyForm", 0, 0, 512, 50);
     if (const auto root = RootControl.Get(); root && !root->HasChild(ArchiveStudyFormInstance.Get()))
         root->AddChild(ArchiveStudyFormInstance.Get());
 }

@@ -8,9 +8,9 @@
 #include "foundation/SystemReport.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
-#include "gui/WindowGeometry.h"
+#include "gui/FormParts.h"
 #include "gui/forms/FileDialog.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
@@ -34,27 +34,11 @@ std::shared_ptr<Label> MakeHeading(const char* source)
     return MakeControl<Label>("LabelPatients", 0, 0, 0,
                               String("Please select a patient to view (loaded from ") + source + "):", Label::Left);
 }
-
-std::shared_ptr<PictureButton> MakeLargeButton(const char* name, int picture, const char* text)
-{
-    const int line = GuiMetrics().GetLineHeight();
-    return MakeControl<PictureButton>(name, 0, 0, 4 * line, 3 * line, picture, picture, text);
-}
-
-template <class Layout>
-std::shared_ptr<Layout> Stack(std::initializer_list<ControlPtr> parts)
-{
-    const auto layout = MakeControl<Layout>();
-    for (const ControlPtr& part : parts)
-        layout->AddContent(part);
-    return layout;
-}
-
 }
 
 ImportPatientSelectionForm::ImportPatientSelectionForm()
     : PatientSelectionForm("ImportPatientSelectionForm", &GLDocument::importDirectory),
-      discButton(MakeLargeButton("LoadPatients", discPicture, "Disc"))
+      discButton(MakeToolButton("LoadPatients", "Disc", discPicture))
 {
 }
 
@@ -72,13 +56,13 @@ void ImportPatientSelectionForm::Connect()
             panel->LoadFolder(folder);
     });
     Listen(discButton->clicked, [this](auto) { dialog->Start(); });
-    const auto clear = MakeLargeButton("ButtonClear", clearPicture, "Clear");
+    const auto clear = MakeToolButton("ButtonClear", "Clear", clearPicture);
     Listen(clear->clicked, [this](auto) { OnClear(); });
 
-    const auto buttons = Stack<HorizontalLayout>({discButton, DefaultSpacer(), clear});
+    const auto buttons = Row({discButton, clear});
     const auto head = MakeControl<RightPriorityLayout>(MakeHeading("a disk"),
                                                        MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4);
-    SetContent(Stack<VerticalLayout>({head, DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    SetContent(Column({head, MakeControl<StretchFullLayout>(scroll)}));
     ConnectDirectory();
 }
 
@@ -92,10 +76,7 @@ void ImportPatientSelectionForm::LoadFolder(const String& folder)
 {
     const int thisWalk = ++walk;
     isWalking = true;
-    const auto progress =
-        MakeControl<ProgressBarForm>("FileProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 4 / 2);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Start(0);
+    const ShownProgress progress("FileProgressBarForm");
 
     // The walk fills the collection that was made for it, and no other.
     Log("Creating new Directory");
@@ -129,8 +110,7 @@ void StorePatientSelectionForm::Connect()
     const auto head = MakeControl<EqualHorizontalLayout>(4);
     head->AddContent(MakeHeading("PACS transfer"));
     head->AddContent(MakeControl<AlignLayout>(AlignLayout::Right, connectionInfo));
-    SetContent(Stack<VerticalLayout>(
-        {MakeControl<StretchHorizontalLayout>(head), DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    SetContent(Column({Stretched(head), MakeControl<StretchFullLayout>(scroll)}));
     ConnectDirectory();
 }
 
@@ -182,12 +162,9 @@ void ArchivePatientSelectionForm::Connect()
         buttons->AddContent(DefaultSpacer());
     }
 
-    const auto filterRow =
-        Stack<HorizontalLayout>({MakeControl<Label>("LabelFilter", 0, 0, 75, "Filter: ", Label::Right), DefaultSpacer(),
-                                 MakeControl<StretchHorizontalLayout>(filter)});
-    SetContent(Stack<VerticalLayout>({MakeHeading("the archives"), DefaultSpacer(),
-                                      MakeControl<StretchHorizontalLayout>(filterRow), DefaultSpacer(), buttons,
-                                      DefaultSpacer(), MakeControl<StretchFullLayout>(scroll)}));
+    const auto filterRow = Captioned("LabelFilter", "Filter: ", 75, Stretched(filter));
+    SetContent(
+        Column({MakeHeading("the archives"), Stretched(filterRow), buttons, MakeControl<StretchFullLayout>(scroll)}));
     OnSortToggled(orders[1].button);
     ConnectDirectory();
     ArchivePatientSelectionFormInstance.Set(SharedFromThisAs<ArchivePatientSelectionForm>());

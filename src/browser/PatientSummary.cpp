@@ -16,8 +16,7 @@
 namespace osmara {
 
 PatientSummary::PatientSummary(String name, std::shared_ptr<ImportDicomPatient> shown)
-    : Panel(std::move(name), 0, 0, 0, 0), archiveDate(shown->archiveDate),
-      patientId(shown->GetDisplayText(DCM_PatientID)),
+    : ListRow(std::move(name)), archiveDate(shown->archiveDate), patientId(shown->GetDisplayText(DCM_PatientID)),
       info(shown->GetDisplayText(DCM_PatientName) + " - " + shown->GetTag(DCM_PatientSex) + " - " +
            shown->GetTag(DCM_PatientAge)),
       patient(std::move(shown)),
@@ -62,11 +61,6 @@ void PatientSummary::Connect()
             count->SetText(String(shown->GetChildCount()));
     });
     studyCount->SetText(String(patient->GetChildCount()));
-}
-
-void PatientSummary::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, GetHeight());
 }
 
 void PatientSummary::OnView()

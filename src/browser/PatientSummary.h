@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/layouts/Panel.h"
+#include "gui/layouts/ListRow.h"
 
 #include <boost/signals2/connection.hpp>
 
@@ -11,14 +11,13 @@ class Label;
 class PACSStudyForm;
 
 // A patient in a list: how many studies there are, who it is, and a button that opens them. Main thread.
-class PatientSummary : public Panel {
+class PatientSummary : public ListRow {
 public:
     PatientSummary(String name, std::shared_ptr<ImportDicomPatient> patient);
     ~PatientSummary() override;
     void Connect() override;
 
     void OnView();
-    void SetBounds(int top, int left, int width, int height) override;   // as high as its content
 
     // What rows are sorted by.
     const String archiveDate, patientId, info;
@@ -29,5 +28,4 @@ private:
     boost::signals2::scoped_connection connection;
     std::shared_ptr<PACSStudyForm> studyForm;   // made with the first View
 };
-
 }

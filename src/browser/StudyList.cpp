@@ -7,9 +7,9 @@
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
-#include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
@@ -31,13 +31,7 @@ VisibleStudiesForm::VisibleStudiesForm(String name, int top, int left, int width
 void VisibleStudiesForm::Connect()
 {
     Panel::Connect();
-    const auto scroller = MakeControl<ScrollingControl>("ScrollStudies", 0, 0, 300, 200);
-    scroller->SetContent(list);
-    const auto layout = MakeControl<VerticalLayout>();
-    for (const ControlPtr& part :
-         {ControlPtr(patientLabel), DefaultSpacer(), ControlPtr(MakeControl<StretchFullLayout>(scroller))})
-        layout->AddContent(part);
-    SetContent(layout);
+    SetContent(Column({patientLabel, Scrolled("ScrollStudies", list, 300, 200)}));
 }
 
 void VisibleStudiesForm::SetPatient(const std::shared_ptr<ImportDicomPatient>& newPatient)
@@ -78,7 +72,7 @@ void VisibleStudiesForm::AddStudy(const std::shared_ptr<ImportDicomStudy>& study
 }
 
 StudySummary::StudySummary(String name, std::shared_ptr<ImportDicomStudy> study)
-    : Panel(std::move(name), 0, 0, 0, 0), study(std::move(study)),
+    : ListRow(std::move(name)), study(std::move(study)),
       seriesCount(MakeControl<Label>("SeriesCount", 0, 0, 50, "0", Label::Centred))
 {
 }
@@ -93,18 +87,11 @@ void StudySummary::Connect()
     Listen(importAll->clicked, [this](auto) { OnImportAll(); });
     Listen(archive->clicked, [this](auto) { OnSaveStudy(); });
 
-    const auto layout = MakeControl<HorizontalLayout>();
-    for (const ControlPtr& part :
-         {ControlPtr(seriesCount), DefaultSpacer(),
-          ControlPtr(MakeControl<Label>("StudyDate", 0, 0, 200, date, Label::Left)), DefaultSpacer(),
-          ControlPtr(MakeControl<Label>("StudyDescription", 0, 0, 500, description, Label::Left)),
-          DefaultSpacer(), ControlPtr(importAll)})
-        layout->AddContent(part);
-    if (!IsThinClient()) {
-        layout->AddContent(DefaultSpacer());
-        layout->AddContent(archive);
-    }
-    SetContent(layout);
+    std::vector<ControlPtr> parts{seriesCount, MakeLabel("StudyDate", 200, date),
+                                  MakeLabel("StudyDescription", 500, description), importAll};
+    if (!IsThinClient())
+        parts.push_back(archive);
+    SetContent(Row(parts));
 }
 
 void StudySummary::OnImportAll()
@@ -123,11 +110,6 @@ void StudySummary::OnSaveStudy()
                 RunDetachedTask("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
             });
     });
-}
-
-void StudySummary::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, GetHeight());
 }
 
 void StudySummary::OnUpdate()

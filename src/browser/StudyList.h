@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/ControlGroup.h"
+#include "gui/layouts/ListRow.h"
 #include "gui/layouts/Panel.h"
 
 #include <boost/signals2/connection.hpp>
@@ -36,12 +37,11 @@ private:
 };
 
 // Count of series, date, description, and what can be done with the whole study.
-class StudySummary : public Panel {
+class StudySummary : public ListRow {
 public:
     StudySummary(String name, std::shared_ptr<ImportDicomStudy> study);
     void Connect() override;
 
-    void SetBounds(int top, int left, int width, int height) override;   // as high as its content
     void OnUpdate() override;
 
 private:

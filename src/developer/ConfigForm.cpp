@@ -2,6 +2,7 @@
 
 #include "foundation/Settings.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/GuiTarget.h"
 #include "gui/WindowConfiguration.h"
 #include "gui/WindowGeometry.h"
@@ -34,17 +35,13 @@ public:
     }
 };
 
-static std::shared_ptr<Slider> MakeSlider()
-{
-    return MakeControl<Slider>("SliderGamma", 0, 0, columnWidth, GuiMetrics().GetLineHeight(), true);
-}
-
 ConfigForm::ConfigForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
       widthBox(MakeControl<NumberBox>("TextWidth", WindowWidth())),
       heightBox(MakeControl<NumberBox>("TextHeight", WindowHeight())),
-      scaleBox(MakeControl<NumberBox>("TextGUIScale", Settings::GuiScalePercent)), gammaSlider(MakeSlider()),
-      exposureSlider(MakeSlider()), diagnostics(MakeControl<Label>("LabelDiagnostics", 0, 0, 400, "", Label::Left)),
+      scaleBox(MakeControl<NumberBox>("TextGUIScale", Settings::GuiScalePercent)),
+      gammaSlider(MakeSlider("SliderGamma", columnWidth)), exposureSlider(MakeSlider("SliderGamma", columnWidth)),
+      diagnostics(MakeControl<Label>("LabelDiagnostics", 0, 0, 400, "", Label::Left)),
       saveButton(MakeControl<Button>("ButtonOK", 0, 0, "Save"))
 {
 }
@@ -71,11 +68,7 @@ void ConfigForm::Connect()
     };
     const auto layout = MakeControl<VerticalLayout>();
     for (const auto& row : rows) {
-        const auto line = MakeControl<HorizontalLayout>();
-        line->AddContent(MakeControl<Label>(row.name, 0, 0, columnWidth, row.text, Label::Right));
-        line->AddContent(DefaultSpacer());
-        line->AddContent(MakeControl<FixedSizeLayout>(row.control));
-        layout->AddContent(line);
+        layout->AddContent(Captioned(row.name, row.text, columnWidth, FixedSize(row.control)));
         layout->AddContent(DefaultSpacer());
     }
     OnUpdate();

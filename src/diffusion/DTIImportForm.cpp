@@ -6,6 +6,7 @@
 #include "diffusion/DTICalculator.h"
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -161,9 +162,7 @@ void DTIImportForm::OnCancel()
 void AddDiffusionImport(FeatureTable& table)
 {
     table.forms[ToolForm::DTIImport].make = [] {
-        const auto form = MakeControl<DTIImportForm>("DTIImportForm", 110, 50, GuiHeight() - 150, GuiHeight() - 150);
-        DTIImportFormInstance.Set(form);
-        return form;
+        return MakeForm(DTIImportFormInstance, "DTIImportForm", 110, 50, GuiHeight() - 150, GuiHeight() - 150);
     };
     // The first: a diffusion series is one also in a study that holds radiotherapy objects.
     auto& importers = PACSImport::SpecialImporters;

@@ -10,6 +10,7 @@
 #include "foundation/Thread.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "platform/Window.h"
@@ -43,14 +44,12 @@ void GLDocument::StartCapture()
         Log("No Capture Devices found");
     }
 
-    const auto settings = MakeControl<CaptureForm>("CaptureForm", 0, 0, 250, 100);
+    const auto settings = MakeForm(CaptureFormInstance, "CaptureForm", 0, 0, 250, 100);
     settings->SetTop(GuiHeight() - settings->Bottom());
-    CaptureFormInstance.Set(settings);
     AddChild(settings);
 
-    const auto form = MakeControl<CaptureModeForm>("CaptureModeForm", 150, 150, 45, 20);
+    const auto form = MakeForm(CaptureModeFormInstance, "CaptureModeForm", 150, 150, 45, 20);
     Listen(form->reverted, [this] { ResumeNormalMode(); });
-    CaptureModeFormInstance.Set(form);
     AddChild(form);
 }
 
@@ -58,10 +57,8 @@ void GLDocument::ShowEula()
 {
     const int width = GuiWidth(), height = GuiHeight();
     auto page = EULAFormInstance.Get();
-    if (!page) {
-        page = MakeControl<EULAForm>("EULAForm", height / 8, width / 8, 3 * width / 4, 3 * height / 4);
-        EULAFormInstance.Set(page);
-    }
+    if (!page)
+        page = MakeForm(EULAFormInstance, "EULAForm", height / 8, width / 8, 3 * width / 4, 3 * height / 4);
     if (HasChild(page))
         page->SetBounds(height / 8, width / 8, 3 * width / 4, 3 * height / 4);
     else

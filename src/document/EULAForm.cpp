@@ -2,6 +2,7 @@
 
 #include "gl/text/Font.h"
 #include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -14,17 +15,12 @@ namespace osmara {
 
 constexpr int acceptPicture = 177, declinePicture = 178;
 
-static std::shared_ptr<PictureButton> MakeButton(const char* text, int picture)
-{
-    const int line = GuiFont->GetLineHeight();
-    return MakeControl<PictureButton>(text, 0, 0, 4 * line, 3 * line, picture, picture, text);
-}
-
 EULAForm::EULAForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, false),
       labelGroup(MakeControl<VerticalControlGroup>("LabelGroup", 0, 0, 0, 0, false)),
       textArea(MakeControl<ScrollingControl>("EULAText", 0, 0, width, height)),
-      acceptButton(MakeButton("Accept", acceptPicture)), declineButton(MakeButton("Decline", declinePicture))
+      acceptButton(MakeToolButton("Accept", "Accept", acceptPicture)),
+      declineButton(MakeToolButton("Decline", "Decline", declinePicture))
 {
 }
 
@@ -37,12 +33,8 @@ void EULAForm::Connect()
     Listen(acceptButton->clicked, [this](auto) { Answer("Accepted EULA", AcceptAnswer); });
     Listen(declineButton->clicked, [this](auto) { Answer("Declined EULA", DeclineAnswer); });
 
-    const auto buttons = MakeControl<HorizontalLayout>();
-    buttons->AddContent(acceptButton);
-    buttons->AddContent(MakeControl<Spacer<32, 16>>("Spacing"));
-    buttons->AddContent(declineButton);
-    SetContent(MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(textArea),
-                                                 MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, buttons), 4));
+    const auto buttons = Row({acceptButton, declineButton}, MakeControl<Spacer<32, 16>>("Spacing"));
+    SetContent(MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(textArea), Centred(buttons), 4));
     movableHorizontally = movableVertically = false;
 }
 

@@ -23,19 +23,22 @@ void AreaOfInterestForm::Connect()
     const int half = GuiMetrics().GetLineHeight() / 2;
     const auto up = MakeControl<UpButton>("Up", 0, 0, half, half - 1);
     const auto down = MakeControl<DownButton>("Down", half + 1, 0, half, half - 1);
-    const auto enable = MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", 195, 194, "Enables drawing areas of interest.");
-    const auto clear = MakeToolButton<PictureButton>("ClearArea", "New", 175, 175, "Clear all Regions of Interest");
-    const auto report = MakeToolButton<PictureButton>("SubmitButton", "Report", 169, 169, "Recreate QEV Report");
-    const auto colour = MakeToolButton<PictureButton>("ButtonChangeColor", "Color", 128, 128, "Change the color of the Regions of Interest");
+    const auto enable =
+        MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", 195, "Enables drawing areas of interest.", 194);
+    const auto clear = MakeToolButton("ClearArea", "New", 175, "Clear all Regions of Interest");
+    const auto report = MakeToolButton("SubmitButton", "Report", 169, "Recreate QEV Report");
+    const auto colour =
+        MakeToolButton("ButtonChangeColor", "Color", 128, "Change the color of the Regions of Interest");
     SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(), enable,
                        QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), report, DefaultSpacer(), colour, QuadSpacer(),
                        DoubleSpacer()}, NullSpacer()));
 
     bindings.Bind(enable, &CurrentDrawSettings::RoiDrawMode);
     // These two are not shown: nothing goes by their settings.
-    bindings.Bind(MakeToolButton<PictureToggleButton>("Triple", "Triple", 141, 141, "Draw three Slices at a time"),
+    bindings.Bind(MakeToolButton<PictureToggleButton>("Triple", "Triple", 141, "Draw three Slices at a time"),
                   &CurrentDrawSettings::ThreeSlices);
-    bindings.Bind(MakeToolButton<PictureToggleButton>("DrawOnTop", "Layers", 136, 137, "Place Regions of Interest below the anatomy"),
+    bindings.Bind(MakeToolButton<PictureToggleButton>("DrawOnTop", "Layers", 136,
+                                                      "Place Regions of Interest below the anatomy", 137),
                   &CurrentDrawSettings::RegionsBelowAnatomy);
 
     const auto onOpenArea = [](void (BodyArea::*step)()) {

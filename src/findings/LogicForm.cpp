@@ -3,10 +3,7 @@
 #include "findings/LogicBox.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
-#include "gui/HeadControl.h"
-#include "gui/WindowGeometry.h"
-#include "gui/forms/ProgressBarForm.h"
-#include "gui/layouts/ScrollingControl.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/RunGuarded.h"
@@ -36,13 +33,10 @@ void LogicForm::Connect()
     const auto reset = WithTooltip(MakeControl<Button>("ResetButton", 0, 0, "Reset"), "Resets the text in the search box.");
     const auto clearInvolved = MakeControl<Button>("ClearInvolvedButton", 0, 0, "Clear Involved");
     const auto clearShown = MakeControl<Button>("ClearShownButton", 0, 0, "Clear Shown");
-    const auto scroll = MakeControl<ScrollingControl>("ScrollList", 0, 0, 0, 0);
-    scroll->SetContent(list);
-    const auto upper = Column({Stretched(MakeControl<RightPriorityLayout>(
-                                      Stretched(searchBox), reset, 4)),
-                                  DoubleSpacer(),
-                                  Row({inputsToggle, outputsToggle, allToggle, reportToggle}, TinySpacer()),
-                                  MakeControl<StretchFullLayout>(scroll)}, NullSpacer());
+    const auto upper = Column(
+        {Stretched(MakeControl<RightPriorityLayout>(Stretched(searchBox), reset, 4)), DoubleSpacer(),
+         Row({inputsToggle, outputsToggle, allToggle, reportToggle}, TinySpacer()), Scrolled("ScrollList", list)},
+        NullSpacer());
     const auto lower = MakeControl<AlignLayout>(AlignLayout::Right, Row({clearInvolved, clearShown}));
     SetContent(MakeControl<BottomPriorityLayout>(upper, lower, 4));
 
@@ -61,10 +55,7 @@ void LogicForm::Connect()
 
 void LogicForm::Initialize()
 {
-    const auto progress = MakeControl<ProgressBarForm>("LogicsProgressForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Show(true);
-    progress->SetMessage("Loading Analytical Simulations...");
+    const ShownProgress progress("LogicsProgressForm", "Loading Analytical Simulations...");
     Intelligence::Load();
 }
 

@@ -17,7 +17,7 @@ static std::shared_ptr<Label> MakeRowLabel(const String& name, const String& tex
 
 // --- Headings
 
-DiagnosticHeading::DiagnosticHeading(DiagHeader* header) : Panel("DiagnosticHeading", 0, 0, 0, 0), header(header)
+DiagnosticHeading::DiagnosticHeading(DiagHeader* header) : ListRow("DiagnosticHeading"), header(header)
 {
     drawBorder = false;
     margin = 0;
@@ -56,11 +56,6 @@ String DiagnosticHeading::GetBufferText() const
     return header->enabled ? "\r\n" + header->name.Trim() + "\r\n" : String();
 }
 
-void DiagnosticHeading::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, 0);
-}
-
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (!std::exchange(event.handled, true))
@@ -82,7 +77,7 @@ void DiagnosticHeading::OnRightClick(MouseEventArgs& event)
 // --- Findings
 
 DiagnosticLink::DiagnosticLink(const String& text, std::shared_ptr<Element> structure)
-    : StructureRow("DiagnosticLink", 0, 0, 0, 0), bufferText(text.Trim()),
+    : StructureRow("DiagnosticLink"), bufferText(text.Trim()),
       box(MakeControl<CheckBox>("Enabled", 0, 0, nullptr, false, true)), label(MakeRowLabel("LabelLink", " " + text))
 {
     element = std::move(structure);
@@ -109,11 +104,6 @@ void DiagnosticLink::OnEnabledChanged()
 String DiagnosticLink::GetBufferText() const
 {
     return box->GetState() ? "\t" + bufferText + "\r\n" : String();
-}
-
-void DiagnosticLink::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, 0);
 }
 
 void DiagnosticLink::OnUpdate()

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "findings/Report.h"
-#include "gui/layouts/Panel.h"
+#include "gui/layouts/ListRow.h"
 #include "views/StructureRow.h"
 
 namespace osmara {
@@ -18,7 +18,7 @@ public:
 };
 
 // A heading with its switch and arrows. It only tells what the user wants, always on the main thread.
-class DiagnosticHeading : public Panel, public ClipboardBufferControl {
+class DiagnosticHeading : public ListRow, public ClipboardBufferControl {
 public:
     explicit DiagnosticHeading(DiagHeader* header);
     void Connect() override;
@@ -28,7 +28,6 @@ public:
     HeaderSignal MoveUp, MoveDown, MoveToTop, MoveToBottom;
 
     String GetBufferText() const override;
-    void SetBounds(int top, int left, int width, int height) override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
 
@@ -39,7 +38,7 @@ private:
 };
 
 // A finding, with a box that takes it off the clipboard.
-class DiagnosticLink : public StructureRow<Panel>, public ClipboardBufferControl {
+class DiagnosticLink : public StructureRow<ListRow>, public ClipboardBufferControl {
 public:
     DiagnosticLink(const String& text, std::shared_ptr<Element> structure);
     void Connect() override;
@@ -47,7 +46,6 @@ public:
     boost::signals2::signal<void(std::shared_ptr<Element>)> Clicked;
 
     String GetBufferText() const override;
-    void SetBounds(int top, int left, int width, int height) override;
     void OnUpdate() override;
     void OnLeftClick(MouseEventArgs& event) override;
 
@@ -58,5 +56,4 @@ private:
     const std::shared_ptr<CheckBox> box;
     const std::shared_ptr<Label> label;
 };
-
 }

@@ -1,10 +1,8 @@
 #include "findings/ToolSearch.h"
 
 #include "findings/DiagnosticForm.h"
-#include "gui/HeadControl.h"
-#include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/RunGuarded.h"
 #include "gui/tasks/Workers.h"
@@ -45,10 +43,7 @@ void Run(const Job& job)
         ShowMessageBox("QEV Report", "The diagnostic information could not be loaded, so no report can be made.");
         return;
     }
-    const auto progress = MakeControl<ProgressBarForm>(job.search.progressFormName, GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Show(true);
-    progress->SetMessage(job.search.progressMessage);
+    const ShownProgress progress(job.search.progressFormName, job.search.progressMessage);
 
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {

@@ -3,7 +3,9 @@
 #include "document/Features.h"
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
@@ -38,7 +40,7 @@ void HTMLForm::Connect()
     };
     const auto buttons = MakeControl<HorizontalLayout>();
     for (const auto& row : rows) {
-        const auto button = MakeFormButton(row.name, row.picture, row.name);
+        const auto button = MakeToolButton(row.name, row.name, row.picture);
         button->SetTooltip(row.tooltip);
         Listen(button->clicked, [this, row](auto) {
             RunOnGuiThread(String("HTMLForm::") + row.name, std::bind_front(row.action, SharedFromThisAs<HTMLForm>()));
@@ -132,8 +134,7 @@ void HTMLForm::Refresh()
 void AddPageViewer(FeatureTable& table)
 {
     table.forms[ToolForm::HTML].make = [] {
-        HTMLFormInstance.Set(MakeControl<HTMLForm>("HTMLForm", 110, 10, GuiWidth() / 2, GuiHeight() - 250));
-        return HTMLFormInstance.Get();
+        return MakeForm(HTMLFormInstance, "HTMLForm", 110, 10, GuiWidth() / 2, GuiHeight() - 250);
     };
     table.structureActions[StructureAction::ShowText] = [](const StructureChoice& choice) {
         if (const auto document = Document.Get())

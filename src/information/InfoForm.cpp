@@ -7,8 +7,10 @@
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "foundation/SystemReport.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/LoadForm.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/SaveForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -58,7 +60,7 @@ std::shared_ptr<Control> InfoForm::MakeButtons()
 {
     const auto layout = MakeControl<HorizontalLayout>();
     const auto add = [&](const char* buttonName, const char* caption, int picture, const char* tip, void (*action)()) {
-        const auto button = MakeFormButton(buttonName, picture, caption);
+        const auto button = MakeToolButton(buttonName, caption, picture);
         button->SetTooltip(tip);
         button->clicked.connect([action](auto) { action(); });
         layout->AddContent(button);
@@ -193,8 +195,7 @@ static String TumourTitle(const GLDocument& document)
 void AddInformationPanel(FeatureTable& table)
 {
     table.forms[ToolForm::Info].make = [] {
-        InfoFormInstance.Set(MakeControl<InfoForm>("InfoForm", 125, GuiWidth() - 500, 500, GuiHeight() - 225));
-        return InfoFormInstance.Get();
+        return MakeForm(InfoFormInstance, "InfoForm", 125, GuiWidth() - 500, 500, GuiHeight() - 225);
     };
     table.opening[OpeningStep::ShowInformation] = [](int) {
         const auto form = InfoFormInstance.Get();

@@ -1,6 +1,7 @@
 #include "navigation/IGTLForm.h"
 
 #include "document/Features.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/widgets/Button.h"
@@ -35,10 +36,7 @@ void IGTLForm::Disconnect()
 void AddNavigation(FeatureTable& table)
 {
     auto& row = table.forms[ToolForm::IGTL];
-    row.make = [] {
-        IGTLFormInstance.Set(MakeControl<IGTLForm>("IGTLForm", 0, 0, 800, 600));
-        return IGTLFormInstance.Get();
-    };
+    row.make = [] { return MakeForm(IGTLFormInstance, "IGTLForm", 0, 0, 800, 600); };
     row.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };
 }
 

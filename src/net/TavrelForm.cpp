@@ -1,6 +1,7 @@
 #include "net/TavrelForm.h"
 
 #include "devices/capture/CaptureBase.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/Label.h"
 #include "net/ServerInterface.h"
@@ -46,8 +47,7 @@ void TavrelForm::OnUpdate()
 
 std::shared_ptr<Control> MakeTavrelForm()
 {
-    TavrelFormInstance.Set(MakeControl<TavrelForm>("TavrelForm", 100, 445, 768, 90));
-    return TavrelFormInstance.Get();
+    return MakeForm(TavrelFormInstance, "TavrelForm", 100, 445, 768, 90);
 }
 
 }

@@ -1,8 +1,8 @@
 #include "nifti/NiftiCollectionForm.h"
 
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
-#include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
@@ -14,21 +14,8 @@
 namespace osmara {
 
 NiftiSummaryRow::NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection)
-    : Panel(std::move(name), 0, 0, 0, 0), collection(std::move(collection))
+    : ListRow(std::move(name)), collection(std::move(collection))
 {
-}
-
-void NiftiSummaryRow::SetParts(std::initializer_list<ControlPtr> parts)
-{
-    const auto layout = MakeControl<HorizontalLayout>();
-    for (const ControlPtr& part : parts)
-        layout->AddContent(part);
-    SetContent(layout);
-}
-
-void NiftiSummaryRow::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, GetHeight());
 }
 
 class NiftiStudySummary : public NiftiSummaryRow {
@@ -40,7 +27,7 @@ public:
         const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
         Listen(importAll->clicked, [this](auto) { NiftiImport::ImportAll(*collection); });
         const auto folder = MakeControl<Label>("LabelFolder", 0, 0, 500, FromUtf8(collection->GetName()), Label::Left);
-        SetParts({fileCount, DefaultSpacer(), folder, DefaultSpacer(), importAll});
+        SetContent(Row({fileCount, folder, importAll}));
         OnUpdate();
     }
 
@@ -57,9 +44,7 @@ public:
     void Connect() override
     {
         drawBorder = false;
-        const auto scroller = MakeControl<ScrollingControl>("ScrollStudies", 0, 0, 300, 200);
-        scroller->SetContent(list);
-        SetContent(MakeControl<StretchFullLayout>(scroller));
+        SetContent(Scrolled("ScrollStudies", list, 300, 200));
     }
 
     void ShowCollection(const std::shared_ptr<NiftiCollection>& collection)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gui/forms/Form.h"
-#include "gui/layouts/Panel.h"
+#include "gui/layouts/ListRow.h"
 
 namespace osmara {
 
@@ -9,14 +9,11 @@ class NiftiCollection;
 class NiftiVisibleCollectionsForm;
 
 // A line about a collection: as wide as it is told, as high as its content.
-class NiftiSummaryRow : public Panel {
+class NiftiSummaryRow : public ListRow {
 public:
     NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection);
-    void SetBounds(int top, int left, int width, int height) override;
 
 protected:
-    void SetParts(std::initializer_list<std::shared_ptr<Control>> parts);   // from left to right
-
     const std::shared_ptr<NiftiCollection> collection;
 };
 

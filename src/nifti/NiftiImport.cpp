@@ -4,10 +4,8 @@
 #include "browser/Scene.h"
 #include "foundation/Hash.h"
 #include "foundation/Log.h"
-#include "gui/HeadControl.h"
-#include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "nifti/NiftiRecords.h"
@@ -65,10 +63,7 @@ struct Job {
 static void Start(const Job& job, std::vector<std::weak_ptr<NiftiFile>> files)
 {
     PostBackgroundOpenGLTask(job.taskName, [job, files = std::move(files), ticket = SceneTicket()] {
-        const auto progress = MakeControl<ProgressBarForm>(job.progressName, GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-        const ScopedChildControl shown(RootControl.Get(), progress);
-        progress->Show(true);
-        progress->SetMessage(job.message);
+        const ShownProgress progress(job.progressName, job.message);
         bool hasFailed = false;
         for (const auto& weak : files)
             if (const auto file = weak.lock(); file && ticket.IsValid() && !ProgramIsEnding())

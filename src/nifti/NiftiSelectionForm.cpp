@@ -4,13 +4,12 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
-#include "gui/WindowGeometry.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/layouts/Layouts.h"
-#include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
@@ -44,8 +43,11 @@ public:
                     self->OnView();
             });
         });
-        SetParts({view, QuadSpacer(), MakeControl<Label>("StudyCount", 0, 0, 50, String(collection->GetFileCount()), Label::Centred),
-                  DefaultSpacer(), MakeControl<Label>("Folder", 0, 0, 200, FromUtf8(collection->GetName()), Label::Left)});
+        SetContent(Row({view, QuadSpacer(),
+                        MakeControl<Label>("StudyCount", 0, 0, 50, String(collection->GetFileCount()), Label::Centred),
+                        DefaultSpacer(),
+                        MakeControl<Label>("Folder", 0, 0, 200, FromUtf8(collection->GetName()), Label::Left)},
+                       nullptr));
     }
 
 private:
@@ -72,7 +74,7 @@ private:
 
 NiftiSelectionForm::NiftiSelectionForm(String name, int top, int left, int width, int height)
     : Panel(std::move(name), top, left, width, height), directory(std::make_shared<NiftiDirectory>()),
-      discButton(MakeFormButton("LoadPatients", 176, "Disc")),
+      discButton(MakeToolButton("LoadPatients", "Disc", 176)),
       list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, 300, 200, true))
 {
     if (const String path = BaseDirectory + "\\Viewer\\Scans\\avg152T1.nii.gz"; GetFileSize(path) > 0)
@@ -93,26 +95,22 @@ void NiftiSelectionForm::Connect()
     });
 
     const auto heading = MakeControl<Label>("LabelPatients", 0, 0, 0, "Please select a NiFTi image to view (loaded from a disk):", Label::Left);
-    const auto scroller = MakeControl<ScrollingControl>("ScrollPatients", 0, 0, 300, 200);
-    scroller->SetContent(list);
-    const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(MakeControl<RightPriorityLayout>(heading, MakeControl<AlignLayout>(AlignLayout::Right, MakeButtons()), 4));
-    layout->AddContent(DefaultSpacer());
-    layout->AddContent(MakeControl<StretchFullLayout>(scroller));
-    SetContent(layout);
+    const auto head =
+        MakeControl<RightPriorityLayout>(heading, MakeControl<AlignLayout>(AlignLayout::Right, MakeButtons()), 4);
+    SetContent(Column({head, Scrolled("ScrollPatients", list, 300, 200)}));
 }
 
 std::shared_ptr<Control> NiftiSelectionForm::MakeButtons()
 {
     const auto buttons = MakeControl<HorizontalLayout>();
     if (mniFile) {
-        const auto mni = MakeFormButton("LoadMNI", 220, "MNI 152");
+        const auto mni = MakeToolButton("LoadMNI", "MNI 152", 220);
         mni->SetTooltip("Loads the MNI 152 Reference dataset into the Osmara software.");
         Listen(mni->clicked, [this](auto) { NiftiImport::PromptImportMode(mniFile); });
         buttons->AddContent(mni);
         buttons->AddContent(DefaultSpacer());
     }
-    const auto clear = MakeFormButton("ButtonClear", 170, "Clear");
+    const auto clear = MakeToolButton("ButtonClear", "Clear", 170);
     Listen(discButton->clicked, [this](auto) { dialog->Start(); });
     Listen(clear->clicked, [this](auto) { OnClear(); });
     buttons->AddContent(discButton);
@@ -129,9 +127,7 @@ void NiftiSelectionForm::OnUpdate()
 void NiftiSelectionForm::LoadFolder(const String& folder)
 {
     const int thisScan = ++scanNumber;
-    const auto progress = MakeControl<ProgressBarForm>("FileProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Start(0);
+    const ShownProgress progress("FileProgressBarForm");
     Log("Creating new Directory");
     PostClearing();
 

@@ -4,6 +4,7 @@
 #include "gl/GLScopes.h"
 #include "gui/ControlGroup.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -227,8 +228,7 @@ void AddFitMeasure(FeatureTable& table)
 {
     table.forms[ToolForm::AutoRegistration].make = [] {
         const int side = GuiHeight() / 2 + 80;
-        AutoRegistrationFormInstance.Set(MakeControl<AutoRegistrationForm>("AutoRegistrationForm", 0, 0, side, side));
-        return AutoRegistrationFormInstance.Get();
+        return MakeForm(AutoRegistrationFormInstance, "AutoRegistrationForm", 0, 0, side, side);
     };
 }
 

@@ -6,7 +6,9 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/input/Cursor.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -48,17 +50,6 @@ int FindTemplate(const BodyPart& part, bool forMale)
     return -1;
 }
 
-std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment = Label::Left)
-{
-    return MakeControl<Label>(name, 0, 0, width, text, alignment);
-}
-
-std::shared_ptr<PictureButton> MakeStepButton(const char* name, int picture, const char* text)
-{
-    const int line = GuiMetrics().GetLineHeight();
-    return MakeControl<PictureButton>(name, 0, 0, 4 * line, 3 * line, picture, picture, text);
-}
-
 std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, int picture, const char* text, const char* tooltip)
 {
     const auto toggle = MakeControl<PictureToggleButton>(name, 0, 0, 0, 0, picture, picture + 1, text);
@@ -72,20 +63,6 @@ std::array<std::shared_ptr<PictureToggleButton>, sizeof...(Index)> MakeAreaButto
 {
     return {MakeToggle(BodyParts[Index].button, BodyParts[Index].picture, "", BodyParts[Index].tooltip)...};
 }
-
-template <class Layout> std::shared_ptr<AutoLayout> Arrange(std::initializer_list<std::shared_ptr<Control>> parts)
-{
-    const auto layout = MakeControl<Layout>();
-    for (const auto& part : parts)
-        layout->AddContent(part);
-    return layout;
-}
-
-std::shared_ptr<AutoLayout> Centre(const std::shared_ptr<Control>& child)
-{
-    return MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, child);
-}
-
 }
 
 BodyAreaSelectionForm::BodyAreaSelectionForm(String name, int top, int left, int width, int height)
@@ -94,11 +71,13 @@ BodyAreaSelectionForm::BodyAreaSelectionForm(String name, int top, int left, int
       stepLabels{MakeLabel("LabelChooseSex", StepsWidth, UnchosenSteps[Sex]),
                  MakeLabel("LabelChooseBodyArea", StepsWidth, UnchosenSteps[BodyArea]),
                  MakeLabel("LabelChooseTumor", StepsWidth, UnchosenSteps[Tumor])},
-      resetButton(MakeStepButton("ButtonClear", 170, "Reset")), backButton(MakeStepButton("ButtonBack", 157, "Back")),
-      nextButton(MakeStepButton("ButtonNext", 158, "Next")), finishButton(MakeStepButton("ButtonFinish", 177, "Finish")),
-      restartButton(MakeStepButton("ButtonCancel", 178, "Restart")), steps(MakeSteps()), buttonRow(MakeButtonRow()),
+      resetButton(MakeToolButton("ButtonClear", "Reset", 170)), backButton(MakeToolButton("ButtonBack", "Back", 157)),
+      nextButton(MakeToolButton("ButtonNext", "Next", 158)),
+      finishButton(MakeToolButton("ButtonFinish", "Finish", 177)),
+      restartButton(MakeToolButton("ButtonCancel", "Restart", 178)), steps(MakeSteps()), buttonRow(MakeButtonRow()),
       male(MakeToggle("ButtonMale", 200, "Male", "Male")), female(MakeToggle("ButtonFemale", 202, "Female", "Female")),
-      sexes(std::make_shared<CheckBoxGroup>()), areaButtons(MakeAreaButtons(std::make_index_sequence<std::size(BodyParts)>())),
+      sexes(std::make_shared<CheckBoxGroup>()),
+      areaButtons(MakeAreaButtons(std::make_index_sequence<std::size(BodyParts)>())),
       areas(std::make_shared<CheckBoxGroup>()),
       tumors(MakeControl<VerticalControlGroup>("Tumor", 0, 0, 450, FigureHeight, true)),
       tumorScroll(MakeControl<ScrollingControl>("TumorScroll", 0, 0, 450, FigureHeight)),
@@ -111,43 +90,37 @@ BodyAreaSelectionForm::BodyAreaSelectionForm(String name, int top, int left, int
 
 // --- Pages
 
-std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeSteps() const
+std::shared_ptr<Control> BodyAreaSelectionForm::MakeSteps() const
 {
-    return Arrange<VerticalLayout>({stepsTitle, DefaultSpacer(), stepLabels[Sex], DefaultSpacer(), stepLabels[BodyArea],
-                                    DefaultSpacer(), stepLabels[Tumor]});
+    return Column({stepsTitle, stepLabels[Sex], stepLabels[BodyArea], stepLabels[Tumor]});
 }
 
-std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeButtonRow() const
+std::shared_ptr<Control> BodyAreaSelectionForm::MakeButtonRow() const
 {
-    const auto row = Arrange<HorizontalLayout>({resetButton, QuadSpacer(), backButton, DefaultSpacer(), nextButton, QuadSpacer(),
-                                                finishButton, QuadSpacer(), restartButton});
+    const auto row = Row({resetButton, QuadSpacer(), backButton, DefaultSpacer(), nextButton, QuadSpacer(),
+                          finishButton, QuadSpacer(), restartButton},
+                         nullptr);
     return MakeControl<AlignLayout>(AlignLayout::Right, row);
 }
 
-std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeSexPage() const
+std::shared_ptr<Control> BodyAreaSelectionForm::MakeSexPage() const
 {
-    const auto figures = Arrange<HorizontalLayout>({male, QuadSpacer(), QuadSpacer(), female});
-    const auto choice = Arrange<VerticalLayout>(
-        {MakeLabel("LabelSex", 400, "Please choose a Sex to load:"), DefaultSpacer(), Centre(figures)});
-    const auto row = Arrange<HorizontalLayout>({steps, QuadSpacer(), MakeControl<StretchHorizontalLayout>(choice)});
+    const auto figures = Row({male, QuadSpacer(), QuadSpacer(), female}, nullptr);
+    const auto choice = Column({MakeLabel("LabelSex", 400, "Please choose a Sex to load:"), Centred(figures)});
+    const auto row = Row({steps, Stretched(choice)}, QuadSpacer());
     return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
 }
 
-std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeBodyAreaPage() const
+std::shared_ptr<Control> BodyAreaSelectionForm::MakeBodyAreaPage() const
 {
-    const auto figure = MakeControl<VerticalLayout>();
-    for (const auto& button : areaButtons) {
-        if (button != areaButtons.front())
-            figure->AddContent(TinySpacer());
-        figure->AddContent(button);
-    }
-    const auto choice = Arrange<VerticalLayout>(
-        {MakeLabel("LabelBodyArea", 600, "Please select a body area to load:"), DefaultSpacer(), Centre(figure)});
-    const auto row = Arrange<HorizontalLayout>({steps, DefaultSpacer(), MakeControl<StretchHorizontalLayout>(choice)});
+    const auto figure = Column({areaButtons.begin(), areaButtons.end()}, TinySpacer());
+    const auto choice =
+        Column({MakeLabel("LabelBodyArea", 600, "Please select a body area to load:"), Centred(figure)});
+    const auto row = Row({steps, Stretched(choice)});
     return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
 }
 
-std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeTumorPage() const
+std::shared_ptr<Control> BodyAreaSelectionForm::MakeTumorPage() const
 {
     const char* const names[][2] = {
         {"LabelLeftRight", "Left/Right:"}, {"LabelCellType", "Cell Type:"}, {"LabelT", "T:"}, {"LabelN", "N:"}};
@@ -161,11 +134,12 @@ std::shared_ptr<AutoLayout> BodyAreaSelectionForm::MakeTumorPage() const
         boxes->AddContent(staging[i]);
     }
     const auto sites = MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(tumorScroll), tumorDescription, Gap);
-    const auto stage = Arrange<HorizontalLayout>({labels, DefaultSpacer(), boxes});
-    const auto choice = Arrange<VerticalLayout>(
-        {MakeLabel("LabelTumor", 400, "Please pick a tumor site and complete staging information below (this step is optional):"),
-         DefaultSpacer(), MakeControl<RightPriorityLayout>(sites, stage, Gap)});
-    const auto row = Arrange<HorizontalLayout>({steps, QuadSpacer(), choice});
+    const auto stage = Row({labels, boxes});
+    const auto choice =
+        Column({MakeLabel("LabelTumor", 400,
+                          "Please pick a tumor site and complete staging information below (this step is optional):"),
+                MakeControl<RightPriorityLayout>(sites, stage, Gap)});
+    const auto row = Row({steps, choice}, QuadSpacer());
     return MakeControl<BottomPriorityLayout>(row, buttonRow, Gap);
 }
 
@@ -349,9 +323,8 @@ void AddBodyAreaSelection(FeatureTable& table)
 {
     auto& row = table.forms[ToolForm::BodyAreaSelection];
     row.make = [] {
-        BodyAreaSelectionFormInstance.Set(
-            MakeControl<BodyAreaSelectionForm>("BodyAreaSelectionForm", 0, 0, std::min(GuiWidth() - 200, 900), 400));
-        return BodyAreaSelectionFormInstance.Get();
+        return MakeForm(BodyAreaSelectionFormInstance, "BodyAreaSelectionForm", 0, 0, std::min(GuiWidth() - 200, 900),
+                        400);
     };
     row.attached = [] { BodyAreaSelectionFormInstance.Get()->CentreInWindow(); };
     table.goingHome[HomeStep::ShowSelection] = [] {

@@ -9,7 +9,6 @@
 
 namespace osmara {
 
-class AutoLayout;
 class Button;
 class CheckBoxGroup;
 class DropDownBox;
@@ -35,14 +34,14 @@ public:
 
 private:
     enum Step { Sex, BodyArea, Tumor, StepCount };
-    using Pages = std::array<std::shared_ptr<AutoLayout>, StepCount>;
+    using Pages = std::array<std::shared_ptr<Control>, StepCount>;
     using Action = void (BodyAreaSelectionForm::*)();
 
-    std::shared_ptr<AutoLayout> MakeSteps() const;
-    std::shared_ptr<AutoLayout> MakeButtonRow() const;
-    std::shared_ptr<AutoLayout> MakeSexPage() const;
-    std::shared_ptr<AutoLayout> MakeBodyAreaPage() const;
-    std::shared_ptr<AutoLayout> MakeTumorPage() const;
+    std::shared_ptr<Control> MakeSteps() const;
+    std::shared_ptr<Control> MakeButtonRow() const;
+    std::shared_ptr<Control> MakeSexPage() const;
+    std::shared_ptr<Control> MakeBodyAreaPage() const;
+    std::shared_ptr<Control> MakeTumorPage() const;
     void ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action);
     void Post(const char* task, std::function<void()> action);
 
@@ -72,7 +71,7 @@ private:
     const std::shared_ptr<Label> stepsTitle;
     const std::array<std::shared_ptr<Label>, StepCount> stepLabels;
     const std::shared_ptr<PictureButton> resetButton, backButton, nextButton, finishButton, restartButton;
-    const std::shared_ptr<AutoLayout> steps, buttonRow;   // in all pages
+    const std::shared_ptr<Control> steps, buttonRow;   // in all pages
 
     const std::shared_ptr<PictureToggleButton> male, female;
     const std::shared_ptr<CheckBoxGroup> sexes;

@@ -1,6 +1,7 @@
 #include "registration/BodyAreaTextureForm.h"
 
 #include "document/Features.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "registration/BodyArea3DView.h"
 
@@ -23,9 +24,8 @@ void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {
         const auto above = FindForm(ToolForm::AreaOfInterest);
-        BodyAreaTextureFormInstance.Set(
-            MakeControl<BodyAreaTextureForm>("BodyAreaTextureForm", (above ? above->Bottom() : 0) + 10, 0, 512, 512));
-        return BodyAreaTextureFormInstance.Get();
+        return MakeForm(BodyAreaTextureFormInstance, "BodyAreaTextureForm", (above ? above->Bottom() : 0) + 10, 0, 512,
+                        512);
     };
 }
 

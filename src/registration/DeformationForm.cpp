@@ -1,6 +1,7 @@
 #include "registration/DeformationForm.h"
 
 #include "foundation/VectorText.h"
+#include "gui/FormParts.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -9,7 +10,6 @@
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Slider.h"
 #include "registration/Imprint.h"
-#include "registration/ToolButtons.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 #include "volume/VolumeTexture.h"
@@ -23,24 +23,17 @@ constexpr int LabelWidth = 150;
 bool IsImprinting = false;
 std::weak_ptr<BasicVolumeTexture> ImprintedGrid;   // that the meshes were made by, as it was then
 
-std::shared_ptr<Slider> MakeSlider(const char* name, const char* tooltip)
-{
-    const auto slider = MakeControl<Slider>(name, 0, 0, 0, 16, true);
-    slider->SetTooltip(tooltip);
-    return slider;
-}
-
 ControlPtr MakeSliderRow(const char* labelName, const char* text, const ControlPtr& slider)
 {
-    return Stretched(Row({MakeControl<Label>(labelName, 0, 0, LabelWidth, text, Label::Right), Stretched(slider)}));
+    return Stretched(Captioned(labelName, text, LabelWidth, Stretched(slider)));
 }
 
 }
 
 DeformationForm::DeformationForm(String name, int top, int left, int width, int height, Texts texts)
     : Form(std::move(name), top, left, width, height, true),
-      massEffect(MakeSlider("Amplitude", "This controls how much mass effect the displacement exhibits.")),
-      infiltration(MakeSlider("Infiltration", "This controls how much infiltration the displacement exhibits.")),
+      massEffect(MakeSlider("Amplitude", 0, "This controls how much mass effect the displacement exhibits.")),
+      infiltration(MakeSlider("Infiltration", 0, "This controls how much infiltration the displacement exhibits.")),
       texts(std::move(texts)), onOff(MakeToolButton<PictureToggleButton>("EnableDisplacement", "On/Off", 195, "", 194)),
       preview(
           MakeToolButton<PictureToggleButton>("ToggleView", "Preview", 193, "Toggle visibility of the deformation.")),

@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/VectorText.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/widgets/Slider.h"
 #include "template/DataSynk.h"
 
@@ -68,8 +69,7 @@ void DisplacementForm::OnReset()
 void AddDeformTool(FeatureTable& table)
 {
     table.forms[ToolForm::Displacement].make = [] {
-        DisplacementFormInstance.Set(MakeControl<DisplacementForm>("DisplacementForm", GuiHeight() / 2, 100, 400, 100));
-        return DisplacementFormInstance.Get();
+        return MakeForm(DisplacementFormInstance, "DisplacementForm", GuiHeight() / 2, 100, 400, 100);
     };
     table.sceneListeners[SceneListener::Displacement] = [] {
         if (const auto form = DisplacementFormInstance.Get())

@@ -4,6 +4,7 @@
 #include "gl/text/Font.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/WrappingColumns.h"
 #include "gui/widgets/Label.h"
@@ -73,10 +74,8 @@ void KeyAlignForm::Connect()
                                 MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane), 4);
     SetContent(Row({MakeColumn(), MakeControl<StretchFullLayout>(views)}));
 
-    if (const auto root = RootControl.Get()) {
-        ReorientFormInstance.Set(MakeControl<ReorientForm>("ReorientForm", GuiHeight() / 2, 600, 400, 75));
-        root->AddChild(ReorientFormInstance.Get());
-    }
+    if (const auto root = RootControl.Get())
+        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", GuiHeight() / 2, 600, 400, 75));
 }
 
 std::shared_ptr<Control> KeyAlignForm::MakeColumn()

@@ -4,6 +4,7 @@
 #include "document/GLDocument.h"
 #include "foundation/Settings.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/Label.h"
@@ -136,12 +137,10 @@ void KeyForm::OnUpdate()
 void AddKeyViews(FeatureTable& table)
 {
     table.forms[ToolForm::Key].make = [] {
-        KeyFormInstance.Set(MakeControl<KeyForm>("KeyForm", GuiHeight() - 200, 0, 640, 350));
-        return KeyFormInstance.Get();
+        return MakeForm(KeyFormInstance, "KeyForm", GuiHeight() - 200, 0, 640, 350);
     };
     table.forms[ToolForm::KeyAlign].make = [] {
-        KeyAlignFormInstance.Set(MakeControl<KeyAlignForm>("KeyAlignForm", 10, 10, GuiWidth() - 20, GuiHeight() - 20));
-        return KeyAlignFormInstance.Get();
+        return MakeForm(KeyAlignFormInstance, "KeyAlignForm", 10, 10, GuiWidth() - 20, GuiHeight() - 20);
     };
     table.opening[OpeningStep::ShowKeys] = [](int) {
         if (const auto form = KeyFormInstance.Get()) {

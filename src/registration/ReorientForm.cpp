@@ -1,8 +1,8 @@
 #include "registration/ReorientForm.h"
 
+#include "gui/FormParts.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/Label.h"
-#include "registration/ToolButtons.h"
 #include "template/DataSynk.h"
 
 namespace osmara {

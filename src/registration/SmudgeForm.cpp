@@ -5,6 +5,7 @@
 #include "foundation/VectorText.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "template/DataSynk.h"
 
 namespace osmara {
@@ -93,8 +94,7 @@ void SmudgeForm::OnReset()
 void AddSmudgeTool(FeatureTable& table)
 {
     table.forms[ToolForm::Smudge].make = [] {
-        SmudgeFormInstance.Set(MakeControl<SmudgeForm>("SmudgeForm", GuiHeight() / 2, 600, 400, 100));
-        return SmudgeFormInstance.Get();
+        return MakeForm(SmudgeFormInstance, "SmudgeForm", GuiHeight() / 2, 600, 400, 100);
     };
     table.sceneListeners[SceneListener::Smudge] = [] {
         if (const auto form = SmudgeFormInstance.Get())

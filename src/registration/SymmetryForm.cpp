@@ -3,6 +3,7 @@
 #include "document/Features.h"
 #include "foundation/VectorText.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/RunGuarded.h"
@@ -138,8 +139,7 @@ void SymmetryForm::OnBodyAreaClosed()
 void AddSymmetryFinder(FeatureTable& table)
 {
     table.forms[ToolForm::Symmetry].make = [] {
-        SymmetryFormInstance.Set(MakeControl<SymmetryForm>("SymmetryForm", GuiHeight() / 2, 600, 400, 100));
-        return SymmetryFormInstance.Get();
+        return MakeForm(SymmetryFormInstance, "SymmetryForm", GuiHeight() / 2, 600, 400, 100);
     };
 }
 

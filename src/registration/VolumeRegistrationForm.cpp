@@ -3,6 +3,7 @@
 #include "document/Features.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -142,8 +143,8 @@ void AddVolumeRegistration(FeatureTable& table)
 {
     table.forms[ToolForm::VolumeRegistration].make = [] {
         if (!IsThinClient())
-            VolumeRegistrationFormInstance.Set(MakeControl<VolumeRegistrationForm>(
-                "VolumeRegistrationForm", 100, 100, GuiWidth() - 200, GuiHeight() - 200));
+            MakeForm(VolumeRegistrationFormInstance, "VolumeRegistrationForm", 100, 100, GuiWidth() - 200,
+                     GuiHeight() - 200);
         return VolumeRegistrationFormInstance.Get();
     };
 }

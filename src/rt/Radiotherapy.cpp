@@ -6,6 +6,7 @@
 #include "dicom/ImportDicomStudy.h"
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "rt/export/RTExportConfigForm.h"
@@ -17,13 +18,6 @@
 namespace osmara {
 namespace {
 
-template <class Tool>
-std::shared_ptr<Control> MakeForm(Instance<Tool>& instance, const char* name, int top, int left, int size)
-{
-    instance.Set(MakeControl<Tool>(name, top, left, size, size));
-    return instance.Get();
-}
-
 void AddForms(FeatureTable& table)
 {
     table.forms[ToolForm::RT].make = [] {
@@ -33,13 +27,13 @@ void AddForms(FeatureTable& table)
     table.forms[ToolForm::RTStructSelection].make = [] {
         constexpr int size = 550;
         return MakeForm(RTStructSelectionFormInstance, "RTStructSelectionForm", (GuiHeight() - size) / 2,
-                        (GuiWidth() - size) / 2, size);
+                        (GuiWidth() - size) / 2, size, size);
     };
     table.forms[ToolForm::RTExportConfig].make = [] {
-        return MakeForm(RTExportConfigFormInstance, "RTExportConfigForm", 50, 50, 512);
+        return MakeForm(RTExportConfigFormInstance, "RTExportConfigForm", 50, 50, 512, 512);
     };
     table.forms[ToolForm::VolumeStatistics].make = [] {
-        return MakeForm(VolumeStatisticsFormInstance, "VolumeStatisticsForm", 50, 50, 512);
+        return MakeForm(VolumeStatisticsFormInstance, "VolumeStatisticsForm", 50, 50, 512, 512);
     };
 }
 

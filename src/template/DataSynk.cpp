@@ -5,9 +5,9 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
-#include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/input/CameraInput.h"
 #include "gui/input/HotkeyManager.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -148,10 +148,7 @@ static void LoadStructures(const std::weak_ptr<BodyArea>& opened, int number)
     if (!area || !scene || scene->GetBodyArea() != area || area->GetNumber() != number)
         return;
 
-    const auto progress = MakeControl<ProgressBarForm>("ElementsProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Show(true);
-    progress->SetMessage("Clearing Loaded Anatomical Objects...");
+    const ShownProgress progress("ElementsProgressBarForm", "Clearing Loaded Anatomical Objects...");
     ElementManager::ClearMeshes(*progress->bar);
     ReturnFreeMemory();
     progress->SetMessage("Loading Anatomical Objects...");
@@ -276,8 +273,7 @@ void AddScene(FeatureTable& table)
 {
     table.makeScene = [] {
         Log("Make Synk");
-        DataSynkInstance.Set(MakeControl<DataSynk>());
-        return DataSynkInstance.Get();
+        return MakeForm(DataSynkInstance);
     };
     table.opening[OpeningStep::HideStructures] = [](int) { ElementManager::HideAll(); };
     table.opening[OpeningStep::OpenBodyArea] = [](int number) {

@@ -2,6 +2,7 @@
 
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "template/DataSynk.h"
 #include "tools/drawing/DrawToolsForm.h"
 #include "tools/measuring/DrillForm.h"
@@ -10,13 +11,6 @@
 #include "tools/presentation/PresentationForm.h"
 
 namespace osmara {
-
-template <class T>
-static std::shared_ptr<Control> Make(Instance<T>& instance, const char* name, int top, int left, int width, int height)
-{
-    instance.Set(MakeControl<T>(name, top, left, width, height));
-    return instance.Get();
-}
 
 template <class T>
 static void ListenToScene(const Instance<T>& instance, void (T::*handler)(MouseEventArgs&, const glm::dvec4&))
@@ -30,12 +24,18 @@ static void ListenToScene(const Instance<T>& instance, void (T::*handler)(MouseE
 void AddCaseTools(FeatureTable& table)
 {
     auto& forms = table.forms;
-    forms[ToolForm::OverlayImport].make = [] { return Make(OverlayImportFormInstance, "OverlayImportForm", 200, 200, 300, 300); };
-    forms[ToolForm::Presentation].make = [] { return Make(PresentationFormInstance, "PresentationForm", 130, 0, 100, 100); };
-    forms[ToolForm::DrawTools].make = [] { return Make(DrawToolsFormInstance, "DrawToolsForm", 100, 10, 350, 0); };
-    forms[ToolForm::Drill].make = [] { return Make(DrillFormInstance, "DrillForm", GuiHeight() / 2 - 200, GuiWidth() / 2 - 200, 100, 100); };
+    forms[ToolForm::OverlayImport].make = [] {
+        return MakeForm(OverlayImportFormInstance, "OverlayImportForm", 200, 200, 300, 300);
+    };
+    forms[ToolForm::Presentation].make = [] {
+        return MakeForm(PresentationFormInstance, "PresentationForm", 130, 0, 100, 100);
+    };
+    forms[ToolForm::DrawTools].make = [] { return MakeForm(DrawToolsFormInstance, "DrawToolsForm", 100, 10, 350, 0); };
+    forms[ToolForm::Drill].make = [] {
+        return MakeForm(DrillFormInstance, "DrillForm", GuiHeight() / 2 - 200, GuiWidth() / 2 - 200, 100, 100);
+    };
     forms[ToolForm::Proximity].make = [] {
-        return Make(ProximityFormInstance, "ProximityForm", GuiHeight() / 2 - 400, GuiWidth() / 2 - 400, 600, 600);
+        return MakeForm(ProximityFormInstance, "ProximityForm", GuiHeight() / 2 - 400, GuiWidth() / 2 - 400, 600, 600);
     };
 
     table.sceneListeners[SceneListener::Proximity] = [] { ListenToScene(ProximityFormInstance, &ProximityForm::OnViewClicked); };

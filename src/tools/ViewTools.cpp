@@ -1,6 +1,7 @@
 #include "tools/ViewTools.h"
 
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "tools/controls/LightingForm.h"
 #include "tools/controls/OpacityForm.h"
 #include "tools/imagesets/VolumeForm.h"
@@ -9,20 +10,17 @@
 
 namespace osmara {
 
-template <class Kind>
-static std::shared_ptr<Control> Make(Instance<Kind>& instance, const char* name, int top, int left, int width, int height)
-{
-    instance.Set(MakeControl<Kind>(name, top, left, width, height));
-    return instance.Get();
-}
-
 void AddViewTools(FeatureTable& table)
 {
-    table.forms[ToolForm::Lighting].make = [] { return Make(LightingFormInstance, "LightingForm", 350, 350, 400, 100); };
-    table.forms[ToolForm::Windowing].make = [] { return Make(WindowingFormInstance, "WindowForm", 150, 150, 600, 200); };
-    table.forms[ToolForm::Opacity].make = [] { return Make(OpacityFormInstance, "OpacityForm", 0, 0, 400, 100); };
+    table.forms[ToolForm::Lighting].make = [] {
+        return MakeForm(LightingFormInstance, "LightingForm", 350, 350, 400, 100);
+    };
+    table.forms[ToolForm::Windowing].make = [] {
+        return MakeForm(WindowingFormInstance, "WindowForm", 150, 150, 600, 200);
+    };
+    table.forms[ToolForm::Opacity].make = [] { return MakeForm(OpacityFormInstance, "OpacityForm", 0, 0, 400, 100); };
     table.forms[ToolForm::Volume].make = [] {
-        return Make(VolumeFormInstance, "VolumeForm", 0, 0, GuiHeight() - 120, GuiHeight() - 120);
+        return MakeForm(VolumeFormInstance, "VolumeForm", 0, 0, GuiHeight() - 120, GuiHeight() - 120);
     };
     table.showsPreview3D = [] {
         const auto form = VolumeFormInstance.Get();

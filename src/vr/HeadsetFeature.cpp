@@ -1,6 +1,7 @@
 #include "vr/HeadsetFeature.h"
 
 #include "document/Features.h"
+#include "gui/forms/MakeForm.h"
 #include "vr/SteamVRWrapper.h"
 #include "vr/VRControlForm.h"
 
@@ -13,9 +14,7 @@ void AddHeadset(FeatureTable& table)
     MakeHeadsetConnection = [] { return std::make_shared<SteamVRWrapper>(); };
 
     table.forms[ToolForm::VRControl].make = [] {
-        VRControlFormInstance.Set(VRConnection.Get() ? MakeControl<VRControlForm>("VRControlForm", 175, 500, 500, 400)
-                                                     : nullptr);
-        return VRControlFormInstance.Get();
+        return VRConnection.Get() ? MakeForm(VRControlFormInstance, "VRControlForm", 175, 500, 500, 400) : nullptr;
     };
     table.forms[ToolForm::VRControl].attached = [] { VRControlFormInstance.Get()->Show(true); };
 }

@@ -1,6 +1,7 @@
 #include "devices/capture/CaptureForm.h"
 
 #include "devices/capture/CaptureRGB.h"
+#include "gui/FormParts.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/DropDownBox.h"
@@ -48,7 +49,7 @@ void CaptureForm::Connect()
     for (const auto& box : {inputWidth, inputHeight, outputLeft, outputTop, outputWidth, outputHeight})
         Listen(box->changed, [this](auto, auto) { Apply(); });
     const auto row = [](const char* labelName, const char* caption, const ControlPtr& control) {
-        return Row({MakeControl<Label>(labelName, 0, 0, 150, caption, Label::Right), FixedSize(control)});
+        return Captioned(labelName, caption, 150, FixedSize(control));
     };
     SetContent(Column({row("LabelInput", "Input: ", MakeControl<DropDownBox>("Input", 0, 0, 100)),
                        row("LabelWidth", "Input Width: ", inputWidth), row("LabelHeight", "Input Height: ", inputHeight),

@@ -2,6 +2,7 @@
 
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
@@ -41,14 +42,6 @@ static constexpr struct {
     {"Dark Grey", Color::DarkGrey},
     {"Black", Color::Black},
 };
-
-static std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment,
-                                        const char* tooltip)
-{
-    const auto label = MakeControl<Label>(name, 0, 0, width, text, alignment);
-    label->SetTooltip(tooltip);
-    return label;
-}
 
 ColorForm::ColorForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),

@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/RunGuarded.h"
@@ -24,7 +25,7 @@ FileSetForm::FileSetForm(String name, const String& word, const String& descript
     : Form(std::move(name), 0, 0, 400, 0, true),
       description(MakeControl<Label>("LabelDescription", 0, 0, 400, descriptionText, Label::Left)),
       typeGroup(MakeControl<VerticalControlGroup>("Group" + word + "Types", 0, 0, 300, 0, true)),
-      actionButtons(std::move(actionButtons)), cancelButton(MakeFormButton("ButtonCancel", 178, "Cancel"))
+      actionButtons(std::move(actionButtons)), cancelButton(MakeToolButton("ButtonCancel", "Cancel", 178))
 {
     StoreText(word + " Selection");
 }

@@ -1,5 +1,6 @@
 #include "gui/forms/LoadForm.h"
 
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -7,8 +8,8 @@
 namespace osmara {
 
 LoadForm::LoadForm(String name)
-    : LoadForm(std::move(name), MakeFormButton("ButtonLoadAppend", 173, "Append"),
-               MakeFormButton("ButtonLoadReplace", 173, "Replace"))
+    : LoadForm(std::move(name), MakeToolButton("ButtonLoadAppend", "Append", 173),
+               MakeToolButton("ButtonLoadReplace", "Replace", 173))
 {
 }
 

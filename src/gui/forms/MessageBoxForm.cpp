@@ -1,6 +1,7 @@
 #include "gui/forms/MessageBoxForm.h"
 
 #include "foundation/Log.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -20,9 +21,9 @@ MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int he
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
       scroller(MakeControl<ScrollingControl>("MessageScroller", 0, 0, 0, 0)),
-      buttons{MakeFormButton("Button_OK", 177, "OK"),         MakeFormButton("Button_YES", 177, "Yes"),
-              MakeFormButton("Button_NO", 178, "No"),         MakeFormButton("Button_CANCEL", 178, "Cancel"),
-              MakeFormButton("Button_ACCEPT", 177, "Accept"), MakeFormButton("Button_DECLINE", 178, "Decline")}
+      buttons{MakeToolButton("Button_OK", "OK", 177),         MakeToolButton("Button_YES", "Yes", 177),
+              MakeToolButton("Button_NO", "No", 178),         MakeToolButton("Button_CANCEL", "Cancel", 178),
+              MakeToolButton("Button_ACCEPT", "Accept", 177), MakeToolButton("Button_DECLINE", "Decline", 178)}
 {
     icon->SetResourcePicture(179);
     AddChild(icon);

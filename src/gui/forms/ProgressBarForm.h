@@ -15,11 +15,7 @@ public:
     void Draw() override;
 };
 
-// The window of a long job, which may call it from any thread. The job makes one of its own and keeps it on the screen
-// for as long as it takes:
-//     const auto progress = MakeControl<ProgressBarForm>("FilterTaskProgressBarForm", top, left);
-//     const ScopedChildControl shown(RootControl.Get(), progress);
-//     progress->Start(slices.size());
+// The window of a long job, which may call it from any thread. ShownProgress keeps one on the screen while a job lasts.
 class ProgressBarForm : public Form {
 public:
     ProgressBarForm(String name, int top, int left);   // each one a line further down and right than the one before

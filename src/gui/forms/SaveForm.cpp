@@ -1,6 +1,7 @@
 #include "gui/forms/SaveForm.h"
 
 #include "foundation/Paths.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -9,7 +10,7 @@
 
 namespace osmara {
 
-SaveForm::SaveForm(String name) : SaveForm(std::move(name), MakeFormButton("ButtonSave", 173, "Save")) {}
+SaveForm::SaveForm(String name) : SaveForm(std::move(name), MakeToolButton("ButtonSave", "Save", 173)) {}
 
 SaveForm::SaveForm(String name, std::shared_ptr<PictureButton> save)
     : FileSetForm(

@@ -4,12 +4,15 @@
 #include "gui/WindowGeometry.h"
 #include "gui/forms/ColorForm.h"
 #include "gui/forms/LoadForm.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/SaveForm.h"
 
 #include <map>
 
 namespace osmara {
+
+using FormPtr = std::shared_ptr<Form>;
 
 static std::map<String, StandardFormMaker>& RegisteredMakers()
 {
@@ -22,16 +25,7 @@ void RegisterStandardForm(const String& name, StandardFormMaker maker)
     RegisteredMakers()[name] = std::move(maker);
 }
 
-// Makes a form that exists once, and lets everybody find it.
-template <class T, class... Arguments>
-static std::shared_ptr<Form> MakeInstance(Instance<T>& instance, Arguments&&... arguments)
-{
-    const auto form = MakeControl<T>(std::forward<Arguments>(arguments)...);
-    instance.Set(form);
-    return form;
-}
-
-static std::shared_ptr<Form> MakeRegistered(const String& name, int top, int left, int width, int height)
+static FormPtr MakeRegistered(const String& name, int top, int left, int width, int height)
 {
     const auto maker = RegisteredMakers().find(name);
     return maker == RegisteredMakers().end() ? MakeControl<Form>(name, top, left, width, height, true)
@@ -44,19 +38,21 @@ void HeadControl::CreateStandardForms()
     const struct {
         const char* name;
         int top, left, width, height;
-        std::shared_ptr<Form> (*make)(const String& name, int top, int left, int width, int height) = MakeRegistered;
+        FormPtr (*make)(const String& name, int top, int left, int width, int height) = MakeRegistered;
     } rows[] = {
-        {"SaveForm", 0, 0, 0, 0, [](const String& n, int, int, int, int) { return MakeInstance(SaveFormInstance, n); }},
-        {"LoadForm", 0, 0, 0, 0, [](const String& n, int, int, int, int) { return MakeInstance(LoadFormInstance, n); }},
+        {"SaveForm", 0, 0, 0, 0,
+         [](const String& n, int, int, int, int) -> FormPtr { return MakeForm(SaveFormInstance, n); }},
+        {"LoadForm", 0, 0, 0, 0,
+         [](const String& n, int, int, int, int) -> FormPtr { return MakeForm(LoadFormInstance, n); }},
         {"ColorForm", h / 4, w / 4, 100, 100,
-         [](const String& n, int t, int l, int fw, int fh) {
-             return MakeInstance(ColorFormInstance, n, t, l, fw, fh);
+         [](const String& n, int t, int l, int fw, int fh) -> FormPtr {
+             return MakeForm(ColorFormInstance, n, t, l, fw, fh);
          }},
         {"ConfigForm", h / 4, w / 4, 100, 100},
         {"MatrixForm", h / 4, w / 4, 0, 0},
         {"MessageBox", h / 4, w / 4, w / 2, h / 2,
-         [](const String& n, int t, int l, int fw, int fh) {
-             return MakeInstance(MessageBoxFormInstance, n, t, l, fw, fh);
+         [](const String& n, int t, int l, int fw, int fh) -> FormPtr {
+             return MakeForm(MessageBoxFormInstance, n, t, l, fw, fh);
          }},
         {"FBOPreviewForm", h / 4, w / 4, w / 3, h / 3},
         {"ShaderEditorForm", 10, w - 610, 600, h - 20},

@@ -128,12 +128,6 @@ void PictureButton::Draw()
     DrawButtonPicture(*this, *this, LooksPressed(*this) ? *pressedPicture : *picture, pressedPicture->Width());
 }
 
-std::shared_ptr<PictureButton> MakeFormButton(const String& name, int pictureId, const String& text)
-{
-    const int lineHeight = GuiMetrics().GetLineHeight();
-    return MakeControl<PictureButton>(name, 0, 0, 4 * lineHeight, 3 * lineHeight, pictureId, pictureId, text);
-}
-
 DragButton::DragButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId)
     : PictureButton(std::move(name), top, left, width, height, pictureId, pressedPictureId, "")
 {

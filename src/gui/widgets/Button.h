@@ -65,9 +65,6 @@ private:
     GLTexture* const pressedPicture;
 };
 
-// With picture and text, in the size that these buttons have in all forms.
-std::shared_ptr<PictureButton> MakeFormButton(const String& name, int pictureId, const String& text);
-
 // A picture that tells of clicks and drags with the mouse event, which a slot may change.
 class DragButton : public PictureButton {
 public:

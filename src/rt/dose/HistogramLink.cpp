@@ -5,6 +5,7 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/input/KeyboardState.h"
+#include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"

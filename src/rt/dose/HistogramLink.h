@@ -1,6 +1,6 @@
 #pragma once
 
-#include "rt/FormParts.h"
+#include "gui/layouts/ListRow.h"
 #include "views/StructureRow.h"
 
 namespace osmara {

@@ -4,13 +4,13 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
-#include "rt/FormParts.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/dose/HistogramLink.h"
@@ -63,7 +63,8 @@ void VolumeStatisticsForm::Connect()
 
     const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
-    SetResizableContent(*this, Column({MakeTopRow(), centre}));
+    SetContent(Column({MakeTopRow(), centre}));
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
 std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()
@@ -88,7 +89,7 @@ std::shared_ptr<Control> VolumeStatisticsForm::MakeStatistics()
     for (size_t i = 0; i < values.size(); ++i) {
         values[i] = MakeControl<Label>(Statistics[i].name + String("Value"), 0, 0, LabelWidth, "", Label::Left);
         column->AddContent(DefaultSpacer());
-        column->AddContent(Captioned(Statistics[i].name, Statistics[i].caption, LabelWidth, values[i]));
+        column->AddContent(CaptionedValue(Statistics[i].name, Statistics[i].caption, LabelWidth, values[i]));
     }
     return column;
 }

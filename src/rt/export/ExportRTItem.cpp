@@ -1,5 +1,6 @@
 #include "rt/export/ExportRTItem.h"
 
+#include "gui/layouts/Arrange.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "structures/Element.h"

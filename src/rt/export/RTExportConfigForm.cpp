@@ -7,15 +7,16 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
-#include "rt/FormParts.h"
 #include "rt/StudyTexts.h"
 #include "rt/export/ExportRTItem.h"
 #include "rt/export/ExportRTPatientSelectionForm.h"
@@ -87,7 +88,7 @@ void RTExportConfigForm::Connect()
         if (const auto form = self.lock())
             form->OnFolderSelected(folder);
     });
-    const auto save = MakeFormButton("SaveButton", 173, "Save");
+    const auto save = MakeToolButton("SaveButton", "Save", 173);
     Listen(selectButton->clicked, [this](auto) { BrowseDestination(); });
     Listen(save->clicked, [this](auto) {
         RunOnGuiThread("RTExportConfigForm::OnButtonSave", [form = Self()] { form->OnButtonSave(); });
@@ -101,10 +102,10 @@ void RTExportConfigForm::Connect()
         "patient files to save, as well.  The information corresponding to the selected patient will be used to "
         "create an RT-STRUCTURE file.",
         list,
-        {Row({Captioned("LabelDestination", "Destination:", CaptionWidth, destination), selectButton}),
-         Captioned("LabelPatient", "Patient:", CaptionWidth, patientInfo),
-         Captioned("LabelStudy", "Study:", CaptionWidth, studyInfo),
-         Captioned("LabelSeries", "Series:", CaptionWidth, series)},
+        {Row({CaptionedValue("LabelDestination", "Destination:", CaptionWidth, destination), selectButton}),
+         CaptionedValue("LabelPatient", "Patient:", CaptionWidth, patientInfo),
+         CaptionedValue("LabelStudy", "Study:", CaptionWidth, studyInfo),
+         CaptionedValue("LabelSeries", "Series:", CaptionWidth, series)},
         save);
     SelectStudy({});
     if (const auto root = RootControl.Get())

@@ -4,12 +4,14 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
+#include "gui/forms/ShownProgress.h"
+#include "gui/layouts/ListRow.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Label.h"
-#include "rt/FormParts.h"
 #include "rt/import/StructureObjects.h"
 #include "template/DataSynk.h"
 
@@ -71,8 +73,8 @@ void RTStructSelectionForm::Connect()
                                                 "Each structure with a check next to it will be "
                                                 "loaded and displayed.  Selecting fewer objects reduces load times.",
                                                 Label::Left);
-    const auto accept = MakeFormButton("ButtonAccept", 177, "Import"),
-               cancel = MakeFormButton("ButtonCancel", 178, "Cancel");
+    const auto accept = MakeToolButton("ButtonAccept", "Import", 177),
+               cancel = MakeToolButton("ButtonCancel", "Cancel", 178);
     accept->SetTooltip("Commences loading the selected RT Structures.");
     cancel->SetTooltip("Cancels loading any RT Structures.");
     const auto self = [this] { return SharedFromThisAs<RTStructSelectionForm>(); };
@@ -84,9 +86,9 @@ void RTStructSelectionForm::Connect()
     });
     Listen(BodyAreaClosed, [this] { OnButtonCancel(); });
 
-    SetResizableContent(*this, MakeControl<BottomPriorityLayout>(
-                                   Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()),
-                                   Row({accept, cancel}), 4));
+    SetContent(MakeControl<BottomPriorityLayout>(
+        Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()), Row({accept, cancel}), 4));
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
 void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume,

@@ -2,6 +2,7 @@
 
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Slider.h"
@@ -21,10 +22,11 @@ void LightingForm::Connect()
     Form::Connect();
     SetText("Lighting");
     const auto row = [](const String& name, const char* caption, const ControlPtr& control) {
-        return Row({MakeControl<Label>("Label" + name, 0, 0, 150, caption, Label::Right), control});
+        return Captioned("Label" + name, caption, 150, control);
     };
-    const auto sliderRow = [&](const String& name, const char* caption, float CurrentDrawSettings::*field, float reset) {
-        const auto slider = MakeControl<Slider>("Slider" + name, 0, 0, 0, GuiMetrics().GetLineHeight(), true);
+    const auto sliderRow = [&](const String& name, const char* caption, float CurrentDrawSettings::*field,
+                               float reset) {
+        const auto slider = MakeSlider("Slider" + name, 0);
         bindings.Bind(slider, field, reset, 0, 1);
         return row(name, caption, Stretched(slider));
     };

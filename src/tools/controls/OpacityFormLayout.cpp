@@ -6,6 +6,7 @@
 #include "gl/text/TextMetrics.h"
 #include "gl/view/Camera.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/CheckBoxGroup.h"
@@ -21,21 +22,6 @@ namespace {
 
 using Field = CurrentDrawSettings;
 
-template <class Kind = IncrementalSlider>
-std::shared_ptr<Slider> MakeSlider(const char* name, int width, const char* tooltip)
-{
-    const auto slider = MakeControl<Kind>(name, 0, 0, width, GuiMetrics().GetLineHeight(), true);
-    slider->SetTooltip(tooltip);
-    return slider;
-}
-
-std::shared_ptr<Label> MakeLabel(const char* name, int width, const char* text, int alignment, const String& tooltip)
-{
-    const auto label = MakeControl<Label>(name, 0, 0, width, text, alignment);
-    label->SetTooltip(tooltip);
-    return label;
-}
-
 std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, const char* text, int picture, const char* tooltip)
 {
     const int line = GuiMetrics().GetLineHeight();
@@ -49,14 +35,16 @@ std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, const char* te
 
 OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
-      LeftScanSlider(MakeSlider("LeftScanSlider", (width - 30) / 2, "Fades the scans on the left side.")),
-      RightScanSlider(MakeSlider("RightScanSlider", (width - 30) / 2, "Fades the scans on the right side.")),
+      LeftScanSlider(
+          MakeSlider<IncrementalSlider>("LeftScanSlider", (width - 30) / 2, "Fades the scans on the left side.")),
+      RightScanSlider(
+          MakeSlider<IncrementalSlider>("RightScanSlider", (width - 30) / 2, "Fades the scans on the right side.")),
       ButtonAOI(MakeToggle("ButtonAOI", "QEV", 182, "Turns the QEV Tool for the axial view On/Off.")),
       Button2D(MakeToggle("Button2D", "2D", 184, "Turns the axial view On/Off.")),
       Button3D(MakeToggle("Button3D", "3D", 185, "Turns the 3D view On/Off.")),
       CenterDistanceSlider(
-          MakeSlider<Slider>("CenterDistanceSlider", width - 20, "Changes the distance to the template in 3D.")),
-      SliderRoll(MakeSlider<Slider>("SliderRoll", width - 20, "Changes the roll for the view in 3D.")),
+          MakeSlider("CenterDistanceSlider", width - 20, "Changes the distance to the template in 3D.")),
+      SliderRoll(MakeSlider("SliderRoll", width - 20, "Changes the roll for the view in 3D.")),
       toolGroup(std::make_shared<CheckBoxGroup>())
 {
 }
@@ -86,12 +74,12 @@ ControlPtr OpacityForm::MakeFades()
     };
     const int half = LeftScanSlider->width;
     const auto halves = MakeControl<EqualHorizontalLayout>(4);
-    halves->AddContent(makeHalf(MakeSlider("LeftSlider", half, "Fades the template on the left side."),
-                                &Field::LeftOpacity2D, "LeftSliderLabel", "2D Right Half", LeftScanSlider,
-                                &Field::LeftScanOpacity2D));
-    halves->AddContent(makeHalf(MakeSlider("RightSlider", half, "Fades the template on the right side."),
-                                &Field::RightOpacity2D, "RightSliderLabel", "2D Left Half", RightScanSlider,
-                                &Field::RightScanOpacity2D));
+    halves->AddContent(
+        makeHalf(MakeSlider<IncrementalSlider>("LeftSlider", half, "Fades the template on the left side."),
+                 &Field::LeftOpacity2D, "LeftSliderLabel", "2D Right Half", LeftScanSlider, &Field::LeftScanOpacity2D));
+    halves->AddContent(makeHalf(
+        MakeSlider<IncrementalSlider>("RightSlider", half, "Fades the template on the right side."),
+        &Field::RightOpacity2D, "RightSliderLabel", "2D Left Half", RightScanSlider, &Field::RightScanOpacity2D));
     return halves;
 }
 
@@ -128,7 +116,7 @@ ControlPtr OpacityForm::MakeStretches()
 {
     const auto makeStretch = [this](const char* name, const char* caption, const char* tip, float Field::*own,
                                     float Field::*other) {
-        const auto slider = MakeSlider(name, (width - 75) / 2, tip);
+        const auto slider = MakeSlider<IncrementalSlider>(name, (width - 75) / 2, tip);
         const auto label = MakeLabel((String(name) + "Label").c_str(), slider->width, caption, Label::Centred, tip);
         bindings.Bind(slider, own, 1, 0, 2);
         Listen(slider->valueChanged, [own, other](auto, float) {
@@ -159,7 +147,7 @@ ControlPtr OpacityForm::MakeStretches()
 
 std::vector<ControlPtr> OpacityForm::MakeSliderRows()
 {
-    const auto turn = MakeSlider<Slider>("RotationSlider", width - 20, "Rotates the axial slice.");
+    const auto turn = MakeSlider("RotationSlider", width - 20, "Rotates the axial slice.");
     turn->Bind(rotation, 0, -180, 180);
     Listen(turn->valueChanged, [](auto, float degrees) {
         ChangeSettings([degrees](CurrentDrawSettings& settings) { settings.ViewRoll = degrees; });
@@ -174,8 +162,10 @@ std::vector<ControlPtr> OpacityForm::MakeSliderRows()
     Listen(CenterDistanceSlider->valueChanged, moveCamera(&Camera::SetDistanceSlider));
     Listen(SliderRoll->valueChanged, moveCamera(&Camera::SetRollSlider));
 
-    const auto structures = MakeSlider("Opacity3DBezier", width - 20, "Changes the opacity of the template in 3D.");
-    const auto scans = MakeSlider("Opacity3DScan", width - 20, "Changes the opacity of the scans in 3D.");
+    const auto structures =
+        MakeSlider<IncrementalSlider>("Opacity3DBezier", width - 20, "Changes the opacity of the template in 3D.");
+    const auto scans =
+        MakeSlider<IncrementalSlider>("Opacity3DScan", width - 20, "Changes the opacity of the scans in 3D.");
     bindings.Bind(structures, &Field::StructureOpacity3D, 0.75f, 0, 1);
     bindings.Bind(scans, &Field::SliceAlpha3D, 0.04f, 0, 1);
 

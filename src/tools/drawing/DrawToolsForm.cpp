@@ -39,15 +39,17 @@ void DrawToolsForm::Connect()
 {
     Form::Connect();
     SetText(Title);
-    const auto widthCaption = WithTooltip(MakeControl<Label>("LabelWidth", 0, 0, 100, "Line Width: ", Label::Right), WidthTooltip);
-    const auto widthSlider = WithTooltip(MakeControl<Slider>("Width", 0, 0, 100, GuiMetrics().GetLineHeight(), true), WidthTooltip);
-    const auto colourCaption = WithTooltip(MakeControl<Label>("LabelColor", 0, 0, 100, "Color: ", Label::Right), ColorTooltip);
-    const auto enable = MakeToolButton<PictureToggleButton>("ButtonEnable", "On/Off", 195, 194, "Enables drawing in draw mode.");
-    const auto erase = MakeToolButton<PictureToggleButton>("ToggleErase", "Erase", 171, 171, "Turns the eraser on/off.");
-    const auto reset = MakeToolButton<PictureButton>("ResetDrawn", "New", 175, 175, "Resets the entire slice set of all drawn shapes.");
-    const auto save = MakeToolButton<PictureButton>("SaveDrawFileButton", "Save", 173, 173, "Saves the current draw file as the name in the box.");
-    const auto load = MakeToolButton<PictureButton>("LoadDrawFileButton", "Load", 174, 174,
-                                                    "Loads the name in the box or, if empty, displays a list of files available.");
+    const auto widthCaption = MakeLabel("LabelWidth", 100, "Line Width: ", Label::Right, WidthTooltip);
+    const auto widthSlider = MakeSlider("Width", 100, WidthTooltip);
+    const auto colourCaption = MakeLabel("LabelColor", 100, "Color: ", Label::Right, ColorTooltip);
+    const auto enable =
+        MakeToolButton<PictureToggleButton>("ButtonEnable", "On/Off", 195, "Enables drawing in draw mode.", 194);
+    const auto erase = MakeToolButton<PictureToggleButton>("ToggleErase", "Erase", 171, "Turns the eraser on/off.");
+    const auto reset = MakeToolButton("ResetDrawn", "New", 175, "Resets the entire slice set of all drawn shapes.");
+    const auto save =
+        MakeToolButton("SaveDrawFileButton", "Save", 173, "Saves the current draw file as the name in the box.");
+    const auto load = MakeToolButton("LoadDrawFileButton", "Load", 174,
+                                     "Loads the name in the box or, if empty, displays a list of files available.");
     SetContent(Column({Row({widthCaption, Stretched(widthSlider)}), DefaultSpacer(),
                           Row({colourCaption, FixedSize(swatch)}), QuadSpacer(),
                           Row({enable, QuadSpacer(), QuadSpacer(), erase, QuadSpacer(), QuadSpacer(), reset, DefaultSpacer(), save,

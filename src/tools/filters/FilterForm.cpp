@@ -3,9 +3,10 @@
 #include "document/Features.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
-#include "gui/HeadControl.h"
+#include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
-#include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/MakeForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
@@ -22,7 +23,8 @@ constexpr int SmallestSize = 100;
 
 FilterForm::FilterForm(String name, int top, int left)
     : Form(std::move(name), top, left, SmallestSize, SmallestSize, false),
-      startButton(MakeFormButton("ButtonStart", 177, "Start")), cancelButton(MakeFormButton("ButtonCancel", 178, "Cancel"))
+      startButton(MakeToolButton("ButtonStart", "Start", 177)),
+      cancelButton(MakeToolButton("ButtonCancel", "Cancel", 178))
 {
 }
 
@@ -90,11 +92,7 @@ void FilterForm::OnStart()
 
 void FilterForm::RunFilterTask(const FilterDefinition& definition, const FilterValues& values)
 {
-    const auto progress =
-        MakeControl<ProgressBarForm>("FilterTaskProgressBarForm", GuiHeight() / 2, GuiWidth() / 2 - GuiWidth() / 8);
-    progress->SetMessage("Processing.... " + definition.name);
-    const ScopedChildControl shown(RootControl.Get(), progress);
-    progress->Show(true);
+    const ShownProgress progress("FilterTaskProgressBarForm", "Processing.... " + definition.name);
     definition.run(values);
 }
 
@@ -102,9 +100,7 @@ void AddFilters(FeatureTable& table)
 {
     RegisterScanFilters();
     table.forms[ToolForm::Filter].make = [] {
-        const auto form = MakeControl<FilterForm>("FilterName", GuiHeight() / 2, GuiHeight() / 2);
-        FilterFormInstance.Set(form);
-        return form;
+        return MakeForm(FilterFormInstance, "FilterName", GuiHeight() / 2, GuiHeight() / 2);
     };
 }
 

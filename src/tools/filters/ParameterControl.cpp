@@ -2,6 +2,7 @@
 
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/DropDownBox.h"
@@ -20,11 +21,11 @@ ParameterControl Sending(const FilterParameter& parameter, std::shared_ptr<Contr
     return {std::move(control), [key = parameter.name, value](FilterValues& values) { values[key] = value(); }};
 }
 
-ParameterControl MakeSlider(const String& name, const FilterParameter& parameter)
+ParameterControl MakeRange(const String& name, const FilterParameter& parameter)
 {
     const auto option = [&](size_t i) { return i < parameter.options.size() ? parameter.options[i].ToFloat() : 0; };
     const float value = parameter.value.ToFloat(), minimum = option(0), maximum = option(1);
-    const auto slider = MakeControl<Slider>(name, 0, 0, ControlWidth, GuiMetrics().GetLineHeight(), true);
+    const auto slider = MakeSlider(name, ControlWidth);
     slider->Bind(nullptr, value, minimum, maximum);
     slider->SetPosition(maximum == minimum ? 0 : (value - minimum) / (maximum - minimum), false);
     return Sending(parameter, slider, [slider] { return String(slider->GetValue()); });
@@ -96,7 +97,7 @@ ParameterControl MakeParameterControl(const String& name, const FilterParameter&
 {
     switch (parameter.type) {
     case FilterParameter::SliderType:
-        return MakeSlider(name, parameter);
+        return MakeRange(name, parameter);
     case FilterParameter::TextType:
         return MakeTextBox(name, parameter);
     case FilterParameter::CheckType:

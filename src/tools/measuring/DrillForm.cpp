@@ -28,15 +28,15 @@ String RadiusText(float millimetres)
 std::shared_ptr<Label> MakeCaption(const String& name, const String& text, const String& tooltip)
 {
     const int width = std::max(100, GuiMetrics().GetTextWidth(RadiusText(GreatestRadiusMm)) + 16);
-    return WithTooltip(MakeControl<Label>(name, 0, 0, width, text, Label::Right), tooltip);
+    return MakeLabel(name, width, text, Label::Right, tooltip);
 }
 
 }
 
 DrillForm::End::End(const String& word, const String& tooltip)
     : caption(MakeCaption(word + "Label", word + ": ", tooltip)),
-      position(WithTooltip(MakeControl<Label>(word + "PositionLabel", 0, 0, 150, "", Label::Left), tooltip)),
-      select(MakeToolButton<PictureToggleButton>(word + "Button", "Select", 165, 166, tooltip))
+      position(MakeLabel(word + "PositionLabel", 150, "", Label::Left, tooltip)),
+      select(MakeToolButton<PictureToggleButton>(word + "Button", "Select", 165, tooltip, 166))
 {
 }
 
@@ -52,10 +52,10 @@ void DrillForm::Connect()
 {
     Form::Connect();
     SetText(FirstTitle);
-    const auto slider = WithTooltip(MakeControl<Slider>("RadiusSlider", 0, 0, 150, GuiMetrics().GetLineHeight(), true), RadiusTooltip);
-    const auto reset = MakeToolButton<PictureButton>("ResetButton", "New", 175, 175, "Clears the Drill Tool and associated reports.");
+    const auto slider = MakeSlider("RadiusSlider", 150, RadiusTooltip);
+    const auto reset = MakeToolButton("ResetButton", "New", 175, "Clears the Drill Tool and associated reports.");
     const auto report =
-        MakeToolButton<PictureButton>("DrillButton", "Report", 169, 169, "Analyzes the current Drill Tool and generates a report.");
+        MakeToolButton("DrillButton", "Report", 169, "Analyzes the current Drill Tool and generates a report.");
     const auto row = [](const End& end) { return Row({end.caption, end.position, end.select}, NullSpacer()); };
     SetContent(Column({row(origin), row(destination),
                           Stretched(Row({radiusCaption, Stretched(slider)}, NullSpacer())),

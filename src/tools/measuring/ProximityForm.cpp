@@ -13,10 +13,11 @@
 namespace osmara {
 
 ProximityForm::ProximityForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), list(MakeControl<VerticalControlGroup>("ProximityList", 0, 0, 0, 0, true)),
-      track(MakeToolButton<PictureToggleButton>("ButtonTrack", "Select", 165, 166, "Toggles tracking of coordinates.")),
-      location(WithTooltip(MakeControl<Label>("LocationPositionLabel", 0, 0, 400, "", Label::Left),
-                           "Shows the location of the tracking coordinates.")),
+    : Form(std::move(name), top, left, width, height, true),
+      list(MakeControl<VerticalControlGroup>("ProximityList", 0, 0, 0, 0, true)),
+      track(MakeToolButton<PictureToggleButton>("ButtonTrack", "Select", 165, "Toggles tracking of coordinates.", 166)),
+      location(
+          MakeLabel("LocationPositionLabel", 400, "", Label::Left, "Shows the location of the tracking coordinates.")),
       scroller(MakeControl<ScrollingControl>("ScrollList", 0, 0, 0, 0))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
@@ -26,7 +27,7 @@ void ProximityForm::Connect()
 {
     Form::Connect();
     SetText("Proximity Tool");
-    const auto reset = MakeToolButton<PictureButton>("ButtonReset", "Reset", 172, 172, "Clear the current Proximity Location.");
+    const auto reset = MakeToolButton("ButtonReset", "Reset", 172, "Clear the current Proximity Location.");
     const auto instructions = MakeControl<Label>(
         "InstructionsLabel", 0, 0, 0,
         "To track objects in proximity to the location of the pointer, enable the Track button and click anywhere on the axial, "

@@ -13,9 +13,11 @@ Color ProximityColor(double distanceMm)
 }
 
 ProximityLink::ProximityLink(String name, int32_t elementId, double distanceMm)
-    : StructureRow(std::move(name), 0, 0, 0, 0), distanceMm(distanceMm),
-      distanceLabel(MakeControl<Label>("LabelDistance", 0, 0, 100, String::Format("%.2f mm", float(distanceMm)), Label::Left)),
-      elementLabel(MakeControl<Label>("LabelElementInfo", 0, 0, 0, ElementManager::GetElementName(elementId), Label::Left))
+    : StructureRow(std::move(name)), distanceMm(distanceMm),
+      distanceLabel(
+          MakeControl<Label>("LabelDistance", 0, 0, 100, String::Format("%.2f mm", float(distanceMm)), Label::Left)),
+      elementLabel(
+          MakeControl<Label>("LabelElementInfo", 0, 0, 0, ElementManager::GetElementName(elementId), Label::Left))
 {
     element = elementId == 0 ? nullptr : ElementManager::GetElement(elementId, true);
     distanceLabel->textColor = ProximityColor(distanceMm);
@@ -34,11 +36,6 @@ void ProximityLink::Connect()
 std::shared_ptr<Control> ProximityLink::GetControlAt(const MouseEventArgs& event)
 {
     return HitTest(event) ? shared_from_this() : nullptr;
-}
-
-void ProximityLink::SetBounds(int newTop, int newLeft, int newWidth, int)
-{
-    Panel::SetBounds(newTop, newLeft, newWidth, 0);
 }
 
 void ProximityLink::OnUpdate()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "gui/layouts/Panel.h"
+#include "gui/layouts/ListRow.h"
 #include "views/StructureRow.h"
 
 namespace osmara {
@@ -8,7 +8,7 @@ namespace osmara {
 class Label;
 
 // A structure and how far it lies, in a colour that tells how near that is.
-class ProximityLink : public StructureRow<Panel> {
+class ProximityLink : public StructureRow<ListRow> {
 public:
     ProximityLink(String name, int32_t elementId, double distanceMm);
     void Connect() override;
@@ -16,7 +16,6 @@ public:
     const double distanceMm;
 
     std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event) override;   // itself, not its labels
-    void SetBounds(int top, int left, int width, int height) override;
     void OnUpdate() override;
 
 private:

@@ -58,10 +58,10 @@ std::shared_ptr<Control> OverlayImportForm::Value::MakeRow() const
 }
 
 OverlayImportForm::OverlayImportForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), openButton(MakeToolButton<PictureButton>("ButtonLoad", "Open", 174, 174, "")),
-      overlayToggle(MakeToolButton<PictureToggleButton>("ButtonImport", "On/Off", 195, 194, "")), leftValue("Left", IsSignedDigitChar),
-      topValue("Top", IsSignedDigitChar), scaleValue("Scale", IsDecimalChar), preview(MakeControl<Preview>()),
-      rows(Column({Centred(openButton)})),
+    : Form(std::move(name), top, left, width, height, true), openButton(MakeToolButton("ButtonLoad", "Open", 174)),
+      overlayToggle(MakeToolButton<PictureToggleButton>("ButtonImport", "On/Off", 195, "", 194)),
+      leftValue("Left", IsSignedDigitChar), topValue("Top", IsSignedDigitChar), scaleValue("Scale", IsDecimalChar),
+      preview(MakeControl<Preview>()), rows(Column({Centred(openButton)})),
       dialog(std::make_shared<OpenFileDialog>(nullptr))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;

@@ -19,11 +19,12 @@ constexpr const char* TitleTooltip = "Specify a title for this preset";
 
 PresentationForm::PresentationForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
-      deleteButton(MakeToolButton<PictureButton>("ButtonDelete", "Delete", 172, 172, "Deletes the current preset")),
-      previousButton(MakeToolButton<PictureButton>("ButtonPrevious", "Previous", 157, 157, "Move to the previous preset")),
-      nextButton(MakeToolButton<PictureButton>("ButtonNext", "Next", 158, 158, "")),
+      deleteButton(MakeToolButton("ButtonDelete", "Delete", 172, "Deletes the current preset")),
+      previousButton(MakeToolButton("ButtonPrevious", "Previous", 157, "Move to the previous preset")),
+      nextButton(MakeToolButton("ButtonNext", "Next", 158)),
       hotkeyBox(WithTooltip(MakeControl<DropDownBox>("DropHotkey", 0, 0, 200), HotkeyTooltip)),
-      titleBox(WithTooltip(MakeControl<TextBox>("TextTitle", 0, 0, 200, false, false, TextEdit::KeepCase), TitleTooltip)),
+      titleBox(
+          WithTooltip(MakeControl<TextBox>("TextTitle", 0, 0, 200, false, false, TextEdit::KeepCase), TitleTooltip)),
       presets(std::make_unique<PresetList>())
 {
 }
@@ -37,10 +38,9 @@ void PresentationForm::Connect()
     for (int i = 0; i < PresetList::HotkeyCount; ++i)
         hotkeyBox->AddItem({"Hotkey F" + String(i + 1), String(PresetList::FirstHotkey + i), ""});
 
-    const auto create = MakeToolButton<PictureButton>("ButtonCreate", "Create", 173, 173, "Creates a new preset with the current settings");
+    const auto create = MakeToolButton("ButtonCreate", "Create", 173, "Creates a new preset with the current settings");
     const auto row = [](const char* labelName, const char* caption, const char* tip, const ControlPtr& control) {
-        return Row({WithTooltip(MakeControl<Label>(labelName, 0, 0, 100, caption, Label::Right), tip),
-                       Stretched(control)}, TinySpacer());
+        return Row({MakeLabel(labelName, 100, caption, Label::Right, tip), Stretched(control)}, TinySpacer());
     };
     SetContent(Column({Row({create, deleteButton}), QuadSpacer(),
                           MakeControl<Label>("LabelCurrentPreset", 0, 0, 300, "Configure Current Preset:", Label::Left),

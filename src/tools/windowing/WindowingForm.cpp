@@ -2,6 +2,7 @@
 
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
+#include "gui/FormParts.h"
 #include "gui/input/HotkeyManager.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/FrameRequest.h"
@@ -18,22 +19,18 @@
 
 namespace osmara {
 
-static std::shared_ptr<Slider> MakeSlider(const char* name)
-{
-    return MakeControl<Slider>(name, 0, 0, 250, GuiMetrics().GetLineHeight(), true);
-}
-
 WindowingForm::WindowingForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
       histogramView(MakeControl<WindowHistogram>("HistogramView", 0, 0, width - 180, 150)),
-      sBandSlider(MakeSlider("SBandSlider")), clipDirection(MakeControl<DropDownBox>("ClipDirection", 0, 0, 150)),
+      sBandSlider(MakeSlider("SBandSlider", 250)), clipDirection(MakeControl<DropDownBox>("ClipDirection", 0, 0, 150)),
       shaderList(MakeControl<DropDownBox>("VolumeShaders", 0, 0, 150)),
       playToggle(MakeControl<ToggleButton>("ButtonVideo", 0, 0, "Play")),
       synchronizeToggle(MakeControl<ToggleButton>("ButtonSynchronize", 0, 0, "Synch")),
       playSpeed(MakeControl<TextBox>("TextVideoSpeed", 0, 0, 75, false, false, 0)),
       trimSelector(MakeControl<DropDownBox>("TrimSelector", 0, 0, 125)),
       volumeToggle(MakeControl<ToggleButton>("VolumeRender", 0, 0, "Volume")),
-      clipLabel(MakeControl<Label>("ClipLabel", 0, 0, 90, "Clip: ", Label::Right)), clipSlider(MakeSlider("ClipAmount"))
+      clipLabel(MakeControl<Label>("ClipLabel", 0, 0, 90, "Clip: ", Label::Right)),
+      clipSlider(MakeSlider("ClipAmount", 250))
 {
     trimSelector->SetTooltip("Changes the sampling distance and type to start beyond the surface.");
     sBandSlider->SetTooltip("Changes the sampling distance to start beyond the surface.");
