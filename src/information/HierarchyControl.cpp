@@ -15,12 +15,35 @@
 #include "knowledge/TumorStages.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
+#include "views/StructureMenu.h"
 
 #include <tinyxml2.h>
 
 #include <deque>
 
 namespace osmara {
+
+namespace {
+
+// The top of a tree has no row, yet one structure set is to hold organs of several branches: the rule has its menu.
+class TreeRule : public HR {
+public:
+    TreeRule(int width, const HierarchyItem* top) : HR("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2), treeTop(top)
+    {
+        SetTooltip("Right click for all structures above this line.");
+    }
+
+    void OnRightClick(MouseEventArgs& event) override
+    {
+        if (!std::exchange(event.handled, true))
+            BuildHierarchyItemMenu(treeTop)->Show(true);
+    }
+
+private:
+    const HierarchyItem* const treeTop;
+};
+
+}
 
 HierarchyControl::HierarchyControl(String name, int width, int height) : Panel(std::move(name), 0, 0, width, height)
 {
@@ -153,8 +176,7 @@ void HierarchyControl::Rebuild()
     if (currentTop) {
         currentTop->expanded = true;
         BuildRows(std::shared_ptr<HierarchyItem>(std::shared_ptr<void>(), currentTop), currentTop);   // it has an owner
-        const auto rule = MakeControl<HR>("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2);
-        content->AddChild(MakeControl<StretchHorizontalLayout>(rule));
+        content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
         BuildRows(runtimeNode, runtimeNode.get());
     }
     Relayout();

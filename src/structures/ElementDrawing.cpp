@@ -38,8 +38,9 @@ void SendUniforms(const Section& section)
     SetElementUniforms(section.highlight, section.showLeft, section.showRight);
 }
 
-// Counts for each pixel how many of the mesh's surfaces lie on either side of the cut plane.
-void DrawInsideMask(const Section& section, FrameBufferObject& mask)
+// Counts for each pixel how many of the solid's surfaces lie on either side of the cut plane. What is drawn of it may be a
+// mere skin, whose finest cracks would spoil the count.
+void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObject& mask)
 {
     mask.Bind();
     {
@@ -53,7 +54,7 @@ void DrawInsideMask(const Section& section, FrameBufferObject& mask)
         glBlendFunc(GL_ONE, GL_ONE);
         if (Use(ElementShaders.inside)) {
             SendUniforms(section);
-            section.mesh->Draw(Color::White);
+            solid.Draw(Color::White);
         }
     }
     FrameBufferObject::Unbind();
@@ -108,12 +109,12 @@ static std::shared_ptr<FrameBufferObject> MaskFor(const FrameBufferObject& view)
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
     const auto mask = view ? MaskFor(*view) : nullptr;
-    const auto mesh = GetDisplayObject(), reference = GetReferenceObject();
+    const auto mesh = GetDisplayObject(), solid = GetObject(), reference = GetReferenceObject();
     const ElementShaderState& state = CurrentElementState;
     const bool isShown = IsShown(), isSelected = selected;
     if (!isShown && !isSelected && !(WireframeMode && category == WireframeCategory))
         return;
-    if (!mask || !view || !mesh || !reference)
+    if (!mask || !view || !mesh || !solid || !reference)
         return;
     if (!state.displacementGrid && !reference->CrossesPlane(state.alignmentMatrix, state.cutPlane))
         return;   // where a grid pushes the mesh, only its box tells
@@ -126,11 +127,11 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
     // A hidden structure that is drawn all the same shows its whole outline, and no fill.
     const Section section{mesh, view->name, isShown ? isSelected : true, isShown ? bool(showLeft) : true,
                           isShown ? bool(showRight) : true};
-    const bool isFilled = isShown && mesh->IsClosed();
+    const bool isFilled = isShown && solid->IsClosed();
     if (isFilled) {
         GLAttribScope confined;
         confined.BeginScissorRect(area.x, area.y, area.width, area.height);
-        DrawInsideMask(section, *mask);
+        DrawInsideMask(section, *solid, *mask);
     }
 
     view->Bind();

@@ -44,7 +44,7 @@ std::shared_ptr<ComplexObject> MakeRegionSolid(std::vector<glm::dvec3> outline, 
 
     Prism prism({flat}, Prism::Encircled, -thicknessMm / 2, thicknessMm / 2);
     prism.Transform(glm::translate(glm::dmat4(1), centre) * frame);
-    const auto mesh = PrismsToPolyData({prism});
+    const auto mesh = FacesToPolyData({prism});
     return mesh ? std::make_shared<ComplexObject>(mesh, true) : nullptr;
 }
 

@@ -42,9 +42,12 @@ glm::dvec3 FindNormal(const std::vector<Contour>& contours)
     return glm::normalize(sum / largest);
 }
 
+using Outlines = std::vector<Prism::Outline>;
+
 struct Plane {
     double height;
-    std::vector<Prism::Outline> outlines;
+    Outlines outlines;
+    double bottom = 0, top = 0;   // of its slab
 };
 
 // From the lowest up, in the frame's coordinates.
@@ -75,13 +78,13 @@ std::vector<Plane> SortIntoPlanes(const std::vector<Contour>& contours, const gl
 
 // Filling outlines takes the square of their edges where those lie all over one another, as only a damaged file has
 // them.
-bool IsTangled(const Plane& plane)
+bool IsTangled(const Outlines& outlines)
 {
     struct Box {
         glm::dvec2 low, high;
     };
     std::vector<Box> edges;
-    for (const Prism::Outline& outline : plane.outlines)
+    for (const Prism::Outline& outline : outlines)
         for (size_t i = 0; i < outline.size(); ++i) {
             const glm::dvec2 &from = outline[i], &to = outline[(i + 1) % outline.size()];
             edges.push_back({glm::min(from, to), glm::max(from, to)});
@@ -100,6 +103,50 @@ bool IsTangled(const Plane& plane)
     return false;
 }
 
+// Slabs that all but touch get the very same height there: no plane slips between.
+void FindSlabEnds(std::vector<Plane>& planes, double thickness, double offset)
+{
+    const auto endTowards = [&](size_t plane, size_t neighbour, double side) {
+        const double height = planes[plane].height, half = std::abs(thickness) / 2;
+        const bool meet =
+            neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
+        return (meet ? (height + planes[neighbour].height) / 2 : height + side * half) + (offset + thickness / 2);
+    };
+    for (size_t i = 0; i < planes.size(); ++i) {
+        planes[i].bottom = endTowards(i, i - 1, -1);
+        planes[i].top = endTowards(i, i + 1, 1);
+    }
+}
+
+// What is bare of the lids. Where two slabs touch, that is what lies in one of them only.
+std::vector<Faces> MakeSteps(const std::vector<Plane>& planes)
+{
+    std::vector<Faces> steps;
+    const auto touchesNext = [&](size_t i) { return i + 1 < planes.size() && planes[i].top == planes[i + 1].bottom; };
+    for (size_t i = 0; i < planes.size(); ++i) {
+        Outlines outlines = planes[i].outlines;
+        if (i == 0 || !touchesNext(i - 1))
+            steps.push_back(MakeSheet(outlines, planes[i].bottom));
+        if (touchesNext(i)) {
+            if (outlines == planes[i + 1].outlines)
+                continue;
+            outlines.insert(outlines.end(), planes[i + 1].outlines.begin(), planes[i + 1].outlines.end());
+        }
+        if (!IsTangled(outlines))
+            steps.push_back(MakeSheet(outlines, planes[i].top));
+    }
+    return steps;
+}
+
+std::shared_ptr<ComplexObject> MakeMesh(std::vector<Faces> parts, const glm::dmat4& matrix)
+{
+    for (Faces& part : parts)
+        part.Transform(matrix);
+    const auto polyData = FacesToPolyData(parts);
+    parts.clear();
+    return std::make_shared<ComplexObject>(polyData, true);
+}
+
 }
 
 std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours)
@@ -112,27 +159,25 @@ std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours)
 }
 
 std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, double thickness, double offset,
-                                               const glm::dmat4& matrix)
+                                               const glm::dmat4& matrix, std::shared_ptr<ComplexObject>* skin)
 {
     const glm::dmat4 frame = FrameAround(FindNormal(contours));
     std::vector<Plane> planes = SortIntoPlanes(contours, frame);
     contours.clear();
-    if (const size_t count = std::erase_if(planes, IsTangled))
+    if (const size_t count = std::erase_if(planes, [](const Plane& plane) { return IsTangled(plane.outlines); }))
         Log("Planes whose contours are too tangled to be filled are left out: " + String(count));
+    FindSlabEnds(planes, thickness, offset);
 
-    // Where a slab ends towards that neighbour. Those that all but touch get the very same height: no plane slips
-    // between.
-    const auto endTowards = [&](size_t plane, size_t neighbour, double side) {
-        const double height = planes[plane].height, half = std::abs(thickness) / 2;
-        const bool meet =
-            neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
-        return (meet ? (height + planes[neighbour].height) / 2 : height + side * half) + (offset + thickness / 2);
-    };
-    std::vector<Prism> slabs;
-    for (size_t i = 0; i < planes.size(); ++i)
-        slabs.emplace_back(planes[i].outlines, Prism::OddCount, endTowards(i, i - 1, -1), endTowards(i, i + 1, 1))
-            .Transform(matrix * frame);
-    return std::make_shared<ComplexObject>(PrismsToPolyData(slabs), true);
+    std::vector<Faces> slabs, outside = skin ? MakeSteps(planes) : std::vector<Faces>();
+    for (const Plane& plane : planes) {
+        Prism slab(plane.outlines, Prism::OddCount, plane.bottom, plane.top);
+        if (skin)
+            outside.push_back(slab.Walls());
+        slabs.push_back(std::move(slab));
+    }
+    if (skin)
+        *skin = MakeMesh(std::move(outside), matrix * frame);
+    return MakeMesh(std::move(slabs), matrix * frame);
 }
 
 }

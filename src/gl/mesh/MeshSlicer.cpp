@@ -24,10 +24,12 @@ struct Corner {
 // Segment i runs from ends[2 i] to ends[2 i + 1].
 using Ends = std::vector<glm::dvec2>;
 
-// Always from below, so that both triangles of an edge get the very same point.
+// Always from below, so that both triangles of an edge get the very same point, and so do all edges of a corner in the plane.
 glm::dvec2 Crossing(const glm::dvec3& below, const glm::dvec3& above, double height)
 {
-    return glm::dvec2(below) + glm::dvec2(above - below) * std::max((height - below.z) / (above.z - below.z), 0.0);
+    if (height - below.z <= InPlaneMm)
+        return below;
+    return glm::dvec2(below) + glm::dvec2(above - below) * ((height - below.z) / (above.z - below.z));
 }
 
 void CutTriangle(const Corner* low, const Corner* middle, const Corner* high, const std::vector<double>& heights,

@@ -130,7 +130,30 @@ Prism::Prism(const std::vector<Outline>& outlines, Inside inside, double bottom,
         }
 }
 
-void Prism::Transform(const glm::dmat4& matrix)
+Faces Prism::Walls() const
+{
+    Faces walls{points, {}, {}};
+    for (const glm::dvec3& normal : normals)
+        walls.normals.emplace_back(UnitOrZero(glm::dvec2(normal)), 0);
+    const auto isAbove = [this](int point) { return size_t(point) >= points.size() / 2; };
+    std::ranges::copy_if(triangles, std::back_inserter(walls.triangles),
+                         [&](const glm::ivec3& triangle) { return isAbove(triangle.x) != isAbove(triangle.z); });
+    return walls;
+}
+
+Faces MakeSheet(const std::vector<Prism::Outline>& outlines, double height)
+{
+    const Lid lid(outlines, Prism::OddCount);
+    Faces sheet;
+    for (const glm::dvec2& point : lid.points)
+        sheet.points.emplace_back(point, height);
+    sheet.normals.assign(lid.points.size(), {0, 0, 1});
+    for (size_t i = 0; i + 2 < lid.corners.size(); i += 3)
+        sheet.triangles.emplace_back(lid.corners[i], lid.corners[i + 1], lid.corners[i + 2]);
+    return sheet;
+}
+
+void Faces::Transform(const glm::dmat4& matrix)
 {
     const glm::dmat3 forNormals = glm::transpose(glm::inverse(glm::dmat3(matrix)));
     for (glm::dvec3& point : points)
@@ -142,20 +165,20 @@ void Prism::Transform(const glm::dmat4& matrix)
             std::swap(triangle.x, triangle.z);
 }
 
-vtkSmartPointer<vtkPolyData> PrismsToPolyData(const std::vector<Prism>& prisms)
+vtkSmartPointer<vtkPolyData> FacesToPolyData(const std::vector<Faces>& parts)
 {
     vtkNew<vtkPoints> points;
     vtkNew<vtkFloatArray> normals;
     normals->SetNumberOfComponents(3);
     vtkNew<vtkCellArray> triangles;
     triangles->Use32BitStorage();
-    for (const Prism& prism : prisms) {
+    for (const Faces& part : parts) {
         const vtkIdType first = points->GetNumberOfPoints();
-        for (size_t i = 0; i < prism.points.size(); ++i) {
-            points->InsertNextPoint(&prism.points[i].x);
-            normals->InsertNextTuple(&prism.normals[i].x);
+        for (size_t i = 0; i < part.points.size(); ++i) {
+            points->InsertNextPoint(&part.points[i].x);
+            normals->InsertNextTuple(&part.normals[i].x);
         }
-        for (const glm::ivec3& triangle : prism.triangles)
+        for (const glm::ivec3& triangle : part.triangles)
             triangles->InsertNextCell({first + triangle.x, first + triangle.y, first + triangle.z});
     }
     if (triangles->GetNumberOfCells() == 0)

@@ -75,6 +75,24 @@ TEST(ExtrudeContours, TheOffsetComesBeforeTheMatrix)
     EXPECT_FALSE(ExtrudeContours(square, 3, -1, glm::dmat4(1))->HasGeometry()) << "the list was emptied";
 }
 
+TEST(ExtrudeContours, TheSkinLacksWhatLiesOnAnotherSlab)
+{
+    // Squares of 800 and 200 mm^2: two large ones, a small one on them, and another one apart.
+    std::vector<Contour> tower = {Polygon(20, 0, 4), Polygon(20, 3, 4), Polygon(10, 6, 4), Polygon(10, 20, 4)};
+    std::shared_ptr<ComplexObject> skin;
+    ExtrudeContours(tower, 3, -1.5, glm::dmat4(1), &skin);
+    const double walls = 2 * 3 * 4 * (std::sqrt(800) + std::sqrt(200));
+    EXPECT_NEAR(skin->GetSurfaceArea(), walls + 800 + (800 - 200) + 3 * 200, 0.01);
+}
+
+TEST(SliceMesh, ACornerInThePlaneIsOnePointWhateverTheRounding)
+{
+    std::vector<Contour> square = {Polygon(10, 0, 4)};
+    const auto mesh = ExtrudeContours(square, 2, 0, glm::dmat4(1));
+    for (const double height : {-1e-9, 0.0, 1e-9})
+        EXPECT_EQ(SliceMesh(mesh->GetPolyData(), glm::dmat4(1), {height})[0].at(0).points.size(), 4u) << height;
+}
+
 TEST(SliceMesh, GivesEachLoopOnceAndWhole)
 {
     std::vector<Contour> tube = {Polygon(20, 0, 1500), Polygon(10, 0), Polygon(20, 2, 1500), Polygon(10, 2)};

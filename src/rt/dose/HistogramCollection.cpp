@@ -187,7 +187,8 @@ void HistogramCollection::DrawCurve(Curve& curve) const
     if (const std::tuple<int, int, int> now(kind, width, height); std::exchange(curve.lineFor, now) != now)
         curve.line = MakeLine(*curve.histogram);
     const Element& structure = *curve.histogram->structure;
-    SetGuiColor(structure.selected ? SelectionBlue : Color(structure.colour));
+    const Color own = structure.colour;   // white where the file tells none
+    SetGuiColor(structure.selected ? SelectionBlue : own == Color::White ? Color::Grey : own);
     DrawLines(GL_LINE_STRIP, 1.5f, curve.line);
 }
 
@@ -233,10 +234,12 @@ void HistogramCollection::DrawReadout() const
     const auto [doseGy, value] = UnderPointer(*shown);
     const String amount = kind == Differential ? String::Format("%.3lf mm^3", value * shown->normaliserCm3 * 1000)
                                                : String::Format("%.3lf%%", value * 100);
+    const String readout = amount + " -> " + String(doseGy);
     const glm::dvec2 place = PlaceOf(doseGy, value);
     const int lineHeight = GuiFont->GetLineHeight();
-    GuiFont->DrawTextWithBackground(Color::Black, place.x + lineHeight, place.y - lineHeight,
-                                    amount + " -> " + String(doseGy), ReadoutBackground);
+    const double lastX = std::max(PlotWidth() - GuiFont->GetTextWidth(readout), -leftMargin);   // not into the list
+    GuiFont->DrawTextWithBackground(Color::Black, std::min(place.x + lineHeight, lastX), place.y - lineHeight, readout,
+                                    ReadoutBackground);
 }
 
 // --- The pointer

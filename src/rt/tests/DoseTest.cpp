@@ -79,6 +79,16 @@ TEST_F(PlanTest, EachOfTwoPlansKeepsItsDoseAndItsPlaceInTheList)
     EXPECT_EQ(groups.at("RT Series Objects (2)")->GetElements(), second);
 }
 
+TEST_F(PlanTest, APlanThatArrivesAgainCountsOnceAndAsItCameLast)
+{
+    SamplePlan halved = MakePhantom();
+    halved.dose.valueAt = [whole = halved.dose.valueAt](const glm::dvec3& place) { return whole(place) / 2; };
+    const StudyFolder first(Write(halved));
+    ImportFolder(first.directory, FromNativePath(Write(MakePhantom())), [] { return false; });
+    ExpectPhantomsDoses(Calculate(ImportWholePlan(first.study)));
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+}
+
 TEST_F(PlanTest, TheDoseFollowsAScanThatItsAlignmentMoves)
 {
     Import(MakePhantom());
