@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 namespace osmara {
 namespace {
@@ -169,15 +170,16 @@ std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, d
     FindSlabEnds(planes, thickness, offset);
 
     std::vector<Faces> slabs, outside = skin ? MakeSteps(planes) : std::vector<Faces>();
-    for (const Plane& plane : planes) {
+    for (const Plane& plane : std::exchange(planes, {})) {
         Prism slab(plane.outlines, Prism::OddCount, plane.bottom, plane.top);
         if (skin)
             outside.push_back(slab.Walls());
         slabs.push_back(std::move(slab));
     }
+    const auto solid = MakeMesh(std::move(slabs), matrix * frame);   // the larger first: the other fits into its room
     if (skin)
         *skin = MakeMesh(std::move(outside), matrix * frame);
-    return MakeMesh(std::move(slabs), matrix * frame);
+    return solid;
 }
 
 }

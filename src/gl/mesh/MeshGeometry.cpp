@@ -160,10 +160,9 @@ MeshGeometry::MeshGeometry(vtkSmartPointer<vtkPolyData> checked)
 {
 }
 
-// VTK makes a poly data's bounds and cell links when they are first asked for: here, before others can see it.
+// VTK makes a poly data's bounds when they are first asked for: here, before others can see it.
 void MeshGeometry::Measure()
 {
-    polyData->BuildCells();
     polyData->ComputeBounds();
     if (!std::all_of(points, points + 3 * pointCount, [](float value) { return std::isfinite(value); }))
         return;
@@ -189,6 +188,7 @@ bool MeshGeometry::BuildLocator() const
 {
     MutexLock guard(locatorLock);
     if (!cellLocator && bounds.IsValid()) {
+        polyData->BuildCells();   // which only the locator uses
         cellLocator = vtkSmartPointer<vtkCellLocator>::New();
         cellLocator->SetDataSet(polyData);
         cellLocator->BuildLocator();

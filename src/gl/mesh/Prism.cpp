@@ -109,6 +109,10 @@ Prism::Prism(const std::vector<Outline>& outlines, Inside inside, double bottom,
         std::swap(bottom, top);
     const Lid lid(outlines, inside);
     const int above = int(lid.points.size());   // from a point of the lower lid to that of the upper one
+    const auto rim = FindRim(lid.corners);
+    points.reserve(2 * lid.points.size());
+    normals.reserve(2 * lid.points.size());
+    triangles.reserve(2 * (lid.corners.size() / 3 + rim.size()));
 
     for (size_t i = 0; i + 2 < lid.corners.size(); i += 3) {
         const glm::ivec3 triangle(lid.corners[i], lid.corners[i + 1], lid.corners[i + 2]);
@@ -116,7 +120,7 @@ Prism::Prism(const std::vector<Outline>& outlines, Inside inside, double bottom,
         triangles.push_back(triangle + above);
     }
     std::vector<glm::dvec2> outwards(lid.points.size(), glm::dvec2(0));
-    for (const auto& [from, to] : FindRim(lid.corners)) {
+    for (const auto& [from, to] : rim) {
         triangles.emplace_back(from, to, to + above);
         triangles.emplace_back(from, to + above, from + above);
         const glm::dvec2 way = UnitOrZero(lid.points[to] - lid.points[from]);
@@ -132,12 +136,11 @@ Prism::Prism(const std::vector<Outline>& outlines, Inside inside, double bottom,
 
 Faces Prism::Walls() const
 {
-    Faces walls{points, {}, {}};
-    for (const glm::dvec3& normal : normals)
-        walls.normals.emplace_back(UnitOrZero(glm::dvec2(normal)), 0);
     const auto isAbove = [this](int point) { return size_t(point) >= points.size() / 2; };
-    std::ranges::copy_if(triangles, std::back_inserter(walls.triangles),
-                         [&](const glm::ivec3& triangle) { return isAbove(triangle.x) != isAbove(triangle.z); });
+    const auto isLid = [&](const glm::ivec3& triangle) { return isAbove(triangle.x) == isAbove(triangle.z); };
+    Faces walls{points, normals, {std::ranges::partition_point(triangles, isLid), triangles.end()}};
+    for (glm::vec3& normal : walls.normals)
+        normal = glm::vec3(UnitOrZero(glm::dvec2(normal)), 0);
     return walls;
 }
 
@@ -156,10 +159,10 @@ Faces MakeSheet(const std::vector<Prism::Outline>& outlines, double height)
 void Faces::Transform(const glm::dmat4& matrix)
 {
     const glm::dmat3 forNormals = glm::transpose(glm::inverse(glm::dmat3(matrix)));
-    for (glm::dvec3& point : points)
+    for (glm::vec3& point : points)
         point = matrix * glm::dvec4(point, 1);
-    for (glm::dvec3& normal : normals)
-        normal = UnitOrZero(forNormals * normal);
+    for (glm::vec3& normal : normals)
+        normal = UnitOrZero(forNormals * glm::dvec3(normal));
     if (glm::determinant(glm::dmat3(matrix)) < 0)
         for (glm::ivec3& triangle : triangles)
             std::swap(triangle.x, triangle.z);
@@ -167,22 +170,31 @@ void Faces::Transform(const glm::dmat4& matrix)
 
 vtkSmartPointer<vtkPolyData> FacesToPolyData(const std::vector<Faces>& parts)
 {
+    vtkIdType pointCount = 0, triangleCount = 0;
+    for (const Faces& part : parts) {
+        pointCount += std::ssize(part.points);
+        triangleCount += std::ssize(part.triangles);
+    }
+    if (triangleCount == 0)
+        return nullptr;
+
     vtkNew<vtkPoints> points;
+    points->Allocate(pointCount);
     vtkNew<vtkFloatArray> normals;
     normals->SetNumberOfComponents(3);
+    normals->Allocate(3 * pointCount);
     vtkNew<vtkCellArray> triangles;
     triangles->Use32BitStorage();
+    triangles->AllocateExact(triangleCount, 3 * triangleCount);
     for (const Faces& part : parts) {
         const vtkIdType first = points->GetNumberOfPoints();
         for (size_t i = 0; i < part.points.size(); ++i) {
             points->InsertNextPoint(&part.points[i].x);
-            normals->InsertNextTuple(&part.normals[i].x);
+            normals->InsertNextTypedTuple(&part.normals[i].x);
         }
         for (const glm::ivec3& triangle : part.triangles)
             triangles->InsertNextCell({first + triangle.x, first + triangle.y, first + triangle.z});
     }
-    if (triangles->GetNumberOfCells() == 0)
-        return nullptr;
 
     const auto mesh = vtkSmartPointer<vtkPolyData>::New();
     mesh->SetPoints(points);

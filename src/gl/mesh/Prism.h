@@ -15,7 +15,7 @@ namespace osmara {
 struct Faces {
     void Transform(const glm::dmat4& matrix);   // a mirror too
 
-    std::vector<glm::dvec3> points, normals;
+    std::vector<glm::vec3> points, normals;
     std::vector<glm::ivec3> triangles;
 };
 

@@ -34,6 +34,7 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_p
     meanGy = counts.sumGy / voxelCount;
     deviationGy = std::sqrt(std::max(counts.sumOfSquares - meanGy * counts.sumGy, 0.0) / std::max(voxelCount - 1, 1.0));
     lowestGy = counts.lowestGy;
+    highestGy = counts.highestGy;
 
     differential[0] = double(counts.belowBins) * voxelVolumeCm3;
     for (size_t i = 0; i < counts.bins.size(); ++i)

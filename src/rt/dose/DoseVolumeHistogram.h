@@ -24,8 +24,8 @@ public:
     std::shared_ptr<Element> structure;
     double structureVolumeMm3;   // kept here, since the mesh goes with the body area
 
-    double meanGy = 0, deviationGy = 0, lowestGy = 0;   // inside the structure
-    double minimumGy, maximumGy;                        // of the whole dose
+    double meanGy = 0, deviationGy = 0, lowestGy = 0, highestGy = 0;   // inside the structure
+    double minimumGy, maximumGy;                                       // of the whole dose
     double binCount, voxelCount, voxelVolumeCm3;
 
     // Both have the bins that hold a voxel, and one at 0 Gy.

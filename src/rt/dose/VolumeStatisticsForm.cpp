@@ -30,7 +30,7 @@ const struct {
 } Statistics[] = {
     {"LabelVolume", "Volume:", [](auto& histogram) { return String(histogram.structureVolumeMm3 / 1000) + " cm^3"; }},
     {"LabelMinDose", "Min Dose:", [](auto& histogram) { return String(histogram.lowestGy) + " Gy"; }},
-    {"LabelMaxDose", "Max Dose:", [](auto& histogram) { return String(HighestDose(histogram.differential)) + " Gy"; }},
+    {"LabelMaxDose", "Max Dose:", [](auto& histogram) { return String(histogram.highestGy) + " Gy"; }},
     {"LabelMeanDose", "Mean Dose:", [](auto& histogram) { return String(histogram.meanGy) + " Gy"; }},
 };
 
