@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <utility>
 
 namespace osmara {
 namespace {
@@ -169,17 +168,15 @@ std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, d
         Log("Planes whose contours are too tangled to be filled are left out: " + String(count));
     FindSlabEnds(planes, thickness, offset);
 
-    std::vector<Faces> slabs, outside = skin ? MakeSteps(planes) : std::vector<Faces>();
-    for (const Plane& plane : std::exchange(planes, {})) {
-        Prism slab(plane.outlines, Prism::OddCount, plane.bottom, plane.top);
-        if (skin)
-            outside.push_back(slab.Walls());
-        slabs.push_back(std::move(slab));
-    }
-    const auto solid = MakeMesh(std::move(slabs), matrix * frame);   // the larger first: the other fits into its room
-    if (skin)
+    std::vector<Prism> slabs;
+    for (const Plane& plane : planes)
+        slabs.emplace_back(plane.outlines, Prism::OddCount, plane.bottom, plane.top);
+    if (skin) {
+        std::vector<Faces> outside = MakeSteps(planes);
+        std::ranges::transform(slabs, std::back_inserter(outside), &Prism::Walls);
         *skin = MakeMesh(std::move(outside), matrix * frame);
-    return solid;
+    }
+    return MakeMesh({std::move_iterator(slabs.begin()), std::move_iterator(slabs.end())}, matrix * frame);
 }
 
 }
