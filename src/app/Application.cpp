@@ -25,6 +25,7 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/input/HotkeyManager.h"
 #include "net/ServerInterface.h"
+#include "platform/DisplayLoss.h"
 #include "platform/MiniDumper.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
@@ -34,6 +35,21 @@
 #include <utility>
 
 namespace osmara {
+
+// A program that hangs at its end would keep the next one from starting.
+static void BeginToEnd()
+{
+    AppRunning = false;
+    EndWithin(30);
+}
+
+static void EndWithoutDisplay(const char* reason)
+{
+    BeginToEnd();
+    Log(String("The display is lost: ") + reason);
+    StopWork();
+    Log("Goodbye. LogOffQuit=0");
+}
 
 static void AskToQuit()
 {
@@ -141,13 +157,14 @@ static void AppRun()
     HandleMessages();   // the first one tells the window's size
     if (AppRunning && OfferHeadset() && AppRunning && AppInit())
         RunMainLoop();
+    BeginToEnd();
     ShutDown();
 }
 
 int RunProgram(int argumentCount, char** arguments, const char* buildTime)
 {
     IgnoreBrokenPipes();
-    OnTermination([] { AppRunning = false; });
+    OnTermination(BeginToEnd);
     SetCurrentDirectory(ProgramFolder());
     GetBaseDirectory();
     SetBuildTime(buildTime);
@@ -156,6 +173,7 @@ int RunProgram(int argumentCount, char** arguments, const char* buildTime)
     Log("Current Working Directory: " + BaseDirectory);
     Log(String("Endianness: ") + (std::endian::native == std::endian::big ? "Big" : "Little"));
     const MiniDumper crashReports;
+    OnDisplayLoss(EndWithoutDisplay);
     SendVtkMessagesToLog();
     if (!BecomeOnlyInstance("Osmara Viewer")) {
         Log("Viewer Already Running");

@@ -15,13 +15,16 @@
 #include "platform/FileDialog.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
+#include "template/DataSynk.h"
 
 namespace osmara {
 
 constexpr int patienceMilliseconds = 5000;   // for each kind of thread
 
-static bool StopThreads()
+bool StopWork()
 {
+    static constinit Mutex oneAtATime;   // the display may go while the program is ending
+    const MutexLock guard(oneAtATime);
     bool allEnded = true;
     const auto check = [&allEnded](const char* name, bool ended) {
         if (!ended)
@@ -29,6 +32,8 @@ static bool StopThreads()
         allEnded = allEnded && ended;
     };
     check("mouse input", StopMouseInput(patienceMilliseconds));
+    if (const auto scene = DataSynkInstance.Get())
+        scene->WriteAlignmentsNow();   // the worker that would do it may be busy to the end
     if (const auto document = Document.Get())
         check("services", document->StopServices(patienceMilliseconds));
     CloseFileDialogs();   // the workers wait for them
@@ -41,7 +46,7 @@ void ShutDown()
     if (const auto headset = VRConnection.Get())
         headset->Shutdown();
     VRConnection.Set(nullptr);
-    if (!StopThreads()) {
+    if (!StopWork()) {
         // What hangs may still use everything that would be taken away now.
         Log("Goodbye. LogOffQuit=0");
         LeaveAtOnce(0);

@@ -6,4 +6,8 @@ namespace osmara {
 // When a thread does not end in time, the process leaves here, with code 0.
 void ShutDown();
 
+// The first half of it, which needs no display: the threads end, the alignment is written, what was received is deleted.
+// False when a thread did not end in time. Any thread.
+bool StopWork();
+
 }

@@ -116,6 +116,15 @@ bool OpenAddress(const std::string& address)
     return true;
 }
 
+void EndWithin(unsigned seconds)
+{
+    static constinit std::atomic_flag isSet;
+    if (isSet.test_and_set())
+        return;
+    signal(SIGALRM, SIG_DFL);   // whoever started the program may have had it ignored
+    alarm(seconds);
+}
+
 void LeaveAtOnce(int code)
 {
     _exit(code);

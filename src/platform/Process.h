@@ -26,6 +26,9 @@ bool BecomeOnlyInstance(const std::string& name);
 // Hands a web address to the desktop's browser. The caller decides which addresses are fit for it.
 bool OpenAddress(const std::string& address);
 
+// Whatever hangs, the system ends the process after this time. The first call counts. A termination handler may call it.
+void EndWithin(unsigned seconds);
+
 // Ends the process at once, without destroying static objects that a hanging thread may still use.
 [[noreturn]] void LeaveAtOnce(int code);
 

@@ -52,6 +52,7 @@ public:
     // save in one task of the main thread.
     void SaveAlignment();
     void ReadAlignment();
+    void WriteAlignmentsNow();   // what was saved waits a moment for a worker otherwise
     // Changes and saves, so that no reading comes between and undoes it. The place of a further volume that was moved
     // joins the file too.
     void ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);

@@ -124,6 +124,11 @@ void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::s
     alignmentFiles->Save(alignmentFiles->FindPath(volume->name, alignment.scanHash), alignment);
 }
 
+void DataSynk::WriteAlignmentsNow()
+{
+    alignmentFiles->WriteNow();
+}
+
 void DataSynk::ReadAlignment()
 {
     const auto area = GetBodyArea();

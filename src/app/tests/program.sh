@@ -32,14 +32,14 @@ start() {   # start CONFIG OPTION...: until the agreement is on the screen
     window=$(xdotool search --onlyvisible --name '^Osmara Viewer$' | tail -1)
     xdotool windowfocus "$window"
 }
-has_ended_well() {   # after WHAT
+has_ended_well() {   # has_ended_well AFTER_WHAT [EXIT_CODE]
     for _ in {1..300}; do
         kill -0 $viewer 2>/dev/null || break
         sleep 0.1
     done
     kill -9 $viewer 2>/dev/null
     wait $viewer
-    check "$1: exit code $?" [ $? = 0 ]
+    check "$1: exit code $?" [ $? = "${2:-0}" ]
     check "$1: last line of the log" grep -q "Goodbye. LogOffQuit=0" <(tail -qn 1 Viewer/Logs/View* 2>/dev/null)
     check "$1: Scratch is gone" [ ! -e Scratch ]
     check "$1: other files stay" [ -f keep.txt ]
@@ -93,6 +93,10 @@ has_ended_well "the question's Yes"
 start "1600 900 100 0"
 xdotool key alt+F4
 has_ended_well "Alt+F4"
+
+start "1600 900 100 0"
+xdotool windowkill "$window"   # ends its connection, as the end of the X server does
+has_ended_well "the loss of the display" 1
 
 # --- A look at the brain
 mkdir -p Viewer
