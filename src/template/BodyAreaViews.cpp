@@ -1,10 +1,10 @@
 // The views' part in a frame: what lies where, which pictures must be drawn anew, and how they come onto the screen.
 
-#include "gui/tasks/FrameRequest.h"
 #include "template/BodyArea.h"
 
 #include "document/Features.h"
 #include "foundation/Settings.h"
+#include "foundation/SharedInstance.h"
 #include "gl/GLScopes.h"
 #include "gl/shaders/Shader.h"
 #include "gl/text/Font.h"
@@ -12,6 +12,7 @@
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/FrameRequest.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "template/DataSynk.h"
@@ -85,20 +86,15 @@ bool BodyArea::HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& n
 
 namespace {
 
-std::shared_ptr<Font> LabelFont()
-{
-    static Instance<Font> labelFont;
-    static bool tried = false;
-    if (!tried) {
-        tried = true;
-        const auto font = std::make_shared<Font>();
-        if (!font->Load("Arial^Consolas^Courier New^Courier^Terminal^System", 64, 4, 1))
+struct LabelFont : Font {
+    LabelFont()
+    {
+        if (!isLoaded)
             ShowMessageBox("Font Problem", "Unable to create a label font for rendering");
-        else
-            labelFont.Set(font);
     }
-    return labelFont.Get();
-}
+
+    const bool isLoaded = Load("Arial^Consolas^Courier New^Courier^Terminal^System", 64, 4, 1);
+};
 
 // One layer of a view's picture over the current tile. Its rows are stored from the bottom; y of the 2D view grows
 // downwards, and its colours are multiplied by their opacity already.
@@ -186,11 +182,11 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     GuiFont->DrawText(Color::Yellow, x, y, caption);
 }
 
-// Letters and numbers are placed with the picture and grow with it, but always stand upright, and within their tile.
+// Letters and numbers are placed with the picture and grow with it for a while, but always stand upright and in sight.
 void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 {
-    const auto font = LabelFont();
-    if (!font)
+    const auto font = SharedInstance<LabelFont>();
+    if (!font->isLoaded)
         return;
     const PushedMatrix matrix;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
@@ -205,13 +201,15 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
     const Color colour(255, 255, 255, 128);
     const auto write = [&](const glm::dvec2& wanted, const String& text) {
-        constexpr double millimetresPerUnit = 0.1, legible = 22;   // pixels
-        const double scale = std::max(zoom.y * millimetresPerUnit, legible / font->GetLineHeight());
-        const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), font->GetLineHeight()) / 2.0 + 2.0;
+        constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
+        const double line = font->GetLineHeight(), scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
+        const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
+        const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), line) / 2.0 + tabs;
         const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
                                  glm::clamp(wanted, reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
         glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
-        font->DrawTextCentered(colour, 0, -font->GetLineHeight() / 2.0, text);
+        font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them
+        font->DrawTextCentered(colour, 0, -line / 2, text);
     };
 
     for (const SideLetter& side : PlaceSideLetters(matrices, matrices.flatPlane.ScreenFromView(), extent))

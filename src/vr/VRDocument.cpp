@@ -1,9 +1,9 @@
 #include "vr/VRDocument.h"
 
 #include "document/GLDocument.h"
+#include "foundation/SharedInstance.h"
 #include "vr/kit/Controller3D.h"
 #include "vr/kit/PrimaryControl3D.h"
-#include "vr/kit/SharedInstance.h"
 
 namespace osmara {
 

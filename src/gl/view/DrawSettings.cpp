@@ -1,6 +1,6 @@
 #include "gl/view/DrawSettings.h"
 
-#include "foundation/Instance.h"
+#include "foundation/SharedInstance.h"
 
 #include <algorithm>
 #include <bit>
@@ -139,9 +139,7 @@ void CurrentDrawSettings::TakeSwitches(const CurrentDrawSettings& stored)
 
 std::shared_ptr<CurrentDrawSettings> DrawSettings()
 {
-    static Instance<CurrentDrawSettings> settings;
-    static const bool made = (settings.Set(std::make_shared<CurrentDrawSettings>()), true);
-    return made ? settings.Get() : nullptr;
+    return SharedInstance<CurrentDrawSettings>();
 }
 
 }

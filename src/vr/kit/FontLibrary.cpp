@@ -1,7 +1,7 @@
 #include "vr/kit/FontLibrary.h"
 
+#include "foundation/SharedInstance.h"
 #include "gl/text/Font.h"
-#include "vr/kit/SharedInstance.h"
 
 namespace osmara {
 

@@ -1,6 +1,6 @@
 #include "vr/kit/Interaction3D.h"
 
-#include "vr/kit/SharedInstance.h"
+#include "foundation/SharedInstance.h"
 
 #include <utility>
 

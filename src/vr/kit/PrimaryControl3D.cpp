@@ -1,9 +1,9 @@
 #include "vr/kit/PrimaryControl3D.h"
 
+#include "foundation/SharedInstance.h"
 #include "gl/GLScopes.h"
 #include "gl/mesh/MeshShapes.h"
 #include "vr/kit/Programs3D.h"
-#include "vr/kit/SharedInstance.h"
 
 #include <utility>
 

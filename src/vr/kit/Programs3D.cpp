@@ -1,10 +1,10 @@
 #include "vr/kit/Programs3D.h"
 
+#include "foundation/SharedInstance.h"
 #include "gl/GLScopes.h"
 #include "gl/shaders/CurrentProgram.h"
 #include "gl/shaders/glShader.h"
 #include "gl/textures/GLTexture.h"
-#include "vr/kit/SharedInstance.h"
 
 #include <GL/glew.h>
 #include <glm/gtc/type_ptr.hpp>

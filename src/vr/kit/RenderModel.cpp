@@ -1,8 +1,8 @@
 #include "vr/kit/RenderModel.h"
 
+#include "foundation/SharedInstance.h"
 #include "gl/shaders/CurrentProgram.h"
 #include "vr/VRProgram.h"
-#include "vr/kit/SharedInstance.h"
 
 #include <GL/glew.h>
 #include <glm/gtc/constants.hpp>

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "foundation/DateTime.h"
+#include "foundation/SharedInstance.h"
 #include "vr/InputPass.h"
 #include "vr/VRDocument.h"
 #include "vr/VRSettings.h"
 #include "vr/kit/PrimaryControl3D.h"
-#include "vr/kit/SharedInstance.h"
 #include "vr/tests/Hands.h"
 
 #include <gtest/gtest.h>
