@@ -56,10 +56,12 @@ public:
 
     size_t Count()
     {
-        const std::string_view word = NextWord();
+        const std::string_view before = rest, word = NextWord();
         size_t count = 0;
-        if (std::from_chars(word.data(), word.data() + word.size(), count).ec != std::errc())
+        if (std::from_chars(word.data(), word.data() + word.size(), count).ec != std::errc()) {
+            rest = before;   // it may be the beginning of the next section
             Fail("no count");
+        }
         return count;
     }
 
@@ -110,6 +112,14 @@ public:
         Line();
         while (Line().find_first_not_of(" \r") != std::string_view::npos) {
         }
+    }
+
+    // To the next line that begins something that is wanted, or to the end.
+    void SkipToSection()
+    {
+        constexpr std::string_view wanted[] = {"POINTS ", "POLYGONS ", "TRIANGLE_STRIPS ", "POINT_DATA ", "CELL_DATA ", "NORMALS "};
+        while (!rest.empty() && std::ranges::none_of(wanted, [this](auto keyword) { return rest.starts_with(keyword); }))
+            Line();
     }
 
     // What the text cannot hold is refused, before anybody makes room for it.
@@ -318,16 +328,28 @@ void ReadAttribute(Scanner& scanner, const std::string& keyword, size_t count, v
     }
 }
 
-// They follow the points and cells. One that cannot be read costs itself and those behind it, but not the mesh.
+// An attribute or a field that cannot be read costs only itself.
+template <class Function>
+void ReadOrLeaveOut(Scanner& scanner, Function read)
+{
+    try {
+        read();
+    } catch (const std::runtime_error& error) {
+        Log("Mesh text: an attribute is left out: " + String(error.what()));
+        scanner.SkipToSection();
+    }
+}
+
+// They follow the points and cells.
 void ReadAttributes(Scanner& scanner, std::string keyword, vtkPolyData* mesh)
 {
     size_t count = 0;
     vtkPolyData* normalsOwner = nullptr;   // set while the points' attributes are read
-    try {
-        for (; !keyword.empty(); keyword = scanner.Word()) {
+    for (; !keyword.empty(); keyword = scanner.Word())
+        ReadOrLeaveOut(scanner, [&] {
             if (keyword == "point_data" || keyword == "cell_data") {
-                count = scanner.Count();
                 normalsOwner = keyword == "point_data" ? mesh : nullptr;
+                count = scanner.Count();
             } else if (keyword == "field") {
                 SkipFields(scanner);
             } else if (keyword == "metadata") {
@@ -335,10 +357,7 @@ void ReadAttributes(Scanner& scanner, std::string keyword, vtkPolyData* mesh)
             } else {
                 ReadAttribute(scanner, keyword, count, normalsOwner);
             }
-        }
-    } catch (const std::runtime_error& error) {
-        Log("Mesh text: an attribute is left out: " + String(error.what()));
-    }
+        });
 }
 
 vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
@@ -376,7 +395,7 @@ vtkSmartPointer<vtkPolyData> Read(Scanner scanner)
             ReadAttributes(scanner, keyword, mesh);
             break;
         } else if (keyword == "field") {
-            SkipFields(scanner);
+            ReadOrLeaveOut(scanner, [&] { SkipFields(scanner); });
         } else if (keyword == "metadata") {
             scanner.SkipMetadata();
         } else {

@@ -243,6 +243,8 @@ TEST(Mesh, AnOddAttributeCostsOnlyItself)
     const struct { const char* name; String body; bool hasNormals; } cases[] = {
         {"strings", "FIELD f 1\nName 1 2 string\nleft%20lung\n\n" + triangle + normals + "1\n", true},
         {"metadata", "FIELD f 2\na 1 1 int\n1\nMETADATA\nINFORMATION 0\n\nb 1 1 float\n-1.#IND\n" + triangle, false},
+        {"an array that is none", "FIELD f 1\nNULL_ARRAY\n" + triangle + normals + "1\n", true},
+        {"an unknown one before the normals", triangle + "CELL_DATA 1\nQUATERNIONS q float\n0 0 0 1\n" + normals + "1\n", true},
         {"a normal that is no number", triangle + normals + "-1.#IND\n", false},
         {"too few normals", triangle + "POINT_DATA 2\nNORMALS n float\n0 0 1 0 0 1\n", false},
         {"a NUL at the end", triangle + normals + "1" + std::string(1, '\0'), true},
