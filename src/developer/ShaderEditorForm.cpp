@@ -21,7 +21,7 @@ ShaderEditorForm::ShaderEditorForm(String name, int top, int left, int width, in
       stages{{MakeControl<ToggleButton>("FragmentToggle", 0, 0, "Frag"), &ShaderSource::fragment},
              {MakeControl<ToggleButton>("VertexToggle", 0, 0, "Vert"), &ShaderSource::vertex},
              {MakeControl<ToggleButton>("GeometryToggle", 0, 0, "Geom"), &ShaderSource::geometry}},
-      shaderList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, 300)), editor(MakeSourceEditor(width - 20)),
+      shaderList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, 272)), editor(MakeSourceEditor(width - 20)),
       applyButton(MakeControl<Button>("ApplyButton", 0, 0, "Apply"))
 {
 }
