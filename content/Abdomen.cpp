@@ -132,13 +132,15 @@ std::vector<Part> DescribeAbdomen()
                           2),
                      {170},
                      false});
+    // It is open to the back and to the spine: the liver lies before and beside the kidney, not around it.
+    const Solid kidneysBed = Join({Offset(other(kidney), 2), Ellipsoid({-32, 62, 324}, {46, 46, 52})});
     parts.push_back(
         {"Liver",
          Side::Middle,
          Common(Without(Join({Ellipsoid({-72, 6, 372}, {74, 84, 80}), Ellipsoid({-34, -22, 384}, {58, 52, 46}),
                               Ellipsoid({22, -40, 394}, {50, 30, 28})},
                              24),
-                        Join({Ellipsoid({-6, -10, 286}, {64, 70, 62}), Offset(other(kidney), 4)}), 14),
+                        Join({Ellipsoid({-6, -10, 286}, {64, 70, 62}), kidneysBed}), 14),
                 below, 6),
          {112, 0, 0, -1e9, 14}});
 
