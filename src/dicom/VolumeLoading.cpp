@@ -34,7 +34,9 @@ bool IsSound(const SliceGrid& grid)
     const auto areFinite = [](const auto& values) {
         return std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(float(value)); });
     };
-    return areFinite(grid.originMm) && areFinite(grid.spacingMm) && areFinite(grid.direction) &&
+    const std::array extentMm{grid.spacingMm[0] * double(grid.size[0]), grid.spacingMm[1] * double(grid.size[1]),
+                              grid.spacingMm[2] * double(grid.size[2])};
+    return areFinite(grid.originMm) && areFinite(extentMm) && areFinite(grid.direction) &&
            grid.spacingMm[0] >= 0 && grid.spacingMm[1] >= 0;
 }
 
