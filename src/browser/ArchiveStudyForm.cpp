@@ -65,8 +65,20 @@ void ArchiveStudyForm::Prompt(const String& patientId, Callback callback)
 void ArchiveStudyForm::OnArchive()
 {
     Accepted(idBox->GetText().Trim(), descriptionBox->GetText().Trim());
-    Accepted.disconnect_all_slots();   // a double click must not archive twice
-    Hide();
+    Hide();   // which drops the callback: a double click must not archive twice
+}
+
+// Nothing of the patient stays in it.
+void ArchiveStudyForm::Hide()
+{
+    Form::Hide();
+    RunOnGuiThread("ArchiveStudyForm::Hide", [self = SharedFromThisAs<ArchiveStudyForm>()] {
+        if (!self->hidden)
+            return;   // it asks about the next study by now
+        self->Accepted.disconnect_all_slots();
+        self->idBox->SetText("");
+        self->descriptionBox->SetText("");
+    });
 }
 
 void ArchiveStudyForm::OnCancel()

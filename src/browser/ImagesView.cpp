@@ -61,9 +61,9 @@ ImagesView::ImagesView(String name, int top, int left, int width, int height, bo
 {
 }
 
-void ImagesView::Connect()
+// Only when it is asked for: a menu costs more than all the rest of a tile.
+void ImagesView::MakeMenu()
 {
-    ImageViewBase::Connect();
     const std::weak_ptr<ImagesView> self = SharedFromThisAs<ImagesView>();
     const auto item = [&](const char* text, void (ImagesView::*action)()) {
         contextMenu->AddItem(text, [self, action] {
@@ -240,6 +240,8 @@ void ImagesView::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || contextMenuDisabled)
         return;
+    if (!contextMenu)
+        MakeMenu();
     contextMenu->Show(true);
     event.handled = true;
 }

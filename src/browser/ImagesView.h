@@ -17,7 +17,6 @@ class PropertiesForm;
 class ImagesView : public ImageViewBase {
 public:
     ImagesView(String name, int top, int left, int width, int height, bool withPreview);
-    void Connect() override;
 
     void SetSeries(std::shared_ptr<ImportDicomSeries> newSeries);   // from any thread; null shows black
     std::shared_ptr<ImportDicomSeries> GetSeries() const;
@@ -36,6 +35,7 @@ public:
     void OnMouseWheel(MouseEventArgs& event) override;
 
 private:
+    void MakeMenu();   // mouse input thread
     void RequestPicture();
     void LoadPicture();
     void DecodeAhead(const std::shared_ptr<ImportDicomSeries>& shown);

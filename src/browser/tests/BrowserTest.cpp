@@ -261,6 +261,11 @@ TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)
     RunGuiTasks();
     EXPECT_EQ(heard, "ab12c|ab-12 \\c\xfc!;");
     EXPECT_TRUE(form->IsHidden());
+
+    form->Prompt("real", [&](String, String) { heard = "after Cancel"; });
+    find("ButtonCancel")->PerformClick();
+    RunGuiTasks();
+    EXPECT_EQ(find("TextPatientID")->GetText(), "");
 }
 
 TEST_F(BrowserTest, StudyWindowsGoAndComeWithTheBrowser)
