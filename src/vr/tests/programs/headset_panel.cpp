@@ -14,6 +14,7 @@
 #include "vr/kit/PrimaryControl3D.h"
 
 #include <cstdio>
+#include <unistd.h>
 
 using namespace osmara;
 
@@ -31,6 +32,11 @@ static void HandIn(HeadsetConnection& headset, int frames)
         }
         HandleMessages();
     }
+
+    // The answer is that of a whole input pass after the last frame.
+    const Relaxed<int64_t>& passes = Interaction3D::Instance()->passNumber;
+    for (const int64_t enough = passes + 2; passes < enough;)
+        MainWindow::Wait(1);
 }
 
 int main(int argc, char** argv)
@@ -41,11 +47,14 @@ int main(int argc, char** argv)
     }
     const auto number = [&](int index) { return String(argv[index]).ToFloat(); };
 
+    const int answers = dup(STDOUT_FILENO);
+    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
+
     AddHeadset(Features);
     Settings::WindowWidth = 320;
     Settings::WindowHeight = 240;
     if (!IsHeadsetAvailable() || !CreateGLWindow("Headset Panel")) {
-        std::puts("no headset");
+        dprintf(answers, "no headset\n");
         return 1;
     }
 
@@ -62,6 +71,6 @@ int main(int argc, char** argv)
     headset->Shutdown();
     const bool isHovered = panel->IsHovered();
     ShutDown();
-    std::puts(!isConnected ? "no headset" : isHovered ? "hovered" : "not hovered");
+    dprintf(answers, "%s\n", !isConnected ? "no headset" : isHovered ? "hovered" : "not hovered");
     return isConnected ? 0 : 1;
 }
