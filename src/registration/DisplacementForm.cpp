@@ -7,6 +7,7 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/widgets/Slider.h"
 #include "template/DataSynk.h"
+#include "template/ViewPan.h"
 
 namespace osmara {
 
@@ -43,7 +44,7 @@ void DisplacementForm::ListenToScene()
 
 void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
-    if (event.handled || event.type != MouseEventArgs::LeftReleased)
+    if (event.handled || event.type != MouseEventArgs::LeftReleased || EndsPan(event))
         return;
     if (const auto area = OpenArea())
         deformPosition.Set(area->InverseTransformPoint(positionInView));

@@ -12,6 +12,7 @@
 #include "structures/ElementManager.h"
 #include "template/ChangeSettings.h"
 #include "template/DataSynk.h"
+#include "template/ViewPan.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,15 +34,6 @@ bool IsPointerOnScene(const BodyArea::View& view)
 {
     const auto hovered = Control::GetHoveredControl();
     return (!hovered || hovered == RootControl.Get()) && (!view || view->name == "BodyArea2D");
-}
-
-// A pan ends in a release as a click does, but chooses no point. A hand that only trembles has still clicked.
-Relaxed<double> PannedPixels{0};   // by the drag that goes on
-
-bool EndsPan(const MouseEventArgs& event)
-{
-    constexpr double tremble = 4;
-    return event.type == MouseEventArgs::LeftReleased && PannedPixels > tremble;
 }
 
 void Deselect()
@@ -193,10 +185,7 @@ void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::
             ElementManager::ClearSelection(true);
             inTemplate.handled = true;
         }
-        if (event.dragStart)
-            PannedPixels = 0;
-        if (!EndsPan(event))
-            AnnouncePosition(inTemplate, position);
+        AnnouncePosition(inTemplate, position);
         if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene(view)) {
             PannedPixels = PannedPixels + std::hypot(event.dx, event.dy);
             ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
@@ -207,6 +196,8 @@ void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::
         }
         event.handled = inTemplate.handled;
     }
+    if (!event.leftDown)
+        PannedPixels = 0;
     if (!event.handled)
         event.leftDown ? PlaceClick(position) : SetClickPosition(position);
 }
