@@ -8,6 +8,7 @@ if(homeless)
   message(SEND_ERROR "Not among the floors in CMakeLists.txt: ${homeless}")
 endif()
 
+list(JOIN FLOORS "|" any)
 set(known)
 foreach(folder ${FLOORS})
   list(APPEND known ${folder})
@@ -15,8 +16,8 @@ foreach(folder ${FLOORS})
   file(GLOB_RECURSE files RELATIVE ${SOURCE} ${SOURCE}/${folder}/*.h ${SOURCE}/${folder}/*.cpp)
   list(FILTER files EXCLUDE REGEX "/tests/")   # they may put their subject into the whole program
   foreach(file ${files})
-    file(STRINGS ${SOURCE}/${file} includes REGEX "^#include \"[a-z.]+/")
-    list(FILTER includes EXCLUDE REGEX "\"(${allowed})/")
+    file(STRINGS ${SOURCE}/${file} includes REGEX "^ *# *include *(\"[a-z.]+/|<(${any})/.*[A-Z])")   # <net/if.h> is not ours
+    list(FILTER includes EXCLUDE REGEX "[\"<](${allowed})/[^.]*\\.h")
     if(includes)
       message(SEND_ERROR "${file} knows a higher floor: ${includes}")
     endif()
