@@ -1,6 +1,7 @@
 // What keeping a study costs, and what the archive costs at the start.
 
 #include "bench/Bench.h"
+#include "bench/InNewProcess.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
 #include "dicom/ImportDicomPatient.h"
@@ -9,8 +10,6 @@
 #include "testing/TemporaryFolder.h"
 
 #include <malloc.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -65,24 +64,6 @@ void MeasureArchiving()
     };
     const double archiving = Seconds([&] { study.Archive(std::to_string(++run)); }, 3);
     Report("archiving 500 slices / copying them", archiving / Seconds(copy, 3), 1.5);
-}
-
-// Within one process, a small run would live on the memory that an earlier one has left, and a large one not.
-double InNewProcess(const std::function<double()>& measure)
-{
-    int ends[2];
-    double figure = 0;
-    if (pipe(ends) != 0)
-        throw std::runtime_error("no pipe");
-    if (fork() == 0) {
-        figure = measure();
-        _exit(write(ends[1], &figure, sizeof figure) != sizeof figure);
-    }
-    close(ends[1]);
-    const bool isTold = read(ends[0], &figure, sizeof figure) == sizeof figure;
-    close(ends[0]);
-    wait(nullptr);
-    return isTold ? figure : throw std::runtime_error("a measurement failed");
 }
 
 double PeakKilobytes()

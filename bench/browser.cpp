@@ -2,6 +2,7 @@
 // takes.
 
 #include "bench/Bench.h"
+#include "bench/InNewProcess.h"
 #include "browser/PACSStudyForm.h"
 #include "browser/PatientSelectionForm.h"
 #include "browser/PictureLoader.h"
@@ -102,7 +103,11 @@ double SecondsToList(int patients)
         sample.patientId = std::to_string(i);
         directory->AddFile(MakeInstance(sample, 0), "");
     }
-    return Seconds([&] { MakeControl<PatientList>(directory)->ConnectDirectory(); }, 2);
+    const auto list = [&] {
+        const auto panel = MakeControl<PatientList>(directory);
+        return Seconds([&] { panel->ConnectDirectory(); }, 1);
+    };
+    return std::min({InNewProcess(list), InNewProcess(list), InNewProcess(list)});
 }
 
 size_t KeptPictures(const ImportDicomSeries& series)
@@ -161,8 +166,9 @@ int main()
     InitGLState();
     const auto root = MakeControl<Root>();
     RootControl.Set(root);
+    const double few = SecondsToList(1000), listing = SecondsToList(10000) / few;   // before anything starts a thread
     MeasureOpening(root, folder);
-    Report("listing 10,000 patients / 1,000", SecondsToList(10000) / SecondsToList(1000), 15);
+    Report("listing 10,000 patients / 1,000", listing, 15);
     MeasurePaging(folder);
     StopBackgroundTasks(5000);
     RootControl.Set(nullptr);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <functional>
+#include <stdexcept>
+
+namespace osmara {
+
+// Within one process, a small run would live on the memory that an earlier one has left, and a large one not.
+inline double InNewProcess(const std::function<double()>& measure)
+{
+    int ends[2];
+    double figure = 0;
+    if (pipe(ends) != 0)
+        throw std::runtime_error("no pipe");
+    if (fork() == 0) {
+        figure = measure();
+        _exit(write(ends[1], &figure, sizeof figure) != sizeof figure);
+    }
+    close(ends[1]);
+    const bool isTold = read(ends[0], &figure, sizeof figure) == sizeof figure;
+    close(ends[0]);
+    wait(nullptr);
+    return isTold ? figure : throw std::runtime_error("a measurement failed");
+}
+
+}
