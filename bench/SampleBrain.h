@@ -28,12 +28,4 @@ inline void ShowStructures(const BodyArea& area, size_t count = 1000)   // the f
     for (const auto& structure : structures | std::views::take(count))
         ElementManager::SetVisible(structure, true, true, true, true, false);
 }
-
-[[noreturn]] inline void EndBench()
-{
-    std::fflush(stdout);
-    StopBackgroundTasks(5000);
-    std::_Exit(0);
-}
-
 }

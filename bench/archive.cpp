@@ -2,6 +2,7 @@
 
 #include "bench/Bench.h"
 #include "bench/InNewProcess.h"
+#include "bench/Memory.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
 #include "dicom/ImportDicomPatient.h"
@@ -66,24 +67,14 @@ void MeasureArchiving()
     Report("archiving 500 slices / copying them", archiving / Seconds(copy, 3), 1.5);
 }
 
-double PeakKilobytes()
-{
-    std::ifstream status("/proc/self/status");
-    double kilobytes = 0;
-    for (std::string word; status >> word && word != "VmHWM:";) {
-    }
-    status >> kilobytes;
-    return kilobytes;
-}
-
 double PeakGrowth(unsigned slices)
 {
     const Study study(slices, 512);
     malloc_trim(0);
     std::ofstream("/proc/self/clear_refs") << "5";   // the peak begins anew
-    const double before = PeakKilobytes();
+    const double before = PeakBytes();
     study.Archive("archive");
-    return PeakKilobytes() - before;
+    return PeakBytes() - before;
 }
 
 double Starting(int studies)

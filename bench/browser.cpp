@@ -12,13 +12,12 @@
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/tests/samples/SampleSeries.h"
-#include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/HeadControl.h"
 #include "gui/Projection.h"
-#include "gui/WindowGeometry.h"
 #include "gui/layouts/Panel.h"
 #include "gui/tasks/Workers.h"
+#include "gui/tests/OffscreenGui.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Menu.h"
 #include "testing/TemporaryFolder.h"
@@ -31,10 +30,6 @@
 using namespace osmara;
 
 namespace {
-
-struct Root : HeadControl {
-    void FillRect(const Color&) override {}
-};
 
 std::shared_ptr<DicomDirectory> File(const std::vector<std::string>& paths)
 {
@@ -158,13 +153,10 @@ int main()
 {
     const TemporaryFolder temporary;
     const std::string& folder = temporary.Path();
-    Settings::GuiScalePercent = 100;
-    StartOffscreenGL();
+    StartOffscreenGui(1280, 900);
     const OffscreenScreen screen(1280, 900);
-    UpdateWindowGeometry(1280, 900);
-    LoadOffscreenFonts();
     InitGLState();
-    const auto root = MakeControl<Root>();
+    const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
     const double few = SecondsToList(1000), listing = SecondsToList(10000) / few;   // before anything starts a thread
     MeasureOpening(root, folder);

@@ -1,13 +1,12 @@
 // How the toolkit grows with its lists: 5,000 rows of five controls each against 500.
 #include "bench/Bench.h"
-#include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/ControlGroup.h"
 #include "gui/HeadControl.h"
 #include "gui/Projection.h"
-#include "gui/WindowGeometry.h"
 #include "gui/input/MouseInput.h"
 #include "gui/layouts/ScrollingControl.h"
+#include "gui/tests/OffscreenGui.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -16,10 +15,6 @@
 #include <GL/glew.h>
 
 using namespace osmara;
-
-struct Root : HeadControl {
-    void FillRect(const Color&) override {}
-};
 
 static void Fill(const std::shared_ptr<ControlGroup>& list, int rows)
 {
@@ -41,7 +36,7 @@ struct Times {
 
 static Times Measure(int rows)
 {
-    const auto root = MakeControl<Root>();
+    const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
     const auto scrolling = MakeControl<ScrollingControl>("list", 0, 0, 0, 0);
     const auto list = MakeControl<VerticalControlGroup>("rows", 0, 0, 0, 0, false);
@@ -75,11 +70,8 @@ static Times Measure(int rows)
 
 int main()
 {
-    StartOffscreenGL();
-    LoadOffscreenFonts();
+    StartOffscreenGui(800, 700);
     const OffscreenScreen screen(800, 700);
-    Settings::GuiScalePercent = 100;
-    UpdateWindowGeometry(800, 700);
     InitGLState();
 
     const Times few = Measure(500), many = Measure(5000);

@@ -2,9 +2,9 @@
 #include "bench/Bench.h"
 #include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
-#include "gui/WindowGeometry.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tests/OffscreenGui.h"
 #include "information/HTMLForm.h"
 #include "information/HierarchyControl.h"
 #include "information/InfoForm.h"
@@ -88,11 +88,8 @@ static Times MeasureTree(int rows)
 
 int main()
 {
-    StartOffscreenGL();
-    LoadOffscreenFonts();
-    Settings::GuiScalePercent = 100;
+    StartOffscreenGui(1024, 768);
     Settings::NoInfoForm = true;
-    UpdateWindowGeometry(1024, 768);
     const OffscreenScreen screen(1024, 768);
 
     const Times page[] = {MeasurePage(50), MeasurePage(500), MeasurePage(5000)};

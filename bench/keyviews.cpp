@@ -94,5 +94,5 @@ int main()
     Measure(screen, *form, "eight structures");
     ShowStructures(*area);
     Measure(screen, *form, "all structures");
-    EndBench();
+    LeaveOffscreenScene(0);
 }

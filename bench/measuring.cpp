@@ -93,5 +93,5 @@ int main()
     MeasureProximity(*area);
     MeasureRadius();
     MeasurePresets();
-    EndBench();
+    LeaveOffscreenScene(0);
 }

@@ -3,6 +3,7 @@
 #include "bench/Bench.h"
 #include "dicom/tests/samples/SamplePlan.h"
 #include "gui/Projection.h"
+#include "gui/tests/OffscreenGui.h"
 #include "rt/PlacedMesh.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/programs/EmptyScene.h"
@@ -42,10 +43,7 @@ double FrameSeconds(const OffscreenScreen& screen)
     return Seconds(
         [&] {
             screen.Bind();
-            root->Update();
-            root->BeginGuiFrame();
-            root->Render();
-            root->EndGuiFrame();
+            DrawGuiFrame(*root);
             glFinish();
         },
         20);

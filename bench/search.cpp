@@ -1,12 +1,11 @@
 // Searching for structures, against bare substring searches over the same names; and frames with long lists open.
 #include "bench/Bench.h"
 #include "developer/TextureViewerForm.h"
-#include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/HeadControl.h"
 #include "gui/Projection.h"
-#include "gui/WindowGeometry.h"
 #include "gui/input/MouseInput.h"
+#include "gui/tests/OffscreenGui.h"
 #include "search/SearchBox.h"
 #include "structures/ElementLibrary.h"
 
@@ -56,24 +55,17 @@ static double SecondsForPage(const StructureIndex& index, const String& text)
     return Seconds([&] { MakeSearchPage(text, FindStructures(index, text)); }, 50);
 }
 
-struct Root : HeadControl {
-    void FillRect(const Color&) override {}
-};
-
 static double SecondsForFrame(HeadControl& root)
 {
     return Seconds(
         [&] {
-            root.Update();
-            root.BeginGuiFrame();
-            root.Render();
-            root.EndGuiFrame();
+            DrawGuiFrame(root);
             glFinish();
         },
         10);
 }
 
-static void MeasureOpenList(const std::shared_ptr<Root>& root)
+static void MeasureOpenList(const std::shared_ptr<BareRoot>& root)
 {
     const auto box = MakeControl<SearchBox>("box", 0, 0, 400);
     root->AddChild(box);
@@ -83,7 +75,7 @@ static void MeasureOpenList(const std::shared_ptr<Root>& root)
     root->RemoveChild(box);
 }
 
-static double SecondsForViewer(const std::shared_ptr<Root>& root, int textures)
+static double SecondsForViewer(const std::shared_ptr<BareRoot>& root, int textures)
 {
     std::vector<GLuint> names(textures);
     glCreateTextures(GL_TEXTURE_2D, textures, names.data());
@@ -108,14 +100,11 @@ int main()
     const double passes = SecondsForPass(*many, "artery") + SecondsForPass(*many, "123");
     Report("a page of results for two words, against two passes", SecondsForPage(*many, "artery 123") / passes, 5);
 
-    StartOffscreenGL();
-    LoadOffscreenFonts();
+    StartOffscreenGui(1600, 900);
     const OffscreenScreen screen(1600, 900);
     screen.Bind();
-    Settings::GuiScalePercent = 100;
-    UpdateWindowGeometry(1600, 900);
     InitGLState();
-    const auto root = MakeControl<Root>();
+    const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
     MeasureOpenList(root);
     Report("the texture viewer with 300 textures, against 30", SecondsForViewer(root, 300) / SecondsForViewer(root, 30),

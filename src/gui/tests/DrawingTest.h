@@ -3,6 +3,7 @@
 #include "gl/tests/host/GLTest.h"
 #include "gui/Projection.h"
 #include "gui/tests/GuiTest.h"
+#include "gui/tests/OffscreenGui.h"
 
 namespace osmara {
 
@@ -36,10 +37,7 @@ protected:
     {
         screen->Bind();
         screen->Clear(scene);
-        root->Update();
-        root->BeginGuiFrame();
-        root->Render();
-        root->EndGuiFrame();
+        DrawGuiFrame(*root);
     }
 
     std::shared_ptr<Control> AddBox(const std::shared_ptr<Control>& parent, int top, int left, int width, int height,

@@ -5,6 +5,7 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/input/MouseInput.h"
+#include "gui/tests/OffscreenGui.h"
 
 #include <deque>
 #include <gtest/gtest.h>
@@ -21,10 +22,9 @@ public:
     }
 };
 
-// Paints nothing behind the controls, and counts the events that the mouse input thread is done with.
-class TestRoot : public HeadControl {
+// Counts the events that the mouse input thread is done with.
+class TestRoot : public BareRoot {
 public:
-    void FillRect(const Color&) override {}
     void PostMouseEvent(MouseEventArgs& event) override
     {
         {

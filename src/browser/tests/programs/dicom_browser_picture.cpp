@@ -2,14 +2,13 @@
 #include "browser/PACSStudyForm.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
-#include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/HeadControl.h"
 #include "gui/Projection.h"
-#include "gui/WindowGeometry.h"
 #include "gui/input/MouseInput.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "gui/tests/OffscreenGui.h"
 #include "platform/Files.h"
 
 #include <iostream>
@@ -18,15 +17,6 @@
 
 using namespace osmara;
 
-namespace {
-
-class Root : public HeadControl {
-public:
-    void FillRect(const Color&) override {}
-};
-
-}
-
 int main(int argc, char** argv)
 {
     if (argc != 3) {
@@ -34,13 +24,10 @@ int main(int argc, char** argv)
         return 2;
     }
     const int width = 1280, height = 900;
-    Settings::GuiScalePercent = 100;
-    StartOffscreenGL();
+    StartOffscreenGui(width, height);
     const OffscreenScreen screen(width, height);
-    UpdateWindowGeometry(width, height);
-    LoadOffscreenFonts();
     InitGLState();
-    const auto root = MakeControl<Root>();
+    const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
 
     const auto directory = std::make_shared<DicomDirectory>();
@@ -56,10 +43,7 @@ int main(int argc, char** argv)
     for (int frame = 0; frame < 100; ++frame) {   // the pictures come from other threads
         screen.Bind();
         screen.Clear(Color::DarkGrey);
-        root->Update();
-        root->BeginGuiFrame();
-        root->Render();
-        root->EndGuiFrame();
+        DrawGuiFrame(*root);
         usleep(10000);
     }
     const bool isSaved = screen.Save(argv[2]);

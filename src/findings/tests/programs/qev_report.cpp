@@ -116,6 +116,5 @@ int main(int argc, char** argv)
             std::fprintf(stderr, "Unknown command: %s\n", command.c_str());
         std::fflush(out);
     }
-    StopBackgroundTasks(5000);
-    std::_Exit(0);
+    LeaveOffscreenScene(0);
 }

@@ -13,6 +13,8 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
@@ -68,4 +70,11 @@ inline void DrawOffscreenScene(const OffscreenScreen& screen)
     scene->Draw();
 }
 
+// The scene lives as long as the process, whose statics must then not be destroyed.
+[[noreturn]] inline void LeaveOffscreenScene(int exitCode)
+{
+    StopBackgroundTasks(5000);
+    std::fflush(nullptr);
+    std::_Exit(exitCode);
+}
 }

@@ -113,6 +113,5 @@ int main(int argc, char** argv)
         glBindTexture(GL_TEXTURE_2D, 0);
     }
     const bool saved = screen.Save(picture);
-    StopBackgroundTasks(5000);
-    std::_Exit(saved ? 0 : 1);
+    LeaveOffscreenScene(saved ? 0 : 1);
 }

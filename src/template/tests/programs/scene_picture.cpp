@@ -33,6 +33,5 @@ int main(int argc, char** argv)
     DrawSettings()->Show3DView = DrawSettings()->Render3DView = true;
     DrawOffscreenScene(screen);
     screen.Save(picture.substr(0, picture.size() - 4) + "-3d.png");
-    StopBackgroundTasks(5000);
-    std::_Exit(0);
+    LeaveOffscreenScene(0);
 }

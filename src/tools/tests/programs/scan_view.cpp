@@ -142,7 +142,5 @@ int main(int argc, char** argv)
     }
     dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
     const int result = Run(StartFolder / argv[1], extentMm);
-    StopBackgroundTasks(5000);
-    std::fflush(stdout);
-    std::_Exit(result);
+    LeaveOffscreenScene(result);
 }

@@ -130,6 +130,5 @@ int main(int argc, char** argv)
     answers = fdopen(dup(STDOUT_FILENO), "w");
     dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
     const int code = Run(argv);
-    StopBackgroundTasks(5000);
-    std::_Exit(code);
+    LeaveOffscreenScene(code);
 }

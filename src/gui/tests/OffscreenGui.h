@@ -1,0 +1,36 @@
+#pragma once
+
+#include "foundation/Settings.h"
+#include "gl/tests/host/OffscreenGL.h"
+#include "gui/Drawing.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+
+namespace osmara {
+
+// Controls without a window, for tests, benchmarks and trial programs.
+
+// All that they need before the first is made; an OffscreenScreen of this size shows them.
+inline void StartOffscreenGui(int width, int height)
+{
+    Settings::GuiScalePercent = 100;
+    UpdateWindowGeometry(width, height);
+    StartOffscreenGL();
+    LoadOffscreenFonts();
+}
+
+// Paints nothing behind the controls.
+class BareRoot : public HeadControl {
+public:
+    void FillRect(const Color&) override {}
+};
+
+inline void DrawGuiFrame(HeadControl& root)
+{
+    root.Update();
+    root.BeginGuiFrame();
+    root.Render();
+    root.EndGuiFrame();
+}
+
+}
