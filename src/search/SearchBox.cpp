@@ -7,16 +7,12 @@
 #include "gl/textures/GLTexture.h"
 #include "gui/Drawing.h"
 #include "gui/WindowGeometry.h"
-#include "gui/forms/ProgressBarForm.h"
 #include "gui/input/Cursor.h"
 #include "gui/input/KeyboardState.h"
-#include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 
 #include <GL/glew.h>
 
 #include <algorithm>
-#include <atomic>
 
 namespace osmara {
 
@@ -168,60 +164,6 @@ void SearchBox::Submit()
         document->NavigateToUID(id);
     LogLeave(message);
     CloseList();
-}
-
-// --- The full search
-
-namespace {
-
-std::atomic_flag isSearching;
-
-// Tells the user that a search runs, and ends it on every way out.
-class RunningSearch {
-public:
-    RunningSearch()
-    {
-        PostToGuiThread("RunningSearch::Show", [form = form] {
-            const int left = GuiWidth() / 2 - GuiWidth() / 4 / 2;
-            form->Set(MakeControl<ProgressBarForm>("SearchProgressForm", GuiHeight() / 2, left));
-            form->Get()->Show(true);
-            form->Get()->SetMessage("Searching Database...");
-        });
-    }
-    ~RunningSearch()
-    {
-        isSearching.clear();
-        PostToGuiThread("RunningSearch::Hide", [form = form] {
-            if (const auto root = RootControl.Get())
-                root->RemoveChild(form->Get());
-        });
-    }
-    RunningSearch(const RunningSearch&) = delete;
-
-private:
-    const std::shared_ptr<SharedObject<ProgressBarForm>> form = std::make_shared<SharedObject<ProgressBarForm>>();
-};
-
-}
-
-void SearchBox::SearchAllNames()
-{
-    const String typed = GetText();
-    if (typed.size() < 3)
-        return;
-    RunDetachedTask("SearchBox::Submit", [typed] {
-        if (isSearching.test_and_set())
-            return;
-        const RunningSearch search;
-        ShowSearchResults(typed);
-    });
-    CloseList();
-}
-
-void ShowSearchResults(const String& text)
-{
-    const String page = MakeSearchPage(text, FindStructures(*StructureIndex::Current(), text));
-    PostToGuiThread("HTMLForm::ShowText", [page, title = SearchPageTitle(text)] { SearchPageReady(page, title); });
 }
 
 // --- Mouse

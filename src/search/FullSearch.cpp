@@ -1,0 +1,67 @@
+// The search through all names, whose results make a page.
+
+#include "search/SearchBox.h"
+
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/ProgressBarForm.h"
+#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+
+#include <atomic>
+
+namespace osmara {
+
+namespace {
+
+std::atomic_flag isSearching;
+
+// Tells the user that a search runs, and ends it on every way out.
+class RunningSearch {
+public:
+    RunningSearch()
+    {
+        PostToGuiThread("RunningSearch::Show", [form = form] {
+            const int left = GuiWidth() / 2 - GuiWidth() / 4 / 2;
+            form->Set(MakeControl<ProgressBarForm>("SearchProgressForm", GuiHeight() / 2, left));
+            form->Get()->Show(true);
+            form->Get()->SetMessage("Searching Database...");
+        });
+    }
+    ~RunningSearch()
+    {
+        isSearching.clear();
+        PostToGuiThread("RunningSearch::Hide", [form = form] {
+            if (const auto root = RootControl.Get())
+                root->RemoveChild(form->Get());
+        });
+    }
+    RunningSearch(const RunningSearch&) = delete;
+
+private:
+    const std::shared_ptr<SharedObject<ProgressBarForm>> form = std::make_shared<SharedObject<ProgressBarForm>>();
+};
+
+}
+
+void SearchBox::SearchAllNames()
+{
+    const String typed = GetText();
+    if (typed.size() < 3)
+        return;
+    RunDetachedTask("SearchBox::Submit", [typed] {
+        if (isSearching.test_and_set())
+            return;
+        const RunningSearch search;
+        ShowSearchResults(typed);
+    });
+    CloseList();
+}
+
+void ShowSearchResults(const String& text)
+{
+    const String page = MakeSearchPage(text, FindStructures(*StructureIndex::Current(), text));
+    PostToGuiThread("HTMLForm::ShowText", [page, title = SearchPageTitle(text)] { SearchPageReady(page, title); });
+}
+
+}
