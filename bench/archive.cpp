@@ -21,11 +21,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool Never()
-{
-    return false;
-}
-
 // A listed study, in a folder of its own with the archive beside it.
 class Study {
 public:
@@ -36,7 +31,7 @@ public:
         scan.slices = slices;
         WriteSeries(scan, Real("disc"));
         FlushTreeToDisk(Real("disc"));
-        ImportFolder(disc, Inner("disc"), Never);
+        ImportFolder(disc, Inner("disc"));
     }
 
     std::string Real(const std::string& name) const { return folder.Path() + "/" + name; }
@@ -89,7 +84,7 @@ double Starting(int studies)
     }
     const auto start = [&] {
         const auto archive = std::make_shared<DicomDirectory>();
-        return Seconds([&] { archive->LoadArchiveFolder(study.Inner("many"), Never); }, 1);
+        return Seconds([&] { archive->LoadArchiveFolder(study.Inner("many")); }, 1);
     };
     return std::min({InNewProcess(start), InNewProcess(start), InNewProcess(start)});
 }

@@ -85,9 +85,7 @@ void MeasureFolderImport(const std::string& folder)
         paths.insert(paths.end(), written.begin(), written.end());
     }
     const double reading = Seconds([&] { Headers(paths); }, 3);
-    const auto import = [&] {
-        ImportFolder(std::make_shared<DicomDirectory>(), FromNativePath(folder) + "\\disc", [] { return false; });
-    };
+    const auto import = [&] { ImportFolder(std::make_shared<DicomDirectory>(), FromNativePath(folder) + "\\disc"); };
     Report("importing a folder / reading its headers one by one", Seconds(import, 3) / reading, 0.5);
 }
 

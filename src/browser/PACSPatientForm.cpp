@@ -3,6 +3,7 @@
 #include "browser/PatientPanels.h"
 #include "browser/SeriesCaption.h"
 #include "document/Features.h"
+#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
@@ -46,11 +47,7 @@ void PACSPatientForm::AddTab(const char* name, const char* text, const std::shar
 {
     const auto button = MakeControl<ToggleButton>(name, 0, 0, text);
     Listen(button->changed, [this, index = tabs.size()](auto, bool) {
-        PostToGuiThread("PACSPatientForm::OnTabToggled",
-                        [self = std::weak_ptr(SharedFromThisAs<PACSPatientForm>()), index] {
-                            if (const auto form = self.lock())
-                                form->ShowTab(index);
-                        });
+        PostToGuiThread("PACSPatientForm::OnTabToggled", BindWeak(this, &PACSPatientForm::ShowTab, index));
     });
     tabRow->AddContent(button);
     tabRow->AddContent(TinySpacer());

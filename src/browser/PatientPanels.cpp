@@ -7,6 +7,7 @@
 #include "foundation/Log.h"
 #include "foundation/SystemReport.h"
 #include "gl/text/TextMetrics.h"
+#include "gui/BindWeak.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/forms/FileDialog.h"
@@ -44,17 +45,13 @@ ImportPatientSelectionForm::ImportPatientSelectionForm()
 
 ImportPatientSelectionForm::~ImportPatientSelectionForm()
 {
-    ++walk;
+    walk.Cancel();
 }
 
 void ImportPatientSelectionForm::Connect()
 {
     PatientSelectionForm::Connect();
-    const std::weak_ptr<ImportPatientSelectionForm> self = SharedFromThisAs<ImportPatientSelectionForm>();
-    dialog = std::make_shared<OpenFolderDialog>([self](const String& folder) {
-        if (const auto panel = self.lock())
-            panel->LoadFolder(folder);
-    });
+    dialog = std::make_shared<OpenFolderDialog>(BindWeak(this, &ImportPatientSelectionForm::LoadFolder));
     Listen(discButton->clicked, [this](auto) { dialog->Start(); });
     const auto clear = MakeToolButton("ButtonClear", "Clear", clearPicture);
     Listen(clear->clicked, [this](auto) { OnClear(); });
@@ -68,13 +65,13 @@ void ImportPatientSelectionForm::Connect()
 
 void ImportPatientSelectionForm::OnClear()
 {
-    ++walk;
+    walk.Cancel();
     ClearPatients();
 }
 
 void ImportPatientSelectionForm::LoadFolder(const String& folder)
 {
-    const int thisWalk = ++walk;
+    const StopFlag isCancelled = walk.Begin();
     isWalking = true;
     const ShownProgress progress("FileProgressBarForm");
 
@@ -83,7 +80,6 @@ void ImportPatientSelectionForm::LoadFolder(const String& folder)
     const auto installed = std::make_shared<std::promise<std::shared_ptr<DicomDirectory>>>();
     ClearPatients([installed](auto directory) { installed->set_value(std::move(directory)); });
     std::future<std::shared_ptr<DicomDirectory>> waiting = installed->get_future();
-    const auto isCancelled = [&] { return walk != thisWalk || ProgramIsEnding(); };
     while (waiting.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
         if (isCancelled())
             break;
@@ -152,11 +148,8 @@ void ArchivePatientSelectionForm::Connect()
     for (const Order& order : orders) {
         Listen(order.button->changed, [this](const std::shared_ptr<CheckBox>& sender, bool) {
             PostToGuiThread("ArchivePatientSelectionForm::OnSortToggled",
-                            [self = std::weak_ptr(SharedFromThisAs<ArchivePatientSelectionForm>()),
-                             chosen = std::dynamic_pointer_cast<ToggleButton>(sender)] {
-                                if (const auto panel = self.lock())
-                                    panel->OnSortToggled(chosen);
-                            });
+                            BindWeak(this, &ArchivePatientSelectionForm::OnSortToggled,
+                                     std::dynamic_pointer_cast<ToggleButton>(sender)));
         });
         buttons->AddContent(order.button);
         buttons->AddContent(DefaultSpacer());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "browser/PatientSelectionForm.h"
+#include "gui/tasks/LatestJob.h"
 
 #include <atomic>
 
@@ -27,7 +28,7 @@ public:
 private:
     const std::shared_ptr<PictureButton> discButton;
     std::shared_ptr<OpenFolderDialog> dialog;
-    std::atomic<int> walk{0};   // grows when a running walk should end
+    LatestJob walk;
     std::atomic<bool> isWalking{false};
 };
 

@@ -5,6 +5,7 @@
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomPatient.h"
 #include "foundation/Log.h"
+#include "gui/BindWeak.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
@@ -27,10 +28,7 @@ void PatientSelectionForm::Connect()
 {
     Panel::Connect();
     contextMenu = MakeControl<Menu>();
-    contextMenu->AddItem("Clear Patients", [self = std::weak_ptr(SharedFromThisAs<PatientSelectionForm>())] {
-        if (const auto panel = self.lock())
-            panel->OnClear();
-    });
+    contextMenu->AddItem("Clear Patients", BindWeak(this, &PatientSelectionForm::OnClear));
 }
 
 std::shared_ptr<DicomDirectory> PatientSelectionForm::GetDirectory() const
@@ -54,11 +52,7 @@ void PatientSelectionForm::ConnectDirectory()
 
     // Connected first: whoever arrives in between is met twice and listed once.
     if (const auto directory = GetDirectory()) {
-        const std::weak_ptr<PatientSelectionForm> self = SharedFromThisAs<PatientSelectionForm>();
-        connection = directory->PatientAdded.connect([self](const std::shared_ptr<ImportDicomPatient>& patient) {
-            if (const auto panel = self.lock())
-                panel->OnPatientAdded(patient);
-        });
+        connection = directory->PatientAdded.connect(BindWeak(this, &PatientSelectionForm::OnPatientAdded));
         TakeIn(directory->GetPatients());
     }
     LayOut();
@@ -72,11 +66,7 @@ void PatientSelectionForm::OnPatientAdded(const std::shared_ptr<ImportDicomPatie
         if (arrivals.size() > 1)
             return;
     }
-    PostToGuiThread("PatientSelectionForm::OnPatientAdded",
-                    [self = std::weak_ptr(SharedFromThisAs<PatientSelectionForm>())] {
-                        if (const auto panel = self.lock())
-                            panel->TakeInArrivals();
-                    });
+    PostToGuiThread("PatientSelectionForm::OnPatientAdded", BindWeak(this, &PatientSelectionForm::TakeInArrivals));
 }
 
 void PatientSelectionForm::TakeInArrivals()

@@ -3,6 +3,7 @@
 #include "browser/PACSPatientForm.h"
 #include "browser/PACSStudyForm.h"
 #include "dicom/ImportDicomPatient.h"
+#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
@@ -35,12 +36,8 @@ void PatientSummary::Connect()
 {
     Panel::Connect();
     const auto view = MakeControl<Button>("ButtonView", 0, 0, "View");
-    Listen(view->clicked, [this](auto) {
-        PostToGuiThread("PatientSummary::OnView", [self = std::weak_ptr(SharedFromThisAs<PatientSummary>())] {
-            if (const auto row = self.lock())
-                row->OnView();
-        });
-    });
+    Listen(view->clicked,
+           [this](auto) { PostToGuiThread("PatientSummary::OnView", BindWeak(this, &PatientSummary::OnView)); });
 
     const auto layout = MakeControl<HorizontalLayout>();
     for (const ControlPtr& part : {ControlPtr(view), QuadSpacer(), ControlPtr(studyCount), DefaultSpacer()})

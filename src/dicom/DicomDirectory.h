@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Mutex.h"
+#include "foundation/StopFlag.h"
 #include "foundation/String.h"
 
 #include <boost/signals2/signal.hpp>
@@ -22,7 +23,7 @@ class ImportDicomStudy;
 
 // Between the archiving of a study and whoever waits for it.
 struct ArchiveProgress {
-    std::function<bool()> isCancelled = [] { return false; };   // asked for each file, on several threads
+    StopFlag isCancelled = NeverStop;                           // asked for each file, on several threads
     std::function<void()> filesCopied = [] {};                  // what is left is to make them safe
     bool hasReplaced = false;   // an older entry is gone: records that were loaded from it have no files any more
     String failure;             // as in the log
@@ -49,7 +50,7 @@ public:
     bool LoadArchive(const String& folder, const String& indexPath);
 
     // All indexes of the folder, after removing what an interrupted archiving has left there.
-    void LoadArchiveFolder(const String& folder, const std::function<bool()>& isCancelled);
+    void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
 
     // Both texts must match exactly.
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;

@@ -14,15 +14,13 @@ namespace osmara {
 
 namespace {
 
-using Cancelled = std::function<bool()>;
-
 struct File {
     String path;
     std::shared_ptr<DcmDataset> dataset;   // empty for anything but a DICOM instance
 };
 
 // On all processors.
-std::vector<File> ReadHeaders(std::vector<File> files, const Cancelled& isCancelled)
+std::vector<File> ReadHeaders(std::vector<File> files, const StopFlag& isCancelled)
 {
     RunParallel(files.size(), [&](size_t i) {
         if (!isCancelled())
@@ -34,7 +32,7 @@ std::vector<File> ReadHeaders(std::vector<File> files, const Cancelled& isCancel
 // Files go into the collection in the order of the walk, some hundred at a time while the next ones are read.
 class Importer {
 public:
-    Importer(const std::shared_ptr<DicomDirectory>& directory, const Cancelled& isCancelled)
+    Importer(const std::shared_ptr<DicomDirectory>& directory, const StopFlag& isCancelled)
         : directory(directory), isCancelled(isCancelled)
     {
     }
@@ -67,14 +65,14 @@ private:
     }
 
     const std::shared_ptr<DicomDirectory>& directory;
-    const Cancelled& isCancelled;
+    const StopFlag& isCancelled;
     std::vector<File> found;
     std::future<std::vector<File>> reading;
 };
 
 }
 
-void ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder, const Cancelled& isCancelled)
+void ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder, const StopFlag& isCancelled)
 {
     Importer importer(directory, isCancelled);
     ForEachFile(folder.ends_with('\\') ? folder : folder + "\\", true, [&](const String& path) {

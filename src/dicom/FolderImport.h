@@ -1,8 +1,8 @@
 #pragma once
 
+#include "foundation/StopFlag.h"
 #include "foundation/String.h"
 
-#include <functional>
 #include <memory>
 
 namespace osmara {
@@ -12,6 +12,5 @@ class DicomDirectory;
 // Files every DICOM instance in a folder and all folders below it, whatever the files are called; hidden ones are left
 // out. Ends early when `isCancelled` says so, which is asked for each file.
 void ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
-                  const std::function<bool()>& isCancelled);
-
+                  const StopFlag& isCancelled = NeverStop);
 }

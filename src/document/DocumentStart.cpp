@@ -9,6 +9,7 @@
 #include "foundation/Log.h"
 #include "foundation/Thread.h"
 #include "gl/view/DrawSettings.h"
+#include "gui/BindWeak.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -63,12 +64,8 @@ void GLDocument::ShowEula()
         page->SetBounds(height / 8, width / 8, 3 * width / 4, 3 * height / 4);
     else
         AddChild(page);
-    const std::weak_ptr<Control> self = weak_from_this();
     const String agreement = LoadTextResource(135).c_str();   // without the NUL at its end
-    page->ShowText(agreement.RemoveAll("\r"), [self](int answer) {
-        if (const auto document = std::static_pointer_cast<GLDocument>(self.lock()))
-            document->CreateForms(answer);
-    });
+    page->ShowText(agreement.RemoveAll("\r"), BindWeak(this, &GLDocument::CreateForms));
 }
 
 void GLDocument::EnterCaptureMode()

@@ -4,6 +4,7 @@
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gl/text/TextMetrics.h"
+#include "gui/BindWeak.h"
 #include "gui/Drawing.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
@@ -193,10 +194,7 @@ void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, 
     if (item != topItem.get()) {
         const auto row = MakeControl<HierarchyItemControl>("HierarchyItemControl");
         row->Initialize(std::shared_ptr<HierarchyItem>(topItem, item), topItem->depth);
-        row->expandCallback = [weak = weak_from_this()] {
-            if (const auto self = std::static_pointer_cast<HierarchyControl>(weak.lock()))
-                self->Rebuild();
-        };
+        row->expandCallback = BindWeak(this, &HierarchyControl::Rebuild);
         content->AddChild(MakeControl<FixedHeightLayout>(row));
     }
     if (item->expanded)

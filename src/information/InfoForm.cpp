@@ -7,6 +7,7 @@
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "foundation/SystemReport.h"
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/LoadForm.h"
@@ -118,17 +119,12 @@ constexpr int serializeMode = 3;
 
 void InfoForm::RegisterFileType()
 {
-    const auto handler = [weak = std::weak_ptr(SharedFromThisAs<InfoForm>())](bool (InfoForm::*function)(const String&)) {
-        return [weak, function](const String& path) {
-            const auto self = weak.lock();
-            return self && (*self.*function)(path);
-        };
-    };
     if (const auto form = SaveFormInstance.Get())
-        form->AddSaveType("Hierarchy", "This saves the currently visible objects to a file.", ".info", handler(&InfoForm::SaveInfo));
+        form->AddSaveType("Hierarchy", "This saves the currently visible objects to a file.", ".info",
+                          BindWeak(this, &InfoForm::SaveInfo));
     if (const auto form = LoadFormInstance.Get())
         form->AddLoadType("Hierarchy", "This loads a list of visible objects from a file.", ".info",
-                          handler(&InfoForm::AppendInfo), handler(&InfoForm::ReplaceInfo));
+                          BindWeak(this, &InfoForm::AppendInfo), BindWeak(this, &InfoForm::ReplaceInfo));
 }
 
 bool InfoForm::SaveInfo(const String& path)

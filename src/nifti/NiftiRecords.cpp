@@ -46,7 +46,6 @@ std::shared_ptr<NiftiFile> LoadNiftiFile(const String& path, const String& name,
 
 std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped)
 {
-    const auto stops = [&] { return isStopped && isStopped(); };
     const String base = folder.substr(0, folder.find_last_not_of('\\') + 1);
     const auto collection = std::make_shared<NiftiCollection>(folder);
 
@@ -59,7 +58,7 @@ std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const Sto
     struct Stopped {};   // the only way out of a walk
     try {
         ForEachFile(base + "\\", true, [&](const String& path) {
-            if (stops())
+            if (isStopped())
                 throw Stopped();
             found.push_back({path, GetFileSize(path), nullptr});
         });
@@ -73,7 +72,7 @@ std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const Sto
     std::ranges::stable_sort(largestFirst, std::greater(), &Found::bytes);
     RunParallel(found.size(), [&](size_t i) {
         Found& entry = *largestFirst[i];
-        if (!stops())
+        if (!isStopped())
             entry.file = LoadNiftiFile(entry.path, entry.path.Substring(base.size()), isStopped);
     });
 
@@ -82,5 +81,4 @@ std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const Sto
             collection->AddFile(entry.file);
     return collection;
 }
-
 }

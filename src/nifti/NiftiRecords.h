@@ -54,9 +54,8 @@ private:
 };
 
 // A NIfTI, Analyze or MetaImage file. Null when it is none, or is refused; the log then tells why.
-std::shared_ptr<NiftiFile> LoadNiftiFile(const String& path, const String& name, const StopFlag& isStopped = {});
+std::shared_ptr<NiftiFile> LoadNiftiFile(const String& path, const String& name, const StopFlag& isStopped = NeverStop);
 
 // All files below a folder, read side by side.
-std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped = {});
-
+std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped = NeverStop);
 }

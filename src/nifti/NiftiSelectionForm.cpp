@@ -3,6 +3,7 @@
 #include "browser/PACSPatientForm.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gui/BindWeak.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
@@ -38,10 +39,7 @@ public:
     {
         const auto view = MakeControl<Button>("ButtonView", 0, 0, "View");
         Listen(view->clicked, [this](auto) {
-            PostToGuiThread("NiftiPatientSummary::OnView", [weak = std::weak_ptr(SharedFromThisAs<NiftiPatientSummary>())] {
-                if (const auto self = weak.lock())
-                    self->OnView();
-            });
+            PostToGuiThread("NiftiPatientSummary::OnView", BindWeak(this, &NiftiPatientSummary::OnView));
         });
         SetContent(Row({view, QuadSpacer(),
                         MakeControl<Label>("StudyCount", 0, 0, 50, String(collection->GetFileCount()), Label::Centred),
@@ -83,16 +81,9 @@ NiftiSelectionForm::NiftiSelectionForm(String name, int top, int left, int width
 
 void NiftiSelectionForm::Connect()
 {
-    const std::weak_ptr weak = SharedFromThisAs<NiftiSelectionForm>();
-    dialog = std::make_shared<OpenFolderDialog>([weak](const String& folder) {
-        if (const auto self = weak.lock())
-            self->LoadFolder(folder);
-    });
+    dialog = std::make_shared<OpenFolderDialog>(BindWeak(this, &NiftiSelectionForm::LoadFolder));
     contextMenu = MakeControl<Menu>();   // the list leaves the right button to the panel
-    contextMenu->AddItem("Clear Patients", [weak] {
-        if (const auto self = weak.lock())
-            self->OnClear();
-    });
+    contextMenu->AddItem("Clear Patients", BindWeak(this, &NiftiSelectionForm::OnClear));
 
     const auto heading = MakeControl<Label>("LabelPatients", 0, 0, 0, "Please select a NiFTi image to view (loaded from a disk):", Label::Left);
     const auto head =
@@ -126,12 +117,11 @@ void NiftiSelectionForm::OnUpdate()
 
 void NiftiSelectionForm::LoadFolder(const String& folder)
 {
-    const int thisScan = ++scanNumber;
+    const StopFlag isStopped = scan.Begin();
     const ShownProgress progress("FileProgressBarForm");
     Log("Creating new Directory");
     PostClearing();
 
-    const auto isStopped = [&] { return scanNumber != thisScan || ProgramIsEnding(); };
     auto collection = ScanNiftiFolder(folder, isStopped);
     if (isStopped()) {
         collection.reset();
@@ -139,27 +129,25 @@ void NiftiSelectionForm::LoadFolder(const String& folder)
     } else if (collection->GetFileCount() == 0) {
         ShowMessageBox("Nifti Load Error", "Unable to find any suitable NiFTi files to load.");
     } else {
-        PostToGuiThread("NiftiDirectory::AddCollection", [weak = std::weak_ptr(SharedFromThisAs<NiftiSelectionForm>()), thisScan, collection] {
-            if (const auto self = weak.lock(); self && self->scanNumber == thisScan)
-                self->directory->AddCollection(collection);
-        });
+        PostToGuiThread("NiftiDirectory::AddCollection",
+                        BindWeak(this, [isStopped, collection](NiftiSelectionForm& self) {
+                            if (!isStopped())
+                                self.directory->AddCollection(collection);
+                        }));
     }
     Log("Added Directories");
 }
 
 void NiftiSelectionForm::OnClear()
 {
-    ++scanNumber;
+    scan.Cancel();
     Log("Clearing Loaded Collections");
     PostClearing();
 }
 
 void NiftiSelectionForm::PostClearing()
 {
-    PostToGuiThread("NiftiSelectionForm::ClearImages", [weak = std::weak_ptr(SharedFromThisAs<NiftiSelectionForm>())] {
-        if (const auto self = weak.lock())
-            self->ClearImages();
-    });
+    PostToGuiThread("NiftiSelectionForm::ClearImages", BindWeak(this, &NiftiSelectionForm::ClearImages));
 }
 
 void NiftiSelectionForm::ClearImages()

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "gui/layouts/Panel.h"
-
-#include <atomic>
+#include "gui/tasks/LatestJob.h"
 
 namespace osmara {
 
@@ -38,7 +37,7 @@ private:
     std::shared_ptr<OpenFolderDialog> dialog;
     const std::shared_ptr<PictureButton> discButton;
     const std::shared_ptr<ControlGroup> list;
-    std::atomic<int> scanNumber = 0;   // grows when a running scan should end
+    LatestJob scan;
 };
 
 void AddNiftiTab();

@@ -1,5 +1,6 @@
 #include "nifti/NiftiStudyInfo.h"
 
+#include "gui/BindWeak.h"
 #include "gui/layouts/Panel.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -72,10 +73,7 @@ NiftiStudyInfo::NiftiStudyInfo(String name, std::shared_ptr<NiftiCollection> col
 void NiftiStudyInfo::Connect()
 {
     Listen(collection->FileAdded, [this](auto) {
-        PostToGuiThread("NiftiStudyInfo::OnFileAdded", [weak = std::weak_ptr(SharedFromThisAs<NiftiStudyInfo>())] {
-            if (const auto self = weak.lock())
-                self->AddNewFiles();
-        });
+        PostToGuiThread("NiftiStudyInfo::OnFileAdded", BindWeak(this, &NiftiStudyInfo::AddNewFiles));
     });
     AddNewFiles();
 }

@@ -176,7 +176,7 @@ bool DicomDirectory::LoadArchive(const String& folder, const String& indexPath)
     return true;
 }
 
-void DicomDirectory::LoadArchiveFolder(const String& folder, const std::function<bool()>& isCancelled)
+void DicomDirectory::LoadArchiveFolder(const String& folder, const StopFlag& isCancelled)
 {
     RemoveLeftovers(folder);
     ForEachFile(folder + "\\", false, [&](const String& path) {

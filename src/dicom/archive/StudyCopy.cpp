@@ -41,7 +41,7 @@ StudyCopy::StudyCopy(const ImportDicomStudy& study, ResolvedFolder folder, Strin
 {
 }
 
-bool StudyCopy::WriteWhatIsNew(const std::function<bool()>& isCancelled)
+bool StudyCopy::WriteWhatIsNew(const StopFlag& isCancelled)
 {
     struct Job {
         const ImportDicomImage* image;

@@ -2,8 +2,8 @@
 
 #include "dicom/archive/ArchiveIndex.h"
 #include "foundation/ResolvedFolder.h"
+#include "foundation/StopFlag.h"
 
-#include <functional>
 #include <map>
 #include <set>
 
@@ -18,7 +18,7 @@ public:
 
     // Copies the images that the study has gained since the last call; false when there are none. Throws the reason
     // when one cannot be copied, and when `isCancelled` says so.
-    bool WriteWhatIsNew(const std::function<bool()>& isCancelled);
+    bool WriteWhatIsNew(const StopFlag& isCancelled);
 
     const std::vector<ArchivedSeries>& Series() const { return series; }
     const std::set<String>& Instances() const { return instances; }   // SOP Instance UIDs

@@ -64,7 +64,7 @@ protected:
     std::vector<std::shared_ptr<ImportDicomPatient>> Rows()
     {
         const auto archive = discs.emplace_back(std::make_shared<DicomDirectory>());
-        archive->LoadArchiveFolder("Archive", [] { return false; });
+        archive->LoadArchiveFolder("Archive");
         return archive->GetPatients();
     }
 
@@ -202,7 +202,7 @@ TEST_F(Archive, TakesInWhatArrivesMeanwhile)
     progress.filesCopied = [&] {
         WriteSeries(sample, "disc/late/1");
         WriteSeries(Second(), "disc/late/2");
-        ImportFolder(discs[0], "disc\\late", [] { return false; });
+        ImportFolder(discs[0], "disc\\late");
     };
     ASSERT_NE(DicomDirectory::SaveArchive(*study, "Archive", "A7", "", &progress), "");
 
@@ -303,7 +303,7 @@ TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)
     const auto study = List({sample});
     sample.firstPositionMm[2] -= 100;   // sent again, corrected
     WriteSeries(sample, "disc/again");
-    ImportFolder(discs[0], "disc\\again", [] { return false; });
+    ImportFolder(discs[0], "disc\\again");
     ASSERT_TRUE(Save(*study));
 
     LoadReport report;

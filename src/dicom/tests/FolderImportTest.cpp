@@ -25,7 +25,7 @@ TEST(FolderImport, FilesEveryInstanceBelowInTheOrderOfTheWalk)
     WriteSeries(sample, "walk/.hidden");
 
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, "walk", [] { return false; });
+    ImportFolder(directory, "walk");
     EXPECT_EQ(directory->FindSeries("1.9"), nullptr);
     const auto series = directory->FindSeries("1.2.840.1.1.2");
     ASSERT_EQ(series->GetChildCount(), 600u);

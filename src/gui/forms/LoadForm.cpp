@@ -1,5 +1,6 @@
 #include "gui/forms/LoadForm.h"
 
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
@@ -50,10 +51,7 @@ void LoadForm::ChooseFile(Way way)
     }
     if (dialog->IsBusy())
         return;
-    dialog->SetCallback([weak = weak_from_this(), way](const String& path) {
-        if (const auto self = std::static_pointer_cast<LoadForm>(weak.lock()))
-            self->Load(path, way);
-    });
+    dialog->SetCallback(BindWeak(this, [way](LoadForm& form, const String& path) { form.Load(path, way); }));
     dialog->Start();
     OnUpdate();
     Hide();

@@ -1,6 +1,7 @@
 #include "gui/forms/SaveForm.h"
 
 #include "foundation/Paths.h"
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
@@ -27,10 +28,7 @@ void SaveForm::Connect()
 {
     FileSetForm::Connect();
     Listen(saveButton->clicked, [this](auto) { ChooseFile(); });
-    dialog->SetCallback([weak = weak_from_this()](const String& path) {
-        if (const auto self = std::static_pointer_cast<SaveForm>(weak.lock()))
-            self->SaveSelected(path);
-    });
+    dialog->SetCallback(BindWeak(this, &SaveForm::SaveSelected));
 }
 
 void SaveForm::AddSaveType(const String& typeName, const String& description, const String& extension, Handler handler)

@@ -60,7 +60,7 @@ public:
     // Empty at the end.
     const std::vector<float>& Next()
     {
-        if (isStopped && isStopped())
+        if (isStopped())
             throw Refusal("");
         if (leftInPart == 0 && leftInAll > 0)
             OpenNextPart();

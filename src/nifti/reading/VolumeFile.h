@@ -1,15 +1,13 @@
 #pragma once
 
+#include "foundation/StopFlag.h"
 #include "foundation/String.h"
 
 #include <itkImage.h>
 
-#include <functional>
-
 namespace osmara {
 
 using FloatImage = itk::Image<float, 3>;
-using StopFlag = std::function<bool()>;   // asked now and then; true ends the work
 
 struct VolumeReading {
     // The file's first volume, in the patient's millimetres, with its axes in the order nearest to left, back, up. They
@@ -21,6 +19,5 @@ struct VolumeReading {
 };
 
 // Reads NIfTI-1, Analyze and MetaImage files, told by their first bytes. Any thread; nothing is thrown, logged or printed.
-VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped = {});
-
+VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped = NeverStop);
 }

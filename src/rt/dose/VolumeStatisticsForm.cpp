@@ -2,6 +2,7 @@
 
 #include "foundation/Paths.h"
 #include "gl/text/TextMetrics.h"
+#include "gui/BindWeak.h"
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
@@ -49,11 +50,7 @@ VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLe
 void VolumeStatisticsForm::Connect()
 {
     Form::Connect();
-    saveDialog =
-        std::make_shared<SaveFileDialog>([self = std::weak_ptr(SharedFromThisAs<VolumeStatisticsForm>())](String path) {
-            if (const auto form = self.lock())
-                form->ExportHistograms(std::move(path));
-        });
+    saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::ExportHistograms));
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());
     Listen(BodyAreaClosed, [this] {   // curves have no patient's name: the next one's would stand among them

@@ -6,6 +6,7 @@
 #include "dicom/ImportDicomStudy.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gui/BindWeak.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
@@ -84,10 +85,7 @@ RTExportConfigForm::RTExportConfigForm(String newName, int newTop, int newLeft, 
 void RTExportConfigForm::Connect()
 {
     Form::Connect();
-    ActiveDialog = std::make_shared<OpenFolderDialog>([self = std::weak_ptr(Self())](const String& folder) {
-        if (const auto form = self.lock())
-            form->OnFolderSelected(folder);
-    });
+    ActiveDialog = std::make_shared<OpenFolderDialog>(BindWeak(this, &RTExportConfigForm::OnFolderSelected));
     const auto save = MakeToolButton("SaveButton", "Save", 173);
     Listen(selectButton->clicked, [this](auto) { BrowseDestination(); });
     Listen(save->clicked, [this](auto) {
@@ -188,13 +186,13 @@ void RTExportConfigForm::BeginScan(const String& folder)
     EndScan();
     destination->SetText(folder);
     RunDetachedTask("RTExportConfigForm::SelectFolder",
-                    [form = Self(), folder, scan = latestScan.load()] { form->SelectFolder(folder, scan); });
+                    [form = Self(), folder, isOver = scan.Begin()] { form->SelectFolder(folder, isOver); });
 }
 
 // With all that it has found. That may be thousands of studies: they go where nobody waits.
 void RTExportConfigForm::EndScan()
 {
-    ++latestScan;
+    scan.Cancel();
     PatientSelection->SetDirectory(nullptr);
     SelectStudy({});
     if (scanDirectory)
@@ -202,9 +200,8 @@ void RTExportConfigForm::EndScan()
                         [former = std::move(scanDirectory)]() mutable { former.reset(); });
 }
 
-void RTExportConfigForm::SelectFolder(const String& folder, unsigned scan)
+void RTExportConfigForm::SelectFolder(const String& folder, const StopFlag& isOver)
 {
-    const auto isOver = [this, scan] { return scan != latestScan || ProgramIsEnding(); };
     const ShownProgress progress("FileProgressBarForm", "Checking for Patient Information...");
     Log("Creating new Directory");
     const auto directory = std::make_shared<DicomDirectory>();

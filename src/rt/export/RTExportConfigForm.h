@@ -2,9 +2,8 @@
 
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
+#include "gui/tasks/LatestJob.h"
 #include "rt/PlacedMesh.h"
-
-#include <atomic>
 
 namespace osmara {
 
@@ -47,7 +46,7 @@ private:
 
     void BeginScan(const String& folder);
     void EndScan();
-    void SelectFolder(const String& folder, unsigned scan);
+    void SelectFolder(const String& folder, const StopFlag& isOver);
 
     void ConfirmPatient(const Export& content, const String& path);
     void ConfirmOverwriting(const Export& content, const String& path);
@@ -63,7 +62,7 @@ private:
     std::vector<std::shared_ptr<ExportRTItem>> rows;
     std::weak_ptr<ImportDicomStudy> chosenStudy;
     std::shared_ptr<DicomDirectory> scanDirectory;   // keeps the studies that can be chosen
-    std::atomic<unsigned> latestScan = 0;
+    LatestJob scan;
 };
 
 inline Instance<RTExportConfigForm> RTExportConfigFormInstance;

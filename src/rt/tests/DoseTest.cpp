@@ -84,7 +84,7 @@ TEST_F(PlanTest, APlanThatArrivesAgainCountsOnceAndAsItCameLast)
     SamplePlan halved = MakePhantom();
     halved.dose.valueAt = [whole = halved.dose.valueAt](const glm::dvec3& place) { return whole(place) / 2; };
     const StudyFolder first(Write(halved));
-    ImportFolder(first.directory, FromNativePath(Write(MakePhantom())), [] { return false; });
+    ImportFolder(first.directory, FromNativePath(Write(MakePhantom())));
     ExpectPhantomsDoses(Calculate(ImportWholePlan(first.study)));
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
 }
@@ -138,7 +138,7 @@ TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
     localizer.elements = {{DCM_ImageType, "ORIGINAL\\PRIMARY\\LOCALIZER"}};
     const auto directory = std::make_shared<DicomDirectory>();
     directory->AddFile(MakeInstance(localizer, 0), "");
-    ImportFolder(directory, FromNativePath(folder), [] { return false; });
+    ImportFolder(directory, FromNativePath(folder));
 
     const struct {
         const char* answer;

@@ -61,7 +61,7 @@ std::vector<std::shared_ptr<Kind>> FindControls(const std::shared_ptr<Control>& 
 struct StudyFolder {
     explicit StudyFolder(const std::string& nativeFolder)
     {
-        ImportFolder(directory, FromNativePath(nativeFolder), [] { return false; });
+        ImportFolder(directory, FromNativePath(nativeFolder));
         if (const auto patients = directory->GetPatients(); !patients.empty())
             study = patients[0]->GetChild(0);
     }

@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/forms/ColorForm.h"
 #include "gui/forms/LoadForm.h"
@@ -68,17 +69,13 @@ void DrawToolsForm::Connect()
 
 void DrawToolsForm::RegisterFileType()
 {
-    const auto handler = [form = std::weak_ptr(SharedFromThisAs<DrawToolsForm>())](auto method) {
-        return [form, method](const String& path) {
-            const auto self = form.lock();
-            return self && (*self.*method)(path);
-        };
-    };
     if (const auto saving = SaveFormInstance.Get())
-        saving->AddSaveType(Title, "This saves the currently drawn objects to a file.", Extension, handler(&DrawToolsForm::OnSaveDrawFile));
+        saving->AddSaveType(Title, "This saves the currently drawn objects to a file.", Extension,
+                            BindWeak(this, &DrawToolsForm::OnSaveDrawFile));
     if (const auto loading = LoadFormInstance.Get())
-        loading->AddLoadType(Title, "This loads drawn shapes from a file.", Extension, handler(&DrawToolsForm::OnAppendDrawFile),
-                             handler(&DrawToolsForm::OnReplaceDrawFile));
+        loading->AddLoadType(Title, "This loads drawn shapes from a file.", Extension,
+                             BindWeak(this, &DrawToolsForm::OnAppendDrawFile),
+                             BindWeak(this, &DrawToolsForm::OnReplaceDrawFile));
 }
 
 void DrawToolsForm::OnUpdate()

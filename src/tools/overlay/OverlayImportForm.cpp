@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gl/textures/GLTexture.h"
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/FileDialog.h"
@@ -74,10 +75,7 @@ void OverlayImportForm::Connect()
     SetContent(rows);
 
     dialog->SetUp("Open Overlay Import Image...", {{"All Files (*.*)", "*.*"}}, BaseDirectory);
-    dialog->SetCallback([form = std::weak_ptr(SharedFromThisAs<OverlayImportForm>())](const String& path) {
-        if (const auto self = form.lock())
-            self->OnFileSelected(path);
-    });
+    dialog->SetCallback(BindWeak(this, &OverlayImportForm::OnFileSelected));
     const auto onMainThread = [this](void (OverlayImportForm::*handler)()) {
         return [this, handler](auto...) { RunOnGuiThread("OverlayImportForm::Change", std::bind(handler, SharedFromThisAs<OverlayImportForm>())); };
     };

@@ -1,6 +1,7 @@
 #include "tools/windowing/WindowHistogram.h"
 
 #include "foundation/Log.h"
+#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/ColorForm.h"
 #include "gui/forms/FileDialog.h"
@@ -30,13 +31,10 @@ void WindowHistogram::Connect()
 {
     Control::Connect();
     using Item = std::pair<const char*, void (WindowHistogram::*)()>;
-    const auto makeMenu = [weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](std::vector<Item> items) {
+    const auto makeMenu = [this](std::vector<Item> items) {
         const auto menu = MakeControl<Menu>();
         for (const Item& item : items)
-            menu->AddItem(item.first, [weak, action = item.second] {
-                if (const auto self = weak.lock())
-                    (*self.*action)();
-            });
+            menu->AddItem(item.first, BindWeak(this, item.second));
         return menu;
     };
     const auto makeMainMenu = [&](const char* toggleText, const char* clearText) {

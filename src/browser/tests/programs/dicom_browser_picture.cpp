@@ -31,7 +31,7 @@ int main(int argc, char** argv)
     RootControl.Set(root);
 
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, FromNativePath(argv[1]), [] { return false; });
+    ImportFolder(directory, FromNativePath(argv[1]));
     if (directory->GetPatients().empty()) {
         std::cerr << "There is no patient.\n";
         return 1;

@@ -18,11 +18,6 @@ using namespace osmara;
 
 namespace {
 
-bool Never()
-{
-    return false;
-}
-
 String InnerFolder(const char* argument)
 {
     return FromNativePath((std::filesystem::absolute(argument) / "").parent_path());
@@ -31,14 +26,14 @@ String InnerFolder(const char* argument)
 std::shared_ptr<DicomDirectory> Load(const String& archive)
 {
     const auto directory = std::make_shared<DicomDirectory>();
-    directory->LoadArchiveFolder(archive, Never);
+    directory->LoadArchiveFolder(archive);
     return directory;
 }
 
 bool ArchiveAll(const String& archive, const String& folder, const String& id, const String& description)
 {
     const auto disc = std::make_shared<DicomDirectory>();
-    ImportFolder(disc, folder, Never);
+    ImportFolder(disc, folder);
     bool areAllArchived = true;
     for (const auto& patient : disc->GetPatients())
         for (const auto& study : patient->GetChildren())

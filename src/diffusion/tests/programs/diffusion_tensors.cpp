@@ -43,7 +43,7 @@ DicomImages FindSeries(const DicomDirectory& directory)
 const char* Import(const String& folder, const String& out, float lower)
 {
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, folder, [] { return false; });
+    ImportFolder(directory, folder);
     DiffusionProgress unseen;
     const DiffusionTensors found = ComputeDiffusionTensors(FindSeries(*directory), out, unseen);
     if (!found.tensors)

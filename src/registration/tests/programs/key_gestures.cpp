@@ -52,7 +52,7 @@ void RunFrame(const OffscreenScreen& screen)
 bool Import(const String& folder)
 {
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, folder, [] { return false; });
+    ImportFolder(directory, folder);
     for (const auto& patient : directory->GetPatients())
         for (const auto& study : patient->GetChildren())
             for (const auto& series : study->GetSeries()) {

@@ -118,7 +118,7 @@ int Run(const std::string& dicomFolder, const glm::dvec3& extentMm)
     const auto rendering = MakeControl<WindowingForm>("WindowForm", 150, 150, 600, 200);
 
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, FromNativePath(dicomFolder), [] { return false; });
+    ImportFolder(directory, FromNativePath(dicomFolder));
     if (const auto series = FirstSeries(*directory); !series || !Import(series)) {
         std::cerr << "There is no series to show.\n";
         return 1;

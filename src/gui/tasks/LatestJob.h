@@ -1,0 +1,25 @@
+#pragma once
+
+#include "foundation/StopFlag.h"
+#include "gui/tasks/Workers.h"
+
+#include <atomic>
+#include <memory>
+
+namespace osmara {
+
+// Of jobs that replace one another, such as scans of a folder, only the latest is wanted. Any thread.
+class LatestJob {
+public:
+    // The new job's flag rises with the next Begin or Cancel, and at the program's end. It may outlive this object.
+    StopFlag Begin()
+    {
+        return [latest = latest, own = ++*latest] { return *latest != own || ProgramIsEnding(); };
+    }
+    void Cancel() { ++*latest; }
+
+private:
+    const std::shared_ptr<std::atomic<unsigned>> latest = std::make_shared<std::atomic<unsigned>>(0);
+};
+
+}
