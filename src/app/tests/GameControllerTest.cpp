@@ -11,10 +11,10 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "template/OpenScene.h"
 #include "template/tests/SampleArea.h"
+#include "testing/WaitUntil.h"
 #include "tools/presentation/PresentationForm.h"
 
 #include <filesystem>
-#include <thread>
 
 namespace osmara {
 namespace {
@@ -55,9 +55,7 @@ protected:
     // The main thread does nothing meanwhile, as in a long frame.
     void WaitForPoller()
     {
-        const int64_t start = Milliseconds();
-        for (const int before = passes; passes < before + 2; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
-            ASSERT_LT(Milliseconds() - start, 20000);
+        ASSERT_TRUE(WaitUntil([&, before = int(passes)] { return passes >= before + 2; }));
     }
 
     void Press(SDL_GameControllerButton button)

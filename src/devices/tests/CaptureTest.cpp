@@ -9,6 +9,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/widgets/TextBox.h"
+#include "testing/WaitUntil.h"
 
 #include <filesystem>
 #include <thread>
@@ -20,16 +21,6 @@ String Contents(const String& path)
 {
     const std::vector<uint8_t> bytes = ReadFileBytes(path);
     return std::string(bytes.begin(), bytes.end());
-}
-
-template <class Condition>
-bool WaitFor(Condition isMet)
-{
-    for (const int64_t start = Milliseconds(); Milliseconds() - start < 20000;
-         std::this_thread::sleep_for(std::chrono::milliseconds(2)))
-        if (isMet())
-            return true;
-    return false;
 }
 
 class Capture : public GLTest {
@@ -70,7 +61,7 @@ protected:
 
     bool HasSignal(bool wanted) const
     {
-        return WaitFor([&] {
+        return WaitUntil([&] {
             device->Update();
             return device->HasSignal() == wanted;
         });
@@ -142,7 +133,7 @@ TEST_F(Capture, APictureThatIsNotLiveGivesWayToTheCard)
         Draw();
         Order(trouble);
         ASSERT_TRUE(HasSignal(false)) << trouble;
-        EXPECT_TRUE(WaitFor([&] { return FrameRequests != requests; }));
+        EXPECT_TRUE(WaitUntil([&] { return FrameRequests != requests; }));
         Draw();
         EXPECT_NE(screen->At(250, 2), Color::Red) << trouble;
     }
@@ -162,7 +153,7 @@ TEST_F(Capture, AVideoThatIsNotDrawnAsksForNoFrames)
 {
     ASSERT_TRUE(Start(""));
     const unsigned requests = FrameRequests;
-    ASSERT_TRUE(WaitFor([&] { return device->framesGrabbed > 3; }));
+    ASSERT_TRUE(WaitUntil([&] { return device->framesGrabbed > 3; }));
     EXPECT_EQ(FrameRequests, requests);
 }
 

@@ -7,6 +7,7 @@
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/DateTime.h"
 #include "platform/Files.h"
+#include "testing/WaitUntil.h"
 
 #include <dcmtk/dcmnet/dimse.h>
 #include <gtest/gtest.h>
@@ -109,8 +110,7 @@ protected:
 
     void WaitUntilDecided()
     {
-        for (int i = 0; i < 500 && service->GetState() == StoreSCP::State::Trying; ++i)
-            usleep(10000);
+        WaitUntil([&] { return service->GetState() != StoreSCP::State::Trying; });
         ASSERT_EQ(service->GetState(), StoreSCP::State::Listening);
     }
 

@@ -8,10 +8,9 @@
 #include "gui/widgets/Button.h"
 #include "platform/Files.h"
 #include "template/tests/SceneTest.h"
+#include "testing/WaitUntil.h"
 #include "views/VolumeSliceView.h"
 #include "volume/VolumeOrigin.h"
-
-#include <thread>
 
 namespace osmara {
 namespace {
@@ -50,12 +49,10 @@ protected:
     }
     bool FramesUntil(const std::function<bool()>& isReached)
     {
-        for (int i = 0; i < 6000 && !isReached(); ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return WaitUntil(isReached, [&] {
             RunGuiTasks();
             form->OnUpdate();
-        }
-        return isReached();
+        });
     }
     template <class T>
     T& Find(const String& name) const

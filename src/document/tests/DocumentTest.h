@@ -7,6 +7,7 @@
 #include "gl/tests/host/GLTest.h"
 #include "gui/WindowGeometry.h"
 #include "gui/input/MouseInput.h"
+#include "gui/tests/FindControl.h"
 
 #include <unistd.h>
 
@@ -39,18 +40,4 @@ protected:
 
     std::shared_ptr<GLDocument> document;
 };
-
-// The first control of that name below another one; null for none.
-inline std::shared_ptr<Control> FindControl(const std::shared_ptr<Control>& parent, const String& name)
-{
-    std::vector<std::shared_ptr<Control>> waiting{parent};
-    for (size_t i = 0; i < waiting.size(); ++i) {
-        if (waiting[i]->name == name)
-            return waiting[i];
-        for (const auto& child : waiting[i]->GetChildren())
-            waiting.push_back(child);
-    }
-    return nullptr;
-}
-
 }

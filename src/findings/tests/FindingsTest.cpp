@@ -4,6 +4,7 @@
 #include "findings/ReportRows.h"
 #include "findings/ToolSearch.h"
 #include "findings/tests/SampleDiagnostics.h"
+#include "gui/tests/FindControl.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "knowledge/Intelligence.h"
@@ -32,19 +33,6 @@ String Told(const std::vector<OverlapInfo>& findings, std::optional<int32_t> tab
             text += String(row.element->id) + " " + row.text + "; ";
     return text;
 }
-
-template <class T>
-std::vector<std::shared_ptr<T>> FindAll(const Control& parent)
-{
-    std::vector<std::shared_ptr<T>> found;
-    for (const auto& child : parent.GetChildren()) {
-        if (const auto wanted = std::dynamic_pointer_cast<T>(child))
-            found.push_back(wanted);
-        std::ranges::copy(FindAll<T>(*child), std::back_inserter(found));
-    }
-    return found;
-}
-
 }
 
 // A lobe on each side of x = 100, and a thin artery without a point between its ends.
@@ -167,20 +155,20 @@ TEST_F(Findings, AStructureOfAScanTouchesWhatLiesWhereItIsSeen)
 TEST_F(Findings, BoxesAndSwitchesTakeLinesOffTheClipboard)
 {
     report->SetFindings({Finding(Sample::Lobe, 3), Finding(Sample::Artery, 1)});
-    FindAll<CheckBox>(*FindAll<DiagnosticLink>(*report).front()).front()->Uncheck(true);
+    FindControls<CheckBox>(FindControls<DiagnosticLink>(report).front()).front()->Uncheck(true);
     EXPECT_EQ(Text(), "\r\nOrgans\r\n\tThe right lobe\r\n\r\nVessels\r\n\tThe left artery\r\n");
 
-    FindAll<CheckBox>(*FindAll<DiagnosticHeading>(*report).front()).front()->Uncheck(true);
+    FindControls<CheckBox>(FindControls<DiagnosticHeading>(report).front()).front()->Uncheck(true);
     RunGuiTasks();
     EXPECT_EQ(Text(), "\r\nVessels\r\n\tThe left artery\r\n");
-    EXPECT_EQ(FindAll<DiagnosticLink>(*report).back()->element->id, Sample::Lobe) << "still shown, but last";
+    EXPECT_EQ(FindControls<DiagnosticLink>(report).back()->element->id, Sample::Lobe) << "still shown, but last";
 }
 
 TEST_F(Findings, ReportSaysWhatItsTabLeavesOutAndIsNoHigherThanItsRows)
 {
     const auto firstLine = [&](const std::vector<OverlapInfo>& findings) {
         report->SetFindings(findings);
-        return FindAll<Label>(*report).front()->GetFullText();
+        return FindControls<Label>(report).front()->GetFullText();
     };
     EXPECT_EQ(firstLine({Finding(Sample::Skin, 3)}), "No findings.");
     EXPECT_EQ(firstLine({Finding(Sample::Nerve, 3)}), "This tab leaves out 1 finding.");
@@ -245,7 +233,7 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
             RunGuiTasks();
             expert->Update();
             lines = "";
-            for (const auto& label : FindAll<Label>(*expert))
+            for (const auto& label : FindControls<Label>(expert))
                 lines += label->GetFullText() + ";";
             if (lines == expected)
                 break;

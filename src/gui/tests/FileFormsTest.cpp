@@ -7,6 +7,7 @@
 #include "gui/tasks/Workers.h"
 #include "gui/tests/GuiTest.h"
 #include "testing/TemporaryFolder.h"
+#include "testing/WaitUntil.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -76,11 +77,7 @@ protected:
     String NextMessage()
     {
         const auto box = MessageBoxFormInstance.Get();
-        for (int i = 0; i < 500 && box->hidden; ++i) {
-            RunGuiTasks();
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        EXPECT_FALSE(box->hidden) << "no message";
+        EXPECT_TRUE(WaitUntil([&] { return !box->hidden; }, RunGuiTasks)) << "no message";
         for (const auto& child : box->GetChildren())
             if (child->name == "MessageLabel")
                 return child->GetText();
@@ -94,18 +91,14 @@ protected:
         const auto button =
             std::find_if(children.begin(), children.end(), [&](const auto& c) { return c->name == name; });
         ASSERT_NE(button, children.end());
-        for (int i = 0; i < 500 && (i == 0 || (*button)->disabled); ++i) {
-            form->OnUpdate();
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
+        form->OnUpdate();
+        EXPECT_TRUE(WaitUntil([&] { return !(*button)->disabled; }, [&] { form->OnUpdate(); }));
         (*button)->PerformClick();
     }
 
     static void WaitFor(const FileDialog& dialog)
     {
-        for (int i = 0; i < 500 && dialog.IsBusy(); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        EXPECT_FALSE(dialog.IsBusy());
+        EXPECT_TRUE(WaitUntil([&] { return !dialog.IsBusy(); }));
     }
 
     const TemporaryFolder temporary;

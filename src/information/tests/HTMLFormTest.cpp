@@ -1,15 +1,14 @@
+#include "information/HTMLForm.h"
 #include "document/Features.h"
 #include "document/PageText.h"
 #include "document/tests/DocumentTest.h"
 #include "foundation/Paths.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "information/HTMLForm.h"
 #include "information/TextControl.h"
 #include "net/ServerInterface.h"
 #include "search/SearchBox.h"
 #include "structures/ElementManager.h"
-
-#include <thread>
+#include "testing/WaitUntil.h"
 
 using namespace osmara;
 
@@ -39,10 +38,7 @@ protected:
     // Title and first line, once there is one.
     String Shown()
     {
-        for (int i = 0; i < 3000 && form->page->GetChildren().empty(); ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            RunGuiTasks();
-        }
+        WaitUntil([&] { return !form->page->GetChildren().empty(); }, RunGuiTasks);
         const auto lines = form->page->GetChildren();
         return form->GetText() + ": " + (lines.empty() ? "" : lines[0]->GetText());
     }

@@ -1,6 +1,6 @@
 #include "platform/TextToSpeech.h"
+#include "testing/WaitUntil.h"
 
-#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -17,13 +17,6 @@ static std::string ReadFile(const std::string& name)
     return text.str();
 }
 
-static bool Soon(const std::function<bool()>& condition)
-{
-    for (int i = 0; i < 500 && !condition(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return condition();
-}
-
 // A script stands for the speaking program: it writes down what it hears and goes on "speaking".
 TEST(TextToSpeech, ANewTextEndsTheOneBefore)
 {
@@ -33,12 +26,12 @@ TEST(TextToSpeech, ANewTextEndsTheOneBefore)
     TextToSpeech speech;
     speech.program = "./speak";
     speech.Speak("caf\xC3\xA9 <b>one</b>");
-    ASSERT_TRUE(Soon([] { return ReadFile("heard") == "caf\xC3\xA9 <b>one</b>"; }));
+    ASSERT_TRUE(WaitUntil([] { return ReadFile("heard") == "caf\xC3\xA9 <b>one</b>"; }));
     const int first = std::stoi(ReadFile("pid"));
     EXPECT_EQ(kill(first, 0), 0);
     speech.Speak(std::string(200000, 'a'));   // more than a pipe holds
     EXPECT_NE(kill(first, 0), 0) << "still speaking, or never reaped";
-    ASSERT_TRUE(Soon([] { return ReadFile("heard").size() == 200000; }));
+    ASSERT_TRUE(WaitUntil([] { return ReadFile("heard").size() == 200000; }));
     speech.Speak("");
     EXPECT_NE(kill(std::stoi(ReadFile("pid")), 0), 0);
 }

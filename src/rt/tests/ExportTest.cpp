@@ -7,10 +7,9 @@
 #include "rt/export/ExportRTPatientSelectionForm.h"
 #include "rt/export/RTExportConfigForm.h"
 #include "rt/export/SceneExport.h"
+#include "testing/WaitUntil.h"
 
 #include <vtkPolyData.h>
-
-#include <thread>
 
 using namespace osmara;
 namespace fs = std::filesystem;
@@ -20,11 +19,7 @@ namespace {
 template <class Condition>
 void RunFramesUntil(Condition isMet)
 {
-    for (int i = 0; i < 6000 && !isMet(); ++i) {
-        RunGuiTasks();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_TRUE(isMet());
+    EXPECT_TRUE(WaitUntil(isMet, RunGuiTasks));
 }
 
 void WaitForMessage()

@@ -9,6 +9,7 @@
 #include "gui/HeadControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "gui/tests/FindControl.h"
 #include "gui/widgets/CheckBox.h"
 #include "rt/Radiotherapy.h"
 #include "rt/dose/VolumeStatisticsForm.h"
@@ -45,17 +46,6 @@ inline void FinishTasks()
             done->get_future().wait();
         }
     RunGuiTasks();
-}
-
-template <class Kind>
-std::vector<std::shared_ptr<Kind>> FindControls(const std::shared_ptr<Control>& parent, const String& name)
-{
-    std::vector<std::shared_ptr<Kind>> found;
-    if (const auto control = std::dynamic_pointer_cast<Kind>(parent); control && control->name == name)
-        found.push_back(control);
-    for (const auto& child : parent->GetChildren())
-        std::ranges::copy(FindControls<Kind>(child, name), std::back_inserter(found));
-    return found;
 }
 
 struct StudyFolder {

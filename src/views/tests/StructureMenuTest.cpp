@@ -4,6 +4,7 @@
 #include "gl/mesh/MeshShapes.h"
 #include "gui/ControlGroup.h"
 #include "gui/input/KeyboardState.h"
+#include "gui/tests/FindControl.h"
 #include "gui/tests/GuiTest.h"
 #include "knowledge/HierarchyItem.h"
 #include "structures/ElementManager.h"
@@ -37,17 +38,9 @@ protected:
         return structure;
     }
 
-    static void CollectItems(const std::shared_ptr<Control>& control, std::vector<std::shared_ptr<MenuItem>>& items)
-    {
-        if (const auto item = std::dynamic_pointer_cast<MenuItem>(control))
-            items.push_back(item);
-        for (const auto& child : control->GetChildren())
-            CollectItems(child, items);
-    }
     static String Texts(const std::shared_ptr<Menu>& menu)
     {
-        std::vector<std::shared_ptr<MenuItem>> items;
-        CollectItems(menu, items);
+        const auto items = FindControls<MenuItem>(menu);
         String texts;
         for (const auto& item : items)
             texts += item->GetFullText().Trim() + "|";
@@ -55,8 +48,7 @@ protected:
     }
     static void Choose(const std::shared_ptr<Menu>& menu, const String& text)
     {
-        std::vector<std::shared_ptr<MenuItem>> items;
-        CollectItems(menu, items);
+        const auto items = FindControls<MenuItem>(menu);
         for (const auto& item : items)
             if (item->GetFullText().Trim() == text) {
                 MouseEventArgs event;

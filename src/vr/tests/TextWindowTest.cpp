@@ -2,11 +2,10 @@
 #include "gl/text/Font.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "testing/WaitUntil.h"
 #include "vr/kit/BlockLabel3D.h"
 #include "vr/kit/TextWindow3D.h"
 #include "vr/tests/RoomTest.h"
-
-#include <thread>
 
 using namespace osmara;
 
@@ -74,8 +73,7 @@ TEST_F(TextWindow, PicturesJoinTheirPage)
         GTEST_SKIP() << "An earlier test of this process has stopped the workers";
     ASSERT_TRUE(screen->Save("picture.png"));
     window->SetText("above\n<([picture.png])>\nbelow");
-    for (const int64_t start = Milliseconds(); Lines().size() < 3 && Milliseconds() - start < 20000;)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    WaitUntil([&] { return Lines().size() >= 3; });
     EXPECT_EQ(Lines(), Texts({"above", "picture", "below"}));
 }
 

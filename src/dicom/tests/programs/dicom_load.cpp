@@ -1,6 +1,7 @@
 // dicom_load FOLDER [OUT.nrrd]: files every file below a folder, prints the tree, and loads each greyscale series. The
 // last volume is written to the file.
 #include "dicom/ImageRecord.h"
+#include "dicom/tests/programs/AllSeries.h"
 #include "dicom/tests/programs/DicomTree.h"
 #include "foundation/DateTime.h"
 #include "foundation/FileList.h"
@@ -56,20 +57,18 @@ int main(int argc, char** argv)
     PrintTree(*directory);
 
     Volume::Pointer last;
-    for (const auto& patient : directory->GetPatients())
-        for (const auto& study : patient->GetChildren())
-            for (const auto& series : study->GetSeries()) {
-                if (!series->IsMonochrome())
-                    continue;
-                std::cout << series->GetTag(DCM_SeriesInstanceUID) << "\n";
-                const int64_t start = Milliseconds();
-                if (const auto volume = series->LoadVolume()) {
-                    Print(*volume, Milliseconds() - start);
-                    last = volume;
-                } else {
-                    std::cout << "  no volume\n";
-                }
-            }
+    for (const auto& series : AllSeries(*directory)) {
+        if (!series->IsMonochrome())
+            continue;
+        std::cout << series->GetTag(DCM_SeriesInstanceUID) << "\n";
+        const int64_t start = Milliseconds();
+        if (const auto volume = series->LoadVolume()) {
+            Print(*volume, Milliseconds() - start);
+            last = volume;
+        } else {
+            std::cout << "  no volume\n";
+        }
+    }
     if (argc > 2 && last)
         Write(*last, argv[2]);
 }

@@ -4,16 +4,14 @@
 
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
-#include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/tests/programs/AllSeries.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"
 #include "diffusion/NrrdFiles.h"
 #include "diffusion/TensorPictures.h"
 #include "platform/Files.h"
-
-#include <unistd.h>
+#include "testing/Trial.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -30,13 +28,11 @@ String InnerPath(const char* path)
 
 DicomImages FindSeries(const DicomDirectory& directory)
 {
-    for (const auto& patient : directory.GetPatients())
-        for (const auto& study : patient->GetChildren())
-            for (const auto& series : study->GetSeries()) {
-                series->ClassifySeries();
-                if (series->IsDti())
-                    return series->GetImages();
-            }
+    for (const auto& series : AllSeries(directory)) {
+        series->ClassifySeries();
+        if (series->IsDti())
+            return series->GetImages();
+    }
     throw DiffusionFailure("There is no series whose description contains \"DTI\".");
 }
 
@@ -66,12 +62,12 @@ int main(int argc, char** argv)
         std::cerr << "diffusion_tensors FOLDER OUT [LOWER]\n";
         return 2;
     }
-    const int answer = dup(STDOUT_FILENO);
-    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo goes there
+    FILE* const answer = AnswerStream();
     try {
-        dprintf(answer, "%s\n", Import(InnerPath(argv[1]), InnerPath(argv[2]), argc > 3 ? String(argv[3]).ToFloat() : 0));
+        std::fprintf(answer, "%s\n",
+                     Import(InnerPath(argv[1]), InnerPath(argv[2]), argc > 3 ? String(argv[3]).ToFloat() : 0));
     } catch (const std::exception& error) {
-        dprintf(answer, "%s\n", error.what());
+        std::fprintf(answer, "%s\n", error.what());
         return 1;
     }
 }

@@ -13,6 +13,7 @@
 #include "registration/Imprint.h"
 #include "registration/tests/programs/PrintPoint.h"
 #include "testing/TemporaryFolder.h"
+#include "testing/Trial.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -23,10 +24,7 @@ using namespace osmara;
 
 namespace {
 
-std::istream& operator>>(std::istream& words, glm::dvec3& point)
-{
-    return words >> point.x >> point.y >> point.z;
-}
+using osmara::operator>>;
 
 std::istream& operator>>(std::istream& words, DeformationGrid::Strength& strength)
 {

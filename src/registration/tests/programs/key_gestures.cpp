@@ -10,9 +10,8 @@
 #include "browser/SeriesImport.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
-#include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/tests/programs/AllSeries.h"
 #include "registration/KeyAlignView.h"
 #include "registration/tests/Pointer.h"
 #include "registration/tests/programs/PrintPoint.h"
@@ -53,14 +52,12 @@ bool Import(const String& folder)
 {
     const auto directory = std::make_shared<DicomDirectory>();
     ImportFolder(directory, folder);
-    for (const auto& patient : directory->GetPatients())
-        for (const auto& study : patient->GetChildren())
-            for (const auto& series : study->GetSeries()) {
-                ClearSceneVolumes();
-                const bool added = SeriesImport().Add(*series) != nullptr;
-                Scan = OpenSceneVolumes()->GetTexture(0);
-                return added;
-            }
+    for (const auto& series : AllSeries(*directory)) {
+        ClearSceneVolumes();
+        const bool added = SeriesImport().Add(*series) != nullptr;
+        Scan = OpenSceneVolumes()->GetTexture(0);
+        return added;
+    }
     return false;
 }
 

@@ -3,9 +3,9 @@
 #include "rt/PlacedMesh.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/programs/EmptyScene.h"
+#include "testing/Trial.h"
 
 #include <iostream>
-#include <unistd.h>
 
 using namespace osmara;
 
@@ -32,7 +32,7 @@ int main(int argc, char** argv)
         std::cerr << "rt_dvh FOLDER OUT.json\n";
         return 2;
     }
-    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
+    KeepLogOffOutput();
     if (WriteHistograms(std::filesystem::absolute(argv[1]), std::filesystem::absolute(argv[2])))
         return 0;
     std::cerr << "No histograms were written\n";
