@@ -17,15 +17,9 @@ public:
     void OnUpdate() override;
 
     // The numbers must live until others, or null, are bound. With both kinds bound, both are written and the floats
-    // are shown. Another thread that changes them does it in Access.
+    // are shown.
     void Bind(double* sixteenNumbers);
     void Bind(float* sixteenNumbers);
-    template <class Function>
-    void Access(Function function)
-    {
-        MutexLock guard(lock);
-        function();
-    }
 
 private:
     template <class Change>

@@ -11,7 +11,6 @@ public:
     ElementLink(String name, int top, int left, int width);
 
     void SetElementId(int32_t id);   // before the link is shown; an id without a structure still has its page
-    int32_t GetElementId() const { return elementId; }
 
     bool HitTest(const MouseEventArgs& event) const override;
     void Draw() override;

@@ -37,12 +37,6 @@ void FileDialog::SetCallback(Callback newCallback)
     callback.swap(newCallback);
 }
 
-String FileDialog::GetResult() const
-{
-    MutexLock guard(lock);
-    return result;
-}
-
 void FileDialog::Start()
 {
     if (busy.exchange(true))

@@ -22,7 +22,6 @@ public:
 
     void Start();                          // returns at once; does nothing while the dialog is open
     bool IsBusy() const { return busy; }   // from Start until the callback has returned
-    String GetResult() const;              // what was chosen last
 
 protected:
     struct Kind {
