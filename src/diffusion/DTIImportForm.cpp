@@ -12,6 +12,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
+#include "template/DataSynk.h"
 #include "views/VolumeSliceView.h"
 #include "volume/RGBVolume.h"
 
@@ -95,6 +96,10 @@ void DTIImportForm::Connect()
     Listen(cancelButton->clicked, [this](auto) { OnCancel(); });
     Listen(closeBox->clicked, [this](auto) { OnCancel(); });
     Listen(seriesView->DisplayChanged, [this](auto) { OnThresholdChanged(); });
+    Listen(BodyAreaClosed, [this] {
+        if (IsHidden())   // by going home; a form that is shown waits for the area that now opens
+            SetCalculator(nullptr);
+    });
 
     const auto views = MakeControl<QuadLayout>(DefaultSpacer(), seriesView, anisotropyView, previewView, 4);
     SetContent(Column({Row({finishButton, cancelButton}, QuadSpacer()), MakeControl<StretchFullLayout>(views)}));
