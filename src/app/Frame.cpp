@@ -72,11 +72,10 @@ static void RenderBothEyes(GLDocument& document, Begin begin)
 {
     const auto settings = DrawSettings();
     const auto camera = CameraMap.Find("MainView");
-    const bool hasScene = settings && camera;
-    const EyeOffset left = hasScene ? LeftEye(*settings) : EyeOffset();
+    const EyeOffset left = LeftEye(*settings);
     // Apart from pan and offset, which tasks and the mouse change meanwhile.
     const auto place = [&](double sceneUnits, double pixels) {
-        if (!hasScene)
+        if (!camera)
             return;
         camera->Change([&](CameraPose& pose) { pose.EyeX = sceneUnits; });
         settings->StereoEyeOffset = sceneUnits;

@@ -286,8 +286,8 @@ void SearchForm::OnUpdate()
     if (const auto document = Document.Get())
         captureButton->Bind(document->captureOverlayOn);
     captureButton->disabled = !CaptureDevice.Get();
-    if (const auto settings = DrawSettings(); settings && Settings::StereoMode != Settings::NoStereo)
-        reverseEyesButton->Bind(&settings->ReverseEyes);
+    if (Settings::StereoMode != Settings::NoStereo)
+        reverseEyesButton->Bind(&DrawSettings()->ReverseEyes);
     MinimalForm::OnUpdate();
 }
 

@@ -102,7 +102,7 @@ void ShaderEditorForm::ShowText()
 void ShaderEditorForm::Apply()
 {
     const auto settings = DrawSettings();
-    const bool show2D = settings && settings->Show2DView, show3D = settings && settings->Show3DView;
+    const bool show2D = settings->Show2DView, show3D = settings->Show3DView;
     const auto document = Document.Get();
     if (document)
         document->DrawFrame(true, true);
@@ -111,10 +111,8 @@ void ShaderEditorForm::Apply()
     SetClipboardText(editor->GetText());
     if (document)
         document->DrawFrame(true, true);
-    if (settings) {
-        settings->Show2DView = show2D;
-        settings->Show3DView = show3D;
-    }
+    settings->Show2DView = show2D;
+    settings->Show3DView = show3D;
 }
 
 void ShaderEditorForm::Rebuild()

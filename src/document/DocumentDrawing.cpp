@@ -55,8 +55,7 @@ void GLDocument::DrawScene()
 
 void GLDocument::DrawStructureName()
 {
-    const auto settings = DrawSettings();
-    if (!bodyAreaActive || currentStructureName.empty() || !settings || !settings->ShowNames || OpenPopup.Get())
+    if (!bodyAreaActive || currentStructureName.empty() || !DrawSettings()->ShowNames || OpenPopup.Get())
         return;
     const MouseEventArgs pointer = LastGuiMouseEvent();
     const int lineHeight = GuiFont->GetLineHeight();

@@ -30,9 +30,9 @@ void GLDocument::OnUpdate()
         RequestFrame();
     }
 
-    if (const auto settings = DrawSettings())
-        settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) ||
-                                 (Features.showsPreview3D && Features.showsPreview3D());
+    const auto settings = DrawSettings();
+    settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) ||
+                             (Features.showsPreview3D && Features.showsPreview3D());
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
     if (!bodyAreaActive)

@@ -77,9 +77,8 @@ void GLDocument::EnterCaptureMode()
         HideAllChildren(*document);
         if (const auto form = CaptureModeFormInstance.Get())
             form->Show(true);
-        const auto settings = DrawSettings();
-        if (settings && document->GetBackgroundControl())
-            settings->Show3DView = false;
+        if (document->GetBackgroundControl())
+            DrawSettings()->Show3DView = false;
     });
 }
 

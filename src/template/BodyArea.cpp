@@ -42,10 +42,8 @@ void BodyArea::SetBodyArea(int number)
     ClickCaption.Set("");
     ResetTransforms();
     placement.Change([](TemplatePlacement& place) { place.viewOrientation = AxialPlane; });
-    if (const auto settings = DrawSettings()) {
-        settings->Reset(TileWidth(), TileHeight());
-        settings->ViewZoom = ZoomToFit(*opened);
-    }
+    DrawSettings()->Reset(TileWidth(), TileHeight());
+    DrawSettings()->ViewZoom = ZoomToFit(*opened);
     CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) { pose.Distance = static_cast<float>(opened->DiagonalMm()); });
 }
 
@@ -56,10 +54,8 @@ void BodyArea::ResetTransforms()
 
 void BodyArea::ResetView()
 {
-    if (const auto settings = DrawSettings()) {
-        settings->Reset(TileWidth(), TileHeight());
-        settings->ViewZoom = ZoomToFit(*GetGeometry());
-    }
+    DrawSettings()->Reset(TileWidth(), TileHeight());
+    DrawSettings()->ViewZoom = ZoomToFit(*GetGeometry());
     placement.Change([](TemplatePlacement& place) {
         place.viewTranslate = place.secondViewTranslate = glm::dvec4(0);
         place.secondViewRotate = glm::dmat4(1);

@@ -63,7 +63,7 @@ glm::dvec4 NormalOf(const glm::dmat4& orientation)
 void BodyArea::Render2DView(const View& view)
 {
     const auto settings = DrawSettings();
-    if (!view || !settings)
+    if (!view)
         return;
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -Depth, Depth);
@@ -92,7 +92,7 @@ glm::dmat4 BodyArea::GetViewMatrix(double width, double height, const glm::dmat4
 void BodyArea::Draw2DView(const View& view, const glm::dvec4& position, const glm::dmat4& orientation,
                           const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections)
 {
-    if (!view || !DrawSettings())
+    if (!view)
         return;
     const double x = view->Width() / 2.0, y = view->Height() / 2.0;
     const FlatView flat(*view, glm::ortho<double>(-x, x, -y, y, -Depth, Depth), GetViewMatrix(2 * x, 2 * y, orientation));

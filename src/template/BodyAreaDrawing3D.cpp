@@ -47,7 +47,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
                           const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawStructures, bool useRayCasting)
 {
     const auto settings = DrawSettings();
-    if (!view || !camera || !settings)
+    if (!view || !camera)
         return;
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 sceneMatrix = modelMatrix * matrices.viewMatrix;

@@ -37,7 +37,7 @@ void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, con
 void BodyArea::StepViewTransition()
 {
     const auto current = DrawSettings();
-    if (!transitionActive || !current)
+    if (!transitionActive)
         return;
     Transition target = transition.Get();
     const bool wasTracked = target.settings.FollowClick;

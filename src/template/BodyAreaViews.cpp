@@ -35,8 +35,7 @@ void BodyArea::UpdateMatrices()
         current.LimitScales();
         place = current;
     });
-    const auto current = DrawSettings();
-    const CurrentDrawSettings settings = current ? *current : CurrentDrawSettings();
+    const CurrentDrawSettings settings = *DrawSettings();
     const TemplateMatrices matrices(place, GetExtentMm(), settings);
     drawn.Change([&](Drawn& last) {
         last.settings = settings;
@@ -58,13 +57,13 @@ void BodyArea::DrawViews()
         return;
 
     const auto settings = DrawSettings();
-    if (settings && settings->Render3DView && settings->Show3DView && sceneVolume.Get()) {
+    if (settings->Render3DView && settings->Show3DView && sceneVolume.Get()) {
         const auto camera = CameraMap.FindOrMake("MainView");
         const auto view = FrameBufferObjects.Get("BodyArea3D", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
         if (view && HasChanged(drawn3D, SceneLook(*this, *view, camera.get())))
             Draw3DView(view, camera, glm::dmat4(1), nullptr, true, true);
     }
-    if (settings && settings->Show2DView) {
+    if (settings->Show2DView) {
         const auto view = FrameBufferObjects.Get("BodyArea2D", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
         const bool isTurned = LastMouseEvent.Get().middleDown;   // by a drag, until the button is let go
         if (view && (HasChanged(drawn2D, SceneLook(*this, *view, nullptr)) || isTurned || wasTurned))
@@ -126,7 +125,7 @@ void PresentLayer(const char* name, int layer, bool isFlat)
 void BodyArea::PresentViews()
 {
     const auto settings = DrawSettings();
-    if (!settings || GetGeometry()->existingSlices.empty())
+    if (GetGeometry()->existingSlices.empty())
         return;
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
     const auto present3D = [&] {

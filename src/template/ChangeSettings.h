@@ -8,10 +8,7 @@ namespace osmara {
 // The draw settings belong to the main thread: others look at those of the last frame, and change them so.
 inline void ChangeSettings(std::function<void(CurrentDrawSettings&)> change)
 {
-    RunOnGuiThread("ChangeSettings", [change = std::move(change)] {
-        if (const auto settings = DrawSettings())
-            change(*settings);
-    });
+    RunOnGuiThread("ChangeSettings", [change = std::move(change)] { change(*DrawSettings()); });
 }
 
 }

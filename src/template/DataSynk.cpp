@@ -30,8 +30,7 @@ DataSynk::DataSynk()
       volumeRenderer(std::make_shared<VolumeRenderer>()), bodyArea(std::make_shared<BodyArea>()),
       sceneVolume(std::make_shared<VolumeTexture>()), alignmentFiles(std::make_shared<AlignmentFiles>())
 {
-    if (const auto settings = DrawSettings())
-        settings->Show2DView = false;   // until there is a body area
+    DrawSettings()->Show2DView = false;   // until there is a body area
 }
 
 DataSynk::~DataSynk()

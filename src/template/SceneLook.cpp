@@ -36,8 +36,7 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
       scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get())),
       grid{area.displacementGrid.Get()}
 {
-    if (const auto current = DrawSettings())
-        settings = *current;
+    settings = *DrawSettings();
     const TemplateMatrices matrices = area.GetMatrices();
     viewMatrix = matrices.viewMatrix;
     placementMatrix = matrices.placementMatrix;

@@ -70,9 +70,9 @@ void SettingsBindings::Bind(const std::shared_ptr<CheckBox>& box, bool CurrentDr
 
 void SettingsBindings::Update() const
 {
-    if (const auto settings = DrawSettings())
-        for (const auto& update : updates)
-            update(*settings);
+    const auto settings = DrawSettings();
+    for (const auto& update : updates)
+        update(*settings);
 }
 
 }

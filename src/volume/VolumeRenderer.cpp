@@ -84,8 +84,7 @@ void SetLight(const Shader& program, const glm::dmat4& sceneFromVolume, const gl
     SetVector(program, "EyePos", glm::length(direction) > 0 ? glm::vec3(glm::normalize(direction)) : glm::vec3(0));
     SetVector(program, "LightPos", glm::vec3(volumeFromScene * glm::dvec3(beside * eye)));
 
-    const auto inForce = DrawSettings();
-    const CurrentDrawSettings settings = inForce ? *inForce : CurrentDrawSettings();
+    const CurrentDrawSettings settings = *DrawSettings();
     SetVector(
         program, "Lights",
         glm::vec4(settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess));

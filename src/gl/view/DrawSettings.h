@@ -76,7 +76,7 @@ struct CurrentDrawSettings {
     void TakeSwitches(const CurrentDrawSettings& stored);       // those of a stored presentation, which do not glide
 };
 
-// The settings in force, made when first asked for. Empty once the program is ending.
+// The settings in force, made when first asked for. Never empty.
 std::shared_ptr<CurrentDrawSettings> DrawSettings();
 
 }

@@ -161,7 +161,7 @@ void OpacityForm::OnUpdate()
 {
     const auto area = OpenArea();
     const auto settings = DrawSettings();
-    if (!area || !settings) {
+    if (!area) {
         Hide();
         return;
     }

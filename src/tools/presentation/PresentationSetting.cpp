@@ -16,8 +16,7 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
     PresentationSetting preset;
     if (const auto mainView = CameraMap.Find("MainView"))
         preset.camera = *mainView;
-    if (const auto settings = DrawSettings())
-        preset.drawSettings = *settings;
+    preset.drawSettings = *DrawSettings();
     preset.visibility = ElementManager::GetVisibilityList();
     if (const auto area = scene.GetBodyArea()) {
         preset.clickInTemplate = CurrentMatrices(*area).ToTemplate(area->GetClickPosition());

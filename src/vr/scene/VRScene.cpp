@@ -79,14 +79,13 @@ std::shared_ptr<Form3D> MakeControlsPanel(const std::shared_ptr<Form3D>& slicePa
     panel->AddChild(title);
 
     const auto toggle2D = [slicePanel] {
-        if (const auto settings = DrawSettings()) {
-            settings->Show2DView = !settings->Show2DView;
-            slicePanel->hidden = !settings->Show2DView;
-        }
+        const auto settings = DrawSettings();
+        settings->Show2DView = !settings->Show2DView;
+        slicePanel->hidden = !settings->Show2DView;
     };
     const auto toggle3D = [] {
-        if (const auto settings = DrawSettings())
-            settings->Show3DView = !settings->Show3DView;
+        const auto settings = DrawSettings();
+        settings->Show3DView = !settings->Show3DView;
     };
     const auto toggleRegionTool = [] {
         if (const auto form = OpacityFormInstance.Get();
