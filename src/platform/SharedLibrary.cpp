@@ -1,6 +1,9 @@
 #include "platform/SharedLibrary.h"
 
+#include <vector>
+
 #include <dlfcn.h>
+#include <link.h>
 
 namespace osmara {
 
@@ -18,6 +21,20 @@ SharedLibrary::~SharedLibrary()
 void* SharedLibrary::Find(const char* name) const
 {
     return handle ? dlsym(handle, name) : nullptr;
+}
+
+void KeepLibrariesForSanitizer()
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    std::vector<std::string> paths;
+    const auto note = [](dl_phdr_info* library, size_t, void* list) {
+        static_cast<std::vector<std::string>*>(list)->push_back(library->dlpi_name);
+        return 0;
+    };
+    dl_iterate_phdr(note, &paths);
+    for (const std::string& path : paths)
+        dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);   // never closed
+#endif
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "platform/PrintScreenKey.h"
 #include "platform/Resources.h"
+#include "platform/SharedLibrary.h"
 
 #include <SDL2/SDL.h>
 #include <png.h>
@@ -180,6 +181,7 @@ std::string Open(const Setup& setup)
 
 void Close()
 {
+    KeepLibrariesForSanitizer();
     printScreen.reset();
     for (SDL_Cursor*& cursor : cursors)
         if (cursor)
