@@ -122,6 +122,9 @@ void EndWithin(unsigned seconds)
     if (isSet.test_and_set())
         return;
     signal(SIGALRM, SIG_DFL);   // whoever started the program may have had it ignored
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    seconds *= 10;   // its report at the end takes time
+#endif
     alarm(seconds);
 }
 
