@@ -33,7 +33,7 @@ Solid BothSides(const Solid& left);
 // Densities with contrast medium in the vessels.
 namespace tissues {
 inline const Tissue bone{250, 900, 2}, thinBone{500, 900, 1.5}, cartilage{130}, artery{225}, vein{175}, fat{-100},
-    air{-1000, 40, 1.5}, fluid{10}, gland{95, 60, 1}, muscle{62, -20, 1};
+    air{-1000, 40, 1.5}, gland{95, 60, 1}, muscle{62, -20, 1};
 }
 
 }

@@ -23,7 +23,6 @@ public:
 
     std::vector<char> bytes;   // after compressing the zlib stream, after reading the expanded data
 
-    int32_t CompressedSize() const { return compressedSize; }   // -1 without a zlib stream
     uint32_t UncompressedSize() const { return uncompressedSize; }
 
 private:

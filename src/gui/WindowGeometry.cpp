@@ -61,11 +61,6 @@ static float Ratio(int numerator, int denominator)
     return static_cast<float>(std::max(numerator, 1)) / static_cast<float>(std::max(denominator, 1));
 }
 
-float TileAspectRatio()
-{
-    return Ratio(geometry.tileWidth, geometry.tileHeight);
-}
-
 float GetGuiScaleX()
 {
     return Ratio(geometry.tileWidth, geometry.guiWidth);

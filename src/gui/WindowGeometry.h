@@ -15,8 +15,6 @@ int GuiHeight();
 void UpdateWindowGeometry(int clientWidth,
                           int clientHeight);   // after each change of the window's size or the settings
 
-float TileAspectRatio();
-
 float GetGuiScaleX();   // window pixels per GUI pixel
 float GetGuiScaleY();
 MouseEventArgs WindowToGui(MouseEventArgs event);

@@ -57,7 +57,6 @@ public:
     Color GetBaseColor() const;
     void SetBaseColor(const Color& color);
 
-    uint64_t GetTableSize() const { return tableSize; }
     void SetTableSize(uint64_t entries) { tableSize = entries; }
 
     // Call one of these after changes; the table is made when the texture is next asked for.

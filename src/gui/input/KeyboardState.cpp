@@ -38,9 +38,4 @@ bool IsHeld(int key)
     return StateOf(key) & 128;
 }
 
-bool IsToggled(int key)
-{
-    return StateOf(key) & 1;
-}
-
 }

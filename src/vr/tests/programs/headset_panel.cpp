@@ -9,12 +9,12 @@
 #include "foundation/DateTime.h"
 #include "foundation/Settings.h"
 #include "platform/Window.h"
+#include "testing/Trial.h"
 #include "vr/HeadsetFeature.h"
 #include "vr/kit/Menu3D.h"
 #include "vr/kit/PrimaryControl3D.h"
 
 #include <cstdio>
-#include <unistd.h>
 
 using namespace osmara;
 
@@ -47,14 +47,13 @@ int main(int argc, char** argv)
     }
     const auto number = [&](int index) { return String(argv[index]).ToFloat(); };
 
-    const int answers = dup(STDOUT_FILENO);
-    dup2(STDERR_FILENO, STDOUT_FILENO);   // the log's echo
+    FILE* const answers = AnswerStream();
 
     AddHeadset(Features);
     Settings::WindowWidth = 320;
     Settings::WindowHeight = 240;
     if (!IsHeadsetAvailable() || !CreateGLWindow("Headset Panel")) {
-        dprintf(answers, "no headset\n");
+        std::fprintf(answers, "no headset\n");
         return 1;
     }
 
@@ -71,6 +70,6 @@ int main(int argc, char** argv)
     headset->Shutdown();
     const bool isHovered = panel->IsHovered();
     ShutDown();
-    dprintf(answers, "%s\n", !isConnected ? "no headset" : isHovered ? "hovered" : "not hovered");
+    std::fprintf(answers, "%s\n", !isConnected ? "no headset" : isHovered ? "hovered" : "not hovered");
     return isConnected ? 0 : 1;
 }
