@@ -19,8 +19,8 @@ inline void NeedDisplay(char** argv)
         execl("./with-display.sh", "with-display.sh", argv[0], nullptr);
 }
 
-// A measurement in a process of its own, since the library's context and ours don't get along within one. Make it before
-// there is any context or thread; it waits until it is asked.
+// A measurement in a process of its own, since the library's context and ours don't get along within one. Make it
+// before there is any context or thread; it waits until it is asked.
 class Yardstick {
 public:
     explicit Yardstick(const std::function<double()>& measure)

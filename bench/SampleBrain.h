@@ -14,7 +14,8 @@ inline std::shared_ptr<BodyArea> OpenSampleBrain()
     constexpr int brain = 5;
     const std::filesystem::path build = std::filesystem::canonical("/proc/self/exe").parent_path().parent_path();
     std::filesystem::current_path(build);
-    if (std::system("content/make_content program >/dev/null") != 0 || !StartOffscreenScene("program", 1600, 900) || !LoadOffscreenFonts())
+    if (std::system("content/make_content program >/dev/null") != 0 || !StartOffscreenScene("program", 1600, 900) ||
+        !LoadOffscreenFonts())
         return nullptr;
     const auto area = OpenBodyAreaAndWait(brain);
     DrawSettings()->Show2DView = false;   // frames cost nothing but the matrices

@@ -39,7 +39,8 @@ public:
 
     String Archive(const std::string& name) const
     {
-        const String index = DicomDirectory::SaveArchive(*disc->GetPatients()[0]->GetChild(0), Inner(name), "A7", "Trial");
+        const String index =
+            DicomDirectory::SaveArchive(*disc->GetPatients()[0]->GetChild(0), Inner(name), "A7", "Trial");
         if (index.empty())
             throw std::runtime_error("archiving failed");
         return index;
@@ -93,7 +94,8 @@ double Starting(int studies)
 
 int main()
 {
-    const double few = InNewProcess([] { return PeakGrowth(200); }), many = InNewProcess([] { return PeakGrowth(2000); });
+    const double few = InNewProcess([] { return PeakGrowth(200); }),
+                 many = InNewProcess([] { return PeakGrowth(2000); });
     const double starting = Starting(1000) / Starting(100);
     MeasureArchiving();   // last, since it leaves memory behind
     Report("growth of the peak memory, 2,000 images / 200", many / few, 1.5);

@@ -32,11 +32,13 @@ static void MeasureFrame()
 {
     const std::vector<uint8_t> pixels(Width * Height * 3, 100);
     GLTexture plain;
-    const double upload = Seconds([&] {
-        plain.Upload2D(pixels.data(), Width, Height, GL_UNSIGNED_BYTE, GL_BGR, GL_RGB8, GL_CLAMP_TO_EDGE);
-        plain.Draw(0, 0, Width, Height);
-        glFinish();
-    }, 20);
+    const double upload = Seconds(
+        [&] {
+            plain.Upload2D(pixels.data(), Width, Height, GL_UNSIGNED_BYTE, GL_BGR, GL_RGB8, GL_CLAMP_TO_EDGE);
+            plain.Draw(0, 0, Width, Height);
+            glFinish();
+        },
+        20);
 
     VideoPicture picture;
     picture.Open();
@@ -44,10 +46,12 @@ static void MeasureFrame()
     double shown = 1e9;
     for (int i = 0; i < 20; ++i) {
         picture.Take(&header, pixels.data());   // on the grabber's time
-        shown = std::min(shown, Seconds([&] {
-            picture.Draw({0, 0, Width, Height});
-            glFinish();
-        }, 1));
+        shown = std::min(shown, Seconds(
+                                    [&] {
+                                        picture.Draw({0, 0, Width, Height});
+                                        glFinish();
+                                    },
+                                    1));
     }
     Report("new frame of 1920 x 1080 / plain upload and draw", shown / upload, 1.3);
 }
@@ -61,7 +65,8 @@ struct FrameCounter : Control {
 static int FramesAtRest(FrameCounter& counter)
 {
     const auto run = [](int milliseconds) {
-        for (const int64_t start = Milliseconds(); Milliseconds() - start < milliseconds; std::this_thread::sleep_for(16ms))
+        for (const int64_t start = Milliseconds(); Milliseconds() - start < milliseconds;
+             std::this_thread::sleep_for(16ms))
             RunFrame();
     };
     run(500);
@@ -88,7 +93,8 @@ static void MeasureRest()
         VirtualPad pad;
         pad.Set(SDL_CONTROLLER_BUTTON_LEFTSTICK, true);
         pad.Set(SDL_CONTROLLER_BUTTON_RIGHTSTICK, true);
-        Report("frames at rest with a controller and the test card / without", double(FramesAtRest(*counter)) / without, 2.5);
+        Report("frames at rest with a controller and the test card / without", double(FramesAtRest(*counter)) / without,
+               2.5);
     }
     StopMouseInput(5000);
     document->StopServices(5000);
@@ -100,8 +106,9 @@ int main()
     const TemporaryFolder folder;
     std::filesystem::current_path(folder.Path());
     GetBaseDirectory();
-    ReplaceFile("SCPSettings.xml", String::Format(R"(<Settings><Setting Alias="B" Title="B" Port="%d" UseTLS="false"/></Settings>)",
-                                                  30000 + getpid() % 10000));
+    ReplaceFile("SCPSettings.xml",
+                String::Format(R"(<Settings><Setting Alias="B" Title="B" Port="%d" UseTLS="false"/></Settings>)",
+                               30000 + getpid() % 10000));
     Settings::GuiScalePercent = 100;
     UpdateWindowGeometry(Width, Height);
     StartOffscreenGL();

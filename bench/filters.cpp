@@ -59,7 +59,9 @@ int main()
     const unsigned volume = head->volumeTexture.Texture();
     const TextureName picture = CreateTextureLike(volume, GL_RGBA32F, {512, 512, 1});
     const glm::vec3 spacing(head->spacingMm);
-    Report("one symmetry picture, in copies",
-           Seconds([&] { good &= finder.Calculate(volume, picture, {0.7f, 1.1f}, &spacing.x); }) / oneCopy, 2);
+    Report("one symmetry picture, in copies", Seconds([&] {
+                                                  good &= finder.Calculate(volume, picture, {0.7f, 1.1f}, &spacing.x);
+                                              }) / oneCopy,
+           2);
     return !good;
 }

@@ -39,19 +39,23 @@ static void MeasureSearches(BodyArea& area)
     ProgressIndicator progress;
     std::vector<glm::dvec3> loop;
     for (int i = 0; i < 200; ++i)
-        loop.emplace_back(90 + 50 * std::cos(i * glm::two_pi<double>() / 200), 108 + 50 * std::sin(i * glm::two_pi<double>() / 200), 77);
+        loop.emplace_back(90 + 50 * std::cos(i * glm::two_pi<double>() / 200),
+                          108 + 50 * std::sin(i * glm::two_pi<double>() / 200), 77);
     double loopSeconds = 1e9, drillSeconds = 1e9;
     for (int run = 0; run < 5; ++run) {
         area.ClearRegionsOfInterest();
         area.roiPool.Create(loop, area.GetGeometry()->voxelSizeMm, Color::White);
         area.SetDrillToolRegion(area.GetMatrices().ToView({10, 60, 50}), area.GetMatrices().ToView({171, 160, 110}), 5);
         loopSeconds = std::min(loopSeconds, Seconds([&] { area.CheckRoiIntersections(progress, [](auto) {}); }, 1));
-        drillSeconds = std::min(drillSeconds, Seconds([&] { area.CalculateDrillIntersections(progress, [](auto) {}); }, 1));
+        drillSeconds =
+            std::min(drillSeconds, Seconds([&] { area.CalculateDrillIntersections(progress, [](auto) {}); }, 1));
     }
     Report("search with a loop / VTK's collision filter",
            loopSeconds / CollisionFilterSeconds(area, *area.roiPool.GetElements().front()->GetObject()), 0.1);
     Report("search with a drill / VTK's collision filter",
-           drillSeconds / CollisionFilterSeconds(area, *area.customObjects->FindByName("Drill Tool Region", false)->GetObject()), 0.1);
+           drillSeconds /
+               CollisionFilterSeconds(area, *area.customObjects->FindByName("Drill Tool Region", false)->GetObject()),
+           0.1);
 }
 
 static void MeasureRows()

@@ -80,7 +80,8 @@ int main()
     GLTexture texture;
     const auto upload = [&](bool changing) {
         for (int i = 0; i < 1000; ++i)
-            texture.Upload2D(table.data(), 4096 + (changing && i % 2), 1, GL_FLOAT, GL_RGBA, GL_RGBA16, GL_CLAMP_TO_EDGE);
+            texture.Upload2D(table.data(), 4096 + (changing && i % 2), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
+                             GL_CLAMP_TO_EDGE);
         glFinish();
         DeleteReleasedNames();
     };

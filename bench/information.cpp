@@ -23,12 +23,14 @@ struct Times {
 
 static double FrameSeconds(Control& form)
 {
-    return Seconds([&] {
-        form.Update();
-        LookOf(form);
-        form.Render();
-        glFinish();
-    }, 30);
+    return Seconds(
+        [&] {
+            form.Update();
+            LookOf(form);
+            form.Render();
+            glFinish();
+        },
+        30);
 }
 
 // Whether so many more events than one change the selection.
@@ -50,11 +52,13 @@ static Times MeasurePage(int links)
     for (int id = 1000; id < 1000 + links; ++id)
         text += "<{" + String(ElementManager::GetElement(id, true)->id) + ", A structure with a name}>\n";
     const auto form = MakeControl<HTMLForm>("HTMLForm", 0, 0, 500, 700);
-    const double showing = Seconds([&] {
-        form->NavigateTo(1);
-        form->page->ShowPage(1, text);
-        RunGuiTasks();
-    }, 3);
+    const double showing = Seconds(
+        [&] {
+            form->NavigateTo(1);
+            form->page->ShowPage(1, text);
+            RunGuiTasks();
+        },
+        3);
     if (links == 50)
         ReportHovering("views drawn for 100 moves within a link", *form->page->GetChildren()[0]);
     return {showing, FrameSeconds(*form)};

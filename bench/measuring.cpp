@@ -46,7 +46,8 @@ static void MeasureProximity(BodyArea& area)
     };
     Report("proximity, evenly scaled / VTK's locators", secondsWith(glm::dvec3(1.1), 5) / yardstick, 1.2);
     Report("proximity, stretched / VTK's locators", secondsWith({1.3, 1, 1}, 5) / yardstick, 2);
-    Report("proximity, first after the placement changed / VTK's locators", secondsWith({1, 1.3, 0.9}, 1) / yardstick, 2);
+    Report("proximity, first after the placement changed / VTK's locators", secondsWith({1, 1.3, 0.9}, 1) / yardstick,
+           2);
 }
 
 static void MeasureRadius()

@@ -33,17 +33,20 @@ static std::vector<String> MeasureMemory()
 
 static void MeasureScan(const std::vector<String>& names)
 {
-    const double yardstick = Seconds([&] {
-        std::vector<FloatImage::Pointer> images;
-        for (const String& name : names) {
-            const auto reader = itk::ImageFileReader<FloatImage>::New();
-            reader->SetImageIO(itk::NiftiImageIO::New());
-            reader->SetFileName(NativePath(folder + name));
-            reader->Update();
-            images.push_back(reader->GetOutput());
-        }
-    }, 3);
-    Report("a scan, against ITK's reader on one file after the other", Seconds([] { ScanNiftiFolder(folder); }, 3) / yardstick, 0.6);
+    const double yardstick = Seconds(
+        [&] {
+            std::vector<FloatImage::Pointer> images;
+            for (const String& name : names) {
+                const auto reader = itk::ImageFileReader<FloatImage>::New();
+                reader->SetImageIO(itk::NiftiImageIO::New());
+                reader->SetFileName(NativePath(folder + name));
+                reader->Update();
+                images.push_back(reader->GetOutput());
+            }
+        },
+        3);
+    Report("a scan, against ITK's reader on one file after the other",
+           Seconds([] { ScanNiftiFolder(folder); }, 3) / yardstick, 0.6);
 }
 
 static double SecondsToView(const std::shared_ptr<NiftiFile>& file, int count)

@@ -110,7 +110,8 @@ void Measure(const BodyArea& area, const std::string& name, float opacity, doubl
     DualDepthPeel peel;
     const auto target = FrameBufferObjects.Get("View", 2, Width, Height, GL_TEXTURE_2D).lock();
     const auto draw = [&] {
-        peel.Render(target, 0, scene, opacity < 1 ? DualDepthPeel::Surfaces::Transparent : DualDepthPeel::Surfaces::AllOpaque);
+        peel.Render(target, 0, scene,
+                    opacity < 1 ? DualDepthPeel::Surfaces::Transparent : DualDepthPeel::Surfaces::AllOpaque);
         glFinish();
     };
     const auto compare = [&](const char* how) {
@@ -118,7 +119,8 @@ void Measure(const BodyArea& area, const std::string& name, float opacity, doubl
         peel.Peel(target, 1, scene);
         Report((name + how + ", percent of pixels unlike the peeling's").c_str(),
                PercentDifferent(ReadPicture(target->ColorTexture(0), Width, Height),
-                                ReadPicture(target->ColorTexture(1), Width, Height)), 0.1);
+                                ReadPicture(target->ColorTexture(1), Width, Height)),
+               0.1);
     };
     compare("");
     Report((name + ", against the visualisation library").c_str(), Seconds(draw) / yardstick, atMost);

@@ -59,7 +59,8 @@ struct Scan {
 // With folds, and a bright rod that winds through it.
 float Ball(const glm::vec3& at, float)
 {
-    const float r = glm::length(at), folds = 0.5f + 0.12f * std::sin(9 * at.x) * std::cos(7 * at.y) * std::sin(8 * at.z);
+    const float r = glm::length(at),
+                folds = 0.5f + 0.12f * std::sin(9 * at.x) * std::cos(7 * at.y) * std::sin(8 * at.z);
     const bool rod = std::hypot(at.x - 0.3f * std::sin(4 * at.z), at.y) < 0.12f && r < 0.8f;
     return std::max(std::clamp((0.95f - r) * 4, 0.0f, 1.0f) * folds, rod ? 0.95f : 0.0f);
 }
@@ -75,10 +76,20 @@ float Chest(const glm::vec3& at, float noise)
 }
 
 const Scan Scans[] = {
-    {"ball", glm::ivec3(256), Ball, 0.25f,
-     {{0, 0, 0, 0, 0}, {0.25f, 0, 150, 50, 25}, {0.45f, 0.015f, 230, 130, 75}, {0.7f, 0.03f, 255, 200, 150}, {1, 0.8f, 255, 255, 255}},
+    {"ball",
+     glm::ivec3(256),
+     Ball,
+     0.25f,
+     {{0, 0, 0, 0, 0},
+      {0.25f, 0, 150, 50, 25},
+      {0.45f, 0.015f, 230, 130, 75},
+      {0.7f, 0.03f, 255, 200, 150},
+      {1, 0.8f, 255, 255, 255}},
      0.33},
-    {"bones of a large CT", {512, 512, 600}, Chest, 0.01f,
+    {"bones of a large CT",
+     {512, 512, 600},
+     Chest,
+     0.01f,
      {{0, 0, 0, 0, 0}, {0.31f, 0, 60, 30, 20}, {0.45f, 0.6f, 110, 100, 85}, {1, 0.9f, 130, 130, 125}},
      0.2},
 };
@@ -107,7 +118,8 @@ void Measure(const Scan& scan, double yardstick)
         for (const int layer : {2, 3})
             target->SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         FrameBufferObject::Unbind();
-        const auto camera = std::make_shared<Camera>(glm::dvec3(angle += 120, 20, 0), glm::dvec3(0, 0, scan.Distance()));
+        const auto camera =
+            std::make_shared<Camera>(glm::dvec3(angle += 120, 20, 0), glm::dvec3(0, 0, scan.Distance()));
         renderer.Render(target, glm::dmat4(1), set, nullptr, camera, set->GetCenter());
         glFinish();
     };
@@ -131,7 +143,8 @@ void Measure(const Scan& scan, double yardstick)
     };
     const Picture leaping = drawPlainThenCut();
     volume->TextureWasWritten();
-    Report((scan.name + ", percent of pixels that the leaps change").c_str(), PercentDifferent(leaping, drawPlainThenCut()), 0.1);
+    Report((scan.name + ", percent of pixels that the leaps change").c_str(),
+           PercentDifferent(leaping, drawPlainThenCut()), 0.1);
 }
 
 double YardstickTime(const Scan& scan)

@@ -36,11 +36,13 @@ static void MeasureHistogram(const OffscreenScreen& screen)
     const auto own = scan->histogram;
     const auto draw = [&](size_t bins) {
         scan->histogram.assign(bins, glm::vec4(0.7f));
-        return Seconds([&] {
-            screen.Bind();
-            editor->Render();
-            glFinish();
-        }, 20);
+        return Seconds(
+            [&] {
+                screen.Bind();
+                editor->Render();
+                glFinish();
+            },
+            20);
     };
     Report("histogram of 8192 bins / of 512", draw(8192) / draw(512), 1.5);
     scan->histogram = own;
@@ -96,11 +98,13 @@ static double NewImage(size_t slices)
     image->SetRegions(itk::Size<3>{512, 512, slices});
     image->Allocate();
     image->FillBuffer(1);
-    return Seconds([&] {
-        view->SetImage(nullptr);
-        view->SetImage(image, {0, 2});
-        glFinish();
-    }, 20);
+    return Seconds(
+        [&] {
+            view->SetImage(nullptr);
+            view->SetImage(image, {0, 2});
+            glFinish();
+        },
+        20);
 }
 
 int main()

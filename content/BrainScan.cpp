@@ -25,7 +25,8 @@ std::vector<float> ReadScan(const std::string& name, const Grid& grid)
         throw std::runtime_error(name + " is not read: " + reading.remark);
     const FloatImage& image = *reading.image;
     for (int axis = 0; axis < 3; ++axis)
-        if (image.GetDirection()[axis][axis] < 0.99 || int(image.GetBufferedRegion().GetSize()[axis]) != grid.size[axis])
+        if (image.GetDirection()[axis][axis] < 0.99 ||
+            int(image.GetBufferedRegion().GetSize()[axis]) != grid.size[axis])
             throw std::runtime_error(name + " has other axes or another size than expected");
     return {image.GetBufferPointer(), image.GetBufferPointer() + grid.Count()};
 }

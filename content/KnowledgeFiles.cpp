@@ -262,8 +262,8 @@ bool WriteTumorStages(const String& path)
                 for (const char* nStage : nStages) {
                     ++key;
                     file.Put(key, site.area != FemaleAbdomen, site.area != MaleAbdomen, int(site.area), site.name,
-                             int(cell), tStage, nStage, key, FindStructure(site.target).id, site.midline,
-                             site.lateral, site.neighbours.size());
+                             int(cell), tStage, nStage, key, FindStructure(site.target).id, site.midline, site.lateral,
+                             site.neighbours.size());
                     for (const char* name : site.neighbours) {
                         const Structure& neighbour = FindStructure(name);
                         file.Put(neighbour.id, true, !neighbour.sided);
@@ -328,7 +328,8 @@ bool WriteIntelligence(const String& path)
     RecordWriter file(path, dataFileTexts.simulations);
     file.Put(SampleRules().size());
     for (const SampleRule& rule : SampleRules()) {
-        file.Put(rule.id, true, rule.id, rule.title, String("Sample rule, no clinical knowledge: ") + rule.text, rule.involved.size());
+        file.Put(rule.id, true, rule.id, rule.title, String("Sample rule, no clinical knowledge: ") + rule.text,
+                 rule.involved.size());
         for (const int id : rule.involved)
             file.Put(true, id, "", "", 0, "");
         file.Put(rule.needsAll ? "AllInvolved" : "AnyInvolved");

@@ -7,8 +7,8 @@
 
 namespace osmara::content {
 
-// The list of what this program wrote below a folder, with checksums. It tells sample files, which a newer edition makes
-// anew, from those that somebody delivered or edited, which are never touched.
+// The list of what this program wrote below a folder, with checksums. It tells sample files, which a newer edition
+// makes anew, from those that somebody delivered or edited, which are never touched.
 class MadeFiles {
 public:
     // Deletes what another edition made and nobody has changed since.

@@ -37,7 +37,8 @@ static String PageOf(const Structure& structure)
             others += Link(other);
     if (!others.empty())
         page += "In the same region:\n" + others + "\n";
-    const String address = GetSearchAddress(WebServices[1], structure.name).ReplaceAll(",", "%2C");   // a comma would end it
+    // A comma would end it.
+    const String address = GetSearchAddress(WebServices[1], structure.name).ReplaceAll(",", "%2C");
     return page + "On the web:\n<[{" + address + ", Literature on this name}]>\n";
 }
 
@@ -68,8 +69,9 @@ bool MakePages(MadeFiles& made, const String& folder)
 
 bool HasPagePictures(const String& folder, Area area)
 {
-    return std::ranges::all_of(StructuresOf(area),
-                               [&folder](const Structure* structure) { return FileExists(folder + "\\" + PictureName(*structure)); });
+    return std::ranges::all_of(StructuresOf(area), [&folder](const Structure* structure) {
+        return FileExists(folder + "\\" + PictureName(*structure));
+    });
 }
 
 bool MakePagePictures(MadeFiles& made, const String& folder, const AreaModel& model)

@@ -1,5 +1,5 @@
-// Makes the sample anatomy: the files that a content team would deliver, below the program's folder. What an older edition
-// of this program made is made anew; all other files that are there already stay as they are.
+// Makes the sample anatomy: the files that a content team would deliver, below the program's folder. What an older
+// edition of this program made is made anew; all other files that are there already stay as they are.
 //
 //   make_content FOLDER                          fills FOLDER/Viewer/Data, Scans and Server
 //   make_content --pictures FOLDER [X Y Z]       writes one PNG an area into FOLDER instead: a slice along each axis

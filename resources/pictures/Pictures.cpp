@@ -21,7 +21,10 @@ Shape Slice(double y, double size = 13)
     return Polygon({{16, y - size * 0.46}, {16 + size, y}, {16, y + size * 0.46}, {16 - size, y}}, 0.8);
 }
 
-Shape Page() { return Polygon({{7, 3}, {19, 3}, {25, 9}, {25, 29}, {7, 29}}, 0.8); }
+Shape Page()
+{
+    return Polygon({{7, 3}, {19, 3}, {25, 9}, {25, 29}, {7, 29}}, 0.8);
+}
 
 void DrawPage(Picture& p)
 {
@@ -39,7 +42,10 @@ void DrawMagnifier(Picture& p, bool plus)
         p.Fill(Line({{13, 9}, {13, 17}}, 2.6), blue);
 }
 
-void DrawCheck(Picture& p, Ink color) { p.Fill(Line({{7, 17.5}, {13.5, 24}, {26, 8.5}}, 5), color); }
+void DrawCheck(Picture& p, Ink color)
+{
+    p.Fill(Line({{7, 17.5}, {13.5, 24}, {26, 8.5}}, 5), color);
+}
 
 void DrawSwitch(Picture& p, bool on)
 {
@@ -278,13 +284,34 @@ void Chosen(Picture& p)
     p.Tint(0x62B2FF, 0.55);
 }
 
-void Male(Picture& p) { DrawStandingFigure(p, false); }
-void Female(Picture& p) { DrawStandingFigure(p, true); }
-void Brain(Picture& p) { DrawSkeleton(p, 0); }
-void HeadAndNeck(Picture& p) { DrawSkeleton(p, 44); }
-void Chest(Picture& p) { DrawSkeleton(p, 134); }
-void Abdomen(Picture& p) { DrawSkeleton(p, 242); }
-void Pelvis(Picture& p) { DrawSkeleton(p, 317); }
+void Male(Picture& p)
+{
+    DrawStandingFigure(p, false);
+}
+void Female(Picture& p)
+{
+    DrawStandingFigure(p, true);
+}
+void Brain(Picture& p)
+{
+    DrawSkeleton(p, 0);
+}
+void HeadAndNeck(Picture& p)
+{
+    DrawSkeleton(p, 44);
+}
+void Chest(Picture& p)
+{
+    DrawSkeleton(p, 134);
+}
+void Abdomen(Picture& p)
+{
+    DrawSkeleton(p, 242);
+}
+void Pelvis(Picture& p)
+{
+    DrawSkeleton(p, 317);
+}
 
 }
 
@@ -339,8 +366,12 @@ const std::vector<PictureRow> pictureTable = {
                : {0, 90, 180, 270}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 3, 6), turn), light);
           p.Fill(Disc(middle, 3), blue))},
     {150, "anatomy", 32, 32, ICON(DrawBust(p, bone))},
-    {151, "resize-across", 32, 32, ICON(for (const int turn : {90, 270}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
-    {152, "resize-along", 32, 32, ICON(for (const int turn : {0, 180}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
+    {151, "resize-across", 32, 32,
+     ICON(for (const int turn
+               : {90, 270}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
+    {152, "resize-along", 32, 32,
+     ICON(for (const int turn
+               : {0, 180}) p.Fill(Turned(Arrow({{16, 16}, {16, 2}}, 4.4, 8), turn), light))},
     {153, "images", 32, 32, ICON(DrawPhoto(p))},
     {155, "slice-up", 32, 32, ICON(p.Fill(Slice(23), light); p.Fill(Arrow({{16, 22}, {16, 2.5}}, 4.4, 8), blue))},
     {156, "slice-down", 32, 32, ICON(p.Fill(Slice(9), light); p.Fill(Arrow({{16, 10}, {16, 29.5}}, 4.4, 8), blue))},

@@ -64,20 +64,47 @@ void OnControllerButton(Controller::ControllerButton button, double value)
     if (!(value > (isTrigger ? 0.05 : 0.5)))
         return;
     switch (button) {
-    case Controller::Up: WithBodyArea(&BodyArea::SliceUp); break;
-    case Controller::Down: WithBodyArea(&BodyArea::SliceDown); break;
-    case Controller::Back: WithBodyArea(&BodyArea::ResetView); break;
-    case Controller::StartButton: ToggleQuadView(); break;
-    case Controller::LeftStick: LeftStickRotatesSlice = !LeftStickRotatesSlice; break;
-    case Controller::RightStick: RightStickMovesView = !RightStickMovesView; break;
-    case Controller::LeftShoulder: StepPresets(&PresentationForm::Previous); break;
-    case Controller::RightShoulder: StepPresets(&PresentationForm::Next); break;
-    case Controller::A: ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; }); break;
-    case Controller::B: ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; }); break;
-    case Controller::X: RunOnGuiThread("ControllerInput::ToggleRays", [] { VolumeRenderFlag = !VolumeRenderFlag; }); break;
-    case Controller::LeftTrigger: MoveBand(-value / 250); break;
-    case Controller::RightTrigger: MoveBand(value / 250); break;
-    default: break;
+    case Controller::Up:
+        WithBodyArea(&BodyArea::SliceUp);
+        break;
+    case Controller::Down:
+        WithBodyArea(&BodyArea::SliceDown);
+        break;
+    case Controller::Back:
+        WithBodyArea(&BodyArea::ResetView);
+        break;
+    case Controller::StartButton:
+        ToggleQuadView();
+        break;
+    case Controller::LeftStick:
+        LeftStickRotatesSlice = !LeftStickRotatesSlice;
+        break;
+    case Controller::RightStick:
+        RightStickMovesView = !RightStickMovesView;
+        break;
+    case Controller::LeftShoulder:
+        StepPresets(&PresentationForm::Previous);
+        break;
+    case Controller::RightShoulder:
+        StepPresets(&PresentationForm::Next);
+        break;
+    case Controller::A:
+        ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; });
+        break;
+    case Controller::B:
+        ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; });
+        break;
+    case Controller::X:
+        RunOnGuiThread("ControllerInput::ToggleRays", [] { VolumeRenderFlag = !VolumeRenderFlag; });
+        break;
+    case Controller::LeftTrigger:
+        MoveBand(-value / 250);
+        break;
+    case Controller::RightTrigger:
+        MoveBand(value / 250);
+        break;
+    default:
+        break;
     }
 }
 
@@ -106,7 +133,8 @@ void OnControllerStick(Controller::ControllerButton stick, double x, double y)
 void StartController(Controller& controller)
 {
     controller.ButtonSignal.connect(OnControllerButton);
-    controller.StickSignal.connect([](auto stick, const glm::dvec2& place) { OnControllerStick(stick, place.x, place.y); });
+    controller.StickSignal.connect(
+        [](auto stick, const glm::dvec2& place) { OnControllerStick(stick, place.x, place.y); });
     controller.Start();
 }
 

@@ -32,10 +32,11 @@ bool OfferHeadset()
     enum { Yes, No, Cancel };
     std::optional<int> answer = No;
     if (!Settings::IgnoreVR && Settings::StereoMode != Settings::PassiveStereo)
-        answer = ShowSystemMessageBox("VR/AR Support Found",
-                                      "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
-                                      "VR/AR support enabled?",
-                                      {"Yes", "No", "Cancel"});
+        answer =
+            ShowSystemMessageBox("VR/AR Support Found",
+                                 "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
+                                 "VR/AR support enabled?",
+                                 {"Yes", "No", "Cancel"});
     if (answer == Cancel)
         return false;
     if (answer == Yes) {

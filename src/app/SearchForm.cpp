@@ -243,7 +243,8 @@ void SearchForm::AddMenus()
     for (const auto& [text, form] : ListDeveloperForms())
         AddToggleItem(*homeButton->contextMenu, text, form);
     if (Settings::DebugMode)
-        for (const auto& [text, tool] : {std::pair("Symmetry Finder", ToolForm::Symmetry), {"3D View", ToolForm::BodyAreaTexture}})
+        for (const auto& [text, tool] :
+             {std::pair("Symmetry Finder", ToolForm::Symmetry), {"3D View", ToolForm::BodyAreaTexture}})
             homeButton->contextMenu->AddItem(text, [tool = tool] {   // the last one is made after the toolbar
                 if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(tool)))
                     form->ToggleVisible(true);

@@ -2,12 +2,12 @@
 
 namespace osmara {
 
-// Ends everything that runs, then lets go of everything that is left, in the one order in which nobody misses what is gone.
-// When a thread does not end in time, the process leaves here, with code 0.
+// Ends everything that runs, then lets go of everything that is left, in the one order in which nobody misses what is
+// gone. When a thread does not end in time, the process leaves here, with code 0.
 void ShutDown();
 
-// The first half of it, which needs no display: the threads end, the alignment is written, what was received is deleted.
-// False when a thread did not end in time. Any thread.
+// The first half of it, which needs no display: the threads end, the alignment is written, what was received is
+// deleted. False when a thread did not end in time. Any thread.
 bool StopWork();
 
 }

@@ -32,7 +32,8 @@ void ArchiveStudyForm::Connect()
     const auto caption = MakeControl<Label>(
         "LabelCaption", 0, 0, 0,
         "Please enter a Patient ID and a Description for this study; this information will be used to lookup the study "
-        "later.  It's important not to use any patient-identifying information to remain HIPAA Compliant.  (For example, "
+        "later.  It's important not to use any patient-identifying information to remain HIPAA Compliant.  (For "
+        "example, "
         "use a description along the lines of 'Left Occipital Lobe GBM PostOp')",
         Label::Left);
     const auto row = [](const char* name, const char* text, const ControlPtr& box) {
@@ -42,7 +43,8 @@ void ArchiveStudyForm::Connect()
     const auto archive = MakeControl<Button>("ButtonArchive", 0, 0, "Archive");
     const auto cancel = MakeControl<Button>("ButtonCancel", 0, 0, "Cancel");
     Listen(archive->clicked, [this](auto) {
-        PostToGuiThread("ArchiveStudyForm::OnArchive", [self = SharedFromThisAs<ArchiveStudyForm>()] { self->OnArchive(); });
+        PostToGuiThread("ArchiveStudyForm::OnArchive",
+                        [self = SharedFromThisAs<ArchiveStudyForm>()] { self->OnArchive(); });
     });
     Listen(cancel->clicked, [this](auto) { OnCancel(); });
 

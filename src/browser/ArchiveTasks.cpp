@@ -18,7 +18,8 @@ String ArchiveFolder()
 
 }
 
-void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId, const String& description)
+void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId,
+                      const String& description)
 {
     const ShownProgress form("ArchiveProgressBarForm", "Anonymizing Study...");
     ArchiveProgress progress;
@@ -34,8 +35,9 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
         collection->LoadArchive(ArchiveFolder(), ArchiveFolder() + "\\" + index);
 
     if (index.empty())
-        ShowMessageBox("Study Archival Failed", "The study has failed to be archived.  Possibly the study hasn't finished "
-                                                "loading or some of the files are corrupt.");
+        ShowMessageBox("Study Archival Failed",
+                       "The study has failed to be archived.  Possibly the study hasn't finished "
+                       "loading or some of the files are corrupt.");
     else
         ShowMessageBox("Study Archived", "The study has been archived for viewing next time the program runs.");
     form->SetMessage("Done!");

@@ -10,7 +10,8 @@ class DicomDirectory;
 class ImportDicomStudy;
 
 // Archives a study, lists it under "Archive" and tells the user how it went. On a thread of its own.
-void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId, const String& description);
+void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const String& patientId,
+                      const String& description);
 
 // Fills the collection from the program's archive, on a new thread.
 void StartLoadingArchive(const std::shared_ptr<DicomDirectory>& collection);

@@ -93,7 +93,8 @@ std::shared_ptr<const VolumeOrigin> MakeVolumeOrigin(const LoadReport& report)
     origin->seriesUid = first.GetTag(DCM_SeriesInstanceUID);
     origin->frameOfReferenceUid = first.GetTag(DCM_FrameOfReferenceUID);
     for (const auto& [image, position, isDecoded] : report.slices)
-        origin->slices.push_back({image->GetTag(DCM_SOPClassUID), image->GetTag(DCM_SOPInstanceUID),
+        origin->slices.push_back({image->GetTag(DCM_SOPClassUID),
+                                  image->GetTag(DCM_SOPInstanceUID),
                                   {position[0], position[1], position[2]}});
     return origin;
 }

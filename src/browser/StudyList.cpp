@@ -43,7 +43,8 @@ void VisibleStudiesForm::SetPatient(const std::shared_ptr<ImportDicomPatient>& n
     shown.clear();
     patient = newPatient;
     if (patient) {
-        patientLabel->SetText(patient->GetDisplayText(DCM_PatientID) + " - " + patient->GetDisplayText(DCM_PatientName));
+        patientLabel->SetText(patient->GetDisplayText(DCM_PatientID) + " - " +
+                              patient->GetDisplayText(DCM_PatientName));
         const std::weak_ptr<VisibleStudiesForm> self = SharedFromThisAs<VisibleStudiesForm>();
         connection = patient->StudyAdded.connect(
             [self, patient = patient.get()](const std::shared_ptr<ImportDicomStudy>& study) {

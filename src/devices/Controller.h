@@ -15,15 +15,28 @@ namespace osmara {
 class Controller {
 public:
     enum ControllerButton : uint32_t {
-        Up = 0x1, Down = 0x2, Left = 0x4, Right = 0x8, StartButton = 0x10, Back = 0x20,
-        LeftStick = 0x40, RightStick = 0x80,   // pressed, or moved: the signal tells which
-        LeftShoulder = 0x100, RightShoulder = 0x200, A = 0x1000, B = 0x2000, X = 0x4000, Y = 0x8000,
-        LeftTrigger = 0x20000, RightTrigger = 0x40000
+        Up = 0x1,
+        Down = 0x2,
+        Left = 0x4,
+        Right = 0x8,
+        StartButton = 0x10,
+        Back = 0x20,
+        LeftStick = 0x40,
+        RightStick = 0x80,   // pressed, or moved: the signal tells which
+        LeftShoulder = 0x100,
+        RightShoulder = 0x200,
+        A = 0x1000,
+        B = 0x2000,
+        X = 0x4000,
+        Y = 0x8000,
+        LeftTrigger = 0x20000,
+        RightTrigger = 0x40000
     };
 
     ~Controller();
 
-    // 1 when a button went down, 0 when it went up. A trigger tells 0 to 1 when it changes, and in every pass while held.
+    // 1 when a button went down, 0 when it went up. A trigger tells 0 to 1 when it changes, and in every pass while
+    // held.
     boost::signals2::signal<void(ControllerButton, double)> ButtonSignal;
     // In every pass, also at rest. 1 is all the way, y grows upwards; a corner gives more than 1.
     boost::signals2::signal<void(ControllerButton, glm::dvec2)> StickSignal;

@@ -23,8 +23,8 @@ class ImportDicomStudy;
 
 // Between the archiving of a study and whoever waits for it.
 struct ArchiveProgress {
-    StopFlag isCancelled = NeverStop;                           // asked for each file, on several threads
-    std::function<void()> filesCopied = [] {};                  // what is left is to make them safe
+    StopFlag isCancelled = NeverStop;            // asked for each file, on several threads
+    std::function<void()> filesCopied = [] {};   // what is left is to make them safe
     bool hasReplaced = false;   // an older entry is gone: records that were loaded from it have no files any more
     String failure;             // as in the log
 };
@@ -64,9 +64,9 @@ public:
 private:
     void Append(const std::shared_ptr<ImportDicomPatient>& patient);
 
-    Mutex addLock;               // makes finding or creating a record one step; held for the whole of AddFile
+    Mutex addLock;                  // makes finding or creating a record one step; held for the whole of AddFile
     std::set<String> archiveKeys;   // of the patients; guarded by addLock
-    mutable Mutex patientLock;   // guards patients and patientsByName
+    mutable Mutex patientLock;      // guards patients and patientsByName
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;
     std::map<std::pair<String, String>, std::shared_ptr<ImportDicomPatient>> patientsByName;   // ID, name
 };

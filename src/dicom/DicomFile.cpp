@@ -29,7 +29,10 @@ public:
     using Stream::Stream;
 
     OFBool good() const override { return !IsTooDeep() && Stream::good(); }
-    OFCondition status() const override { return IsTooDeep() ? Error("Sequences nested too deeply") : Stream::status(); }
+    OFCondition status() const override
+    {
+        return IsTooDeep() ? Error("Sequences nested too deeply") : Stream::status();
+    }
 
 private:
     static uintptr_t StackPosition() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
@@ -56,7 +59,10 @@ FileTime WriteTimeOf(const char* path)
 // patient's pixels. This refuses a file that is no longer the same.
 class ValueInFile : public DcmInputFileStreamFactory {
 public:
-    ValueInFile(const DcmInputFileStreamFactory& place, FileTime written) : DcmInputFileStreamFactory(place), written(written) {}
+    ValueInFile(const DcmInputFileStreamFactory& place, FileTime written)
+        : DcmInputFileStreamFactory(place), written(written)
+    {
+    }
 
     DcmInputStreamFactory* clone() const override { return new ValueInFile(*this); }
     DcmInputStream* create() const override

@@ -11,7 +11,8 @@ namespace osmara {
 // The toolkit's reading and writing, made safe. Paths are real ones.
 
 // Sequences nested far deeper than any real file has them are an error, not the end of the stack. Longer values stay in
-// the file until they are asked for, and are missing if it has changed by then. Anything but a regular file is an error.
+// the file until they are asked for, and are missing if it has changed by then. Anything but a regular file is an
+// error.
 OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLenEncoding groupLengths,
                           Uint32 longestValueInMemory);
 OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferSyntax syntax);

@@ -37,7 +37,7 @@ public:
     std::shared_ptr<ImportDicomSeries> GetParent() const { return parent.lock(); }
     const String& GetPath() const { return path; }
     std::optional<uint64_t> GetListedSize() const { return listedSize; }   // of the file, when Initialize saw it
-    uint64_t GetArrival() const { return arrival; }   // grows from image to image
+    uint64_t GetArrival() const { return arrival; }                        // grows from image to image
 
     // Empty without a file. A file that cannot be read is tried once: its record has no dataset.
     std::shared_ptr<ImageRecord> GetImageRecord();

@@ -34,7 +34,9 @@ size_t CountLostPlaces(const DicomImages& all, const DicomImages& kept)
     if (all.size() == kept.size())
         return 0;
     // Compared as bits, since a position may be no number.
-    const auto placeOf = [](const auto& image) { return std::bit_cast<std::array<uint64_t, 3>>(image->GetGeometry().positionMm); };
+    const auto placeOf = [](const auto& image) {
+        return std::bit_cast<std::array<uint64_t, 3>>(image->GetGeometry().positionMm);
+    };
     std::set<std::array<uint64_t, 3>> places;
     for (const auto& image : kept)
         places.insert(placeOf(image));

@@ -13,15 +13,19 @@ String LoadReport::DescribeFlaws() const
 {
     String lines;
     if (placeErrorMm > 0)
-        lines += String::Format("The slices are not evenly spaced: they are shown up to %.1f mm from their positions.\n",
-                                placeErrorMm);
+        lines += String::Format(
+            "The slices are not evenly spaced: they are shown up to %.1f mm from their positions.\n", placeErrorMm);
     if (spacingErrorMm > 0)
-        lines += String::Format("The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n",
-                                spacingErrorMm);
+        lines += String::Format(
+            "The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n", spacingErrorMm);
     if (leftOut > 0)
-        lines += "Images that were left out, since they cannot be read or do not lie like the others: " + String(leftOut) + ".\n";
+        lines +=
+            "Images that were left out, since they cannot be read or do not lie like the others: " + String(leftOut) +
+            ".\n";
     if (superseded > 0)
-        lines += "Images that were left out, since a later one at another place has the same UID: " + String(superseded) + ".\n";
+        lines +=
+            "Images that were left out, since a later one at another place has the same UID: " + String(superseded) +
+            ".\n";
     if (const size_t undecoded = CountUndecoded())
         lines += "Slices that could not be decoded, and are filled with zeros: " + String(undecoded) + ".\n";
     return lines;

@@ -33,8 +33,8 @@ using RTStructureMap = std::map<int32_t, RTStructure>;
 void ReadStructureSetROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
 void ReadImageROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
 
-// The closed planar contours of the regions that are there, each from the last file that has the region. Damaged ones are
-// left out, with a line in the log.
+// The closed planar contours of the regions that are there, each from the last file that has the region. Damaged ones
+// are left out, with a line in the log.
 void ReadStructureSetContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
 void ReadImageContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
 

@@ -36,8 +36,8 @@ bool IsSound(const SliceGrid& grid)
     };
     const std::array extentMm{grid.spacingMm[0] * double(grid.size[0]), grid.spacingMm[1] * double(grid.size[1]),
                               grid.spacingMm[2] * double(grid.size[2])};
-    return areFinite(grid.originMm) && areFinite(extentMm) && areFinite(grid.direction) &&
-           grid.spacingMm[0] >= 0 && grid.spacingMm[1] >= 0;
+    return areFinite(grid.originMm) && areFinite(extentMm) && areFinite(grid.direction) && grid.spacingMm[0] >= 0 &&
+           grid.spacingMm[1] >= 0;
 }
 
 // The empty volume; nothing, with a line in the log, when the grid is impossible or too large for this machine.
@@ -117,8 +117,8 @@ float DoseScale(ImportDicomImage& image)
     return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
 }
 
-// Writers disagree on which half of a 32-bit value comes first in a big-endian file, and the file does not say. Read the
-// wrong way round, a smooth dose is noise.
+// Writers disagree on which half of a 32-bit value comes first in a big-endian file, and the file does not say. Read
+// the wrong way round, a smooth dose is noise.
 bool HasHalvesSwapped(DcmDataset& dataset)
 {
     Uint16 bits = 0;
@@ -166,7 +166,8 @@ void ReleaseStoredPixels(ImportDicomImage& image)
     if (const auto record = image.GetImageRecord())
         record->Read([](DcmDataset& dataset) {
             DcmElement* pixels = nullptr;
-            if (DcmXfer(dataset.getOriginalXfer()).isLittleEndian() && dataset.findAndGetElement(DCM_PixelData, pixels).good())
+            if (DcmXfer(dataset.getOriginalXfer()).isLittleEndian() &&
+                dataset.findAndGetElement(DCM_PixelData, pixels).good())
                 pixels->compact();
         });
 }
@@ -225,7 +226,8 @@ void ShiftSlices(const SliceGrid& grid, const ImageGeometry& first, const LoadRe
         });
     };
     std::vector<float> lowest(grid.slices.size(), INFINITY);
-    forDecoded([&](size_t k, float* slice) { lowest[k] = *std::min_element(slice, slice + first.size[0] * first.size[1]); });
+    forDecoded(
+        [&](size_t k, float* slice) { lowest[k] = *std::min_element(slice, slice + first.size[0] * first.size[1]); });
     const float background = *std::min_element(lowest.begin(), lowest.end());
     forDecoded([&](size_t k, float* slice) { ShiftSlice(slice, grid, k, first.size[0], first.size[1], background); });
 }

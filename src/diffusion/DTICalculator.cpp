@@ -25,9 +25,9 @@ public:
     {
         constexpr int aboveBottom[] = {300, 100, 200, 400};   // by work
         shown.reset();
-        form = MakeControl<ProgressBarForm>(
-            work == Work::Reconstruction ? "DTISeriesProgressBar" : "DoCalculateMaskProgressBar",
-            GuiHeight() - aboveBottom[int(work)], 100);
+        form = MakeControl<ProgressBarForm>(work == Work::Reconstruction ? "DTISeriesProgressBar"
+                                                                         : "DoCalculateMaskProgressBar",
+                                            GuiHeight() - aboveBottom[int(work)], 100);
         form->left = std::max<int>(form->left, 0);   // each new one is shifted, and these begin near a corner
         form->top = std::min<int>(form->top, GuiHeight() - form->height);
         shown.emplace(RootControl.Get(), form);
@@ -118,7 +118,8 @@ void DTICalculator::DoSetSeries(const ImportDicomSeries& series)
     const DiffusionTensors found = ComputeDiffusionTensors(series.GetImages(), GetBaseDirectory(), progress);
     if (!found.tensors)
         throw DiffusionFailure(found.failure);
-    const Results first{{nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeVolumeOrigin(found.b0Slices), {}};
+    const Results first{
+        {nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeVolumeOrigin(found.b0Slices), {}};
     {
         MutexLock guard(lock);
         tensorImage = found.tensors;

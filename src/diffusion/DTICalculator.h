@@ -15,9 +15,9 @@ class BrainMask;
 class ImportDicomSeries;
 struct VolumeOrigin;
 
-// Works on one diffusion series in the background, behind progress windows: first the tensors, then the brain's mask and
-// the colours, and those two again for every new threshold. Made with std::make_shared, and for any thread. Its jobs keep
-// it alive, and only the end of the program stops them.
+// Works on one diffusion series in the background, behind progress windows: first the tensors, then the brain's mask
+// and the colours, and those two again for every new threshold. Made with std::make_shared, and for any thread. Its
+// jobs keep it alive, and only the end of the program stops them.
 class DTICalculator : public std::enable_shared_from_this<DTICalculator> {
 public:
     void SetSeries(const std::shared_ptr<ImportDicomSeries>& series);

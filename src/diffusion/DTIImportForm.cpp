@@ -54,7 +54,8 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
     };
     if (const auto b0 = SeriesVolume::Create("DTI B0 Objects"); b0->LoadFloatImage("B0", results.pictures.b0))
         add(b0);
-    if (const auto colours = std::make_shared<RGBVolume>(); colours->LoadRGBAFloatImage("RGB FA", results.pictures.colours))
+    if (const auto colours = std::make_shared<RGBVolume>();
+        colours->LoadRGBAFloatImage("RGB FA", results.pictures.colours))
         add(colours);
     PostToGuiThread("DTIImportForm::ShowAlignment", [ticket] {
         if (ticket.IsValid())
@@ -76,7 +77,8 @@ void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series)
 }
 
 DTIImportForm::DTIImportForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true), finishButton(MakeControl<Button>("ButtonFinish", 0, 0, "Finish")),
+    : Form(std::move(name), top, left, width, height, true),
+      finishButton(MakeControl<Button>("ButtonFinish", 0, 0, "Finish")),
       cancelButton(MakeControl<Button>("ButtonCancel", 0, 0, "Cancel")),
       seriesView(MakeControl<ThresholdedVolumeView>("SeriesView", 0, 0, width - 50, height - 50)),
       anisotropyView(MakeControl<WindowedVolumeView>("SelectAnisotropy", 0, 0, width, height)),
@@ -149,10 +151,12 @@ void DTIImportForm::OnFinish()
     SetCalculator(nullptr);   // a second click finds nothing
     Hide();
     ClearSceneVolumes();
-    PostBackgroundOpenGLTask("DTIImportForm::OnFinish", [results, ticket = SceneTicket()] { AddToScene(results, ticket); });
+    PostBackgroundOpenGLTask("DTIImportForm::OnFinish",
+                             [results, ticket = SceneTicket()] { AddToScene(results, ticket); });
 }
 
-// The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the browser.
+// The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the
+// browser.
 void DTIImportForm::OnCancel()
 {
     calculator.Set(nullptr);
@@ -171,8 +175,9 @@ void AddDiffusionImport(FeatureTable& table)
     };
     // The first: a diffusion series is one also in a study that holds radiotherapy objects.
     auto& importers = PACSImport::SpecialImporters;
-    importers.insert(importers.begin(),
-                     {[](const ImportDicomSeries& series) { return series.IsDti() && DTIImportFormInstance.Get(); }, ImportSeries});
+    importers.insert(
+        importers.begin(),
+        {[](const ImportDicomSeries& series) { return series.IsDti() && DTIImportFormInstance.Get(); }, ImportSeries});
 }
 
 }

@@ -11,8 +11,9 @@
 namespace osmara {
 
 using FloatImage = itk::Image<float, 3>;
-using MaskImage = itk::Image<unsigned char, 3>;                      // 255 inside, 0 outside
-using TensorImage = itk::Image<itk::DiffusionTensor3D<double>, 3>;   // xx, xy, xz, yy, yz, zz in the patient's axes, mm²/s
+using MaskImage = itk::Image<unsigned char, 3>;   // 255 inside, 0 outside
+using TensorImage =
+    itk::Image<itk::DiffusionTensor3D<double>, 3>;   // xx, xy, xz, yy, yz, zz in the patient's axes, mm²/s
 using RGBAImage = itk::Image<itk::RGBAPixel<float>, 3>;
 
 inline unsigned ToolkitThreadCount()
@@ -37,8 +38,8 @@ typename Image::Pointer MakeImageLike(const itk::ImageBase<3>& grid)
     return image;
 }
 
-// The same voxels as an image of its own. A filter writes into its input which region it wants, while other threads read
-// that image.
+// The same voxels as an image of its own. A filter writes into its input which region it wants, while other threads
+// read that image.
 template <class Image>
 typename Image::Pointer AsInput(const Image& image)
 {

@@ -76,7 +76,8 @@ void Reconstruct(DiffusionTensors& result, const GradientImages& images, Diffusi
 
 }
 
-DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String& baseFolder, DiffusionProgress& progress)
+DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String& baseFolder,
+                                         DiffusionProgress& progress)
 try {
     if (images.empty())
         throw DiffusionFailure("The series has no images.");

@@ -23,7 +23,8 @@ struct DiffusionTensors {
 };
 
 // From the cache in "Images\DTI" below the folder, or else from the images. Writes nothing.
-DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String& baseFolder, DiffusionProgress& progress);
+DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String& baseFolder,
+                                         DiffusionProgress& progress);
 
 // Of a result that is new. A file that cannot be written costs nothing but the cache.
 void WriteTensorCache(const DiffusionTensors& result, DiffusionProgress& progress);

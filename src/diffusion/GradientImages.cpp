@@ -144,9 +144,9 @@ GradientImages LoadGradientImages(const DicomImages& all, DiffusionProgress& pro
     for (const auto& [info, group] : groups) {
         const MeasuredSlices& slices = sorted.directions[info] = SortIntoSlices(group, grid);
         if (!HaveSamePlaces(slices, sorted.b0))
-            throw DiffusionFailure(String::Format(
-                "Images are missing or out of place: the %zu slices of direction (%g, %g, %g) are not the %zu of b = 0.",
-                slices.size(), info.x, info.y, info.z, sorted.b0.size()));
+            throw DiffusionFailure(String::Format("Images are missing or out of place: the %zu slices of direction "
+                                                  "(%g, %g, %g) are not the %zu of b = 0.",
+                                                  slices.size(), info.x, info.y, info.z, sorted.b0.size()));
     }
     return sorted;
 }

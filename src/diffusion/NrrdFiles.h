@@ -5,8 +5,8 @@
 
 namespace osmara {
 
-// Images as compressed NRRD files, whatever the path ends with. The header can carry a digest of what the image was made
-// of. Failures are logged.
+// Images as compressed NRRD files, whatever the path ends with. The header can carry a digest of what the image was
+// made of. Failures are logged.
 
 // Whole or not at all; missing folders are made. For the four types of DiffusionImages.h.
 template <class Image>

@@ -18,8 +18,8 @@ struct SampleChannelTransform {
 // One channel of a colour image. Update throws for a channel that its pixels don't have.
 template <class Input, class Output>
 class SampleChannelFilter
-    : public UnaryFunctorImageFilter<Input, Output,
-                                     Functor::SampleChannelTransform<typename Input::PixelType, typename Output::PixelType>> {
+    : public UnaryFunctorImageFilter<
+          Input, Output, Functor::SampleChannelTransform<typename Input::PixelType, typename Output::PixelType>> {
 public:
     using Self = SampleChannelFilter;
     using Superclass = typename SampleChannelFilter::UnaryFunctorImageFilter;

@@ -15,7 +15,8 @@ TensorFit::TensorFit(const std::vector<DiffusionInfo>& measurements) : weights(m
 {
     const auto count = static_cast<unsigned>(measurements.size());
     if (count < 6)
-        throw DiffusionFailure(String("A tensor needs at least 6 gradient directions, and the series has ") + count + ".");
+        throw DiffusionFailure(String("A tensor needs at least 6 gradient directions, and the series has ") + count +
+                               ".");
 
     vnl_matrix<double> directions(count, 6), equations(count, 6);
     for (unsigned row = 0; row < count; ++row) {
@@ -27,8 +28,9 @@ TensorFit::TensorFit(const std::vector<DiffusionInfo>& measurements) : weights(m
         equations.set_row(row, directions.get_row(row) * info.bValue);
     }
     if (!equations.is_finite() || !(vnl_svd<double>(directions).well_condition() > LeastInverseCondition))
-        throw DiffusionFailure("The gradient directions do not determine a tensor: they lie in one plane, or too few of "
-                               "them differ.");
+        throw DiffusionFailure(
+            "The gradient directions do not determine a tensor: they lie in one plane, or too few of "
+            "them differ.");
 
     const vnl_matrix<double> solver = vnl_svd<double>(equations).pinverse();
     for (unsigned row = 0; row < count; ++row)

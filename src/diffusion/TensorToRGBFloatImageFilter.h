@@ -21,7 +21,10 @@ public:
 protected:
     TensorToRGBFloatImageFilter() = default;
 
-    void EnlargeOutputRequestedRegion(itk::DataObject* output) override { output->SetRequestedRegionToLargestPossibleRegion(); }
+    void EnlargeOutputRequestedRegion(itk::DataObject* output) override
+    {
+        output->SetRequestedRegionToLargestPossibleRegion();
+    }
 
     void GenerateData() override
     {

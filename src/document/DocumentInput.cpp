@@ -31,7 +31,8 @@ void GLDocument::OnUpdate()
     }
 
     const auto settings = DrawSettings();
-    settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) ||
+    settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) ||
+                             IsShown(ToolForm::BodyAreaTexture) ||
                              (Features.showsPreview3D && Features.showsPreview3D());
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
@@ -66,10 +67,22 @@ void GLDocument::OnLeftClick(MouseEventArgs& event)
         Forward(event, &Control::OnLeftClick);
 }
 
-void GLDocument::OnRightClick(MouseEventArgs& event) { Forward(event, &Control::OnRightClick); }
-void GLDocument::OnLeftDrag(MouseEventArgs& event) { Forward(event, &Control::OnLeftDrag); }
-void GLDocument::OnRightDrag(MouseEventArgs& event) { Forward(event, &Control::OnRightDrag); }
-void GLDocument::OnMouseWheel(MouseEventArgs& event) { Forward(event, &Control::OnMouseWheel); }
+void GLDocument::OnRightClick(MouseEventArgs& event)
+{
+    Forward(event, &Control::OnRightClick);
+}
+void GLDocument::OnLeftDrag(MouseEventArgs& event)
+{
+    Forward(event, &Control::OnLeftDrag);
+}
+void GLDocument::OnRightDrag(MouseEventArgs& event)
+{
+    Forward(event, &Control::OnRightDrag);
+}
+void GLDocument::OnMouseWheel(MouseEventArgs& event)
+{
+    Forward(event, &Control::OnMouseWheel);
+}
 
 void GLDocument::OnMouseMove(MouseEventArgs& event)
 {

@@ -15,23 +15,84 @@ enum class Loader { Elements, BodyAreas, TumorStages, Hierarchies, DiagnosticInf
 
 // The tools' windows in the order in which they are made: some are placed beside earlier ones.
 enum class ToolForm {
-    Lighting, OverlayImport, Windowing, Key, Presentation, KeyAlign, BodyAreaSelection, Tavrel, DrawTools, VRControl, HTML,
-    Info, AreaOfInterest, Diagnostic, Drill, Proximity, Displacement, Smudge, Symmetry, Opacity, Volume, AutoRegistration,
-    Filter, PACSPatient, VolumeRegistration, DTIImport, IGTL, Logic, Search, BodyAreaTexture, RT, RTStructSelection,
-    RTExportConfig, VolumeStatistics
+    Lighting,
+    OverlayImport,
+    Windowing,
+    Key,
+    Presentation,
+    KeyAlign,
+    BodyAreaSelection,
+    Tavrel,
+    DrawTools,
+    VRControl,
+    HTML,
+    Info,
+    AreaOfInterest,
+    Diagnostic,
+    Drill,
+    Proximity,
+    Displacement,
+    Smudge,
+    Symmetry,
+    Opacity,
+    Volume,
+    AutoRegistration,
+    Filter,
+    PACSPatient,
+    VolumeRegistration,
+    DTIImport,
+    IGTL,
+    Logic,
+    Search,
+    BodyAreaTexture,
+    RT,
+    RTStructSelection,
+    RTExportConfig,
+    VolumeStatistics
 };
 
 // What happens when the user has chosen a body area, and when he goes home to choose another.
-enum class OpeningStep { HideStructures, OpenBodyArea, ShowInformation, ShowKeys, ShowOpacity, ResetWindowing, FindSlice };
-enum class HomeStep { ResetInformation, ShowSelection, ShowSearch, HideAreaOfInterest, CloseBodyArea, HideWindowing, HideDrill };
+enum class OpeningStep {
+    HideStructures,
+    OpenBodyArea,
+    ShowInformation,
+    ShowKeys,
+    ShowOpacity,
+    ResetWindowing,
+    FindSlice
+};
+enum class HomeStep {
+    ResetInformation,
+    ShowSelection,
+    ShowSearch,
+    HideAreaOfInterest,
+    CloseBodyArea,
+    HideWindowing,
+    HideDrill
+};
 
 // Who hears of clicks, drags and hovering in the scene. The first may take an event, and the others see that it did.
 enum class SceneListener { Proximity, Displacement, DrillOrigin, DrillDestination, Smudge };
 
 // What can be done with a structure, by a right click on it or on its row in a list. The menus show what is registered.
 enum class StructureAction {
-    ShowText, TurnOn, TurnOff, FindSlice, ChangeColor, ChangeAllColors, TurnAllOn, TurnAllOff, SearchImages, SearchLiterature,
-    SearchWeb, MakeTool, CalculateVolume, MakeStencil, CalculateDose, CalculateDoses, Export
+    ShowText,
+    TurnOn,
+    TurnOff,
+    FindSlice,
+    ChangeColor,
+    ChangeAllColors,
+    TurnAllOn,
+    TurnAllOff,
+    SearchImages,
+    SearchLiterature,
+    SearchWeb,
+    MakeTool,
+    CalculateVolume,
+    MakeStencil,
+    CalculateDose,
+    CalculateDoses,
+    Export
 };
 struct StructureChoice {
     using Structures = std::vector<std::shared_ptr<Element>>;
@@ -96,6 +157,9 @@ inline bool IsShown(ToolForm tool)
 }
 
 // Either of the two fills the window: the main views behind it are neither drawn nor pointed at.
-inline bool IsSceneCovered() { return IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume); }
+inline bool IsSceneCovered()
+{
+    return IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::Volume);
+}
 
 }

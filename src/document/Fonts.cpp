@@ -33,7 +33,8 @@ static bool Load(const FontSpecification& wanted, bool showMessages)
         return false;
     }
     if (font->GetLineHeight() <= 0) {
-        Log("Unable to create font, quitting: " + (wanted.attempts.size() > 1 ? font->name : String(wanted.attempts[0])));
+        Log("Unable to create font, quitting: " +
+            (wanted.attempts.size() > 1 ? font->name : String(wanted.attempts[0])));
         Tell(showMessages, "Font Loading Problem",
              "Please find and install the font(s) " + String(wanted.toInstall) + ".  Contact Osmara for Assistance.");
         return false;
@@ -49,7 +50,12 @@ bool LoadFonts(bool showMessages)
     const FontSpecification specifications[] = {
         {&GuiFont, {"Arial Bold", "Helvetica", "Arial"}, 14, 8, 2, "Arial Bold, Helvetica, or Arial"},
         {&SmallFont, {"Arial^Helvetica^Arial Bold"}, 12, 8, 2, "Arial, Helvetica, or Arial Bold"},
-        {&FixedFont, {"Consolas^Courier New^Courier^Terminal^System"}, 14, 4, 1, "Consolas, Courier New, Courier, Terminal, or System"},
+        {&FixedFont,
+         {"Consolas^Courier New^Courier^Terminal^System"},
+         14,
+         4,
+         1,
+         "Consolas, Courier New, Courier, Terminal, or System"},
     };
     for (const FontSpecification& wanted : specifications)
         if (!Load(wanted, showMessages)) {

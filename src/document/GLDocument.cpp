@@ -82,8 +82,9 @@ bool GLDocument::StopServices(int milliseconds)
     }
     const bool controllerEnded = controller->Stop(milliseconds);
     captureEnding = true;
-    const bool captureEnded = !captureThread.valid() || captureThread.wait_for(std::chrono::milliseconds(milliseconds)) ==
-                                                            std::future_status::ready;
+    const bool captureEnded =
+        !captureThread.valid() ||
+        captureThread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
     CaptureDevice.Set(nullptr);
     return pageText->Stop(milliseconds) && captureEnded && controllerEnded;
 }

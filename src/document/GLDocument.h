@@ -28,9 +28,9 @@ public:
     void CreateStandardForms() override;   // and the agreement page
 
     boost::signals2::signal<void(std::vector<String>)> filesDropped;   // full paths
-    boost::signals2::signal<void(int)> currentUIDChanged;              // on the main thread, before the text is asked for
-    // The text of a page, or a line which says that there is none; on a thread of its own. It may come late: show it only
-    // while its id is the one that was announced last.
+    boost::signals2::signal<void(int)> currentUIDChanged;   // on the main thread, before the text is asked for
+    // The text of a page, or a line which says that there is none; on a thread of its own. It may come late: show it
+    // only while its id is the one that was announced last.
     boost::signals2::signal<void(int uid, String text)> pageTextReady;
 
     // Makes an entry of the information hierarchy the current one, and fetches its page. From any thread.
@@ -49,12 +49,12 @@ public:
     virtual void SetupBodyArea(int bodyArea);   // opens it and shows the tools; main thread
     void OnHomeAnswer(int button);              // 1 yes, 2 no
     void OnQuitAnswer(int button);
-    Relaxed<bool> bodyAreaActive{false};        // from SetupBodyArea until the user goes home
+    Relaxed<bool> bodyAreaActive{false};   // from SetupBodyArea until the user goes home
 
     // In capture mode nothing is seen but the picture of the frame grabber and a button that leads back.
     void EnterCaptureMode();
     void ResumeNormalMode();
-    Relaxed<bool> captureOverlayOn{false};      // a switch of the toolbar is bound to it
+    Relaxed<bool> captureOverlayOn{false};   // a switch of the toolbar is bound to it
 
     // A picture below the scene and all forms, in pixels of the tile.
     Relaxed<GLTexture*> overlayImage{nullptr};
@@ -72,8 +72,8 @@ public:
     String currentStructureName;   // under the pointer; main thread
 
     void SetBounds(int top, int left, int width, int height) override;   // what spans the window follows it
-    void Render() override;                   // the scene, then the GUI over it
-    void FillRect(const Color&) override {}   // the frame is cleared already
+    void Render() override;                                              // the scene, then the GUI over it
+    void FillRect(const Color&) override {}                              // the frame is cleared already
     void OnUpdate() override;
 
     void OnMouseMove(MouseEventArgs& event) override;

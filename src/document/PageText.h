@@ -14,7 +14,7 @@ class PageText {
 public:
     explicit PageText(std::function<void(int uid, String text)> deliver);   // called on a thread of its own
     ~PageText();
-    bool Stop(int milliseconds);         // false when a delivery takes longer than that
+    bool Stop(int milliseconds);   // false when a delivery takes longer than that
 
     void SetCurrent(std::optional<int> uid);
     bool IsCurrent(int uid) const;

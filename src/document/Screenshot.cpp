@@ -32,7 +32,8 @@ Picture ReadWindow(int width, int height, unsigned readBuffer)
 String SaveScreenshot(const Picture& picture, const String& folder, const String& fileName)
 {
     const int number = ScreenshotCount + 1;
-    const String name = fileName.empty() ? "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number : fileName;
+    const String name =
+        fileName.empty() ? "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number : fileName;
     const String path = (folder.empty() ? BaseDirectory : folder) + "\\" + name + ".tiff";
     MakeDirectories(path);
     if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, 3)) {

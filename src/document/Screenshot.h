@@ -18,8 +18,8 @@ struct Picture {
 // From the lower left corner on. The width is rounded up to a multiple of 4.
 Picture ReadWindow(int width, int height, unsigned readBuffer);
 
-// Writes "Screen DATE TIME COUNT.tiff", or the given name with that ending, and counts it. The folder is the program's when
-// it is empty. Returns the full path; an empty text when it could not be written.
+// Writes "Screen DATE TIME COUNT.tiff", or the given name with that ending, and counts it. The folder is the program's
+// when it is empty. Returns the full path; an empty text when it could not be written.
 String SaveScreenshot(const Picture& picture, const String& folder = "", const String& fileName = "");
 
 }

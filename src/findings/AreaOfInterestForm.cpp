@@ -29,9 +29,10 @@ void AreaOfInterestForm::Connect()
     const auto report = MakeToolButton("SubmitButton", "Report", 169, "Recreate QEV Report");
     const auto colour =
         MakeToolButton("ButtonChangeColor", "Color", 128, "Change the color of the Regions of Interest");
-    SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(), enable,
-                       QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), report, DefaultSpacer(), colour, QuadSpacer(),
-                       DoubleSpacer()}, NullSpacer()));
+    SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(),
+                    enable, QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), report, DefaultSpacer(), colour,
+                    QuadSpacer(), DoubleSpacer()},
+                   NullSpacer()));
 
     bindings.Bind(enable, &CurrentDrawSettings::RoiDrawMode);
     // These two are not shown: nothing goes by their settings.
@@ -65,8 +66,9 @@ void AreaOfInterestForm::OnUpdate()
 void AreaOfInterestForm::AreaCreatedCallback()
 {
     const auto area = OpenArea();
-    StartSearch({"AreaOfInterestForm::AreaCreatedCallback", "AreaOfInterestOverlapForm", "Checking QEV Tool Intersections...",
-                 &BodyArea::CheckRoiIntersections, area && !area->roiPool.GetElements().empty()});
+    StartSearch({"AreaOfInterestForm::AreaCreatedCallback", "AreaOfInterestOverlapForm",
+                 "Checking QEV Tool Intersections...", &BodyArea::CheckRoiIntersections,
+                 area && !area->roiPool.GetElements().empty()});
 }
 
 void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
@@ -76,10 +78,11 @@ void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure
         return;
     }
     ElementManager::SetVisible(structure, true, true, true, true, true);
-    StartSearch({"AreaOfInterestForm::CustomQEVTool", "AreaOfInterestOverlapForm", "Calculating QEV Tool Intersections...",
-                 [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
-                     area.CalculateToolIntersections(progress, callback, structure);
-                 }});
+    StartSearch(
+        {"AreaOfInterestForm::CustomQEVTool", "AreaOfInterestOverlapForm", "Calculating QEV Tool Intersections...",
+         [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
+             area.CalculateToolIntersections(progress, callback, structure);
+         }});
 }
 
 void AreaOfInterestForm::OnClearArea()

@@ -15,8 +15,8 @@ namespace osmara {
 DiagnosticForm::DiagnosticForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
       textGroup(MakeControl<VerticalControlGroup>("DiagText", 0, 0, width, height, true)),
-      scroller(MakeControl<ScrollingControl>("ScrollDiag", 0, 0, width, height)), tabGroup(std::make_shared<CheckBoxGroup>()),
-      greatestHeight(height), fittedHeight(height)
+      scroller(MakeControl<ScrollingControl>("ScrollDiag", 0, 0, width, height)),
+      tabGroup(std::make_shared<CheckBoxGroup>()), greatestHeight(height), fittedHeight(height)
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
@@ -42,7 +42,8 @@ std::shared_ptr<Control> DiagnosticForm::MakeTabRow()
             button->Check(false);
         Listen(button->changed, [this, id = tab.id](const std::shared_ptr<CheckBox>& sender, bool) {
             sender->Check(false);   // a click on the lit one has put it out
-            RunOnGuiThread("DiagnosticForm::OnTabChanged", [self = SharedFromThisAs<DiagnosticForm>(), id] { self->OnTabChanged(id); });
+            RunOnGuiThread("DiagnosticForm::OnTabChanged",
+                           [self = SharedFromThisAs<DiagnosticForm>(), id] { self->OnTabChanged(id); });
         });
         tabGroup->Add(button);
         row->AddContent(button);
@@ -102,8 +103,9 @@ void DiagnosticForm::AddNotice(size_t shownRows, size_t allRows)
     if (shownRows > 0 && shownRows == allRows)
         return;
     const size_t missing = allRows - shownRows;
-    const String words = missing == 0 ? String("No findings.")
-                                      : "This tab leaves out " + String(missing) + (missing == 1 ? " finding." : " findings.");
+    const String words = missing == 0
+                             ? String("No findings.")
+                             : "This tab leaves out " + String(missing) + (missing == 1 ? " finding." : " findings.");
     const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, words, Label::Left);
     notice->textColor = missing == 0 ? Color::White : Color::Yellow;
     textGroup->AddAsChild(notice);
@@ -116,7 +118,8 @@ void DiagnosticForm::FitToRows()
         greatestHeight = height;
     Relayout();
     const int frame = height - scroller->height;
-    SetBounds(top, left, width, std::min(frame + textGroup->GetHeight() + GuiMetrics().GetLineHeight(), greatestHeight));
+    SetBounds(top, left, width,
+              std::min(frame + textGroup->GetHeight() + GuiMetrics().GetLineHeight(), greatestHeight));
     fittedHeight = height;
     top = std::max(std::min<int>(top, GuiHeight() - height), 0);
     left = std::max(std::min<int>(left, GuiWidth() - width), 0);

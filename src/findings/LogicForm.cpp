@@ -20,7 +20,8 @@ LogicForm::LogicForm(String name, int top, int left, int width, int height)
       inputsToggle(MakeControl<ToggleButton>("ToggleInputs", 0, 0, "Inputs")),
       outputsToggle(MakeControl<ToggleButton>("ToggleOutputs", 0, 0, "Outputs")),
       allToggle(MakeControl<ToggleButton>("ToggleAll", 0, 0, "All")),
-      reportToggle(MakeControl<ToggleButton>("ToggleReport", 0, 0, "Report")), toggles(std::make_shared<CheckBoxGroup>()),
+      reportToggle(MakeControl<ToggleButton>("ToggleReport", 0, 0, "Report")),
+      toggles(std::make_shared<CheckBoxGroup>()),
       list(MakeControl<VerticalControlGroup>("LogicList", 0, 0, 0, 0, false))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
@@ -30,7 +31,8 @@ void LogicForm::Connect()
 {
     Form::Connect();
     SetText("Intelligence");
-    const auto reset = WithTooltip(MakeControl<Button>("ResetButton", 0, 0, "Reset"), "Resets the text in the search box.");
+    const auto reset =
+        WithTooltip(MakeControl<Button>("ResetButton", 0, 0, "Reset"), "Resets the text in the search box.");
     const auto clearInvolved = MakeControl<Button>("ClearInvolvedButton", 0, 0, "Clear Involved");
     const auto clearShown = MakeControl<Button>("ClearShownButton", 0, 0, "Clear Shown");
     const auto upper = Column(

@@ -49,7 +49,8 @@ std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
             rows.push_back({finding.element, std::move(text)});
     };
     for (const OverlapInfo& finding : findings) {
-        if (finding.sides == OverlapInfo::Both && finding.entry && finding.entry->text.Find(SidePlace) != String::npos) {
+        if (finding.sides == OverlapInfo::Both && finding.entry &&
+            finding.entry->text.Find(SidePlace) != String::npos) {
             addRow(finding, OverlapInfo::Left);
             addRow(finding, OverlapInfo::Right);
         } else {
@@ -104,7 +105,8 @@ void RemoveDuplicateFindings(std::vector<OverlapInfo>& findings)
     std::vector<OverlapInfo> kept;
     std::map<std::optional<String>, size_t> places;   // by wording
     for (const OverlapInfo& finding : findings) {
-        const auto [place, isNew] = places.emplace(finding.entry ? std::optional(WordingOf(finding)) : std::nullopt, kept.size());
+        const auto [place, isNew] =
+            places.emplace(finding.entry ? std::optional(WordingOf(finding)) : std::nullopt, kept.size());
         if (isNew)
             kept.push_back(finding);
         OverlapInfo& merged = kept[place->second];
@@ -148,7 +150,8 @@ static int32_t FindFreePriority(int32_t otherHeading, int direction)
     int64_t priority = int64_t(HeadingPriority(otherHeading)) + 11 * direction;
     while (std::in_range<int32_t>(priority) && IsPriorityUsed(int32_t(priority)))
         priority += direction;
-    return int32_t(std::clamp<int64_t>(priority, std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max()));
+    return int32_t(
+        std::clamp<int64_t>(priority, std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max()));
 }
 
 void MoveHeading(const std::vector<int32_t>& headings, int32_t heading, HeadingMove move)

@@ -26,7 +26,8 @@ int32_t FindDefaultTab();   // 0 when none is marked
 // The steps of it
 std::vector<OverlapInfo> ReportableFindings(std::vector<OverlapInfo> findings);   // without entries of kind 1, sorted
 bool FindingLess(const OverlapInfo& a, const OverlapInfo& b);
-// Findings that would read alike become one, at the place of the first, with the sides of all and the smallest element id.
+// Findings that would read alike become one, at the place of the first, with the sides of all and the smallest element
+// id.
 void RemoveDuplicateFindings(std::vector<OverlapInfo>& findings);
 String FormatEntryText(const OverlapInfo& finding);
 

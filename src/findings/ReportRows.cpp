@@ -31,15 +31,16 @@ void DiagnosticHeading::Connect()
     if (header->enabled)
         toggle->Check(false);
     Listen(toggle->changed, [this](auto, bool isOn) {
-        RunOnGuiThread("DiagnosticHeading::Toggle", [header = header, isOn, send = Sender(&DiagnosticHeading::Toggled)] {
-            header->enabled = isOn;
-            send();
-        });
+        RunOnGuiThread("DiagnosticHeading::Toggle",
+                       [header = header, isOn, send = Sender(&DiagnosticHeading::Toggled)] {
+                           header->enabled = isOn;
+                           send();
+                       });
     });
     const auto up = MakeControl<UpButton>("Up", 0, toggle->Right() + 10, line / 2, line / 2 - 1);
     const auto down = MakeControl<DownButton>("Down", line / 2 + 1, toggle->Right() + 10, line / 2, line / 2 - 1);
-    Listen(up->clicked, [this](auto) { Sender(&DiagnosticHeading::MoveUp)(); });
-    Listen(down->clicked, [this](auto) { Sender(&DiagnosticHeading::MoveDown)(); });
+    Listen(up->clicked, [this](auto) { Sender (&DiagnosticHeading::MoveUp)(); });
+    Listen(down->clicked, [this](auto) { Sender (&DiagnosticHeading::MoveDown)(); });
 
     SetContent(Row({toggle, Column({up, down}, NullSpacer()), MakeRowLabel("LabelHeading", header->name)}));
 }
@@ -59,7 +60,7 @@ String DiagnosticHeading::GetBufferText() const
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (!std::exchange(event.handled, true))
-        Sender(&DiagnosticHeading::Toggled)();
+        Sender (&DiagnosticHeading::Toggled)();
 }
 
 void DiagnosticHeading::OnRightClick(MouseEventArgs& event)

@@ -47,7 +47,8 @@ void Run(const Job& job)
 
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {
-        job.search.operation(*job.area, *progress->bar, [&](std::vector<OverlapInfo> findings) { ShowFindings(job, std::move(findings)); });
+        job.search.operation(*job.area, *progress->bar,
+                             [&](std::vector<OverlapInfo> findings) { ShowFindings(job, std::move(findings)); });
         isComplete = true;
     });
     if (!isComplete && job.IsWanted())

@@ -12,8 +12,8 @@ struct ToolSearch {
     bool hasTool = true;   // without one, nobody waits for a report
 };
 
-// Takes the report away at once, searches the open body area on the OpenGL worker, behind the loading of its meshes, and
-// shows the new report. Only the latest search gets one, and only while its body area is open. Any thread.
+// Takes the report away at once, searches the open body area on the OpenGL worker, behind the loading of its meshes,
+// and shows the new report. Only the latest search gets one, and only while its body area is open. Any thread.
 unsigned StartSearch(ToolSearch search);   // gives the search its number
 void HideReport();                         // also that of a search that is under way
 void HideReportOf(unsigned search);        // nothing when another search has followed it

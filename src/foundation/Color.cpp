@@ -21,7 +21,8 @@ glm::vec4 ColorToVec4(const Color& color)
 
 Color ScaleColor(const Color& color, double factor)
 {
-    return {static_cast<int>(color.r * factor), static_cast<int>(color.g * factor), static_cast<int>(color.b * factor), color.a};
+    return {static_cast<int>(color.r * factor), static_cast<int>(color.g * factor), static_cast<int>(color.b * factor),
+            color.a};
 }
 
 }

@@ -13,7 +13,8 @@ struct alignas(4) Color {
 
     constexpr Color() = default;
     constexpr Color(int red, int green, int blue, int alpha = 255)
-        : r(static_cast<uint8_t>(red)), g(static_cast<uint8_t>(green)), b(static_cast<uint8_t>(blue)), a(static_cast<uint8_t>(alpha))
+        : r(static_cast<uint8_t>(red)), g(static_cast<uint8_t>(green)), b(static_cast<uint8_t>(blue)),
+          a(static_cast<uint8_t>(alpha))
     {
     }
     explicit Color(const String& hex);   // six or eight digits; transparent black with fewer

@@ -41,7 +41,9 @@ void FileList::Scan(const String& folder, bool descend, const String& extension)
 bool FileList::Accept(const String& name) const
 {
     static constexpr const char* unwanted[] = {"Quorrin", "Brastel", ".svn", ".zip", ".db", ".ilk", ".pdb", ".map"};
-    return name != "." && name != ".." && std::none_of(std::begin(unwanted), std::end(unwanted), [&](const char* text) { return name.Find(text) != String::npos; });
+    return name != "." && name != ".." && std::none_of(std::begin(unwanted), std::end(unwanted), [&](const char* text) {
+               return name.Find(text) != String::npos;
+           });
 }
 
 void FileList::SortFiles()
@@ -58,7 +60,8 @@ void FileList::SortFiles()
     }
     // A selection sort, because its swaps decide the order of equal keys.
     for (size_t i = 0; i + 1 < keyed.size(); ++i) {
-        const auto least = std::min_element(keyed.begin() + i, keyed.end(), [](const Keyed& a, const Keyed& b) { return a.key < b.key; });
+        const auto least = std::min_element(keyed.begin() + i, keyed.end(),
+                                            [](const Keyed& a, const Keyed& b) { return a.key < b.key; });
         std::swap(keyed[i], *least);
     }
     for (size_t i = 0; i < keyed.size(); ++i)

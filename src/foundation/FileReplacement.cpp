@@ -19,7 +19,8 @@ FileReplacement::~FileReplacement()
 
 bool FileReplacement::Commit()
 {
-    committed = temporary == target || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
+    committed =
+        temporary == target || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
     return committed;
 }
 

@@ -22,7 +22,7 @@ struct LoggerFile {
 };
 
 struct Registry {
-    Mutex lock;   // guards the map, every write and every depth
+    Mutex lock;                                        // guards the map, every write and every depth
     std::map<int, std::unique_ptr<LoggerFile>> logs;   // by thread number
 };
 

@@ -30,12 +30,12 @@ class LocalLog {
 public:
     void Add(const String& message, const String& path);   // an empty path writes no file
     void Save(const String& path);
-    String GetText(int count, bool newestFirst) const;     // all lines when the count is negative
+    String GetText(int count, bool newestFirst) const;   // all lines when the count is negative
 
 private:
     mutable Mutex mutex;   // guards all below
     std::vector<String> lines;
-    String savedPath;      // the file that holds all lines but the newest ones
+    String savedPath;   // the file that holds all lines but the newest ones
     uint64_t savedSize = 0;
     size_t savedLines = 0;
 };

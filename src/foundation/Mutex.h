@@ -5,7 +5,8 @@
 
 namespace osmara {
 
-// The program's lock: re-entrant, and usable from the first instruction on, whatever the order of static initialisation.
+// The program's lock: re-entrant, and usable from the first instruction on, whatever the order of static
+// initialisation.
 class Mutex {
 public:
     constexpr Mutex() = default;
@@ -37,7 +38,8 @@ public:
     explicit Semaphore(int initialCount = 0) : count(initialCount) {}
 
     bool Release(const char* name = nullptr);
-    bool Wait(int milliseconds = -1, const char* name = nullptr);   // false only when the time is over; -1 waits for ever
+    // False only when the time is over; -1 waits for ever.
+    bool Wait(int milliseconds = -1, const char* name = nullptr);
 
 private:
     std::mutex guard;   // guards count

@@ -14,14 +14,14 @@ namespace osmara {
 inline String BaseDirectory = FromNativePath(CurrentDirectory());
 String GetBaseDirectory();   // reads the current folder anew
 
-String NormalizePath(const String& path);      // three passes: "\\" to "\", "\.\" to "\", "/" to "\"
-String GetDirectory(const String& path);       // up to the last separator; the whole path when there is none
-String GetExtension(const String& path);       // from the last dot on, wherever it stands
-String GetLastPathPart(const String& path);    // from the last backslash on
-String GetFileName(const String& path);        // what follows the last backslash
+String NormalizePath(const String& path);     // three passes: "\\" to "\", "\.\" to "\", "/" to "\"
+String GetDirectory(const String& path);      // up to the last separator; the whole path when there is none
+String GetExtension(const String& path);      // from the last dot on, wherever it stands
+String GetLastPathPart(const String& path);   // from the last backslash on
+String GetFileName(const String& path);       // what follows the last backslash
 
-bool FileExists(const String& path);           // false for a folder
-int GetFileSize(const String& path);           // 0 when it can't be read; larger files count as 2147483647
+bool FileExists(const String& path);   // false for a folder
+int GetFileSize(const String& path);   // 0 when it can't be read; larger files count as 2147483647
 std::vector<uint8_t> ReadFileBytes(const String& path);
 // What follows the last backslash is taken for a file's name.
 void MakeDirectories(const String& path);

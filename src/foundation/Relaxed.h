@@ -14,7 +14,11 @@ public:
     Relaxed(const Relaxed& other) : value(T(other)) {}
 
     Relaxed& operator=(const Relaxed& other) { return *this = T(other); }
-    Relaxed& operator=(T next) { value.store(next, std::memory_order_relaxed); return *this; }
+    Relaxed& operator=(T next)
+    {
+        value.store(next, std::memory_order_relaxed);
+        return *this;
+    }
     Relaxed& operator+=(T change) { return *this = T(*this + change); }
     Relaxed& operator-=(T change) { return *this = T(*this - change); }
     operator T() const { return value.load(std::memory_order_relaxed); }

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-// What the command line and "config.cfg" decide. The main thread fills it before the window and the other threads exist;
-// few values change later, and any thread may read them.
+// What the command line and "config.cfg" decide. The main thread fills it before the window and the other threads
+// exist; few values change later, and any thread may read them.
 namespace osmara::Settings {
 
 // Where and how large the window is made, in pixels.

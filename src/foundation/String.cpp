@@ -222,11 +222,26 @@ bool String::ToBool() const
     return empty() || ToInt() != 0;
 }
 
-int String::ToInt() const { return Parse<int>(*this, "%d"); }
-unsigned String::ToUInt() const { return Parse<unsigned>(*this, "%u"); }
-long long String::ToInt64() const { return Parse<long long>(*this, "%lld"); }
-float String::ToFloat() const { return Parse<float>(*this, "%f"); }
-double String::ToDouble() const { return Parse<double>(*this, "%lf"); }
+int String::ToInt() const
+{
+    return Parse<int>(*this, "%d");
+}
+unsigned String::ToUInt() const
+{
+    return Parse<unsigned>(*this, "%u");
+}
+long long String::ToInt64() const
+{
+    return Parse<long long>(*this, "%lld");
+}
+float String::ToFloat() const
+{
+    return Parse<float>(*this, "%f");
+}
+double String::ToDouble() const
+{
+    return Parse<double>(*this, "%lf");
+}
 
 void String::WriteTo(std::ostream& stream) const
 {
@@ -305,7 +320,13 @@ String LoadTextResource(uint16_t id)
     return text;
 }
 
-std::string ToUtf8(const String& text) { return Utf8FromWindows1252(text); }
-String FromUtf8(const std::string& text) { return Windows1252FromUtf8(text); }
+std::string ToUtf8(const String& text)
+{
+    return Utf8FromWindows1252(text);
+}
+String FromUtf8(const std::string& text)
+{
+    return Windows1252FromUtf8(text);
+}
 
 }

@@ -37,8 +37,8 @@ public:
     String(bool value) : std::string(value ? "1" : "0") {}
     // Any other pointer would quietly become a bool.
     template <class T>
-        requires(!std::same_as<std::remove_cv_t<T>, char>)
-    String(T*) = delete;
+    requires(!std::same_as<std::remove_cv_t<T>, char>) String(T*)
+    = delete;
 
     [[gnu::format(printf, 1, 2)]] static String Format(const char* format, ...);   // empty when it fails
 
@@ -82,9 +82,10 @@ public:
 
 // Sums with a String on either side are a String again; numbers are written as their constructor does.
 template <class L, class R>
-    requires((std::derived_from<std::remove_cvref_t<L>, String> || std::derived_from<std::remove_cvref_t<R>, String>) &&
-             std::convertible_to<L, String> && std::convertible_to<R, String>)
-String operator+(L&& left, R&& right)
+requires((std::derived_from<std::remove_cvref_t<L>, String> ||
+          std::derived_from<std::remove_cvref_t<R>, String>)&&std::convertible_to<L, String>&&
+             std::convertible_to<R, String>) String
+operator+(L&& left, R&& right)
 {
     String sum(std::forward<L>(left));
     if constexpr (std::derived_from<std::remove_cvref_t<R>, std::string>)
@@ -102,11 +103,13 @@ String BytesToString(const std::vector<uint8_t>& bytes);
 // A text embedded into the executable, with one NUL behind it; empty when there is none with this number.
 String LoadTextResource(uint16_t id);
 
-// Everything outside the program (files' names, clipboard, dialogs, typing) speaks UTF-8. What does not fit becomes "?".
+// Everything outside the program (files' names, clipboard, dialogs, typing) speaks UTF-8. What does not fit becomes
+// "?".
 std::string ToUtf8(const String& text);
 String FromUtf8(const std::string& text);
 
 }
 
 template <>
-struct std::hash<osmara::String> : std::hash<std::string> {};
+struct std::hash<osmara::String> : std::hash<std::string> {
+};

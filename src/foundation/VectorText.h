@@ -19,8 +19,7 @@ String VectorToText(String pattern, const glm::vec<size, Number, precision>& vec
 }
 
 template <class Number>
-    requires std::is_arithmetic_v<Number>
-String VectorToText(const String& pattern, Number number)
+requires std::is_arithmetic_v<Number> String VectorToText(const String& pattern, Number number)
 {
     return pattern.ReplaceAll("%x", String(number));
 }

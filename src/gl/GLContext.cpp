@@ -17,8 +17,14 @@ void PrepareContext()
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
 }
 
-bool IsContextCurrent() { return glGetString(GL_VERSION) != nullptr; }
-bool IsMainContextCurrent() { return ThreadNumber() == 1 && IsContextCurrent(); }
+bool IsContextCurrent()
+{
+    return glGetString(GL_VERSION) != nullptr;
+}
+bool IsMainContextCurrent()
+{
+    return ThreadNumber() == 1 && IsContextCurrent();
+}
 
 void ReleaseGL()
 {

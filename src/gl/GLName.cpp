@@ -39,12 +39,24 @@ void Delete(const ReleasedName& released)
 {
     const unsigned name = released.name;
     switch (released.kind) {
-    case GLKind::Texture: glDeleteTextures(1, &name); break;
-    case GLKind::Buffer: glDeleteBuffers(1, &name); break;
-    case GLKind::Shader: glDeleteShader(name); break;
-    case GLKind::Framebuffer: glDeleteFramebuffers(1, &name); break;
-    case GLKind::VertexArray: glDeleteVertexArrays(1, &name); break;
-    case GLKind::Query: glDeleteQueries(1, &name); break;
+    case GLKind::Texture:
+        glDeleteTextures(1, &name);
+        break;
+    case GLKind::Buffer:
+        glDeleteBuffers(1, &name);
+        break;
+    case GLKind::Shader:
+        glDeleteShader(name);
+        break;
+    case GLKind::Framebuffer:
+        glDeleteFramebuffers(1, &name);
+        break;
+    case GLKind::VertexArray:
+        glDeleteVertexArrays(1, &name);
+        break;
+    case GLKind::Query:
+        glDeleteQueries(1, &name);
+        break;
     case GLKind::Program:
         if (CurrentProgram == name)
             UseProgram(0);
@@ -72,7 +84,8 @@ void DeleteReleased(bool sharedToo)
 
 }
 
-template <GLKind kind> void GLName<kind>::Create()
+template <GLKind kind>
+void GLName<kind>::Create()
 {
     unsigned created = 0;
     if constexpr (kind == GLKind::Texture)
@@ -90,7 +103,8 @@ template <GLKind kind> void GLName<kind>::Create()
     Reset(created);
 }
 
-template <GLKind kind> void GLName<kind>::Reset(unsigned newName)
+template <GLKind kind>
+void GLName<kind>::Reset(unsigned newName)
 {
     if (name) {
         ReleasedNames& released = Released();
@@ -109,7 +123,13 @@ template class GLName<GLKind::Framebuffer>;
 template class GLName<GLKind::VertexArray>;
 template class GLName<GLKind::Query>;
 
-void DeleteReleasedNames() { DeleteReleased(true); }
-void DeleteReleasedNamesOfThread() { DeleteReleased(false); }
+void DeleteReleasedNames()
+{
+    DeleteReleased(true);
+}
+void DeleteReleasedNamesOfThread()
+{
+    DeleteReleased(false);
+}
 
 }

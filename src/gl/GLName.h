@@ -8,7 +8,8 @@ enum class GLKind { Texture, Buffer, Program, Shader, Framebuffer, VertexArray, 
 
 // The name of one OpenGL object, deleted when its owner dies. That may happen on any thread: the name then waits until
 // a thread that may delete it comes by (see the functions below). Making one needs a current context.
-template <GLKind kind> class GLName {
+template <GLKind kind>
+class GLName {
 public:
     GLName() = default;
     explicit GLName(unsigned newName) { Reset(newName); }
@@ -25,8 +26,8 @@ public:
     ~GLName() { Reset(); }
 
     operator unsigned() const { return name; }   // 0 for none
-    void Create();                               // a new object in place of the old one; not for shaders, which have a type
-    void Reset(unsigned newName = 0);            // takes over a name that OpenGL gave out on this thread
+    void Create();                      // a new object in place of the old one; not for shaders, which have a type
+    void Reset(unsigned newName = 0);   // takes over a name that OpenGL gave out on this thread
 
 private:
     unsigned name = 0;
@@ -41,9 +42,9 @@ using FramebufferName = GLName<GLKind::Framebuffer>;
 using VertexArrayName = GLName<GLKind::VertexArray>;
 using QueryName = GLName<GLKind::Query>;
 
-// Textures, buffers, programs and shaders are shared between the contexts; framebuffers, vertex arrays and queries exist
-// only in the one that made them, where the same number may mean another object elsewhere.
-void DeleteReleasedNames();            // the main thread, once a frame: the shared ones, and its own of the others
-void DeleteReleasedNamesOfThread();    // another thread with a context, after each task: only its own
+// Textures, buffers, programs and shaders are shared between the contexts; framebuffers, vertex arrays and queries
+// exist only in the one that made them, where the same number may mean another object elsewhere.
+void DeleteReleasedNames();           // the main thread, once a frame: the shared ones, and its own of the others
+void DeleteReleasedNamesOfThread();   // another thread with a context, after each task: only its own
 
 }

@@ -8,14 +8,32 @@
 
 namespace osmara {
 
-PushedMatrix::PushedMatrix() { glPushMatrix(); }
-PushedMatrix::~PushedMatrix() { glPopMatrix(); }
+PushedMatrix::PushedMatrix()
+{
+    glPushMatrix();
+}
+PushedMatrix::~PushedMatrix()
+{
+    glPopMatrix();
+}
 
-PushedAttributes::PushedAttributes(unsigned mask) { glPushAttrib(mask); }
-PushedAttributes::~PushedAttributes() { glPopAttrib(); }
+PushedAttributes::PushedAttributes(unsigned mask)
+{
+    glPushAttrib(mask);
+}
+PushedAttributes::~PushedAttributes()
+{
+    glPopAttrib();
+}
 
-PushedClientAttributes::PushedClientAttributes(unsigned mask) { glPushClientAttrib(mask); }
-PushedClientAttributes::~PushedClientAttributes() { glPopClientAttrib(); }
+PushedClientAttributes::PushedClientAttributes(unsigned mask)
+{
+    glPushClientAttrib(mask);
+}
+PushedClientAttributes::~PushedClientAttributes()
+{
+    glPopClientAttrib();
+}
 
 static thread_local int texturingCount = 0;
 
@@ -36,9 +54,10 @@ static thread_local GLAttribScope* innermostStencilClip = nullptr;
 void GLAttribScope::StencilState::Read()
 {
     glGetBooleanv(GL_STENCIL_TEST, &enabled);
-    const std::pair<GLenum, int*> values[] = {{GL_STENCIL_FUNC, &function}, {GL_STENCIL_REF, &reference},
-        {GL_STENCIL_VALUE_MASK, &valueMask}, {GL_STENCIL_WRITEMASK, &writeMask}, {GL_STENCIL_FAIL, &onFail},
-        {GL_STENCIL_PASS_DEPTH_FAIL, &onDepthFail}, {GL_STENCIL_PASS_DEPTH_PASS, &onPass}};
+    const std::pair<GLenum, int*> values[] = {
+        {GL_STENCIL_FUNC, &function},         {GL_STENCIL_REF, &reference}, {GL_STENCIL_VALUE_MASK, &valueMask},
+        {GL_STENCIL_WRITEMASK, &writeMask},   {GL_STENCIL_FAIL, &onFail},   {GL_STENCIL_PASS_DEPTH_FAIL, &onDepthFail},
+        {GL_STENCIL_PASS_DEPTH_PASS, &onPass}};
     for (const auto& [parameter, value] : values)
         glGetIntegerv(parameter, value);
 }

@@ -49,8 +49,8 @@ public:
     GLAttribScope(const GLAttribScope&) = delete;
     GLAttribScope& operator=(const GLAttribScope&) = delete;
 
-    // (0, 0) to (width, height) in the coordinates that the current matrices give; needs a stencil buffer, and the fixed
-    // pipeline bound at both ends.
+    // (0, 0) to (width, height) in the coordinates that the current matrices give; needs a stencil buffer, and the
+    // fixed pipeline bound at both ends.
     void BeginStencilClip(double width, double height);
     // In window pixels, y from the bottom.
     void BeginScissorRect(int x, int y, int width, int height);
@@ -72,7 +72,7 @@ private:
     GLAttribScope* previous = nullptr;   // the stencil clip that was in force before
     int framebuffer = 0, level = 0;
     double clipWidth = 0, clipHeight = 0;
-    glm::dmat4 projection, modelView;    // at the beginning: what is drawn may leave others
+    glm::dmat4 projection, modelView;   // at the beginning: what is drawn may leave others
     StencilState outerStencil;
 
     unsigned char wasScissoring = 0;

@@ -119,7 +119,8 @@ static bool HasOpenList(HeadControl& root, const std::shared_ptr<Control>& contr
     if (!control || !control->IsPopupOpen() || (message && !message->hidden))
         return false;
     const auto path = root.GetPathTo(control);
-    return !path.empty() && std::none_of(path.begin(), path.end(), [](const auto& c) { return c->IsHidden() || c->disabled; });
+    return !path.empty() &&
+           std::none_of(path.begin(), path.end(), [](const auto& c) { return c->IsHidden() || c->disabled; });
 }
 
 static bool LooksForControl(const MouseEventArgs& event)

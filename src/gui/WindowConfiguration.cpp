@@ -54,8 +54,9 @@ void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monito
 
 static bool UserWantsItFixed()
 {
-    const char* const question = "The window size indicated in the configuration file does not equal the maximum screen size "
-                                 "available for the application, would you like to fix this?";
+    const char* const question =
+        "The window size indicated in the configuration file does not equal the maximum screen size "
+        "available for the application, would you like to fix this?";
     const std::optional<int> answer = ShowSystemMessageBox("Window Size Mismatch", question, {"Yes", "No"});
     if (!answer)
         Log(String(question) + " (not shown)");
@@ -80,7 +81,8 @@ void LoadWindowConfiguration()
     if (scalePercent < 1)
         scalePercent = 100;
 
-    const bool mayAsk = Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !givenWidth && !givenHeight;
+    const bool mayAsk =
+        Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !givenWidth && !givenHeight;
     if (mayAsk && (width != areaWidth || height != areaHeight) && !IsDebuggerPresent() && UserWantsItFixed()) {
         width = areaWidth;
         height = areaHeight;
@@ -98,8 +100,8 @@ void LoadWindowConfiguration()
     Settings::WindowHeight = usable(givenHeight, height, areaHeight);
     Settings::GuiScalePercent = scalePercent;
     Settings::MonitorIndex = monitor;
-    Log(String("Program Start (Left=") + left + ", Top=" + top + ", Width=" + int(Settings::WindowWidth) + ", Height=" +
-        int(Settings::WindowHeight) + ", Scale=" + scalePercent + ")");
+    Log(String("Program Start (Left=") + left + ", Top=" + top + ", Width=" + int(Settings::WindowWidth) +
+        ", Height=" + int(Settings::WindowHeight) + ", Scale=" + scalePercent + ")");
 }
 
 }

@@ -7,7 +7,8 @@ namespace osmara {
 void ReadConfigFile(int& width, int& height, int& scalePercent, int& monitor);
 bool WriteConfigFile(int width, int height, int scalePercent, int monitor);
 
-// Without the panels of the desktop; of the first monitor when there is none of that index. The width is a multiple of 4.
+// Without the panels of the desktop; of the first monitor when there is none of that index. The width is a multiple
+// of 4.
 void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor);
 
 // Decides place, size, scale and monitor of the window, and may ask the user whether the file should be put right.

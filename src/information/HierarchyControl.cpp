@@ -29,7 +29,8 @@ namespace {
 // The top of a tree has no row, yet one structure set is to hold organs of several branches: the rule has its menu.
 class TreeRule : public HR {
 public:
-    TreeRule(int width, const HierarchyItem* top) : HR("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2), treeTop(top)
+    TreeRule(int width, const HierarchyItem* top)
+        : HR("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2), treeTop(top)
     {
         SetTooltip("Right click for all structures above this line.");
     }

@@ -25,8 +25,8 @@ public:
     // files. Tells the user what goes wrong.
     void LoadHierarchy(int bodyArea);
     void SetTopItem(HierarchyItem* item) { currentTop = item; }   // which outlives the list and its rows
-    void ResetItems();                 // hides and closes all
-    void Reveal(int32_t elementId);    // opens the branches above it
+    void ResetItems();                                            // hides and closes all
+    void Reveal(int32_t elementId);                               // opens the branches above it
     void Rebuild();
     boost::signals2::signal<void()> rebuilt;   // the list has another size now
 

@@ -94,7 +94,8 @@ private:
 class HierarchyItemControl::ChildLabel : public Label {
 public:
     ChildLabel(const String& rowText, std::shared_ptr<Element> structure)
-        : Label("LabelText", 0, 0, GuiMetrics().GetTextWidth(rowText) + 20, rowText, Left), element(std::move(structure))
+        : Label("LabelText", 0, 0, GuiMetrics().GetTextWidth(rowText) + 20, rowText, Left),
+          element(std::move(structure))
     {
         contextMenuDisabled = true;
     }
@@ -110,7 +111,8 @@ private:
 
 // --- The row
 
-HierarchyItemControl::HierarchyItemControl(String name) : Panel(std::move(name), 0, 0, 200, GuiMetrics().GetLineHeight())
+HierarchyItemControl::HierarchyItemControl(String name)
+    : Panel(std::move(name), 0, 0, 200, GuiMetrics().GetLineHeight())
 {
     margin = 0;
     drawBorder = false;
@@ -133,7 +135,8 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     }
     const int lineHeight = GuiMetrics().GetLineHeight();
     std::vector<bool> ended;   // from the parent outwards
-    for (const HierarchyItem* above = item->parent; above && above->parent && above->depth > baseDepth + 1; above = above->parent)
+    for (const HierarchyItem* above = item->parent; above && above->parent && above->depth > baseDepth + 1;
+         above = above->parent)
         ended.push_back(IsLastChild(*above));
     for (auto bar = ended.rbegin(); bar != ended.rend(); ++bar)
         add(MakeControl<ChildVerticalBar>(lineHeight, *bar));
@@ -166,7 +169,8 @@ static bool CollectSelected(const HierarchyItem& item, std::set<int32_t>& ids)
         return false;
     if (item.element)
         ids.insert(item.element->id);
-    return std::ranges::all_of(item.children, [&ids](const HierarchyItem* child) { return !child || CollectSelected(*child, ids); });
+    return std::ranges::all_of(item.children,
+                               [&ids](const HierarchyItem* child) { return !child || CollectSelected(*child, ids); });
 }
 
 // Each change of the selection draws the views again, so it is made only when it is one.

@@ -15,7 +15,8 @@ class HierarchyItemControl : public Panel {
 public:
     explicit HierarchyItemControl(String name);
 
-    // Once, on the main thread. The pointer keeps the item's whole tree alive; the depth is that of the list's top item.
+    // Once, on the main thread. The pointer keeps the item's whole tree alive; the depth is that of the list's top
+    // item.
     void Initialize(std::shared_ptr<HierarchyItem> newItem, int baseDepth);
     std::function<void()> expandCallback;   // main thread, after the item has opened or closed
 

@@ -28,7 +28,8 @@
 namespace osmara {
 
 InfoForm::InfoForm(String name, int top, int left, int width, int height)
-    : MinimalForm(std::move(name), top, left, width, height), list(MakeControl<HierarchyControl>("InfoList", width, height)),
+    : MinimalForm(std::move(name), top, left, width, height),
+      list(MakeControl<HierarchyControl>("InfoList", width, height)),
       scroller(MakeControl<ScrollingControl>("TumorScroll", 0, 0, 300, height))
 {
     StoreText("Info");

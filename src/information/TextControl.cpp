@@ -115,8 +115,8 @@ void TextControl::SetText(String text)
 {
     currentId.reset();
     ClearChildren();
-    RunDetachedTask("TextControl::SetText",
-                    [weak = std::weak_ptr(SharedFromThisAs<TextControl>()), number = ++pageNumber, text = std::move(text)] {
+    RunDetachedTask("TextControl::SetText", [weak = std::weak_ptr(SharedFromThisAs<TextControl>()),
+                                             number = ++pageNumber, text = std::move(text)] {
         PostToGuiThread("TextControl::Fill", [weak, number, page = PreparedPage(text)] {
             if (const auto self = weak.lock(); self && self->pageNumber == number)
                 self->Fill(page);
@@ -126,10 +126,11 @@ void TextControl::SetText(String text)
 
 void TextControl::ShowPage(int32_t id, const String& text)
 {
-    PostToGuiThread("TextControl::Fill", [weak = std::weak_ptr(SharedFromThisAs<TextControl>()), id, page = PreparedPage(text)] {
-        if (const auto self = weak.lock(); self && self->currentId == id)
-            self->Fill(page);
-    });
+    PostToGuiThread("TextControl::Fill",
+                    [weak = std::weak_ptr(SharedFromThisAs<TextControl>()), id, page = PreparedPage(text)] {
+                        if (const auto self = weak.lock(); self && self->currentId == id)
+                            self->Fill(page);
+                    });
 }
 
 void TextControl::Fill(const PreparedPage& page)

@@ -27,7 +27,8 @@ static PageBlock ParseLine(std::string_view line)
     if (const auto link = Between(line, "<{", "}>")) {
         const size_t comma = link->Find(',');
         const int32_t id = String(link->substr(0, comma)).ToInt();
-        return {PageBlock::Link, comma == String::npos ? ElementManager::GetElementName(id) : link->Substring(comma + 2), id};
+        return {PageBlock::Link,
+                comma == String::npos ? ElementManager::GetElementName(id) : link->Substring(comma + 2), id};
     }
     if (const auto link = Between(line, "<[{", "}]>")) {
         const size_t comma = link->Find(',');

@@ -37,8 +37,8 @@ struct PagePictureBudget {
     int64_t pixels;
 };
 
-// Decodes on the calling thread, which needs no context. Null, with a line in the log, for what is no regular file inside
-// the program's folder, no picture, or too large.
+// Decodes on the calling thread, which needs no context. Null, with a line in the log, for what is no regular file
+// inside the program's folder, no picture, or too large.
 std::shared_ptr<GLTexture> LoadPagePicture(const String& name, PagePictureBudget& budget);
 
 }

@@ -87,14 +87,17 @@ void LoadTumorStages()
 
 String DescribeTumorStage(const TumorStage& stage)
 {
-    const auto lettered = [](char letter, const String& value) { return value.starts_with(letter) ? value : letter + value; };
+    const auto lettered = [](char letter, const String& value) {
+        return value.starts_with(letter) ? value : letter + value;
+    };
     return stage.site + " " + CellTypeName(stage.cellType) + " " + lettered('T', stage.tStage) + " " +
            lettered('N', stage.nStage);
 }
 
 static void Show(int32_t elementId, const ShownSides& sides)
 {
-    ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight, true);
+    ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight,
+                               true);
 }
 
 void ShowTumourTarget(int32_t elementId, int side)

@@ -62,7 +62,8 @@ public:
 
 private:
     std::shared_ptr<NiftiCollection> shown;
-    const std::shared_ptr<ControlGroup> list = MakeControl<VerticalControlGroup>("ListVisibleStudies", 0, 0, 300, 200, true);
+    const std::shared_ptr<ControlGroup> list =
+        MakeControl<VerticalControlGroup>("ListVisibleStudies", 0, 0, 300, 200, true);
 };
 
 NiftiCollectionForm::NiftiCollectionForm(String name, int top, int left, int width, int height)
@@ -78,14 +79,15 @@ void NiftiCollectionForm::Connect()
     SetText("Import");
     // The row that owns this window puts it back with the next "View".
     Listen(closeBox->clicked, [this](auto) {
-        PostToGuiThread("NiftiCollectionForm::ViewCollection", [weak = std::weak_ptr(SharedFromThisAs<NiftiCollectionForm>())] {
-            const auto self = weak.lock();
-            if (!self)
-                return;
-            self->SetCollection(nullptr);
-            if (const auto root = RootControl.Get())
-                root->RemoveChild(self);
-        });
+        PostToGuiThread("NiftiCollectionForm::ViewCollection",
+                        [weak = std::weak_ptr(SharedFromThisAs<NiftiCollectionForm>())] {
+                            const auto self = weak.lock();
+                            if (!self)
+                                return;
+                            self->SetCollection(nullptr);
+                            if (const auto root = RootControl.Get())
+                                root->RemoveChild(self);
+                        });
     });
     const auto layout = MakeControl<HorizontalLayout>();
     layout->AddContent(MakeControl<StretchFullLayout>(panel));

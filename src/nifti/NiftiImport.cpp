@@ -21,8 +21,8 @@ static void AddGeometryToHash(SeriesVolume& volume)
     const glm::dmat4 matrix = volume.GetModelMatrix();
     String geometry;
     for (int axis = 0; axis < 3; ++axis)
-        for (const double number : {double(volume.dimensions[axis]), volume.spacingMm[axis], matrix[0][axis], matrix[1][axis],
-                                    matrix[2][axis], matrix[3][axis]})
+        for (const double number : {double(volume.dimensions[axis]), volume.spacingMm[axis], matrix[0][axis],
+                                    matrix[1][axis], matrix[2][axis], matrix[3][axis]})
             geometry += String(std::llround(number * 1e4)) + " ";   // the last bits may differ from build to build
     SHA1 sha;
     sha.Update(ofVoxels.data(), ofVoxels.size());
@@ -69,8 +69,9 @@ static void Start(const Job& job, std::vector<std::weak_ptr<NiftiFile>> files)
             if (const auto file = weak.lock(); file && ticket.IsValid() && !ProgramIsEnding())
                 hasFailed |= !ImportVolume(*file, ticket);
         if (hasFailed && ticket.IsValid())
-            ShowMessageBox("Import Error", "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
-                                           "custom input method might not be defined.");
+            ShowMessageBox("Import Error",
+                           "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
+                           "custom input method might not be defined.");
     });
 }
 
@@ -87,11 +88,13 @@ void PromptImportMode(const std::weak_ptr<NiftiFile>& file)
 void ImportAll(const NiftiCollection& collection)
 {
     const NiftiCollection::Files all = collection.GetFiles();
-    RunOnGuiThread("NiftiStudySummary::OnButtonImportAll", [files = std::vector<std::weak_ptr<NiftiFile>>(all.begin(), all.end())] {
+    RunOnGuiThread("NiftiStudySummary::OnButtonImportAll", [files = std::vector<std::weak_ptr<NiftiFile>>(all.begin(),
+                                                                                                          all.end())] {
         if (!RequireSceneVolumes())
             return;
         ClearSceneVolumes();
-        Start({"NiftiStudySummary::OnImportAll", "LoadAllSeriesProgressBarForm", "Loading All Image Volumes..."}, files);
+        Start({"NiftiStudySummary::OnImportAll", "LoadAllSeriesProgressBarForm", "Loading All Image Volumes..."},
+              files);
     });
 }
 

@@ -14,7 +14,10 @@ class NiftiFile {
 public:
     NiftiFile(String name, VolumeReading reading) : name(std::move(name)), reading(std::move(reading)) {}
 
-    const String& GetName() const { return name; }   // below the scanned folder, from a backslash on; else the full path
+    const String& GetName() const
+    {
+        return name;
+    }   // below the scanned folder, from a backslash on; else the full path
     FloatImage::Pointer GetImage() const { return reading.image; }   // only to be read
     float Lowest() const { return reading.lowest; }
     float Highest() const { return reading.highest; }

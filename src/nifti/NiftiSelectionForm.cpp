@@ -61,7 +61,8 @@ private:
             const std::shared_ptr<Control> browser = PACSPatientFormInstance.Get();
             const Control& below = browser ? *browser : *root;
             form = MakeControl<NiftiCollectionForm>("NiftiCollectionForm" + String(number), below.top + step,
-                                                    below.left + 25 + step, below.width - 50, std::max(below.height / 2, leastHeight));
+                                                    below.left + 25 + step, below.width - 50,
+                                                    std::max(below.height / 2, leastHeight));
         }
         PACSPatientForm::OpenWindow(form);
         form->SetCollection(collection);
@@ -85,7 +86,8 @@ void NiftiSelectionForm::Connect()
     contextMenu = MakeControl<Menu>();   // the list leaves the right button to the panel
     contextMenu->AddItem("Clear Patients", BindWeak(this, &NiftiSelectionForm::OnClear));
 
-    const auto heading = MakeControl<Label>("LabelPatients", 0, 0, 0, "Please select a NiFTi image to view (loaded from a disk):", Label::Left);
+    const auto heading = MakeControl<Label>("LabelPatients", 0, 0, 0,
+                                            "Please select a NiFTi image to view (loaded from a disk):", Label::Left);
     const auto head =
         MakeControl<RightPriorityLayout>(heading, MakeControl<AlignLayout>(AlignLayout::Right, MakeButtons()), 4);
     SetContent(Column({head, Scrolled("ScrollPatients", list, 300, 200)}));
@@ -154,10 +156,11 @@ void NiftiSelectionForm::ClearImages()
 {
     OnCollectionAdded(nullptr);
     // Gigabytes may go with it: let go of it where nobody waits.
-    RunDetachedTask("NiftiSelectionForm::DoClearImages", [old = std::exchange(directory, std::make_shared<NiftiDirectory>())]() mutable {
-        old.reset();
-        ReturnFreeMemory();
-    });
+    RunDetachedTask("NiftiSelectionForm::DoClearImages",
+                    [old = std::exchange(directory, std::make_shared<NiftiDirectory>())]() mutable {
+                        old.reset();
+                        ReturnFreeMemory();
+                    });
     Listen(directory->CollectionAdded, [this](const auto& collection) { OnCollectionAdded(collection); });
 }
 

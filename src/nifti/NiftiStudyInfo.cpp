@@ -17,7 +17,8 @@ constexpr int previewSize = 256;
 class NiftiFilesPreview : public Panel {
 public:
     NiftiFilesPreview(String name, std::weak_ptr<NiftiFile> file, std::shared_ptr<int> picturesLeft)
-        : Panel(std::move(name), 0, 0, previewSize, previewSize), file(std::move(file)), picturesLeft(std::move(picturesLeft))
+        : Panel(std::move(name), 0, 0, previewSize, previewSize), file(std::move(file)),
+          picturesLeft(std::move(picturesLeft))
     {
         drawBorder = false;
     }
@@ -52,7 +53,8 @@ private:
         const auto view = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
         view->SetImage(shown->GetImage(), {shown->Lowest(), shown->Highest()});
         constexpr int size = 16, picture = 281;
-        button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture, picture, "");
+        button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture,
+                                            picture, "");
         button->framed = true;
         Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
         AddChild(button);

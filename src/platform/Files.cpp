@@ -158,7 +158,8 @@ bool DeleteTree(const std::string& path)
     if (!fs::exists(fs::symlink_status(folder, error)))
         return true;
     const fs::path target = fs::canonical(folder, error);
-    if (!error && (SameOrAbove(target, fs::current_path(error)) || SameOrAbove(target, fs::canonical(ProgramFolder(), error))))
+    if (!error &&
+        (SameOrAbove(target, fs::current_path(error)) || SameOrAbove(target, fs::canonical(ProgramFolder(), error))))
         return false;
     error.clear();
     fs::remove_all(folder, error);

@@ -18,7 +18,7 @@ std::string FromNativePath(const std::string& path);   // only the separator cha
 
 std::string CurrentDirectory();   // without a trailing separator, except for the root
 bool SetCurrentDirectory(const std::string& folder);
-std::string ProgramFolder();      // where the running executable lies
+std::string ProgramFolder();   // where the running executable lies
 
 struct FolderEntry {
     std::string name;
@@ -52,7 +52,7 @@ std::string ReplacementTarget(const std::string& path);
 // pipe), which must be written directly.
 std::string ReplacementName(const std::string& target);
 bool RenameFile(const std::string& from, const std::string& to);   // keeps the rights of the file that it replaces
-bool IsWriteProtected(const std::string& path);   // false for a file that is not there
+bool IsWriteProtected(const std::string& path);                    // false for a file that is not there
 bool RemoveFile(const std::string& path);
 
 }

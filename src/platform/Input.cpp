@@ -17,25 +17,58 @@ struct KeyPair {
 };
 
 static constexpr KeyPair namedKeys[] = {
-    {SDLK_BACKSPACE, Key::Backspace}, {SDLK_TAB, Key::Tab}, {SDLK_RETURN, Key::Enter}, {SDLK_KP_ENTER, Key::Enter},
-    {SDLK_LSHIFT, Key::LeftShift}, {SDLK_RSHIFT, Key::RightShift}, {SDLK_LCTRL, Key::LeftCtrl},
-    {SDLK_RCTRL, Key::RightCtrl}, {SDLK_LALT, Key::LeftAlt}, {SDLK_RALT, Key::RightAlt}, {SDLK_PAUSE, Key::Pause},
-    {SDLK_CAPSLOCK, Key::CapsLock}, {SDLK_ESCAPE, Key::Escape}, {SDLK_SPACE, Key::Space}, {SDLK_PAGEUP, Key::PageUp},
-    {SDLK_PAGEDOWN, Key::PageDown}, {SDLK_END, Key::End}, {SDLK_HOME, Key::Home}, {SDLK_LEFT, Key::Left},
-    {SDLK_UP, Key::Up}, {SDLK_RIGHT, Key::Right}, {SDLK_DOWN, Key::Down}, {SDLK_PRINTSCREEN, Key::PrintScreen},
-    {SDLK_INSERT, Key::Insert}, {SDLK_DELETE, Key::Delete}, {SDLK_LGUI, 91}, {SDLK_RGUI, 92}, {SDLK_APPLICATION, 93},
-    {SDLK_KP_MULTIPLY, Key::Multiply}, {SDLK_KP_PLUS, Key::Add}, {SDLK_KP_MINUS, Key::Subtract},
-    {SDLK_KP_DIVIDE, Key::Divide}, {SDLK_NUMLOCKCLEAR, Key::NumLock}, {SDLK_SCROLLLOCK, Key::ScrollLock},
-    {SDLK_SEMICOLON, 186}, {SDLK_EQUALS, 187}, {SDLK_COMMA, 188}, {SDLK_MINUS, 189}, {SDLK_PERIOD, 190},
-    {SDLK_SLASH, 191}, {SDLK_BACKQUOTE, 192}, {SDLK_LEFTBRACKET, 219}, {SDLK_BACKSLASH, 220}, {SDLK_RIGHTBRACKET, 221},
+    {SDLK_BACKSPACE, Key::Backspace},
+    {SDLK_TAB, Key::Tab},
+    {SDLK_RETURN, Key::Enter},
+    {SDLK_KP_ENTER, Key::Enter},
+    {SDLK_LSHIFT, Key::LeftShift},
+    {SDLK_RSHIFT, Key::RightShift},
+    {SDLK_LCTRL, Key::LeftCtrl},
+    {SDLK_RCTRL, Key::RightCtrl},
+    {SDLK_LALT, Key::LeftAlt},
+    {SDLK_RALT, Key::RightAlt},
+    {SDLK_PAUSE, Key::Pause},
+    {SDLK_CAPSLOCK, Key::CapsLock},
+    {SDLK_ESCAPE, Key::Escape},
+    {SDLK_SPACE, Key::Space},
+    {SDLK_PAGEUP, Key::PageUp},
+    {SDLK_PAGEDOWN, Key::PageDown},
+    {SDLK_END, Key::End},
+    {SDLK_HOME, Key::Home},
+    {SDLK_LEFT, Key::Left},
+    {SDLK_UP, Key::Up},
+    {SDLK_RIGHT, Key::Right},
+    {SDLK_DOWN, Key::Down},
+    {SDLK_PRINTSCREEN, Key::PrintScreen},
+    {SDLK_INSERT, Key::Insert},
+    {SDLK_DELETE, Key::Delete},
+    {SDLK_LGUI, 91},
+    {SDLK_RGUI, 92},
+    {SDLK_APPLICATION, 93},
+    {SDLK_KP_MULTIPLY, Key::Multiply},
+    {SDLK_KP_PLUS, Key::Add},
+    {SDLK_KP_MINUS, Key::Subtract},
+    {SDLK_KP_DIVIDE, Key::Divide},
+    {SDLK_NUMLOCKCLEAR, Key::NumLock},
+    {SDLK_SCROLLLOCK, Key::ScrollLock},
+    {SDLK_SEMICOLON, 186},
+    {SDLK_EQUALS, 187},
+    {SDLK_COMMA, 188},
+    {SDLK_MINUS, 189},
+    {SDLK_PERIOD, 190},
+    {SDLK_SLASH, 191},
+    {SDLK_BACKQUOTE, 192},
+    {SDLK_LEFTBRACKET, 219},
+    {SDLK_BACKSLASH, 220},
+    {SDLK_RIGHTBRACKET, 221},
     {SDLK_QUOTE, 222},
 };
 
 // The keypad's digits from 0 to 9, then its decimal point, with and without Num Lock.
-static constexpr int keypad[] = {SDLK_KP_0, SDLK_KP_1, SDLK_KP_2, SDLK_KP_3, SDLK_KP_4, SDLK_KP_5,
+static constexpr int keypad[] = {SDLK_KP_0, SDLK_KP_1, SDLK_KP_2, SDLK_KP_3, SDLK_KP_4,     SDLK_KP_5,
                                  SDLK_KP_6, SDLK_KP_7, SDLK_KP_8, SDLK_KP_9, SDLK_KP_PERIOD};
-static constexpr int keypadMoves[] = {Key::Insert, Key::End, Key::Down, Key::PageDown, Key::Left, 12,
-                                      Key::Right, Key::Home, Key::Up, Key::PageUp, Key::Delete};
+static constexpr int keypadMoves[] = {Key::Insert, Key::End,  Key::Down, Key::PageDown, Key::Left,  12,
+                                      Key::Right,  Key::Home, Key::Up,   Key::PageUp,   Key::Delete};
 
 static int KeyOfSymbol(int symbol)
 {
@@ -75,10 +108,16 @@ static int KeyOf(const SDL_Keysym& pressed)
 static int SharedKey(int key)
 {
     switch (key) {
-    case Key::LeftShift: case Key::RightShift: return Key::Shift;
-    case Key::LeftCtrl: case Key::RightCtrl: return Key::Ctrl;
-    case Key::LeftAlt: return Key::Alt;
-    default: return key;
+    case Key::LeftShift:
+    case Key::RightShift:
+        return Key::Shift;
+    case Key::LeftCtrl:
+    case Key::RightCtrl:
+        return Key::Ctrl;
+    case Key::LeftAlt:
+        return Key::Alt;
+    default:
+        return key;
     }
 }
 
@@ -88,11 +127,16 @@ static unsigned ControlCharacter(int key, bool ctrl)
     if (ctrl && key >= 'A' && key <= 'Z')
         return key - 'A' + 1;
     switch (key) {
-    case Key::Backspace: return ctrl ? 127 : 8;
-    case Key::Tab: return ctrl ? 0 : 9;
-    case Key::Enter: return ctrl ? 10 : 13;
-    case Key::Escape: return 27;
-    default: return 0;
+    case Key::Backspace:
+        return ctrl ? 127 : 8;
+    case Key::Tab:
+        return ctrl ? 0 : 9;
+    case Key::Enter:
+        return ctrl ? 10 : 13;
+    case Key::Escape:
+        return 27;
+    default:
+        return 0;
     }
 }
 
@@ -152,7 +196,8 @@ std::vector<WindowMessage> InputTranslator::TranslateKey(const SDL_Event& event)
     keys[Key::Shift] = (keys[Key::LeftShift] | keys[Key::RightShift]) & 128;
     keys[Key::Ctrl] = (keys[Key::LeftCtrl] | keys[Key::RightCtrl]) & 128;
     keys[Key::Alt] = keys[Key::LeftAlt] & 128;
-    const std::pair<int, int> locks[] = {{Key::CapsLock, KMOD_CAPS}, {Key::NumLock, KMOD_NUM}, {Key::ScrollLock, KMOD_SCROLL}};
+    const std::pair<int, int> locks[] = {
+        {Key::CapsLock, KMOD_CAPS}, {Key::NumLock, KMOD_NUM}, {Key::ScrollLock, KMOD_SCROLL}};
     for (const auto& [lock, modifier] : locks)
         keys[lock] = (keys[lock] & 128) | (event.key.keysym.mod & modifier ? 1 : 0);
 
@@ -200,8 +245,10 @@ std::vector<WindowMessage> InputTranslator::TranslateButton(const SDL_Event& eve
 
 WindowMessage InputTranslator::MouseMessage(unsigned number, int wheelDelta) const
 {
-    const std::pair<int, unsigned> flags[] = {{Key::LeftButton, MouseFlag::Left}, {Key::RightButton, MouseFlag::Right},
-                                              {Key::MiddleButton, MouseFlag::Middle}, {Key::Shift, MouseFlag::Shift},
+    const std::pair<int, unsigned> flags[] = {{Key::LeftButton, MouseFlag::Left},
+                                              {Key::RightButton, MouseFlag::Right},
+                                              {Key::MiddleButton, MouseFlag::Middle},
+                                              {Key::Shift, MouseFlag::Shift},
                                               {Key::Ctrl, MouseFlag::Ctrl}};
     uint32_t wParam = static_cast<uint32_t>(wheelDelta) << 16;
     for (const auto& [key, flag] : flags)

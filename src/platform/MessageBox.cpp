@@ -29,14 +29,16 @@ public:
 
 private:
     // Only beside our own window: that is sure to be still there afterwards.
-    const std::unique_ptr<Display, int (*)(Display*)> display{SDL_GetKeyboardFocus() ? XOpenDisplay(nullptr) : nullptr, XCloseDisplay};
+    const std::unique_ptr<Display, int (*)(Display*)> display{SDL_GetKeyboardFocus() ? XOpenDisplay(nullptr) : nullptr,
+                                                              XCloseDisplay};
     Window focus = None;
     int revertTo = RevertToNone;
 };
 
 }
 
-static std::optional<int> ShowBox(const std::string& caption, const std::string& text, const std::vector<std::string>& buttons)
+static std::optional<int> ShowBox(const std::string& caption, const std::string& text,
+                                  const std::vector<std::string>& buttons)
 {
     std::vector<SDL_MessageBoxButtonData> data;
     for (const std::string& button : buttons)

@@ -18,8 +18,8 @@ private:
     void* const handle;
 };
 
-// Under a sanitizer, the libraries that are loaded now stay until the process ends. It knows the OpenGL driver by its name,
-// and would lay what an unloaded one leaves behind at our door.
+// Under a sanitizer, the libraries that are loaded now stay until the process ends. It knows the OpenGL driver by its
+// name, and would lay what an unloaded one leaves behind at our door.
 void KeepLibrariesForSanitizer();
 
 }

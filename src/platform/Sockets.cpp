@@ -8,9 +8,7 @@
 
 namespace osmara {
 
-SocketHandle::SocketHandle(int socket) : handle(fcntl(socket, F_DUPFD_CLOEXEC, 0))
-{
-}
+SocketHandle::SocketHandle(int socket) : handle(fcntl(socket, F_DUPFD_CLOEXEC, 0)) {}
 
 SocketHandle::~SocketHandle()
 {

@@ -13,9 +13,9 @@ public:
 
     bool IsOpen() const { return handle >= 0; }   // false when the process has no descriptor left
 
-    void ShutDown();                       // whoever reads or writes there returns at once
-    void SendAtOnce();                     // without waiting for more to fill a packet
-    void AcknowledgeAtOnce();              // what has come in; the system forgets it, so ask after every read
+    void ShutDown();            // whoever reads or writes there returns at once
+    void SendAtOnce();          // without waiting for more to fill a packet
+    void AcknowledgeAtOnce();   // what has come in; the system forgets it, so ask after every read
 
 private:
     const int handle;

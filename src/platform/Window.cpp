@@ -117,7 +117,8 @@ static void SetIcon()
     if (!png_image_finish_read(&picture, nullptr, pixels.data(), 0, nullptr))
         return;
     const int width = static_cast<int>(picture.width), height = static_cast<int>(picture.height);
-    SDL_Surface* const icon = SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), width, height, 32, 4 * width, SDL_PIXELFORMAT_RGBA32);
+    SDL_Surface* const icon =
+        SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), width, height, 32, 4 * width, SDL_PIXELFORMAT_RGBA32);
     SDL_SetWindowIcon(window, icon);
     SDL_FreeSurface(icon);
 }
@@ -131,7 +132,8 @@ static void MakeRoomForFrame(const Setup& setup)
         SDL_PumpEvents();
         SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
         if (top + left + bottom + right > 0) {
-            SDL_SetWindowSize(window, std::max(setup.area.width - left - right, 1), std::max(setup.area.height - top - bottom, 1));
+            SDL_SetWindowSize(window, std::max(setup.area.width - left - right, 1),
+                              std::max(setup.area.height - top - bottom, 1));
             SDL_SetWindowPosition(window, setup.area.left + left, setup.area.top + top);
             return;
         }
@@ -175,7 +177,8 @@ std::string Open(const Setup& setup)
 
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
-    messages.push_back({.number = Message::Size, .lParam = static_cast<uint32_t>(width) | static_cast<uint32_t>(height) << 16});
+    messages.push_back(
+        {.number = Message::Size, .lParam = static_cast<uint32_t>(width) | static_cast<uint32_t>(height) << 16});
     return {};
 }
 
@@ -298,9 +301,9 @@ void SetCursor(int shape)
 {
     // SDL has neither an upward arrow nor a question mark.
     static constexpr SDL_SystemCursor shapes[] = {
-        SDL_SYSTEM_CURSOR_ARROW,    SDL_SYSTEM_CURSOR_IBEAM,  SDL_SYSTEM_CURSOR_WAIT,   SDL_SYSTEM_CURSOR_CROSSHAIR,
-        SDL_SYSTEM_CURSOR_ARROW,    SDL_SYSTEM_CURSOR_SIZENWSE, SDL_SYSTEM_CURSOR_SIZENESW, SDL_SYSTEM_CURSOR_SIZEWE,
-        SDL_SYSTEM_CURSOR_SIZENS,   SDL_SYSTEM_CURSOR_SIZEALL, SDL_SYSTEM_CURSOR_HAND,  SDL_SYSTEM_CURSOR_HAND};
+        SDL_SYSTEM_CURSOR_ARROW,  SDL_SYSTEM_CURSOR_IBEAM,    SDL_SYSTEM_CURSOR_WAIT,     SDL_SYSTEM_CURSOR_CROSSHAIR,
+        SDL_SYSTEM_CURSOR_ARROW,  SDL_SYSTEM_CURSOR_SIZENWSE, SDL_SYSTEM_CURSOR_SIZENESW, SDL_SYSTEM_CURSOR_SIZEWE,
+        SDL_SYSTEM_CURSOR_SIZENS, SDL_SYSTEM_CURSOR_SIZEALL,  SDL_SYSTEM_CURSOR_HAND,     SDL_SYSTEM_CURSOR_HAND};
     if (shape < 0 || shape >= static_cast<int>(std::size(shapes)))
         return;
     WithWindow([shape] {

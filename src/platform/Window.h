@@ -24,8 +24,9 @@ struct Setup {
     bool stereoBuffers = false;
 };
 
-// Makes the window and both contexts, which share their objects, and makes the main one current. What the system refuses
-// of stereo buffers and multisampling is left out. An error text comes back when it fails; then there is no window.
+// Makes the window and both contexts, which share their objects, and makes the main one current. What the system
+// refuses of stereo buffers and multisampling is left out. An error text comes back when it fails; then there is no
+// window.
 std::string Open(const Setup& setup);
 void Close();
 bool IsOpen();
@@ -48,13 +49,14 @@ void DeleteMainContext();
 
 // Any thread may call the following. They return at once; the main thread carries them out at its next message.
 void Later(std::function<void()> function);
-void SetCursor(int shape);   // 0 arrow, 1 I-beam, 2 wait, 3 cross, 4 up, 5 to 8 sizing \ / - |, 9 move, 10 hand, 11 help
-void Raise();                // to the front, and asks for the user's attention
+// 0 arrow, 1 I-beam, 2 wait, 3 cross, 4 up, 5 to 8 sizing \ / - |, 9 move, 10 hand, 11 help.
+void SetCursor(int shape);
+void Raise();   // to the front, and asks for the user's attention
 void Minimize();
 void SetAlwaysOnTop(bool onTop);
 void Resize(int width, int height);   // the client area
 void SetMinimumSize(int width, int height);
-void KeepAwake();            // no screen saver while the program runs
+void KeepAwake();   // no screen saver while the program runs
 
 }
 

@@ -133,7 +133,8 @@ std::shared_ptr<Control> BodyAreaSelectionForm::MakeTumorPage() const
         labels->AddContent(MakeLabel(names[i][0], 100, names[i][1], Label::Right));
         boxes->AddContent(staging[i]);
     }
-    const auto sites = MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(tumorScroll), tumorDescription, Gap);
+    const auto sites =
+        MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(tumorScroll), tumorDescription, Gap);
     const auto stage = Row({labels, boxes});
     const auto choice =
         Column({MakeLabel("LabelTumor", 400,
@@ -157,13 +158,13 @@ void BodyAreaSelectionForm::Connect()
 
     // As tasks: during a toggle's own signal the former choice is still set as well.
     for (const auto& sex : {male, female}) {
-        Listen(sex->changed, [this](auto, bool) { Post("BodyAreaSelectionForm::OnSexChanged", [this] { OnSexChanged(); }); });
+        Listen(sex->changed,
+               [this](auto, bool) { Post("BodyAreaSelectionForm::OnSexChanged", [this] { OnSexChanged(); }); });
         sexes->Add(sex);
     }
     for (const auto& button : areaButtons) {
-        Listen(button->switchedOn, [this](auto, bool) {
-            Post("BodyAreaSelectionForm::OnBodyAreaChosen", [this] { OnBodyAreaChosen(); });
-        });
+        Listen(button->switchedOn,
+               [this](auto, bool) { Post("BodyAreaSelectionForm::OnBodyAreaChosen", [this] { OnBodyAreaChosen(); }); });
         areas->Add(button);
     }
     ConnectTumorPage();
@@ -263,7 +264,10 @@ void BodyAreaSelectionForm::OnGo()
 
 // --- State
 
-bool BodyAreaSelectionForm::IsMale() const { return sexes->GetSelected() == male; }
+bool BodyAreaSelectionForm::IsMale() const
+{
+    return sexes->GetSelected() == male;
+}
 
 int BodyAreaSelectionForm::GetBodyAreaNumber() const
 {
@@ -314,7 +318,8 @@ void BodyAreaSelectionForm::UpdateStepTexts()
     const auto sex = sexes->GetSelected();
     stepLabels[Sex]->SetText(sex ? "  ~ " + sex->GetText() : String(UnchosenSteps[Sex]));
     const auto area = std::find(areaButtons.begin(), areaButtons.end(), areas->GetSelected());
-    stepLabels[BodyArea]->SetText(area != areaButtons.end() ? BodyParts[area - areaButtons.begin()].step : UnchosenSteps[BodyArea]);
+    stepLabels[BodyArea]->SetText(area != areaButtons.end() ? BodyParts[area - areaButtons.begin()].step
+                                                            : UnchosenSteps[BodyArea]);
 }
 
 // --- In the program

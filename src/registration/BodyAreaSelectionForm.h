@@ -28,7 +28,7 @@ public:
     BodyAreaSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    void Restart();   // the first page, with nothing chosen
+    void Restart();                  // the first page, with nothing chosen
     int GetBodyAreaNumber() const;   // of the choices made; -1 while they name none that can be opened
     void OnUpdate() override;
 

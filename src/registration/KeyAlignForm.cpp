@@ -120,8 +120,9 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
     const auto close = action(MakeToolButton("ButtonClose", "Close", 178, "Close the Quad View."), [this] { Hide(); });
 
     const auto groups = MakeControl<WrappingColumns>(8);
-    groups->AddContent(MakeGroup("LabelControls", "View Controls",
-                                 {pan, rotate, action(MakeZoomInButton(), OnZoomIn), action(MakeZoomOutButton(), OnZoomOut)}));
+    groups->AddContent(
+        MakeGroup("LabelControls", "View Controls",
+                  {pan, rotate, action(MakeZoomInButton(), OnZoomIn), action(MakeZoomOutButton(), OnZoomOut)}));
     groups->AddContent(MakeGroup("LabelAlignments", "Align", {anatomy, images, reorient}));
     groups->AddContent(MakeGroup("LabelReset", "Reset Alignment", {reset}));
     groups->AddContent(MakeGroup("LabelTrack", "Track Position", {track}));

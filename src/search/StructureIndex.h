@@ -29,7 +29,7 @@ public:
         size_t structure;   // its place in Structures()
     };
     const std::vector<Structure>& Structures() const { return structures; }   // in the order of their names
-    const std::vector<SearchName>& Names() const { return searchNames; }   // in the order in which they are written
+    const std::vector<SearchName>& Names() const { return searchNames; }      // in the order in which they are written
 
 private:
     const std::shared_ptr<const ElementManager::NameMap> source;

@@ -38,8 +38,8 @@ void SendUniforms(const Section& section)
     SetElementUniforms(section.highlight, section.showLeft, section.showRight);
 }
 
-// Counts for each pixel how many of the solid's surfaces lie on either side of the cut plane. What is drawn of it may be a
-// mere skin, whose finest cracks would spoil the count.
+// Counts for each pixel how many of the solid's surfaces lie on either side of the cut plane. What is drawn of it may
+// be a mere skin, whose finest cracks would spoil the count.
 void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObject& mask)
 {
     mask.Bind();

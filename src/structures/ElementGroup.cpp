@@ -170,7 +170,8 @@ void ElementGroup::FindNearby(const glm::dvec3& point, std::multimap<int32_t, gl
                               const glm::dmat4& matrix) const
 {
     for (const auto& element : GetElements()) {
-        const auto mesh = !visibleOnly || element->IsShown() || element->selected ? element->GetReferenceObject() : nullptr;
+        const auto mesh =
+            !visibleOnly || element->IsShown() || element->selected ? element->GetReferenceObject() : nullptr;
         if (const auto closest = mesh ? mesh->FindClosestPlacedPoint(point, matrix) : std::nullopt)
             result.emplace(element->id, *closest);
     }
@@ -296,7 +297,8 @@ ElementGroup::Elements ElementGroup::DrawCandidates() const
     std::erase_if(candidates, [](const std::shared_ptr<Element>& element) {
         return !element->IsShown() && !element->selected && !(WireframeMode && IsWireframe(*element));
     });
-    candidates = SortedBy(candidates, [](const Element& element) { return std::tuple(-int64_t(element.category), element.GetVolume()); });
+    candidates = SortedBy(
+        candidates, [](const Element& element) { return std::tuple(-int64_t(element.category), element.GetVolume()); });
     std::reverse(candidates.begin(), candidates.end());   // the more special and the smaller structure lies on top
     return candidates;
 }

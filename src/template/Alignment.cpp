@@ -18,18 +18,24 @@ double ToNumber(const String& text)
     return std::isfinite(number) ? number : 0;
 }
 
-String ToText(const glm::dvec4& vector) { return VectorToText("%x\\%y\\%z\\%w", vector); }
-String ToText(const glm::dmat4& matrix) { return JoinNumbers(glm::value_ptr(matrix), 16, '\\'); }
+String ToText(const glm::dvec4& vector)
+{
+    return VectorToText("%x\\%y\\%z\\%w", vector);
+}
+String ToText(const glm::dmat4& matrix)
+{
+    return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
+}
 
 class Writer {
 public:
-    explicit Writer(tinyxml2::XMLNode& parent, const char* name)
-        : element(*parent.GetDocument()->NewElement(name))
+    explicit Writer(tinyxml2::XMLNode& parent, const char* name) : element(*parent.GetDocument()->NewElement(name))
     {
         parent.InsertEndChild(&element);
     }
 
-    template <class Value> Writer& Set(const char* name, const Value& value)
+    template <class Value>
+    Writer& Set(const char* name, const Value& value)
     {
         element.SetAttribute(name, ToText(value).c_str());
         return *this;
@@ -46,7 +52,10 @@ public:
 // An element that may be missing, and all its attributes with it.
 class Reader {
 public:
-    Reader(const tinyxml2::XMLNode* parent, const char* name) : element(parent ? parent->FirstChildElement(name) : nullptr) {}
+    Reader(const tinyxml2::XMLNode* parent, const char* name)
+        : element(parent ? parent->FirstChildElement(name) : nullptr)
+    {
+    }
     explicit Reader(const tinyxml2::XMLElement* element) : element(element) {}
 
     explicit operator bool() const { return element; }
@@ -124,7 +133,8 @@ Alignment Alignment::Read(const String& text)
     read.local = {ReadPlacement(local), local.Vector("Origin")};
     for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
         const Reader other(next);
-        read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"), other.Matrix("Rotate")});
+        read.registered.push_back(
+            {other.Text("Name"), other.Text("Hash"), other.Vector("Translate"), other.Matrix("Rotate")});
     }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
@@ -136,7 +146,10 @@ String Alignment::Write() const
 {
     tinyxml2::XMLDocument document;
     if (bodyArea)
-        Writer(document, "Template").SetVersion().Set("Translate", bodyArea->translate).Set("Rotate", bodyArea->rotate)
+        Writer(document, "Template")
+            .SetVersion()
+            .Set("Translate", bodyArea->translate)
+            .Set("Rotate", bodyArea->rotate)
             .Set("Scale", bodyArea->scale);
     if (view) {
         Writer written(document, "View");
@@ -149,11 +162,18 @@ String Alignment::Write() const
         scans.SetVersion();
         if (!scanHash.empty())
             scans.element.SetAttribute("Hash", scanHash.c_str());
-        Writer(scans.element, "Global").Set("Translate", global->translate).Set("Rotate", global->rotate)
-            .Set("Scale", global->scale).Set("Fixed", global->fixed);
+        Writer(scans.element, "Global")
+            .Set("Translate", global->translate)
+            .Set("Rotate", global->rotate)
+            .Set("Scale", global->scale)
+            .Set("Fixed", global->fixed);
         if (local)
-            Writer(scans.element, "Local").Set("Translate", local->translate).Set("Rotate", local->rotate)
-                .Set("Scale", local->scale).Set("Origin", local->origin).Set("Fixed", local->fixed);
+            Writer(scans.element, "Local")
+                .Set("Translate", local->translate)
+                .Set("Rotate", local->rotate)
+                .Set("Scale", local->scale)
+                .Set("Origin", local->origin)
+                .Set("Fixed", local->fixed);
         for (const Registered& other : registered) {
             Writer written(scans.element, "Local");
             written.element.SetAttribute("Name", other.name.c_str());

@@ -15,7 +15,9 @@ namespace osmara {
 // The name of a scan comes from a file of somebody else's. In a path it may be a name and nothing more.
 static String SafeFileName(String name)
 {
-    const auto isUnsafe = [](char c) { return static_cast<unsigned char>(c) < 32 || c == 127 || String("/\\:*?\"<>|").Find(c) != String::npos; };
+    const auto isUnsafe = [](char c) {
+        return static_cast<unsigned char>(c) < 32 || c == 127 || String("/\\:*?\"<>|").Find(c) != String::npos;
+    };
     std::replace_if(name.begin(), name.end(), isUnsafe, '_');
     return name.Substring(0, 100);
 }
@@ -53,7 +55,8 @@ void AlignmentFiles::Save(const String& path, Alignment alignment)
     if (std::exchange(registeredPath, path) != path)
         registered = Alignment::Read(Read(path)).registered;
     for (const Alignment::Registered& moved : alignment.registered) {
-        std::erase_if(registered, [&](const auto& entry) { return entry.name == moved.name && entry.hash == moved.hash; });
+        std::erase_if(registered,
+                      [&](const auto& entry) { return entry.name == moved.name && entry.hash == moved.hash; });
         registered.push_back(moved);
     }
     alignment.registered = registered;

@@ -9,8 +9,8 @@
 
 namespace osmara {
 
-// The alignment files in the folder "Alignments", one for each scan. A drag of the mouse saves with every event, so texts
-// wait in memory until WriteWaiting, and reading sees them before the file. Made with std::make_shared.
+// The alignment files in the folder "Alignments", one for each scan. A drag of the mouse saves with every event, so
+// texts wait in memory until WriteWaiting, and reading sees them before the file. Made with std::make_shared.
 class AlignmentFiles : public std::enable_shared_from_this<AlignmentFiles> {
 public:
     ~AlignmentFiles() { WriteNow(); }
@@ -26,15 +26,15 @@ public:
     void WriteNow();
 
 private:
-    mutable Mutex lock;   // guards all below
+    mutable Mutex lock;                 // guards all below
     std::map<String, String> waiting;   // texts by path
-    int64_t nextWrite = 0;   // not before this time
+    int64_t nextWrite = 0;              // not before this time
     bool isPosted = false;
     String knownName, knownHash, knownPath;   // the last answer of FindPath
-    String registeredPath;                   // the file that was saved last, and the next are its entries
+    String registeredPath;                    // the file that was saved last, and the next are its entries
     std::vector<Alignment::Registered> registered;
 
-    Mutex writing;        // one write at a time, and the texts in their order; taken before lock
+    Mutex writing;   // one write at a time, and the texts in their order; taken before lock
 };
 
 }

@@ -28,9 +28,9 @@ std::optional<OverlayName> ParseOverlayName(const String& file)
         return std::nullopt;
     for (int i = 0; i < 13; ++i) {
         const char c = file[i];
-        const bool fits = pattern[i] == 'd' ? std::isdigit(static_cast<unsigned char>(c)) != 0
-                        : pattern[i] == 's' ? c == 'L' || c == 'R'
-                                            : c == pattern[i];
+        const bool fits = pattern[i] == 'd'   ? std::isdigit(static_cast<unsigned char>(c)) != 0
+                          : pattern[i] == 's' ? c == 'L' || c == 'R'
+                                              : c == pattern[i];
         if (!fits)
             return std::nullopt;
     }

@@ -23,7 +23,10 @@ BodyArea::BodyArea()
 
 BodyArea::~BodyArea() = default;
 
-std::shared_ptr<const TemplateGeometry> BodyArea::GetGeometry() const { return geometry.Get(); }
+std::shared_ptr<const TemplateGeometry> BodyArea::GetGeometry() const
+{
+    return geometry.Get();
+}
 
 // The whole template fits on the screen, whichever way it is turned.
 static float ZoomToFit(const TemplateGeometry& geometry)
@@ -44,7 +47,9 @@ void BodyArea::SetBodyArea(int number)
     placement.Change([](TemplatePlacement& place) { place.viewOrientation = AxialPlane; });
     DrawSettings()->Reset(TileWidth(), TileHeight());
     DrawSettings()->ViewZoom = ZoomToFit(*opened);
-    CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) { pose.Distance = static_cast<float>(opened->DiagonalMm()); });
+    CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) {
+        pose.Distance = static_cast<float>(opened->DiagonalMm());
+    });
 }
 
 void BodyArea::ResetTransforms()
@@ -93,8 +98,14 @@ static glm::dvec4 OrMiddle(const glm::dvec4& position)
     return isPoint ? position : glm::dvec4(0, 0, 0, 1);
 }
 
-glm::dvec4 BodyArea::GetClickPosition() const { return OrMiddle(placement.Get().clickPosition); }
-glm::dvec4 BodyArea::GetHoverPosition() const { return OrMiddle(placement.Get().hoverPosition); }
+glm::dvec4 BodyArea::GetClickPosition() const
+{
+    return OrMiddle(placement.Get().clickPosition);
+}
+glm::dvec4 BodyArea::GetHoverPosition() const
+{
+    return OrMiddle(placement.Get().hoverPosition);
+}
 
 void BodyArea::SetClickPosition(const glm::dvec4& position)
 {
@@ -155,11 +166,23 @@ void BodyArea::FocusElement(int elementId)
 
 // Slices
 
-static double DepthOfClick(const TemplatePlacement& place) { return OrMiddle(place.clickPosition).z - place.CentreInView().z; }
+static double DepthOfClick(const TemplatePlacement& place)
+{
+    return OrMiddle(place.clickPosition).z - place.CentreInView().z;
+}
 
-int BodyArea::GetCurrentSliceIndex() const { return GetGeometry()->SliceIndexAt(DepthOfClick(placement.Get())); }
-int BodyArea::GetCurrentSliceNumber() const { return GetGeometry()->SliceNumberAt(DepthOfClick(placement.Get())); }
-bool BodyArea::IsBetweenSlices(int number) const { return !GetGeometry()->existingSlices.contains(number); }
+int BodyArea::GetCurrentSliceIndex() const
+{
+    return GetGeometry()->SliceIndexAt(DepthOfClick(placement.Get()));
+}
+int BodyArea::GetCurrentSliceNumber() const
+{
+    return GetGeometry()->SliceNumberAt(DepthOfClick(placement.Get()));
+}
+bool BodyArea::IsBetweenSlices(int number) const
+{
+    return !GetGeometry()->existingSlices.contains(number);
+}
 
 glm::dvec4 BodyArea::ClickPositionOnSlice(int number) const
 {
@@ -176,7 +199,13 @@ void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
         MoveClickPosition({0, 0, otherwiseStep, 0});
 }
 
-void BodyArea::SliceUp() { GoToSlice(GetGeometry()->ExistingSliceAbove(GetCurrentSliceNumber()), 1); }
-void BodyArea::SliceDown() { GoToSlice(GetGeometry()->ExistingSliceBelow(GetCurrentSliceNumber()), -1); }
+void BodyArea::SliceUp()
+{
+    GoToSlice(GetGeometry()->ExistingSliceAbove(GetCurrentSliceNumber()), 1);
+}
+void BodyArea::SliceDown()
+{
+    GoToSlice(GetGeometry()->ExistingSliceBelow(GetCurrentSliceNumber()), -1);
+}
 
 }

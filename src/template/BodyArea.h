@@ -106,14 +106,15 @@ public:
     void FinalizeDrawnElement();   // makes a region of the outline drawn last
     void ClearRegionsOfInterest();
 
-    // What a tool touches. Each takes its time, has the structures highlighted, and gives the findings to the callback on
-    // the calling thread, in no particular order. The first one does nothing without a tool or a scene volume.
+    // What a tool touches. Each takes its time, has the structures highlighted, and gives the findings to the callback
+    // on the calling thread, in no particular order. The first one does nothing without a tool or a scene volume.
     using FindingsCallback = std::function<void(std::vector<OverlapInfo>)>;
     void CalculateToolIntersections(ProgressIndicator& progress, const FindingsCallback& callback,
                                     const std::shared_ptr<Element>& tool) const;
     void CheckRoiIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const;
     void CalculateDrillIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const;
-    // Adds the ids of what is shown or selected, by its distance in the scene's millimetres: 0 for what holds the point.
+    // Adds the ids of what is shown or selected, by its distance in the scene's millimetres: 0 for what holds the
+    // point.
     void FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& found) const;
 
     // Markers of the tools, at points in the space of the views. Main thread.
@@ -226,12 +227,13 @@ private:
     Relaxed<int64_t> lastInteraction;   // milliseconds
 
     Relaxed<bool> roiStrokeActive{false};
-    SharedObject<ComplexObject> drillShape;   // for searches: the drill's element is empty for a moment whenever it changes
+    // For searches: the drill's element is empty for a moment whenever it changes.
+    SharedObject<ComplexObject> drillShape;
 
     // All that follows is the main thread's.
     std::unique_ptr<SceneLook> drawn2D, drawn3D;   // what the views' pictures show
     bool wasTurned = false;
-    std::map<String, DualDepthPeel> peels;   // by the name of the framebuffer
+    std::map<String, DualDepthPeel> peels;                      // by the name of the framebuffer
     std::map<String, std::unique_ptr<SceneLook>> peeledLooks;   // what its layer of structures shows, if that is kept
 
     // Markers, made when they are first needed

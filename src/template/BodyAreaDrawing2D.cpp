@@ -67,9 +67,11 @@ void BodyArea::Render2DView(const View& view)
         return;
     const TemplateMatrices matrices = GetMatrices();
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -Depth, Depth);
-    const glm::dmat4 offset = glm::translate(glm::dmat4(1), glm::dvec3(settings->ViewOffsetX + settings->StereoEyeShift, settings->ViewOffsetY, 0));
+    const glm::dmat4 offset = glm::translate(
+        glm::dmat4(1), glm::dvec3(settings->ViewOffsetX + settings->StereoEyeShift, settings->ViewOffsetY, 0));
     const FlatView flat(*view, projection,
-                        offset * matrices.flatViewMatrix * matrices.flatRotationMatrix * matrices.flatPlane.ScreenFromView());
+                        offset * matrices.flatViewMatrix * matrices.flatRotationMatrix *
+                            matrices.flatPlane.ScreenFromView());
     if (const auto camera = CameraMap.Find("Camera2D"); camera && LastMouseEvent.Get().middleDown)
         camera->ApplyViewTransform(matrices.templateCentre);
     DrawSliceLayers(view, GetClickPosition(), NormalOf(matrices.flatPlane.orientation), nullptr, true);
@@ -78,7 +80,8 @@ void BodyArea::Render2DView(const View& view)
 double BodyArea::GetFitScale(double width, double height) const
 {
     const glm::dvec3 extent = GetExtentMm();
-    const double smallest = std::min({extent.x, extent.y, extent.z}), largest = std::max({extent.x, extent.y, extent.z});
+    const double smallest = std::min({extent.x, extent.y, extent.z}),
+                 largest = std::max({extent.x, extent.y, extent.z});
     return smallest > 0 ? std::min(width, height) * placement.Get().viewScale / largest : 1;
 }
 
@@ -95,7 +98,8 @@ void BodyArea::Draw2DView(const View& view, const glm::dvec4& position, const gl
     if (!view)
         return;
     const double x = view->Width() / 2.0, y = view->Height() / 2.0;
-    const FlatView flat(*view, glm::ortho<double>(-x, x, -y, y, -Depth, Depth), GetViewMatrix(2 * x, 2 * y, orientation));
+    const FlatView flat(*view, glm::ortho<double>(-x, x, -y, y, -Depth, Depth),
+                        GetViewMatrix(2 * x, 2 * y, orientation));
     DrawSliceLayers(view, position, NormalOf(orientation), singleVolume, drawCrossSections);
 }
 

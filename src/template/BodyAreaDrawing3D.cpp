@@ -38,13 +38,15 @@ void LightFromAboveTheEye(const CurrentDrawSettings& settings, const glm::dmat4&
 {
     const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
     const glm::dvec4 above = glm::rotate(glm::inverse(matrix), glm::radians(30.0), glm::dvec3(-1, 0, 0)) * eye;
-    SetSceneLight({settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess, above});
+    SetSceneLight(
+        {settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular, settings.MaterialShininess, above});
 }
 
 }
 
 void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camera, const glm::dmat4& modelMatrix,
-                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawStructures, bool useRayCasting)
+                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawStructures,
+                          bool useRayCasting)
 {
     const auto settings = DrawSettings();
     if (!view || !camera)
@@ -93,10 +95,12 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         const CameraView seen = camera->View();
         const glm::dmat4 matrix = seen.Projection * seen.ModelView * sceneMatrix * matrices.placementMatrix;
         // Each pass draws the same ones. Where a grid bends them, boxes tell nothing.
-        const auto structures = displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
+        const auto structures =
+            displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
         const auto draw = [&] {
             const PushedAttributes light(GL_LIGHTING_BIT);
-            LightFromAboveTheEye(*settings, isEye ? matrices.secondViewMatrix : glm::dmat4(1));   // hands don't turn the lamp
+            // Hands don't turn the lamp.
+            LightFromAboveTheEye(*settings, isEye ? matrices.secondViewMatrix : glm::dmat4(1));
             DrawPeelScene(sceneMatrix, structures);
         };
         using enum DualDepthPeel::Surfaces;

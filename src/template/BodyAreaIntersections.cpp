@@ -25,7 +25,8 @@ static void Highlight(const std::vector<OverlapInfo>& findings, const std::share
     });
 }
 
-void BodyArea::FindTouched(ProgressIndicator& progress, const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
+void BodyArea::FindTouched(ProgressIndicator& progress,
+                           const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
                            const FindingsCallback& callback) const
 {
     // Tools and structures meet in the template, so the plane stays there too. Its negative side is the patient's left.
@@ -48,7 +49,8 @@ void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const Fin
     if (!tool || !sceneVolume.Get())
         return;
     const auto mesh = tool->GetReferenceObject();
-    const glm::dmat4 templateFromTool = glm::inverse(placement.Get().PlacementMatrix(GetExtentMm())) * SceneFromStructure(*this, *tool);
+    const glm::dmat4 templateFromTool =
+        glm::inverse(placement.Get().PlacementMatrix(GetExtentMm())) * SceneFromStructure(*this, *tool);
     FindTouched(progress, {mesh ? mesh->Transformed(templateFromTool) : nullptr}, callback);
 }
 

@@ -21,7 +21,10 @@ bool BodyArea::LoadDrawing(const String& path, bool direct)
     return true;
 }
 
-bool BodyArea::SaveDrawing(const String& path) const { return drawing.Save(path); }
+bool BodyArea::SaveDrawing(const String& path) const
+{
+    return drawing.Save(path);
+}
 
 void BodyArea::ResetDrawing(int answer)
 {
@@ -32,7 +35,10 @@ void BodyArea::ResetDrawing(int answer)
     LogLeave("Reset Draw");
 }
 
-void BodyArea::SetDrawColor(const Color& color) { drawing.currentColor = color; }
+void BodyArea::SetDrawColor(const Color& color)
+{
+    drawing.currentColor = color;
+}
 
 void BodyArea::SetRoiColor(const Color& color)
 {

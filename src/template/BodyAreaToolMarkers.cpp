@@ -36,7 +36,8 @@ void BodyArea::ShowDrill(const ComplexObject& shapeInScene, const Color& colour)
     DrillRegionChanged();
 }
 
-void BodyArea::SetDrillToolRegion(const glm::dvec4& origin, const glm::dvec4& destination, float radiusMm, const Color& colour)
+void BodyArea::SetDrillToolRegion(const glm::dvec4& origin, const glm::dvec4& destination, float radiusMm,
+                                  const Color& colour)
 {
     const glm::dvec3 from = GetMatrices().ToScene(origin), to = GetMatrices().ToScene(destination);
     if (glm::distance(from, to) < 1e-6)   // one place, but for the rounding on its way through the matrices

@@ -21,13 +21,14 @@ constexpr double CameraPose::*Angles[] = {&CameraPose::Yaw, &CameraPose::Pitch, 
 
 // What the mouse does is no part of a presentation: the next drag must not move the template unasked.
 constexpr bool CurrentDrawSettings::*MouseModes[] = {
-    &CurrentDrawSettings::DrawingMode, &CurrentDrawSettings::EraseMode,    &CurrentDrawSettings::RoiDrawMode,
-    &CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews,     &CurrentDrawSettings::RotateViews,
+    &CurrentDrawSettings::DrawingMode,  &CurrentDrawSettings::EraseMode,  &CurrentDrawSettings::RoiDrawMode,
+    &CurrentDrawSettings::FollowClick,  &CurrentDrawSettings::PanViews,   &CurrentDrawSettings::RotateViews,
     &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages};
 
 }
 
-void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera, const glm::dvec4& click)
+void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
+                                        const glm::dvec4& click)
 {
     transition.Set({settings, camera.Pose(), click});
     ChangeSettings([settings](CurrentDrawSettings& current) { current.TakeSwitches(settings); });
@@ -65,7 +66,8 @@ void BodyArea::StepViewTransition()
     for (int axis = 0; axis < 3; ++axis)
         glide(click[axis], target.click[axis]);
     PlaceClick(click);   // tracked, it would never arrive
-    current->Add(CurrentDrawSettings::ClampStep(CurrentDrawSettings::Difference(target.settings, *current), float(step)));
+    current->Add(
+        CurrentDrawSettings::ClampStep(CurrentDrawSettings::Difference(target.settings, *current), float(step)));
 
     if (arrived && (transitionImmediate || current->HasArrived(target.settings))) {
         *current = target.settings;   // with all that does not glide
@@ -80,7 +82,8 @@ void BodyArea::UpdateIdleSway()
 {
     constexpr int64_t patience = 10000, turn = 8000;
     const int64_t idle = Milliseconds() - lastInteraction;
-    const double angle = double((idle - patience) % turn) / turn * glm::two_pi<double>(), reach = idle < patience ? 0 : 5;
+    const double angle = double((idle - patience) % turn) / turn * glm::two_pi<double>(),
+                 reach = idle < patience ? 0 : 5;
     CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) {
         pose.YawOffset = reach * std::cos(angle);
         pose.PitchOffset = reach * std::sin(angle);

@@ -173,8 +173,8 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     glEnable(GL_BLEND);
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 
-    const glm::dvec4 point =
-        matrices.flatViewMatrix * matrices.flatRotationMatrix * matrices.flatPlane.ScreenFromView() * glm::dvec4(place, 1);
+    const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix *
+                             matrices.flatPlane.ScreenFromView() * glm::dvec4(place, 1);
     const double x = std::round(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift + point.x) + 8;
     const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
     GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone
@@ -201,12 +201,14 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const Color colour(255, 255, 255, 128);
     const auto write = [&](const glm::dvec2& wanted, const String& text) {
         constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
-        const double line = font->GetLineHeight(), scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
+        const double line = font->GetLineHeight(),
+                     scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
         const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
         const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), line) / 2.0 + tabs;
         const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
                                  glm::clamp(wanted, reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
-        glLoadMatrixd(glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
+        glLoadMatrixd(
+            glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them
         font->DrawTextCentered(colour, 0, -line / 2, text);
     };

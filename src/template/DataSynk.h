@@ -27,8 +27,8 @@ public:
 
     std::shared_ptr<BodyArea> GetBodyArea() const { return bodyArea.Get(); }
     std::shared_ptr<VolumeTexture> GetVolumeTexture() const { return sceneVolume.Get(); }   // what the scene shows
-    void SetVolumeTexture(const std::shared_ptr<VolumeTexture>& set);                       // another scene, of a live link
-    const std::shared_ptr<VolumeTexture> overlayVolume;     // grids and measures of the registration tools
+    void SetVolumeTexture(const std::shared_ptr<VolumeTexture>& set);   // another scene, of a live link
+    const std::shared_ptr<VolumeTexture> overlayVolume;                 // grids and measures of the registration tools
     const std::shared_ptr<VolumeRenderer> volumeRenderer;
 
     int GetBodyAreaNumber() const;   // -1 when none is open, like the next
@@ -55,7 +55,8 @@ public:
     void WriteAlignmentsNow();   // what was saved waits a moment for a worker otherwise
     // Changes and saves, so that no reading comes between and undoes it. The place of a further volume that was moved
     // joins the file too.
-    void ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
+    void ChangeAlignment(const std::function<void()>& change,
+                         const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do
@@ -109,7 +110,8 @@ inline Instance<DataSynk> DataSynkInstance;
 std::shared_ptr<BodyArea> OpenArea();   // null while there is no scene or no body area
 // Each opening has a geometry of its own: work that takes time keeps it, to ask whether its result is still wanted.
 bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
-// On the main thread, when the body area goes or becomes another: what a tool knows of it must not pass to the next patient.
+// On the main thread, when the body area goes or becomes another: what a tool knows of it must not pass to the next
+// patient.
 inline boost::signals2::signal<void()> BodyAreaClosed;
 
 // The one that reached the scene last.

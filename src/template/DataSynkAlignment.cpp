@@ -74,8 +74,8 @@ void Apply(const Alignment::Global& read, VolumePlacement& place)
     place.scale = UsableScale(read.scale);
 }
 
-// In files from before scans had a hash, a set turns about a point that lies as far from the middle of its first volume as
-// that lies from the scanner's own origin. This much the set must move for all to stay where it was.
+// In files from before scans had a hash, a set turns about a point that lies as far from the middle of its first volume
+// as that lies from the scanner's own origin. This much the set must move for all to stay where it was.
 glm::dvec4 WayFromFormerPlace(const VolumeTexture& set, const BasicVolumeTexture& volume)
 {
     const VolumePlacement place = set.placement.Get();
@@ -139,7 +139,8 @@ void DataSynk::ReadAlignment()
     Alignment alignment;
     {
         MutexLock guard(alignmentLock);
-        alignment = Alignment::Read(alignmentFiles->Read(alignmentFiles->FindPath(volume->name, volume->GetDataHash())));
+        alignment =
+            Alignment::Read(alignmentFiles->Read(alignmentFiles->FindPath(volume->name, volume->GetDataHash())));
         area->placement.Change([&](TemplatePlacement& place) { Apply(alignment, place); });
         if (alignment.local) {
             volume->placement.Change([&](VolumePlacement& place) {
@@ -185,7 +186,10 @@ void DataSynk::PrepareFor(const BasicVolumeTexture& scan)
 
 // --- From template to scan, and back
 
-static bool IsEven(const glm::dvec4& scale) { return scale.x == scale.y && scale.y == scale.z; }
+static bool IsEven(const glm::dvec4& scale)
+{
+    return scale.x == scale.y && scale.y == scale.z;
+}
 
 void DataSynk::Reorient(bool toBodyArea)
 {
@@ -224,8 +228,8 @@ void DataSynk::Reorient(bool toBodyArea)
         // A stretched template or scan cannot be turned without shearing: the set's fixed matrix takes what is left.
         if (!IsEven(place.templateScale) || !IsEven(scans.scale)) {
             const glm::dmat4 placementAfter = place.PlacementMatrix(extent);
-            set->SetFixedMatrix(glm::inverse(VolumeTexture::Compose(scans, centre)) * placementAfter * glm::inverse(placementBefore) *
-                                setBefore * set->GetFixedMatrix());
+            set->SetFixedMatrix(glm::inverse(VolumeTexture::Compose(scans, centre)) * placementAfter *
+                                glm::inverse(placementBefore) * setBefore * set->GetFixedMatrix());
         }
         area->placement.Set(place);
         set->placement.Set(scans);
@@ -234,7 +238,13 @@ void DataSynk::Reorient(bool toBodyArea)
     alignmentFiles->WriteNow();
 }
 
-void DataSynk::ReorientToBodyArea() { Reorient(true); }
-void DataSynk::ReorientToImages() { Reorient(false); }
+void DataSynk::ReorientToBodyArea()
+{
+    Reorient(true);
+}
+void DataSynk::ReorientToImages()
+{
+    Reorient(false);
+}
 
 }

@@ -12,7 +12,10 @@
 namespace osmara {
 namespace {
 
-ViewPlane SlicePlane(const std::shared_ptr<BodyArea>& area) { return area ? area->GetMatrices().flatPlane : ViewPlane(); }
+ViewPlane SlicePlane(const std::shared_ptr<BodyArea>& area)
+{
+    return area ? area->GetMatrices().flatPlane : ViewPlane();
+}
 
 // The point that the 2D view shows at the pointer, in the space of the views.
 glm::dvec3 PointOnSlice(const BodyArea& area, const CurrentDrawSettings& settings, const MouseEventArgs& event)
@@ -76,12 +79,30 @@ void DataSynk::OnMouseMove(MouseEventArgs& event)
     RouteTo(event, &BodyArea::OnMouseMove2D, &BodyArea::OnMouseMove3D);
 }
 
-void DataSynk::OnLeftClick(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnLeftClick2D, &BodyArea::OnLeftClick3D); }
-void DataSynk::OnRightClick(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnRightClick2D, &BodyArea::OnRightClick3D); }
-void DataSynk::OnMiddleClick(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnMiddleClick2D, &BodyArea::OnMiddleClick3D); }
-void DataSynk::OnRightDrag(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D); }
-void DataSynk::OnMiddleDrag(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnMiddleDrag2D, &BodyArea::OnMiddleDrag3D); }
-void DataSynk::OnMouseWheel(MouseEventArgs& event) { RouteTo(event, &BodyArea::OnMouseWheel2D, &BodyArea::OnMouseWheel3D); }
+void DataSynk::OnLeftClick(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnLeftClick2D, &BodyArea::OnLeftClick3D);
+}
+void DataSynk::OnRightClick(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnRightClick2D, &BodyArea::OnRightClick3D);
+}
+void DataSynk::OnMiddleClick(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnMiddleClick2D, &BodyArea::OnMiddleClick3D);
+}
+void DataSynk::OnRightDrag(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D);
+}
+void DataSynk::OnMiddleDrag(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnMiddleDrag2D, &BodyArea::OnMiddleDrag3D);
+}
+void DataSynk::OnMouseWheel(MouseEventArgs& event)
+{
+    RouteTo(event, &BodyArea::OnMouseWheel2D, &BodyArea::OnMouseWheel3D);
+}
 
 void DataSynk::OnLeftDrag(MouseEventArgs& event)
 {

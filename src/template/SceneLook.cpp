@@ -13,8 +13,17 @@ namespace osmara {
 
 SceneLook::Volume SceneLook::Describe(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
-    return {{volume}, volume->hidden, volume->IsUploaded(), volume->shaderKind, volume->threshold, volume->band,
-            volume->GetLower(), volume->GetUpper(), volume->GetBaseColor(), volume->GetTableVersion(), volume->GetModelMatrix()};
+    return {{volume},
+            volume->hidden,
+            volume->IsUploaded(),
+            volume->shaderKind,
+            volume->threshold,
+            volume->band,
+            volume->GetLower(),
+            volume->GetUpper(),
+            volume->GetBaseColor(),
+            volume->GetTableVersion(),
+            volume->GetModelMatrix()};
 }
 
 SceneLook::Set SceneLook::Describe(const std::shared_ptr<VolumeTexture>& set)
@@ -33,8 +42,8 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
       structures(StructuresVersion), drawing(area.drawing.GetVersion()), outline(area.roiStrokes.GetVersion()),
       programs(ShaderListVersion + CompiledProgramCount), opacity(Settings::GuiOpacity), wireframe(WireframeMode),
       byGeometryShader(UseGeometryShaders), castsRays(VolumeRenderFlag), fromDistance(UseObliqueFlag),
-      scans(Describe(area.sceneVolume.Get())), overlays(Describe(area.overlayVolume.Get())),
-      grid{area.displacementGrid.Get()}
+      scans(Describe(area.sceneVolume.Get())),
+      overlays(Describe(area.overlayVolume.Get())), grid{area.displacementGrid.Get()}
 {
     settings = *DrawSettings();
     const TemplateMatrices matrices = area.GetMatrices();
@@ -43,8 +52,8 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
     orientation = matrices.flatPlane.orientation;
     if (seenFrom) {
         const CameraPose pose = seenFrom->Pose();
-        const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0, pose.YawOffset,
-                                pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
+        const glm::dmat4 byHand(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0,
+                                pose.YawOffset, pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
         const bool movesByItself = pose.UseViewMatrix || pose.UseProjectionMatrix || pose.UseBaseMatrix || pose.FlyMode;
         camera = movesByItself ? seenFrom->View().ModelView : byHand;
         isStill = !movesByItself;
@@ -64,7 +73,8 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
     }
 }
 
-SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* seenFrom, const Choices& choices)
+SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const Camera* seenFrom,
+                     const Choices& choices)
     : SceneLook(area, view, seenFrom)
 {
     orientation = choices.plane;

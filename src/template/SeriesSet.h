@@ -4,8 +4,8 @@
 
 namespace osmara {
 
-// A body area's reference scan: a series of a scanner that its template was made from. It is looked for below the folder
-// with the templates' pictures and kept in a file of its own, so that later openings need not search.
+// A body area's reference scan: a series of a scanner that its template was made from. It is looked for below the
+// folder with the templates' pictures and kept in a file of its own, so that later openings need not search.
 class SeriesSet : public BasicVolumeTexture {
 public:
     SeriesSet();

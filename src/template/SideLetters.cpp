@@ -10,8 +10,10 @@ std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const
                                          const glm::dvec3& extentMm)
 {
     const double x = extentMm.x / 2 + LabelDistanceMm, y = extentMm.y / 2 + LabelDistanceMm;
-    const struct { const char* letter; glm::dvec3 fromMiddle; } sides[] = {
-        {"R", {-x, 0, 0}}, {"L", {x, 0, 0}}, {"A", {0, -y, 0}}, {"P", {0, y, 0}}};
+    const struct {
+        const char* letter;
+        glm::dvec3 fromMiddle;
+    } sides[] = {{"R", {-x, 0, 0}}, {"L", {x, 0, 0}}, {"A", {0, -y, 0}}, {"P", {0, y, 0}}};
 
     const glm::dmat3 turned(orientation * matrices.viewMatrix);   // letters stay around the middle: no translation
     const glm::dmat4 toScreen = matrices.flatViewMatrix * matrices.flatRotationMatrix;

@@ -16,8 +16,14 @@ TemplateGeometry::TemplateGeometry(int number, const BodyAreaRecord& record)
     voxelSizeMm = {extentMm.x / gridSize.x, extentMm.y / gridSize.y, sliceThicknessMm};
 }
 
-double TemplateGeometry::DiagonalMm() const { return glm::length(extentMm); }
-double TemplateGeometry::LargestVoxelMm() const { return std::max({voxelSizeMm.x, voxelSizeMm.y, voxelSizeMm.z}); }
+double TemplateGeometry::DiagonalMm() const
+{
+    return glm::length(extentMm);
+}
+double TemplateGeometry::LargestVoxelMm() const
+{
+    return std::max({voxelSizeMm.x, voxelSizeMm.y, voxelSizeMm.z});
+}
 
 int TemplateGeometry::SliceIndexAt(double depthMm) const
 {

@@ -9,8 +9,8 @@
 namespace osmara {
 
 // The box of a body area's template and its slices. Template space runs from 0 to the extent on every axis.
-// Slices have a number, which counts from the body area's first slice, and an index, which counts from 0. A depth is a z
-// of the views, counted from the middle of the box.
+// Slices have a number, which counts from the body area's first slice, and an index, which counts from 0. A depth is a
+// z of the views, counted from the middle of the box.
 struct TemplateGeometry {
     int bodyAreaNumber = -1;
     glm::uvec3 gridSize{512};

@@ -29,12 +29,16 @@ void TemplatePlacement::LimitScales()
             templateScale[axis] = smallest;
 }
 
-static glm::dmat4 Move(const glm::dvec3& way) { return glm::translate(glm::dmat4(1), way); }
+static glm::dmat4 Move(const glm::dvec3& way)
+{
+    return glm::translate(glm::dmat4(1), way);
+}
 
 glm::dmat4 TemplatePlacement::PlacementMatrix(const glm::dvec3& extentMm) const
 {
     const glm::dvec3 centre = extentMm / 2.0;
-    return glm::scale(Move(centre + glm::dvec3(templateTranslate)), glm::dvec3(templateScale)) * templateRotate * Move(-centre);
+    return glm::scale(Move(centre + glm::dvec3(templateTranslate)), glm::dvec3(templateScale)) * templateRotate *
+           Move(-centre);
 }
 
 glm::dvec3 TemplatePlacement::CentreInView() const
@@ -61,7 +65,8 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
     templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);
 
     const glm::dvec3 zoom((settings.FlipLeftRight ? -1 : 1) * (settings.Magnify2DX + 0.5) * settings.ViewZoom,
-                          (settings.FlipAnteriorPosterior ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom, 1);
+                          (settings.FlipAnteriorPosterior ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom,
+                          1);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(Move(centre), zoom) * Move(-centre);
     flatRotationMatrix = glm::rotate(Move(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));

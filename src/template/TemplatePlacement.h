@@ -10,7 +10,8 @@ namespace osmara {
 
 struct CurrentDrawSettings;
 
-// Where the template lies on the scans, how both are looked at, and the two points that the views share. In millimetres.
+// Where the template lies on the scans, how both are looked at, and the two points that the views share. In
+// millimetres.
 struct TemplatePlacement {
     glm::dvec4 templateTranslate{0, 0, 0, 1};
     glm::dmat4 templateRotate{1};
@@ -41,11 +42,12 @@ struct TemplateMatrices {
     glm::dmat4 placementMatrix{1}, viewMatrix{1}, secondViewMatrix{1};
     // The 2D view's way to the screen, without the offset: turned first, then zoomed, stretched and mirrored.
     glm::dmat4 flatRotationMatrix{1}, flatViewMatrix{1};
-    ViewPlane flatPlane;   // comes before both
+    ViewPlane flatPlane;            // comes before both
     glm::dvec4 templateCentre{0};   // in the space of the views
 
     TemplateMatrices() = default;
-    TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm, const CurrentDrawSettings& settings);
+    TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
+                     const CurrentDrawSettings& settings);
 
     glm::dmat4 ViewFromTemplate() const { return viewMatrix * placementMatrix; }
     glm::dvec4 ToTemplate(const glm::dvec4& pointInView) const;
@@ -53,7 +55,8 @@ struct TemplateMatrices {
     glm::dvec4 ToView(const glm::dvec3& pointInScene) const { return viewMatrix * glm::dvec4(pointInScene, 1); }
 };
 
-// The plane between the template's right and left, where the matrix takes the template. Above it lies the patient's left.
+// The plane between the template's right and left, where the matrix takes the template. Above it lies the patient's
+// left.
 glm::dvec4 FindMidline(const glm::dmat4& fromTemplate, const glm::dvec3& extentMm);
 
 }

@@ -50,7 +50,8 @@ static glm::dvec3 PointAt(BodyArea& area, const glm::dvec3& tip, const glm::dvec
     return hit;
 }
 
-static void ShowDevice(Element& element, const TrackedDeviceState& device, const glm::dvec3& tip, const glm::dvec3& rayEnd)
+static void ShowDevice(Element& element, const TrackedDeviceState& device, const glm::dvec3& tip,
+                       const glm::dvec3& rayEnd)
 {
     if (!element.showLeft || !element.showRight)
         element.SetVisible(true, true, true, true);
@@ -73,7 +74,8 @@ void BodyArea::UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devic
         const Hand hand{inTemplate(device.pose, 0), inTemplate(device.previousPose, 0)};
         glm::dvec3 rayEnd = inTemplate(device.pose, -10);
         grabbing += device.Holds(TrackedDeviceState::GrabButton);
-        if (device.hidden || !std::isfinite(glm::length(hand.tip) + glm::length(hand.previousTip) + glm::length(rayEnd)))
+        if (device.hidden ||
+            !std::isfinite(glm::length(hand.tip) + glm::length(hand.previousTip) + glm::length(rayEnd)))
             continue;
 
         if (device.Holds(TrackedDeviceState::PointButton))

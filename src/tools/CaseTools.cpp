@@ -18,7 +18,8 @@ static void ListenToScene(const Instance<T>& instance, void (T::*handler)(MouseE
     const auto scene = DataSynkInstance.Get();
     const auto form = instance.Get();
     if (scene && form)
-        scene->ToolPositionSignal.connect(DataSynk::PositionSignal::slot_type(std::bind_front(handler, form.get())).track_foreign(form));
+        scene->ToolPositionSignal.connect(
+            DataSynk::PositionSignal::slot_type(std::bind_front(handler, form.get())).track_foreign(form));
 }
 
 void AddCaseTools(FeatureTable& table)
@@ -38,9 +39,15 @@ void AddCaseTools(FeatureTable& table)
         return MakeForm(ProximityFormInstance, "ProximityForm", GuiHeight() / 2 - 400, GuiWidth() / 2 - 400, 600, 600);
     };
 
-    table.sceneListeners[SceneListener::Proximity] = [] { ListenToScene(ProximityFormInstance, &ProximityForm::OnViewClicked); };
-    table.sceneListeners[SceneListener::DrillOrigin] = [] { ListenToScene(DrillFormInstance, &DrillForm::OnPickOrigin); };
-    table.sceneListeners[SceneListener::DrillDestination] = [] { ListenToScene(DrillFormInstance, &DrillForm::OnPickDestination); };
+    table.sceneListeners[SceneListener::Proximity] = [] {
+        ListenToScene(ProximityFormInstance, &ProximityForm::OnViewClicked);
+    };
+    table.sceneListeners[SceneListener::DrillOrigin] = [] {
+        ListenToScene(DrillFormInstance, &DrillForm::OnPickOrigin);
+    };
+    table.sceneListeners[SceneListener::DrillDestination] = [] {
+        ListenToScene(DrillFormInstance, &DrillForm::OnPickDestination);
+    };
     table.goingHome[HomeStep::HideDrill] = [] {
         if (const auto drill = DrillFormInstance.Get())
             drill->Hide();

@@ -47,7 +47,8 @@ ValueRange FindValueRange(std::span<const float> values)
 
 ValueRange DragWindow(const ValueRange& window, const ValueRange& range, double dx, double dy)
 {
-    const double width = double(window.highest) - window.lowest, perPixel = (double(range.highest) - range.lowest) / 200;
+    const double width = double(window.highest) - window.lowest,
+                 perPixel = (double(range.highest) - range.lowest) / 200;
     const double centre = std::max<double>(std::min(range.lowest, 0.f), window.lowest + width / 2 + perPixel * dy);
     const double half = std::max(0.0, width + perPixel * dx) / 2;
     return {float(centre - half), float(centre + half)};
@@ -58,7 +59,8 @@ std::vector<uint8_t> WindowSlice(const SliceValues& slice, const ValueRange& win
     const auto filter = itk::IntensityWindowingImageFilter<Plane, itk::Image<uint8_t, 2>>::New();
     filter->SetInput(CopyOut(slice, window.lowest));
     filter->SetWindowMinimum(window.lowest);
-    filter->SetWindowMaximum(std::max(window.highest, std::nextafter(window.lowest, INFINITY)));   // it divides by the width
+    // It divides by the width.
+    filter->SetWindowMaximum(std::max(window.highest, std::nextafter(window.lowest, INFINITY)));
     filter->SetOutputMinimum(0);
     filter->SetOutputMaximum(255);
     return Run(*filter);

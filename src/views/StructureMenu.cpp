@@ -15,15 +15,30 @@ namespace {
 
 using Structures = StructureChoice::Structures;
 
-bool HasMesh(const StructureChoice& choice) { return choice.structure && choice.structure->GetObject(); }
-bool HasVolume(const StructureChoice& choice) { return HasMesh(choice) && choice.structure->GetVolume() > 0; }
+bool HasMesh(const StructureChoice& choice)
+{
+    return choice.structure && choice.structure->GetObject();
+}
+bool HasVolume(const StructureChoice& choice)
+{
+    return HasMesh(choice) && choice.structure->GetVolume() > 0;
+}
 bool HasPage(const StructureChoice& choice)
 {
     return choice.structure && choice.structure->id >= 5000000 && choice.structure->id < 10000000;
 }
-bool HasChildren(const StructureChoice& choice) { return choice.hasChildren; }
-bool IsListed(const StructureChoice& choice) { return choice.isListed; }
-bool IsShownWhole(const Element& structure) { return structure.showLeft && structure.showRight; }
+bool HasChildren(const StructureChoice& choice)
+{
+    return choice.hasChildren;
+}
+bool IsListed(const StructureChoice& choice)
+{
+    return choice.isListed;
+}
+bool IsShownWhole(const Element& structure)
+{
+    return structure.showLeft && structure.showRight;
+}
 
 struct Row {
     const char* text;
@@ -41,11 +56,13 @@ constexpr auto Always = [](const StructureChoice&) { return true; };
 const std::vector<Section> StructureSections = {
     {"Structure Information: ",
      {{"Text...", StructureAction::ShowText, HasPage},
-      {"Turn Structure Off", StructureAction::TurnOff, [](auto& c) { return HasMesh(c) && IsShownWhole(*c.structure); }},
+      {"Turn Structure Off", StructureAction::TurnOff,
+       [](auto& c) { return HasMesh(c) && IsShownWhole(*c.structure); }},
       {"Turn Structure On", StructureAction::TurnOn, [](auto& c) { return HasMesh(c) && !IsShownWhole(*c.structure); }},
       {"Find Slice", StructureAction::FindSlice, [](auto& c) { return HasMesh(c) && HasPage(c); }},
       {"Change Color...", StructureAction::ChangeColor, HasMesh},
-      {"Change All Colors...", StructureAction::ChangeAllColors, [](auto& c) { return HasMesh(c) && HasChildren(c); }}}},
+      {"Change All Colors...", StructureAction::ChangeAllColors,
+       [](auto& c) { return HasMesh(c) && HasChildren(c); }}}},
     {"Website Searches: ",
      {{WebServices[0].menuText, StructureAction::SearchImages, Always},
       {WebServices[1].menuText, StructureAction::SearchLiterature, Always},
@@ -65,7 +82,8 @@ const std::vector<Section> GroupSections = {
       {"Change All Colors...", StructureAction::ChangeAllColors, HasChildren}}},
     StructureSections[1],
     {"Interaction: ",
-     {{"Calculate DVHs...", StructureAction::CalculateDoses, Always}, {"Export RTSTRUCTs...", StructureAction::Export, Always}}},
+     {{"Calculate DVHs...", StructureAction::CalculateDoses, Always},
+      {"Export RTSTRUCTs...", StructureAction::Export, Always}}},
 };
 
 std::shared_ptr<Menu> BuildMenu(const std::vector<Section>& sections, const StructureChoice& choice)
@@ -162,7 +180,8 @@ void AddStructureActions(FeatureTable& table)
         const bool hasColour = choice.structure && choice.structure->id != 0;
         PickColour(hasColour ? Color(choice.structure->colour) : Color::White, choice.subtree);
     };
-    constexpr StructureAction searches[] = {StructureAction::SearchImages, StructureAction::SearchLiterature, StructureAction::SearchWeb};
+    constexpr StructureAction searches[] = {StructureAction::SearchImages, StructureAction::SearchLiterature,
+                                            StructureAction::SearchWeb};
     for (size_t i = 0; i < std::size(searches); ++i)
         actions[searches[i]] = [i](const StructureChoice& choice) { SearchWeb(WebServices[i], choice.searchName); };
 }

@@ -10,7 +10,8 @@ class HierarchyItem;
 
 // The menu of a structure in the scene, or of an item in the list of structures. It offers what the features have
 // registered (see StructureAction in document/Features.h). Null without a structure or item.
-std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structure, const HierarchyItem* item = nullptr);
+std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structure,
+                                         const HierarchyItem* item = nullptr);
 std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item);
 
 // Opens the colour picker at this colour; what the user tries there goes to the structures.

@@ -8,8 +8,8 @@ namespace osmara {
 class Element;
 
 // What the pointer does to a structure that a list names. All allow for null, and run on any thread.
-void SelectOnly(const std::shared_ptr<Element>& structure);   // no view is drawn again when that is so already
-void ToggleShown(const std::shared_ptr<Element>& structure);  // shown on either side: hidden; else shown on both
+void SelectOnly(const std::shared_ptr<Element>& structure);       // no view is drawn again when that is so already
+void ToggleShown(const std::shared_ptr<Element>& structure);      // shown on either side: hidden; else shown on both
 void ShowOrOpenPage(const std::shared_ptr<Element>& structure);   // ToggleShown with Shift, else its page
 void SelectByName(const std::shared_ptr<Element>& structure);     // alone, and its name is shown
 void ShowStructureMenu(const std::shared_ptr<Element>& structure);

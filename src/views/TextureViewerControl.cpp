@@ -131,8 +131,14 @@ void TextureViewerControl::OnMouseMove(MouseEventArgs& event)
     PassTo3DView(event, &BodyArea::OnMouseMove3D);
 }
 
-void TextureViewerControl::OnRightDrag(MouseEventArgs& event) { PassTo3DView(event, &BodyArea::OnRightDrag3D); }
-void TextureViewerControl::OnMouseWheel(MouseEventArgs& event) { PassTo3DView(event, &BodyArea::OnMouseWheel3D); }
+void TextureViewerControl::OnRightDrag(MouseEventArgs& event)
+{
+    PassTo3DView(event, &BodyArea::OnRightDrag3D);
+}
+void TextureViewerControl::OnMouseWheel(MouseEventArgs& event)
+{
+    PassTo3DView(event, &BodyArea::OnMouseWheel3D);
+}
 
 void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
 {

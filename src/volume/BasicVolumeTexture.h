@@ -108,13 +108,14 @@ public:
     bool Upload();   // once; later calls return true at once
     bool IsUploaded() const { return uploaded; }
     GLTexture volumeTexture;
-    void ComputeHistogram();   // of the texture, for instance after a filter wrote it
+    void ComputeHistogram();                   // of the texture, for instance after a filter wrote it
     std::vector<glm::vec4> CountHistogram();   // the same, but it leaves `histogram` alone; empty when it fails
-    void Reload();             // the scene's step for every frame
+    void Reload();                             // the scene's step for every frame
 
     // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
     std::shared_ptr<BasicVolumeTexture> CreateScratch(const String& suffix, unsigned newInternalFormat = 0);
-    // Becomes an empty volume of the other's grid and format, in its own place. False, and no change, without room for it.
+    // Becomes an empty volume of the other's grid and format, in its own place. False, and no change, without room for
+    // it.
     bool TakeGridOf(const BasicVolumeTexture& other);
     // Refers to the voxels: keep the volume alive while it is used. Null without voxels.
     vtkSmartPointer<vtkImageData> ExportVtkImage();
@@ -126,8 +127,8 @@ public:
     virtual void DrawToolsPlain();
 
     // Bracket the drawing of polygons whose texture coordinates are positions that the matrix maps into the scene.
-    // Where it is false there is nothing to draw with, and nothing to end. The midline is a plane among those positions:
-    // the right opacity holds above it, the left one everywhere else.
+    // Where it is false there is nothing to draw with, and nothing to end. The midline is a plane among those
+    // positions: the right opacity holds above it, the left one everywhere else.
     bool BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity,
                    const glm::dvec4& midline = {});
     void EndDraw();
@@ -137,7 +138,7 @@ public:
 
     // The boxes that hold something to see, for the ray caster. False when there are none yet.
     bool DrawVisibleBoxes();
-    unsigned GetBlockMaxima();   // the texture by which its rays leap; once it is uploaded
+    unsigned GetBlockMaxima();                             // the texture by which its rays leap; once it is uploaded
     void TextureWasWritten() { isWrittenOnCard = true; }   // by a filter: the voxels no longer tell what is clear
 
 private:

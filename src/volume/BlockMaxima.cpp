@@ -51,7 +51,8 @@ BlockMaxima::BlockMaxima(const float* voxels, const glm::ivec3& size, int channe
 unsigned BlockMaxima::Texture()
 {
     if (!texture.Texture())
-        texture.Upload3D(maxima.data(), blocks.x, blocks.y, blocks.z, GL_FLOAT, GL_RED, GL_R32F, GL_NEAREST, GL_CLAMP_TO_EDGE);
+        texture.Upload3D(maxima.data(), blocks.x, blocks.y, blocks.z, GL_FLOAT, GL_RED, GL_R32F, GL_NEAREST,
+                         GL_CLAMP_TO_EDGE);
     return texture.Texture();
 }
 

@@ -57,7 +57,8 @@ void CullWherePossible()
     const glm::dmat4 toClip = projection * modelView;
     glDisable(GL_CULL_FACE);
     for (int corner = 0; corner < 8; ++corner)
-        if (const glm::dvec4 clip = toClip * glm::dvec4(corner & 1, corner >> 1 & 1, corner >> 2, 1); std::abs(clip.z) >= clip.w)
+        if (const glm::dvec4 clip = toClip * glm::dvec4(corner & 1, corner >> 1 & 1, corner >> 2, 1);
+            std::abs(clip.z) >= clip.w)
             return;
     glEnable(GL_CULL_FACE);
     glFrontFace(glm::determinant(toClip) < 0 ? GL_CCW : GL_CW);   // the projection mirrors once

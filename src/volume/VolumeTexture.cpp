@@ -42,8 +42,8 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
     return found == children.end() ? -1 : found - children.begin();
 }
 
-// For a straight scan that is its box's corner; one that was taken in other directions, such as from side to side, comes
-// to lie where it would have been if taken straight.
+// For a straight scan that is its box's corner; one that was taken in other directions, such as from side to side,
+// comes to lie where it would have been if taken straight.
 glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
     const glm::dmat3 directions(glm::inverse(volume.GetImageMatrix()));

@@ -69,9 +69,11 @@ public:
 
     // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
     Guarded<VolumePlacement> placement;
-    static glm::dvec4 FindOrigin(const BasicVolumeTexture& volume);   // where the scene begins when it is the first volume
+    // Where the scene begins when it is the first volume.
+    static glm::dvec4 FindOrigin(const BasicVolumeTexture& volume);
     void MoveOrigin(const glm::dvec4& origin);   // the volumes go along, so that in the scene all stays where it is
-    static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);   // from the volumes to the scene
+    // From the volumes to the scene.
+    static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);
     void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
     glm::dmat4 GetFixedMatrix() const;
     glm::dmat4 GetModelMatrix() const;          // as it is drawn: follows the placement with the next Update
@@ -80,7 +82,8 @@ public:
     glm::dvec4 ToLocal(const glm::dvec4& point) const { return GetInverseModelMatrix() * point; }
     void ResetTransform(bool resetChildren);   // always posts the notice
 
-    glm::dvec4 GetCenter() const;       // of the first volume, in the scene as long as nothing moves the set; zero without any
+    // Of the first volume, in the scene as long as nothing moves the set; zero without any.
+    glm::dvec4 GetCenter() const;
     vtkBoundingBox GetBounds() const;   // of all volumes; a point at the origin without any
     glm::dvec3 GetExtent() const;       // of the first volume; (1, 1, 1) without any
     glm::dvec3 GetMaxExtent() const;

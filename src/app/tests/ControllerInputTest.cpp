@@ -21,7 +21,9 @@ TEST(ControllerInput, SticksTurnAndMove)
     camera->Reset();
 
     OnControllerButton(Controller::LeftStick, 1);
-    const struct { double x, y, degrees; } directions[] = {{1, 0, 90}, {0, -1, 180}, {-1, 0, -90}, {0, 0, 0}};
+    const struct {
+        double x, y, degrees;
+    } directions[] = {{1, 0, 90}, {0, -1, 180}, {-1, 0, -90}, {0, 0, 0}};
     for (const auto& d : directions) {
         OnControllerStick(Controller::LeftStick, d.x, d.y);
         EXPECT_DOUBLE_EQ(settings->ViewRoll, d.degrees);

@@ -24,7 +24,8 @@ protected:
     void SetUp() override
     {
         DocumentTest::SetUp();
-        ASSERT_TRUE(LoadShaders() && WriteAreaRecords({1}, {200, 200, 180}, 2.5) && WriteAreaPicture(1, {200, 200, 180}, 0.5f));
+        ASSERT_TRUE(LoadShaders() && WriteAreaRecords({1}, {200, 200, 180}, 2.5) &&
+                    WriteAreaPicture(1, {200, 200, 180}, 0.5f));
         LoadBodyAreaData();
         Settings::NoBodyArea = true;   // no structures
         DataSynkInstance.Set(MakeControl<DataSynk>());
@@ -33,7 +34,8 @@ protected:
             Features.forms[tool].form.Set(MakeControl<Form>("Form", 0, 0, 100, 100, true));
         RunGuiTasks();
 
-        document->controller->StickSignal.connect([this](auto stick, auto) { passes += stick == Controller::RightStick; });
+        document->controller->StickSignal.connect(
+            [this](auto stick, auto) { passes += stick == Controller::RightStick; });
         StartController(*document->controller);
         pad.emplace();
     }

@@ -20,7 +20,13 @@ struct TestHeadset : HeadsetConnection {
 TEST(Headset, IsOfferedAndUsedOnlyWhenTheUserWantsIt)
 {
     enum { Yes, No, Cancel };
-    const struct { const char* name; bool available, ignored, works; std::optional<int> answer; int questions; bool goesOn, connected; } cases[] = {
+    const struct {
+        const char* name;
+        bool available, ignored, works;
+        std::optional<int> answer;
+        int questions;
+        bool goesOn, connected;
+    } cases[] = {
         {"none there", false, false, true, Yes, 0, true, false},
         {"ignored", true, true, true, Yes, 0, true, false},
         {"yes", true, false, true, Yes, 1, true, true},

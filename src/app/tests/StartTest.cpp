@@ -50,7 +50,11 @@ protected:
 
 TEST_F(Start, OptionsBecomeSettings)
 {
-    const struct { std::vector<const char*> arguments; int width, opacity, stereo; bool fullScreen, ignoreVR; } cases[] = {
+    const struct {
+        std::vector<const char*> arguments;
+        int width, opacity, stereo;
+        bool fullScreen, ignoreVR;
+    } cases[] = {
         {{}, 0, 255, 0, true, false},
         {{"--width", "1023"}, 1020, 255, 0, true, false},
         {{"--width", "0x400", "-w"}, 1024, 255, 0, false, false},
@@ -77,7 +81,15 @@ TEST_F(Start, OptionsBecomeSettings)
 
 TEST_F(Start, TheWindowIsAsTheFileTellsOrFillsTheScreen)
 {
-    const struct { const char* name; const char* file; std::vector<const char*> arguments; std::optional<int> answer; int questions; const char* expected; const char* fileAfter; } cases[] = {
+    const struct {
+        const char* name;
+        const char* file;
+        std::vector<const char*> arguments;
+        std::optional<int> answer;
+        int questions;
+        const char* expected;
+        const char* fileAfter;
+    } cases[] = {
         {"fits", "1024 768 125 0", {}, 1, 0, "1024 x 768, 125 %, monitor 0", "1024 768 125 0"},
         {"no: as it stands", "800 600 100 0", {}, 1, 1, "800 x 600, 100 %, monitor 0", "800 600 100 0"},
         {"yes: put right", "800 600 90 7", {}, 0, 1, "1024 x 768, 90 %, monitor 0", "1024\r\n768\r\n90\r\n0\r\n"},
@@ -116,7 +128,11 @@ TEST_F(Start, FilesAreSavedWhereAThinClientsFileTells)
 {
     setenv("SCANS", (CurrentDirectory() + "/Scans").c_str(), 1);
     const String standard = BaseDirectory + "\\Viewer\\Tess\\SaveFiles\\";
-    const struct { const char* file; bool thinClient; String expected; } cases[] = {
+    const struct {
+        const char* file;
+        bool thinClient;
+        String expected;
+    } cases[] = {
         {"%SCANS%\\Mine\r\nmore", true, BaseDirectory + "\\Scans\\Mine\\"},
         {"%SCANS%\\Mine", false, standard},
         {"\\proc\\never", true, standard},

@@ -14,7 +14,10 @@ TEST_F(Stereo, EachTileGetsItsEyeAndWhatTasksChangeStays)
     struct Scene : Control {
         using Control::Control;
         glm::dvec2 seen[2]{};   // by tile: the shifts of camera and slice
-        void Draw() override { seen[CurrentTileColumn()] = {CameraMap.Find("MainView")->Pose().EyeX, DrawSettings()->StereoEyeShift}; }
+        void Draw() override
+        {
+            seen[CurrentTileColumn()] = {CameraMap.Find("MainView")->Pose().EyeX, DrawSettings()->StereoEyeShift};
+        }
     };
     const auto scene = MakeControl<Scene>("scene");
     document->SetBackgroundControl(scene);

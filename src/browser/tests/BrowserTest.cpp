@@ -273,7 +273,8 @@ TEST_F(BrowserTest, StudyWindowsGoAndComeWithTheBrowser)
     const auto browser = MakeControl<PACSPatientForm>("browser", 0, 0, 300, 200);
     PACSPatientFormInstance.Set(browser);
     root->AddChild(browser);
-    const auto open = MakeControl<Form>("open", 0, 0, 100, 100, true), closed = MakeControl<Form>("closed", 0, 0, 100, 100, true);
+    const auto open = MakeControl<Form>("open", 0, 0, 100, 100, true),
+               closed = MakeControl<Form>("closed", 0, 0, 100, 100, true);
     PACSPatientForm::OpenWindow(open);
     PACSPatientForm::OpenWindow(closed);
     open->Show(true);

@@ -153,10 +153,10 @@ TEST_F(PACSImportTest, ImportAllTakesTheSeriesInOrderUpToOneThatFails)
 {
     SampleSeries report = Named("Report", "1.3");
     report.elements = {{DCM_Rows, ""}};
-    const auto study = StudyOf({Named("R\xc3\xbc" "cken", "1.2"), Named("B", "1.1"), report, Named("C", "1.4")});
+    const auto study = StudyOf({Named("R\303\274cken", "1.2"), Named("B", "1.1"), report, Named("C", "1.4")});
     Open(Area);
     PACSImport::ImportAll(study);
-    ASSERT_EQ(VolumeNames(), (std::vector<String>{"R\xfc" "cken", "B"}));
+    ASSERT_EQ(VolumeNames(), (std::vector<String>{"R\374cken", "B"}));
     EXPECT_EQ(box->Form::GetText(), "Error");
 
     const auto second = scene->GetVolumeTexture()->GetTexture(1);

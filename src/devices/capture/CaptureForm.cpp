@@ -51,12 +51,12 @@ void CaptureForm::Connect()
     const auto row = [](const char* labelName, const char* caption, const ControlPtr& control) {
         return Captioned(labelName, caption, 150, FixedSize(control));
     };
-    SetContent(Column({row("LabelInput", "Input: ", MakeControl<DropDownBox>("Input", 0, 0, 100)),
-                       row("LabelWidth", "Input Width: ", inputWidth), row("LabelHeight", "Input Height: ", inputHeight),
-                       MakeButtons(), row("LabelOutputLeft", "Output Left: ", outputLeft),
-                       row("LabelOutputTop", "Output Top: ", outputTop),
-                       row("LabelOutputWidth", "Output Width: ", outputWidth),
-                       row("LabelOutputHeight", "Output Height: ", outputHeight), NullSpacer()}));
+    SetContent(Column(
+        {row("LabelInput", "Input: ", MakeControl<DropDownBox>("Input", 0, 0, 100)),
+         row("LabelWidth", "Input Width: ", inputWidth), row("LabelHeight", "Input Height: ", inputHeight),
+         MakeButtons(), row("LabelOutputLeft", "Output Left: ", outputLeft),
+         row("LabelOutputTop", "Output Top: ", outputTop), row("LabelOutputWidth", "Output Width: ", outputWidth),
+         row("LabelOutputHeight", "Output Height: ", outputHeight), NullSpacer()}));
 }
 
 std::shared_ptr<Control> CaptureForm::MakeButtons()
@@ -68,7 +68,8 @@ std::shared_ptr<Control> CaptureForm::MakeButtons()
     };
     const auto resume = button("ButtonResume", "Resume");
     resume->Disable();
-    return Row({button("ButtonReset", "Reset"), button("ButtonPause", "Pause"), resume, button("ButtonSceenshot", "Shot")});
+    return Row(
+        {button("ButtonReset", "Reset"), button("ButtonPause", "Pause"), resume, button("ButtonSceenshot", "Shot")});
 }
 
 // A box can hold more digits than an int, and what is pasted passes its filter.

@@ -52,7 +52,8 @@ bool CaptureRGB::Initialize()
     }
     uint32_t width = 0, height = 0;
     const uint32_t index = SelectInput(width, height);
-    bitmap.header = {sizeof(RGBFrameHeader), int32_t(width), int32_t(-height), 1, 24, 0, width * height * 3, 3000, 3000, 0, 0};
+    bitmap.header = {
+        sizeof(RGBFrameHeader), int32_t(width), int32_t(-height), 1, 24, 0, width * height * 3, 3000, 3000, 0, 0};
     Receiver = this;
     if (StartCapture(index) != 0) {
         Log("Start Capture failed, after proper initialization");
@@ -96,8 +97,7 @@ uint32_t CaptureRGB::StartCapture(uint32_t index)
         (error = library->RGBSetInvalidSignalFn(input, OnInvalidSignal, 0)) ||
         (error = library->RGBSetPixelFormat(input, PixelFormat)) ||
         (error = library->RGBGetPixelFormat(input, &format)) ||
-        (error = format == PixelFormat ? 0 : OtherPixelFormat) ||
-        (error = library->RGBSetDownScaling(input, 0)) ||
+        (error = format == PixelFormat ? 0 : OtherPixelFormat) || (error = library->RGBSetDownScaling(input, 0)) ||
         (error = library->RGBEnableCropping(input, 0)))
         return error;
     RefreshCaptureInfo();
@@ -196,7 +196,8 @@ void CaptureRGB::OnNoSignal(uintptr_t, RGBHandle input, uintptr_t)
     }
 }
 
-void CaptureRGB::OnInvalidSignal(uintptr_t, RGBHandle input, uint32_t horizontalClock, uint32_t verticalClock, uintptr_t)
+void CaptureRGB::OnInvalidSignal(uintptr_t, RGBHandle input, uint32_t horizontalClock, uint32_t verticalClock,
+                                 uintptr_t)
 {
     if (CaptureRGB* const device = Receiver) {
         device->picture.LoseSignal();

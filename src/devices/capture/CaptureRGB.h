@@ -37,7 +37,8 @@ private:
 
     static void OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* header, void* pixels, uintptr_t);
     static void OnNoSignal(uintptr_t, RGBHandle input, uintptr_t);
-    static void OnInvalidSignal(uintptr_t, RGBHandle input, uint32_t horizontalClock, uint32_t verticalClock, uintptr_t);
+    static void OnInvalidSignal(uintptr_t, RGBHandle input, uint32_t horizontalClock, uint32_t verticalClock,
+                                uintptr_t);
 
     // What the library's notifications use.
     std::unique_ptr<CaptureLibrary> library;

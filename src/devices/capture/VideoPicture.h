@@ -11,8 +11,8 @@
 
 namespace osmara {
 
-// The newest frame on its way from the grabber to the screen, or the test card while there is no signal. A frame that is
-// not live is never shown.
+// The newest frame on its way from the grabber to the screen, or the test card while there is no signal. A frame that
+// is not live is never shown.
 class VideoPicture {
 public:
     // Any thread; none of them waits for a drawing.

@@ -92,7 +92,10 @@ TEST_F(Capture, ShowsTheVideoUprightInItsColours)
 
 TEST_F(Capture, EachFailureIsLogged)
 {
-    const struct { const char *orders, *line; bool starts; } cases[] = {
+    const struct {
+        const char *orders, *line;
+        bool starts;
+    } cases[] = {
         {"fail RGBLoad", "Unable to load RGB DLL", false},
         {"inputs", "Capture RGB, No Valid Inputs", true},
         {"fail RGBGetInputSignalType", "Unable to get Input Signal Types: 2 iteration 0", true},
@@ -162,7 +165,9 @@ TEST_F(Capture, TheFormAppliesAndSavesWithEveryKey)
     ReplaceFile("OverlaySettings.xml", "<Settings Left=");
     ASSERT_TRUE(Start("") && LoadOffscreenFonts());
     const auto saved = [] { return Contents("OverlaySettings.xml").Trim(); };
-    EXPECT_EQ(saved(), R"(<Settings Left="0" Top="0" OutputWidth="640" OutputHeight="480" InputWidth="640" InputHeight="480"/>)");
+    EXPECT_EQ(
+        saved(),
+        R"(<Settings Left="0" Top="0" OutputWidth="640" OutputHeight="480" InputWidth="640" InputHeight="480"/>)");
 
     CaptureDevice.Set(device);
     const auto form = MakeControl<CaptureForm>("CaptureForm", 0, 0, 250, 100);
@@ -175,7 +180,9 @@ TEST_F(Capture, TheFormAppliesAndSavesWithEveryKey)
     type(*form->outputWidth, "-100");
     type(*form->inputWidth, "99999999999999999999999");
     type(*form->inputHeight, "2");
-    EXPECT_EQ(saved(), R"(<Settings Left="-35" Top="0" OutputWidth="100" OutputHeight="480" InputWidth="4096" InputHeight="16"/>)");
+    EXPECT_EQ(
+        saved(),
+        R"(<Settings Left="-35" Top="0" OutputWidth="100" OutputHeight="480" InputWidth="4096" InputHeight="16"/>)");
 
     CaptureDevice.Set(nullptr);
     ASSERT_TRUE(Start(""));

@@ -39,7 +39,10 @@ TEST(Controller, SticksBeginBeyondTheirDeadZones)
     Controller controller;
     std::map<uint32_t, glm::dvec2> sticks;
     controller.StickSignal.connect([&](auto id, const glm::dvec2& place) { sticks[id] = place; });
-    const struct { int16_t raw; double left, right; } cases[] = {{7000, 0, 0}, {20000, 0.48764, 0.46977}, {32767, 1, 1}};
+    const struct {
+        int16_t raw;
+        double left, right;
+    } cases[] = {{7000, 0, 0}, {20000, 0.48764, 0.46977}, {32767, 1, 1}};
     for (const auto& c : cases) {
         controller.Report({PadState{.leftX = c.raw, .rightY = c.raw}});
         EXPECT_NEAR(sticks[Controller::LeftStick].x, c.left, 1e-5);

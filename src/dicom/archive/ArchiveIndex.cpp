@@ -30,12 +30,9 @@ const Attribute patientAttributes[] = {{"PatientID", DCM_PatientID},
                                        {"PatientName", DCM_PatientName},
                                        {"PatientSex", DCM_PatientSex},
                                        {"PatientAge", DCM_PatientAge}};
-const Attribute studyAttributes[] = {{"StudyInstanceUID", DCM_StudyInstanceUID},
-                                     {"StudyDate", DCM_StudyDate},
-                                     {"StudyTime", DCM_StudyTime},
-                                     {"StudyDescription", DCM_StudyDescription},
-                                     {"StudyID", DCM_StudyID},
-                                     {"AccessionNumber", DCM_AccessionNumber}};
+const Attribute studyAttributes[] = {
+    {"StudyInstanceUID", DCM_StudyInstanceUID}, {"StudyDate", DCM_StudyDate}, {"StudyTime", DCM_StudyTime},
+    {"StudyDescription", DCM_StudyDescription}, {"StudyID", DCM_StudyID},     {"AccessionNumber", DCM_AccessionNumber}};
 const Attribute seriesAttributes[] = {{"SeriesInstanceUID", DCM_SeriesInstanceUID},
                                       {"SeriesNumber", DCM_SeriesNumber},
                                       {"SeriesDate", DCM_SeriesDate},
@@ -46,10 +43,12 @@ const Attribute seriesAttributes[] = {{"SeriesInstanceUID", DCM_SeriesInstanceUI
 
 // The first attributes are not the record's: they get these texts.
 template <class Record>
-void WriteTags(tinyxml2::XMLPrinter& index, Attributes attributes, const Record& record, const std::vector<String>& first)
+void WriteTags(tinyxml2::XMLPrinter& index, Attributes attributes, const Record& record,
+               const std::vector<String>& first)
 {
     for (size_t i = 0; i < attributes.size(); ++i)
-        index.PushAttribute(attributes[i].name, (i < first.size() ? first[i] : record.GetTag(attributes[i].tag)).c_str());
+        index.PushAttribute(attributes[i].name,
+                            (i < first.size() ? first[i] : record.GetTag(attributes[i].tag)).c_str());
 }
 
 // --- Reading; whatever is damaged throws
@@ -114,7 +113,8 @@ void ReadStudy(const XMLElement& element, const String& folder, const std::share
     patient->AddStudy(study);
 }
 
-std::shared_ptr<ImportDicomPatient> ReadPatient(const XMLElement& element, const String& folder, const String& indexPath)
+std::shared_ptr<ImportDicomPatient> ReadPatient(const XMLElement& element, const String& folder,
+                                                const String& indexPath)
 {
     const auto attributeOr = [&](const char* name, const String& otherwise) {
         const String text = element.Attribute(name);
@@ -135,7 +135,8 @@ String ArchivedFileName(size_t series, size_t file)
     return String(series) + "\\" + String(file) + ".dcm";
 }
 
-String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study, const ArchivedStudy& archived)
+String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study,
+                         const ArchivedStudy& archived)
 {
     tinyxml2::XMLPrinter index;   // a document would take a kilobyte for each image
     index.OpenElement("Patient");

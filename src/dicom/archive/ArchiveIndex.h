@@ -26,10 +26,11 @@ struct ArchivedStudy {
 };
 
 String ArchivedFileName(size_t series, size_t file);   // below the study's folder
-String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study, const ArchivedStudy& archived);
+String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study,
+                         const ArchivedStudy& archived);
 
-// A patient with one study, whole, in no collection yet; no DICOM file is opened. Null, with a line in the log, when the
-// index is damaged.
+// A patient with one study, whole, in no collection yet; no DICOM file is opened. Null, with a line in the log, when
+// the index is damaged.
 std::shared_ptr<ImportDicomPatient> ReadArchiveIndex(const String& archiveFolder, const String& indexPath);
 
 }

@@ -269,8 +269,8 @@ void ServeAssociation(StorageServer& server, Peer& peer, T_ASC_Association* asso
 void ServePeer(StorageServer& server, Peer& peer, T_ASC_Network* network, const StoreScpSettingsEntry& entry)
 {
     T_ASC_Association* association = nullptr;
-    OFCondition status = ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU, nullptr, nullptr, entry.useTLS,
-                                                DUL_NOBLOCK, SecondsForRequest);
+    OFCondition status = ASC_receiveAssociation(network, &association, ASC_DEFAULTMAXPDU, nullptr, nullptr,
+                                                entry.useTLS, DUL_NOBLOCK, SecondsForRequest);
     if (status.good()) {
         peer.Reach(Peer::Associated);
         RunLogged("StoreSCP::RunServer", [&] { ServeAssociation(server, peer, association, entry.title); });

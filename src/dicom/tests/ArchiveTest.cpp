@@ -294,7 +294,8 @@ TEST_F(Archive, TheStartFinishesAChangeThatWasCutShort)
     EXPECT_EQ(startAfterKill(old.at(index)), old) << "before";
     EXPECT_TRUE(startAfterKill("").empty()) << "of a study's first archiving";
     const auto inDoubt = startAfterKill("damaged");
-    EXPECT_TRUE(inDoubt.contains(patient + "/" + uid + "/1/1.dcm") && inDoubt.contains(patient + "/" + uid + "-2/1/1.dcm"));
+    EXPECT_TRUE(inDoubt.contains(patient + "/" + uid + "/1/1.dcm") &&
+                inDoubt.contains(patient + "/" + uid + "-2/1/1.dcm"));
 }
 
 TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)

@@ -199,7 +199,8 @@ TEST_F(StorageService, AFileThatWasAnnouncedNeverChanges)
 TEST_F(StorageService, KeepsTheSendersEncoding)
 {
     Start();
-    for (const auto& [encoding, option] : {std::pair(EXS_RLELossless, "-xr "), {EXS_DeflatedLittleEndianExplicit, "-xd "}}) {
+    for (const auto& [encoding, option] :
+         {std::pair(EXS_RLELossless, "-xr "), {EXS_DeflatedLittleEndianExplicit, "-xd "}}) {
         SampleSeries series;
         series.slices = 1;
         series.encoding = encoding;

@@ -45,7 +45,8 @@ TEST(TrueLoading, ATiltedGantryLeavesEveryPixelAtItsPlace)
         ct.rows = 10;
         ct.tiltDegrees = degrees;
         LoadReport report;
-        const auto volume = Load(ct, [](int k) { return Elements{AtHeight(2.5 * k)}; }, &report);
+        const auto volume = Load(
+            ct, [](int k) { return Elements{AtHeight(2.5 * k)}; }, &report);
         ASSERT_TRUE(volume);
         EXPECT_EQ(report.DescribeFlaws(), "");
 
@@ -75,7 +76,10 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         size_t slices = 12;
     } cases[] = {
         {"last digits differ",
-         [](int k) { return Elements{{DCM_ImageOrientationPatient, k < 5 ? "1\\0.000049\\0\\0\\1\\0" : "1\\0.000051\\0\\0\\1\\0"}}; },
+         [](int k) {
+             return Elements{
+                 {DCM_ImageOrientationPatient, k < 5 ? "1\\0.000049\\0\\0\\1\\0" : "1\\0.000051\\0\\0\\1\\0"}};
+         },
          ""},
         {"nearly straight", only(3, {DCM_ImagePositionPatient, "-20.05\\-30\\47.5"}), ""},
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
@@ -115,10 +119,11 @@ TEST(TrueLoading, AGridThatIsNotFiniteGivesNoVolume)
 {
     for (const String odd : {"nan", "inf", "1e39"})
         for (const unsigned frames : {1, 3})
-            for (const SampleSeries::Element& element : Elements{{DCM_PixelSpacing, "1\\" + odd},
-                                                                 {DCM_SliceThickness, odd},
-                                                                 {DCM_GridFrameOffsetVector, "0\\" + odd + "\\4"},
-                                                                 {DCM_ImageOrientationPatient, odd + "\\0\\0\\0\\1\\0"}}) {
+            for (const SampleSeries::Element& element :
+                 Elements{{DCM_PixelSpacing, "1\\" + odd},
+                          {DCM_SliceThickness, odd},
+                          {DCM_GridFrameOffsetVector, "0\\" + odd + "\\4"},
+                          {DCM_ImageOrientationPatient, odd + "\\0\\0\\0\\1\\0"}}) {
                 SampleSeries sample;
                 sample.slices = 1;
                 sample.framesPerImage = frames;

@@ -74,7 +74,8 @@ TEST_F(DiffusionSeries, TensorsAreInThePatientsAxesAndEachDirectionHasItsOwnB)
     const DiffusionTensors result = Import(Write());
     ExpectSlanted(result);
     for (long k = 0; k < 4; ++k)
-        EXPECT_NEAR(result.b0->TransformIndexToPhysicalPoint<double>({0, 0, k})[0], result.b0Slices.slices[k].positionMm[0], 1e-6);
+        EXPECT_NEAR(result.b0->TransformIndexToPhysicalPoint<double>({0, 0, k})[0],
+                    result.b0Slices.slices[k].positionMm[0], 1e-6);
 }
 
 TEST_F(DiffusionSeries, TensorsAreThoseOfTheToolkit)
@@ -128,20 +129,38 @@ TEST_F(DiffusionSeries, WhatGivesNoTrueTensorsIsRefusedWithItsReason)
         std::function<void(Paths&)> changeFiles;
     } cases[] = {
         {"at least 6", [](Sample s) { s.measurements.resize(6); }, same},
-        {"do not determine", [](Sample s) { for (auto& m : s.measurements) m.gradient.z = m.gradient.x; }, same},
-        {"do not determine", [](Sample s) {
+        {"do not determine",
+         [](Sample s) {
+             for (auto& m : s.measurements)
+                 m.gradient.z = m.gradient.x;
+         },
+         same},
+        {"do not determine",
+         [](Sample s) {
              s.measurements.resize(4);
              for (int i = 1; i <= 3; ++i)
                  s.measurements.push_back({1000, -s.measurements[i].gradient});
-         }, same},
+         },
+         same},
         {"no images with b = 0", [](Sample s) { s.measurements.erase(s.measurements.begin()); }, same},
         {"no usable number", [](Sample s) { s.measurements[1].bValue = -5; }, same},
-        {"tells no b-value", [](Sample s) { s.elements = {{DCM_DiffusionBValue, ""}}; }, same},
-        {"mosaic", [](Sample s) { s.elements = {{DCM_ImageType, "ORIGINAL\\PRIMARY\\MOSAIC"}}; }, same},
-        {"black", [](Sample s) { s.tissue = [](auto&) { return Tissue{0, {}}; }; }, same},
+        {"tells no b-value",
+         [](Sample s) {
+             s.elements = {{DCM_DiffusionBValue, ""}};
+         },
+         same},
+        {"mosaic",
+         [](Sample s) {
+             s.elements = {{DCM_ImageType, "ORIGINAL\\PRIMARY\\MOSAIC"}};
+         },
+         same},
+        {"black", [](Sample s) { s.tissue = [](auto&) {
+                                     return Tissue{0, {}};
+                                 }; }, same},
         {"missing", same, [](Paths& p) { p.erase(p.begin() + 9); }},
         {"cannot be read", same, [](Paths& p) { fs::remove(p[9]); }},
-        {"cannot be decoded", same, [](Paths& p) {
+        {"cannot be decoded", same,
+         [](Paths& p) {
              DcmFileFormat file;
              file.loadFile(p[9].c_str());
              file.loadAllDataIntoMemory();
@@ -198,12 +217,9 @@ TEST(TensorColours, ShowMainDirectionAndAnisotropy)
         std::array<double, 6> tensor;
         std::array<float, 4> colour;
     } cases[] = {
-        {{0, 0, 0, 0, 0, 0}, {0, 0, 0, 0}},
-        {{2, 0, 0, 2, 0, 2}, {0, 0, 0, 0}},
-        {{0, 0, 0, 0, 0, 2}, {0, 0, 1, 1}},
-        {{2, 0, 0, 1, 0, 1}, {0.408248f, 0, 0, 0.408248f}},
-        {{1, 0, 0, -1, 0, 0}, {1, 0, 0, 1}},
-        {{4, 6, -12, 9, -18, 36}, {2 / 7.0f, 3 / 7.0f, 6 / 7.0f, 1}},
+        {{0, 0, 0, 0, 0, 0}, {0, 0, 0, 0}},  {{2, 0, 0, 2, 0, 2}, {0, 0, 0, 0}},
+        {{0, 0, 0, 0, 0, 2}, {0, 0, 1, 1}},  {{2, 0, 0, 1, 0, 1}, {0.408248f, 0, 0, 0.408248f}},
+        {{1, 0, 0, -1, 0, 0}, {1, 0, 0, 1}}, {{4, 6, -12, 9, -18, 36}, {2 / 7.0f, 3 / 7.0f, 6 / 7.0f, 1}},
     };
     for (const auto& c : cases) {
         const auto image = MakeImage<TensorImage>({1, 1, 1});

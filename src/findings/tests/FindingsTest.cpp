@@ -61,7 +61,8 @@ protected:
 
     void DrawSquare(glm::dvec2 low, glm::dvec2 high)
     {
-        area->roiPool.Create({{low, 90}, {high.x, low.y, 90}, {high, 90}, {low.x, high.y, 90}}, glm::dvec3(1), Color::White);
+        area->roiPool.Create({{low, 90}, {high.x, low.y, 90}, {high, 90}, {low.x, high.y, 90}}, glm::dvec3(1),
+                             Color::White);
     }
     void Search()
     {
@@ -79,10 +80,12 @@ TEST_F(Findings, ReportIsTheSameWhicheverFindingCameFirst)
 {
     ElementManager::GetElement(Sample::Nameless, true)->name = "duct";
     ElementManager::GetElement(Sample::OtherNameless, true)->name = "gland";
-    std::vector<OverlapInfo> findings = {Finding(Sample::Lobe, 2),     Finding(Sample::Artery, 2), Finding(Sample::Wall, 3),
-                                         Finding(Sample::SecondLobe, 1), Finding(Sample::Skin, 3),   Finding(Sample::Nerve, 3),
-                                         Finding(Sample::Nameless, 3),   Finding(Sample::OtherNameless, 3), Finding(999, 3)};
-    const String expected = "48 Duct; 49 Gland; 44 (A wall); 42 The left lobe; 42 The right lobe; 43 The right artery; ";
+    std::vector<OverlapInfo> findings = {
+        Finding(Sample::Lobe, 2),       Finding(Sample::Artery, 2),        Finding(Sample::Wall, 3),
+        Finding(Sample::SecondLobe, 1), Finding(Sample::Skin, 3),          Finding(Sample::Nerve, 3),
+        Finding(Sample::Nameless, 3),   Finding(Sample::OtherNameless, 3), Finding(999, 3)};
+    const String expected =
+        "48 Duct; 49 Gland; 44 (A wall); 42 The left lobe; 42 The right lobe; 43 The right artery; ";
     EXPECT_EQ(Told(findings), expected);
     std::ranges::reverse(findings);
     EXPECT_EQ(Told(findings), expected);
@@ -91,10 +94,15 @@ TEST_F(Findings, ReportIsTheSameWhicheverFindingCameFirst)
 
 TEST_F(Findings, HeadingsMoveAndPassOverFindingsWithoutOne)
 {
-    const std::vector findings = {Finding(Sample::Lobe, 1), Finding(Sample::Artery, 1), Finding(Sample::Nerve, 3), Finding(999, 3)};
-    const struct { int heading; HeadingMove move; std::vector<int32_t> order; } steps[] = {
-        {1, HeadingMove::Up, {1, 2, 3}},   {3, HeadingMove::Down, {1, 2, 3}}, {1, HeadingMove::ToBottom, {2, 3, 1}},
-        {3, HeadingMove::Down, {2, 1, 3}}, {1, HeadingMove::Up, {1, 2, 3}},   {3, HeadingMove::ToTop, {3, 1, 2}}};
+    const std::vector findings = {Finding(Sample::Lobe, 1), Finding(Sample::Artery, 1), Finding(Sample::Nerve, 3),
+                                  Finding(999, 3)};
+    const struct {
+        int heading;
+        HeadingMove move;
+        std::vector<int32_t> order;
+    } steps[] = {{1, HeadingMove::Up, {1, 2, 3}},       {3, HeadingMove::Down, {1, 2, 3}},
+                 {1, HeadingMove::ToBottom, {2, 3, 1}}, {3, HeadingMove::Down, {2, 1, 3}},
+                 {1, HeadingMove::Up, {1, 2, 3}},       {3, HeadingMove::ToTop, {3, 1, 2}}};
     for (const auto& step : steps) {
         MoveHeading(HeadingsOf(findings), step.heading, step.move);
         EXPECT_EQ(HeadingsOf(findings), step.order);
@@ -206,7 +214,8 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
 {
     {
         EncryptedFileWriter file(Intelligence::GetPath(), MakeDataFileKey(dataFileTexts.simulations));
-        const std::function<void(int, const char*, std::vector<int>)> putClause = [&](int id, const char* name, std::vector<int> children) {
+        const std::function<void(int, const char*, std::vector<int>)> putClause = [&](int id, const char* name,
+                                                                                      std::vector<int> children) {
             file.WriteByte(1);
             file.WriteUInt32(uint32_t(id));
             file.WriteString("");
@@ -216,9 +225,14 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
                 putClause(child, "", {});
             file.WriteString(name);
         };
-        const struct { int id; const char* name; std::vector<int> children; } rules[] = {
-            {101, "AnyInvolved", {Sample::Lobe, Sample::Wall}}, {102, "AllInvolved", {101, Sample::Artery}},
-            {103, "AllInvolved", {}}, {104, "Any", {Sample::Lobe}}};
+        const struct {
+            int id;
+            const char* name;
+            std::vector<int> children;
+        } rules[] = {{101, "AnyInvolved", {Sample::Lobe, Sample::Wall}},
+                     {102, "AllInvolved", {101, Sample::Artery}},
+                     {103, "AllInvolved", {}},
+                     {104, "Any", {Sample::Lobe}}};
         file.WriteUInt32(uint32_t(std::size(rules)));
         for (const auto& rule : rules) {
             file.WriteUInt32(uint32_t(rule.id));

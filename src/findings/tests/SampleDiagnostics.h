@@ -10,7 +10,8 @@ namespace osmara {
 // Three headings, of which the default tab shows the first two. The tables can be loaded only once in a process.
 struct SampleDiagnostics {
     static constexpr int Organs = 1, Vessels = 2, Unlisted = 3, Tab = 7;
-    static constexpr int Lobe = 42, Artery = 43, Wall = 44, SecondLobe = 45, Skin = 46, Nerve = 47, Nameless = 48, OtherNameless = 49;
+    static constexpr int Lobe = 42, Artery = 43, Wall = 44, SecondLobe = 45, Skin = 46, Nerve = 47, Nameless = 48,
+                         OtherNameless = 49;
 
     static void Load()
     {
@@ -28,21 +29,25 @@ struct SampleDiagnostics {
 private:
     static void Write()
     {
-        EncryptedFileWriter file(MadePath(GetDiagnosticInformationPath()), MakeDataFileKey(dataFileTexts.diagnosticInformation));
+        EncryptedFileWriter file(MadePath(GetDiagnosticInformationPath()),
+                                 MakeDataFileKey(dataFileTexts.diagnosticInformation));
         const auto put = [&](std::initializer_list<int> numbers) {
             for (const int number : numbers)
                 file.WriteUInt32(uint32_t(number));
         };
         put({0, 2, Tab, Organs, Tab, Vessels});
-        const struct { int id, heading; const char* text; uint8_t kind; } entries[] = {
-            {Lobe, Organs, "the %LeftRightUpDownSideways lobe", 0},
-            {SecondLobe, Organs, "the %LeftRightUpDownSideways lobe", 0},
-            {Artery, Vessels, "the %LeftRightUpDownSideways artery", 0},
-            {Wall, Organs, "(a wall)", 0},
-            {Skin, Organs, "the skin", 1},
-            {Nerve, Unlisted, "the nerve", 0},
-            {Nameless, Organs, "", 0},
-            {OtherNameless, Organs, "", 0}};
+        const struct {
+            int id, heading;
+            const char* text;
+            uint8_t kind;
+        } entries[] = {{Lobe, Organs, "the %LeftRightUpDownSideways lobe", 0},
+                       {SecondLobe, Organs, "the %LeftRightUpDownSideways lobe", 0},
+                       {Artery, Vessels, "the %LeftRightUpDownSideways artery", 0},
+                       {Wall, Organs, "(a wall)", 0},
+                       {Skin, Organs, "the skin", 1},
+                       {Nerve, Unlisted, "the nerve", 0},
+                       {Nameless, Organs, "", 0},
+                       {OtherNameless, Organs, "", 0}};
         put({int(std::size(entries))});
         for (const auto& entry : entries) {
             put({entry.id, entry.id, entry.heading});
@@ -50,7 +55,8 @@ private:
             file.WriteByte(entry.kind);
         }
         put({3});
-        for (const auto& [id, name] : {std::pair(Organs, "Organs"), std::pair(Vessels, "Vessels"), std::pair(Unlisted, "Nerves")}) {
+        for (const auto& [id, name] :
+             {std::pair(Organs, "Organs"), std::pair(Vessels, "Vessels"), std::pair(Unlisted, "Nerves")}) {
             put({id, id});
             file.WriteString(name);
             put({0, 0});

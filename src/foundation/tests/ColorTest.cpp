@@ -7,9 +7,12 @@ using namespace osmara;
 
 TEST(Color, IsWrittenAndReadAsHex)
 {
-    const struct { const char* text; Color color; } cases[] = {
-        {"FF8000", {255, 128, 0}}, {"00FF0080", {0, 255, 0, 128}}, {"FFFF", {0, 0, 0, 0}}, {"", {0, 0, 0, 0}},
-        {"123456789A", {18, 52, 86, 120}},
+    const struct {
+        const char* text;
+        Color color;
+    } cases[] = {
+        {"FF8000", {255, 128, 0}}, {"00FF0080", {0, 255, 0, 128}},    {"FFFF", {0, 0, 0, 0}},
+        {"", {0, 0, 0, 0}},        {"123456789A", {18, 52, 86, 120}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Color(String(c.text)), c.color) << c.text;

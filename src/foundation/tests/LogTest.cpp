@@ -45,9 +45,10 @@ TEST(Log, IndentsAndKeepsEachMessageInOneLine)
     std::thread([] { Log("from a thread without a log"); }).join();
     LogLeave("section");
     LogError(141, "File::Get", "BufferNoData");
-    EXPECT_EQ(LoggedLines(Contents(CurrentLogPath()).substr(before)), (std::vector<std::string>{"  two breaks ", "  too often", "  section", " net   inside",
-                                                             "    from a thread without a log", "  section",
-                                                             "  * 141|File::Get BufferNoData"}));
+    EXPECT_EQ(
+        LoggedLines(Contents(CurrentLogPath()).substr(before)),
+        (std::vector<std::string>{"  two breaks ", "  too often", "  section", " net   inside",
+                                  "    from a thread without a log", "  section", "  * 141|File::Get BufferNoData"}));
     EXPECT_TRUE(IsCurrentLogPath(CurrentLogPath()));
     EXPECT_FALSE(IsCurrentLogPath(CurrentLogPath().ToUpper()));
 }
@@ -57,7 +58,8 @@ TEST(Log, HoldsEveryWholeLineThatWasLoggedBeforeTheProcessWasKilled)
     // What the threads have surely logged, told to this process through shared memory.
     constexpr int threadCount = 4, lineCount = 10000;
     using Counts = std::atomic<int>[threadCount];
-    auto& logged = *static_cast<Counts*>(mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    auto& logged =
+        *static_cast<Counts*>(mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     StartLog("View");
     const size_t before = Contents(CurrentLogPath()).size();
     const pid_t child = fork();
@@ -87,7 +89,8 @@ TEST(Log, HoldsEveryWholeLineThatWasLoggedBeforeTheProcessWasKilled)
         for (const std::string& line : LoggedLines(contents)) {
             int thread = -1, number = 0;
             ASSERT_EQ(sscanf(line.c_str(), "  %d:%d:", &thread, &number), 2) << line;
-            ASSERT_EQ(line, "  " + std::to_string(thread) + ":" + std::to_string(number) + ":" + std::string(thread * 20, 'x') + ".");
+            ASSERT_EQ(line, "  " + std::to_string(thread) + ":" + std::to_string(number) + ":" +
+                                std::string(thread * 20, 'x') + ".");
             ASSERT_EQ(number, ++found[thread]) << "thread " << thread;
         }
     }

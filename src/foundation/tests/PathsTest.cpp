@@ -20,7 +20,14 @@ static void Write(const String& path, const std::string& text = "x")
 
 TEST(Paths, AreTakenApart)
 {
-    const struct { const char* path; const char* normalized; const char* directory; const char* extension; const char* lastPart; const char* name; } cases[] = {
+    const struct {
+        const char* path;
+        const char* normalized;
+        const char* directory;
+        const char* extension;
+        const char* lastPart;
+        const char* name;
+    } cases[] = {
         {"C:\\a\\b.txt", "C:\\a\\b.txt", "C:\\a", ".txt", "\\b.txt", "b.txt"},
         {"C:/a//b/./c", "C:\\a\\\\b\\.\\c", "C:\\a\\\\b\\.", ".\\c", "C:/a//b/./c", "C:/a//b/./c"},
         {"a\\.\\b", "a\\b", "a\\.", ".\\b", "\\b", "b"},
@@ -97,7 +104,8 @@ TEST(Paths, FontsAreFoundByAPartOfTheirName)
 
 TEST(FileList, LeavesOutWhatIsNoContentAndEntersOneLevel)
 {
-    for (const char* path : {"d\\x.log", "d\\b.pdb", "d\\notes.db.txt", "d\\.svn\\entries", "d\\s\\z.txt", "d\\s\\deep\\w.log", "d\\y.txt", "d\\z.LOG"})
+    for (const char* path : {"d\\x.log", "d\\b.pdb", "d\\notes.db.txt", "d\\.svn\\entries", "d\\s\\z.txt",
+                             "d\\s\\deep\\w.log", "d\\y.txt", "d\\z.LOG"})
         Write(path);
     const auto paths = [](const std::vector<FileEntry>& entries) {
         String text;

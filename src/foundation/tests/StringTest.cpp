@@ -7,12 +7,18 @@ using namespace osmara;
 
 TEST(String, TakesParts)
 {
-    const struct { const char* text; size_t position; long long count; const char* expected; } cases[] = {
-        {"abc", 0, -1, "abc"}, {"abc", 1, -1, ""}, {"abc", 1, -2, "bc"}, {"abc", 3, 5, ""}, {"abc", 4, 1, ""},
+    const struct {
+        const char* text;
+        size_t position;
+        long long count;
+        const char* expected;
+    } cases[] = {
+        {"abc", 0, -1, "abc"}, {"abc", 1, -1, ""}, {"abc", 1, -2, "bc"},    {"abc", 3, 5, ""},    {"abc", 4, 1, ""},
         {"abc", 1, 100, "bc"}, {"abc", 3, -1, ""}, {"spine", 2, -3, "ine"}, {"spine", 2, -2, ""}, {"abc", 0, -1, "abc"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(String(c.text).Substring(c.position, c.count), c.expected) << c.text << " " << c.position << " " << c.count;
+        EXPECT_EQ(String(c.text).Substring(c.position, c.count), c.expected)
+            << c.text << " " << c.position << " " << c.count;
 }
 
 TEST(String, ReplacesAndRemovesEveryOccurrence)
@@ -41,7 +47,10 @@ TEST(String, SurvivesTheStreamAndLiesInIt)
     text.ReadFrom(stream);
     EXPECT_EQ(text, "ab");
 
-    const struct { const char* name; int32_t length; } lies[] = {{"two gigabytes", 0x7FFFFFFF}, {"negative", -5}};
+    const struct {
+        const char* name;
+        int32_t length;
+    } lies[] = {{"two gigabytes", 0x7FFFFFFF}, {"negative", -5}};
     for (const auto& lie : lies) {
         std::stringstream damaged;
         damaged.write(reinterpret_cast<const char*>(&lie.length), 4).write("\0\0\0\0hello", 9);

@@ -7,7 +7,8 @@ namespace {
 
 BoxCorners Corners(const glm::dvec3& low, const glm::dvec3& high)
 {
-    constexpr bool isHigh[8][3] = {{0, 0, 0}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0}, {0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 1}};
+    constexpr bool isHigh[8][3] = {{0, 0, 0}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0},
+                                   {0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 1}};
     BoxCorners corners;
     for (int i = 0; i < 8; ++i)
         for (int axis = 0; axis < 3; ++axis)

@@ -24,6 +24,7 @@ std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours);
 // The skin is what is seen of the slabs from outside, without the parts of their lids that lie on one another. It is
 // only to be drawn: it has no inside that could be asked for.
 std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, double thickness, double offset,
-                                               const glm::dmat4& matrix, std::shared_ptr<ComplexObject>* skin = nullptr);
+                                               const glm::dmat4& matrix,
+                                               std::shared_ptr<ComplexObject>* skin = nullptr);
 
 }

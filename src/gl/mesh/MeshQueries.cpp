@@ -53,14 +53,16 @@ vtkBoundingBox Reach(const MeshGeometry& mesh)
 
 // Every place at which an edge of one mesh passes through the other.
 template <class Search>
-void FindPiercings(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, const MeshGeometry& pierced, Search& search)
+void FindPiercings(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, const MeshGeometry& pierced,
+                   Search& search)
 {
     const vtkBoundingBox reach = Reach(pierced);
     const glm::dvec3 low = glm::make_vec3(reach.GetMinPoint()), high = glm::make_vec3(reach.GetMaxPoint());
     std::vector<glm::dvec3> hits;
     for (size_t i = 0; i < edges.size() && !search.IsDone(); ++i) {
         const glm::dvec3 a = mesh.Point(edges[i].a), b = mesh.Point(edges[i].b);
-        if (glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high)) || !search.Wants(a, b))
+        if (glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high)) ||
+            !search.Wants(a, b))
             continue;
         hits.clear();
         pierced.GetTree().FindCrossings(a, b, MeshGeometry::HitTolerance, hits);
@@ -97,7 +99,8 @@ void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdge
             findInside(tool, surface.Point(id));
 
     for (const auto& [mesh, pierced] : {std::pair(&surface, &tool), std::pair(&tool, &surface)})
-        if (const auto edges = search.IsDone() ? nullptr : getEdges(*mesh))   // none of a mesh that was cleared meanwhile
+        if (const auto edges =
+                search.IsDone() ? nullptr : getEdges(*mesh))   // none of a mesh that was cleared meanwhile
             FindPiercings(*mesh, *edges, *pierced, search);
 }
 

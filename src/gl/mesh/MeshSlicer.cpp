@@ -24,7 +24,8 @@ struct Corner {
 // Segment i runs from ends[2 i] to ends[2 i + 1].
 using Ends = std::vector<glm::dvec2>;
 
-// Always from below, so that both triangles of an edge get the very same point, and so do all edges of a corner in the plane.
+// Always from below, so that both triangles of an edge get the very same point, and so do all edges of a corner in the
+// plane.
 glm::dvec2 Crossing(const glm::dvec3& below, const glm::dvec3& above, double height)
 {
     if (height - below.z <= InPlaneMm)

@@ -117,8 +117,10 @@ public:
     // To the next line that begins something that is wanted, or to the end.
     void SkipToSection()
     {
-        constexpr std::string_view wanted[] = {"POINTS ", "POLYGONS ", "TRIANGLE_STRIPS ", "POINT_DATA ", "CELL_DATA ", "NORMALS "};
-        while (!rest.empty() && std::ranges::none_of(wanted, [this](auto keyword) { return rest.starts_with(keyword); }))
+        constexpr std::string_view wanted[] = {"POINTS ",     "POLYGONS ",  "TRIANGLE_STRIPS ",
+                                               "POINT_DATA ", "CELL_DATA ", "NORMALS "};
+        while (!rest.empty() &&
+               std::ranges::none_of(wanted, [this](auto keyword) { return rest.starts_with(keyword); }))
             Line();
     }
 

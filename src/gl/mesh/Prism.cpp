@@ -38,7 +38,7 @@ private:
         }
         lid->corners.push_back(vertex->number);
     }
-    static void OnCrossing(const GLdouble place[3], void*[4], const GLfloat[4], void** made, Lid* lid)
+    static void OnCrossing(const GLdouble place[3], void* [4], const GLfloat[4], void** made, Lid* lid)
     {
         *made = &lid->vertices.emplace_back(glm::dvec3(place[0], place[1], 0));
     }

@@ -19,8 +19,8 @@ struct Faces {
     std::vector<glm::ivec3> triangles;
 };
 
-// Flat outlines with a thickness: two lids and the walls between them. It is closed and faces outwards, whichever way the
-// outlines run and however they cross. Any number of threads may make prisms at once.
+// Flat outlines with a thickness: two lids and the walls between them. It is closed and faces outwards, whichever way
+// the outlines run and however they cross. Any number of threads may make prisms at once.
 struct Prism : Faces {
     using Outline = std::vector<glm::dvec2>;   // closes itself
     enum Inside {
@@ -42,7 +42,8 @@ Faces MakeSheet(const std::vector<Prism::Outline>& outlines, double height);
 // Null without any triangle.
 vtkSmartPointer<vtkPolyData> FacesToPolyData(const std::vector<Faces>& parts);
 
-// A right-handed frame whose z is that direction, to bring prisms into a tilted plane. For (0, 0, 1) it is the identity.
+// A right-handed frame whose z is that direction, to bring prisms into a tilted plane. For (0, 0, 1) it is the
+// identity.
 glm::dmat4 FrameAround(const glm::dvec3& normal);
 
 }

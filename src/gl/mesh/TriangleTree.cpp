@@ -44,14 +44,17 @@ glm::dvec3 ClosestOnTriangle(const glm::dvec3& point, const Triangle& corners)
     return closest;
 }
 
-std::optional<glm::dvec3> FindCrossing(const glm::dvec3& a, const glm::dvec3& b, const Triangle& corners, double tolerance)
+std::optional<glm::dvec3> FindCrossing(const glm::dvec3& a, const glm::dvec3& b, const Triangle& corners,
+                                       double tolerance)
 {
     const glm::dvec3 normal = glm::cross(corners[1] - corners[0], corners[2] - corners[0]);
     const double heightA = glm::dot(a - corners[0], normal), heightB = glm::dot(b - corners[0], normal);
     const bool passes = (heightA < 0) != (heightB < 0);
     if (!passes && std::min(heightA * heightA, heightB * heightB) > tolerance * tolerance * Length2(normal))
         return {};
-    const glm::dvec3 place = passes ? a + heightA / (heightA - heightB) * (b - a) : std::abs(heightA) < std::abs(heightB) ? a : b;
+    const glm::dvec3 place = passes                                  ? a + heightA / (heightA - heightB) * (b - a)
+                             : std::abs(heightA) < std::abs(heightB) ? a
+                                                                     : b;
     if (Length2(ClosestOnTriangle(place, corners) - place) > tolerance * tolerance)
         return {};
     return place;
@@ -103,14 +106,16 @@ void TriangleTree::Build(size_t node, const std::vector<glm::vec3>& centres)
     std::for_each(begin, end, [&](unsigned triangle) { widen(centres[triangle]); });
     const glm::vec3 size = high - low;
     const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
-    std::nth_element(begin, begin + count / 2, end, [&](unsigned a, unsigned b) { return centres[a][axis] < centres[b][axis]; });
+    std::nth_element(begin, begin + count / 2, end,
+                     [&](unsigned a, unsigned b) { return centres[a][axis] < centres[b][axis]; });
 
     const auto child = unsigned(nodes.size());
     nodes.push_back({{}, {}, first, count / 2});
     nodes.push_back({{}, {}, first + count / 2, count - count / 2});
     Build(child, centres);
     Build(child + 1, centres);
-    nodes[node] = {glm::min(nodes[child].low, nodes[child + 1].low), glm::max(nodes[child].high, nodes[child + 1].high), child, 0};
+    nodes[node] = {glm::min(nodes[child].low, nodes[child + 1].low), glm::max(nodes[child].high, nodes[child + 1].high),
+                   child, 0};
 }
 
 // --- Crossings
@@ -119,12 +124,14 @@ struct TriangleTree::Segment {
     glm::dvec3 a, b;
     double tolerance;
 
-    // They are apart when one of the box's axes parts them, or one that stands across both such an axis and the segment.
+    // They are apart when one of the box's axes parts them, or one that stands across both such an axis and the
+    // segment.
     bool Meets(const Node& box) const
     {
         const glm::dvec3 size = (glm::dvec3(box.high) - glm::dvec3(box.low)) + 2 * tolerance, reach = glm::abs(b - a);
         const glm::dvec3 offset = (a + b) - (glm::dvec3(box.low) + glm::dvec3(box.high));
-        if (std::abs(offset.x) > size.x + reach.x || std::abs(offset.y) > size.y + reach.y || std::abs(offset.z) > size.z + reach.z)
+        if (std::abs(offset.x) > size.x + reach.x || std::abs(offset.y) > size.y + reach.y ||
+            std::abs(offset.z) > size.z + reach.z)
             return false;
         const glm::dvec3 across = glm::abs(glm::cross(offset, b - a));
         return across.x <= size.y * reach.z + size.z * reach.y && across.y <= size.x * reach.z + size.z * reach.x &&
@@ -132,7 +139,8 @@ struct TriangleTree::Segment {
     }
 };
 
-void TriangleTree::FindCrossings(const glm::dvec3& a, const glm::dvec3& b, double tolerance, std::vector<glm::dvec3>& places) const
+void TriangleTree::FindCrossings(const glm::dvec3& a, const glm::dvec3& b, double tolerance,
+                                 std::vector<glm::dvec3>& places) const
 {
     Cross(nodes[0], {a, b, tolerance}, places);
 }
@@ -171,7 +179,8 @@ struct TriangleTree::Nearest {
 glm::dvec3 TriangleTree::FindClosestPoint(const glm::dvec3& point, const glm::dmat4& placement) const
 {
     const glm::dmat3 linear(placement);
-    Nearest nearest{linear, {glm::abs(linear[0]), glm::abs(linear[1]), glm::abs(linear[2])}, glm::dvec3(placement[3]) - point};
+    Nearest nearest{
+        linear, {glm::abs(linear[0]), glm::abs(linear[1]), glm::abs(linear[2])}, glm::dvec3(placement[3]) - point};
     Approach(nodes[0], nearest);
     return point + nearest.found;
 }

@@ -17,10 +17,11 @@ public:
     TriangleTree(const float* points, const TriangleList& triangles);
 
     // Adds every place at which the segment passes through a triangle, or misses one by no more than the tolerance.
-    void FindCrossings(const glm::dvec3& a, const glm::dvec3& b, double tolerance, std::vector<glm::dvec3>& places) const;
+    void FindCrossings(const glm::dvec3& a, const glm::dvec3& b, double tolerance,
+                       std::vector<glm::dvec3>& places) const;
 
-    // The point of the placed surface that is closest to the given one. The matrix may stretch: what is closest before it
-    // need not be so afterwards.
+    // The point of the placed surface that is closest to the given one. The matrix may stretch: what is closest before
+    // it need not be so afterwards.
     glm::dvec3 FindClosestPoint(const glm::dvec3& point, const glm::dmat4& placement) const;
 
 private:

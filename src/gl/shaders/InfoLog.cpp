@@ -18,7 +18,13 @@ String Read(unsigned object, PFNGLGETSHADERIVPROC getNumber, PFNGLGETSHADERINFOL
 
 }
 
-String ShaderInfoLog(unsigned shader) { return Read(shader, glGetShaderiv, glGetShaderInfoLog); }
-String ProgramInfoLog(unsigned program) { return Read(program, glGetProgramiv, glGetProgramInfoLog); }
+String ShaderInfoLog(unsigned shader)
+{
+    return Read(shader, glGetShaderiv, glGetShaderInfoLog);
+}
+String ProgramInfoLog(unsigned program)
+{
+    return Read(program, glGetProgramiv, glGetProgramInfoLog);
+}
 
 }

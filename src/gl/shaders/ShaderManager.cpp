@@ -86,7 +86,8 @@ bool ShaderManager::ParseDefinition(const String& document)
     const tinyxml2::XMLElement* const geometry = root->FirstChildElement("Geom");
     info->source.geometry = StageText(geometry);
     if (!info->source.geometry.empty())
-        info->layout = {String(geometry->Attribute("VertexCount")).ToInt(), String(geometry->Attribute("InputType")).ToInt(),
+        info->layout = {String(geometry->Attribute("VertexCount")).ToInt(),
+                        String(geometry->Attribute("InputType")).ToInt(),
                         String(geometry->Attribute("OutputType")).ToInt()};
     definitions.push_back(info);
     return true;
@@ -94,7 +95,8 @@ bool ShaderManager::ParseDefinition(const String& document)
 
 std::shared_ptr<ShaderManager::ShaderInfo> ShaderManager::FindInfo(const String& name) const
 {
-    const auto found = std::find_if(definitions.begin(), definitions.end(), [&](const auto& info) { return info->name == name; });
+    const auto found =
+        std::find_if(definitions.begin(), definitions.end(), [&](const auto& info) { return info->name == name; });
     return found == definitions.end() ? nullptr : *found;
 }
 

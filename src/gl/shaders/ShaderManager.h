@@ -8,8 +8,8 @@
 
 namespace osmara {
 
-// The shader library: the definitions among the embedded texts, in the order of their numbers, and the programs that are
-// made of them.
+// The shader library: the definitions among the embedded texts, in the order of their numbers, and the programs that
+// are made of them.
 //
 //     <Shader Name="Solid Lighted" Type="Full">
 //       <Vert><![CDATA[ ... ]]></Vert>  <Geom VertexCount="2" InputType="4" OutputType="3">...</Geom>  <Frag>...</Frag>
@@ -38,7 +38,8 @@ public:
     std::shared_ptr<Shader> GetShader(const String& name) const;
     const std::vector<std::shared_ptr<ShaderInfo>>& Definitions() const { return definitions; }
 
-    // The texts with every include replaced. One that names nothing, or a header that it stands in, is logged and stays.
+    // The texts with every include replaced. One that names nothing, or a header that it stands in, is logged and
+    // stays.
     ShaderSource ExpandIncludes(const ShaderSource& source) const;
 
 private:

@@ -15,7 +15,9 @@ bool glShader::Compile(const String& vertex, const String& geometry, const Strin
         GLenum type;
         const char* label;
         const String& text;
-    } stages[] = {{GL_VERTEX_SHADER, "Vert", vertex}, {GL_GEOMETRY_SHADER, "Geom", geometry}, {GL_FRAGMENT_SHADER, "Frag", fragment}};
+    } stages[] = {{GL_VERTEX_SHADER, "Vert", vertex},
+                  {GL_GEOMETRY_SHADER, "Geom", geometry},
+                  {GL_FRAGMENT_SHADER, "Frag", fragment}};
     for (const auto& stage : stages) {
         if (stage.text.size() < 2)
             continue;

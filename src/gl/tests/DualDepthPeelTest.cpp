@@ -176,13 +176,18 @@ TEST_F(Peeling, OnePassGivesThePictureAndDepthOfThePeeling)
             DrawCards(c.opacity);
             ++passes;
         };
-        peel.Render(target, 0, scene, c.opacity < 1 ? DualDepthPeel::Surfaces::Transparent : DualDepthPeel::Surfaces::AllOpaque);
+        peel.Render(target, 0, scene,
+                    c.opacity < 1 ? DualDepthPeel::Surfaces::Transparent : DualDepthPeel::Surfaces::AllOpaque);
         EXPECT_EQ(passes, c.passes) << c.name;
         peel.Peel(target, 1, scene);
-        EXPECT_LT(largestDifference(read(target->ColorTexture(0), GL_RGBA, 4), read(target->ColorTexture(1), GL_RGBA, 4)),
-                  2 / 255.0) << c.name;
+        EXPECT_LT(
+            largestDifference(read(target->ColorTexture(0), GL_RGBA, 4), read(target->ColorTexture(1), GL_RGBA, 4)),
+            2 / 255.0)
+            << c.name;
         EXPECT_LT(largestDifference(read(target->DepthTexture(0), GL_DEPTH_COMPONENT, 1),
-                                    read(target->DepthTexture(1), GL_DEPTH_COMPONENT, 1)), 0.05 * DepthScale) << c.name;
+                                    read(target->DepthTexture(1), GL_DEPTH_COMPONENT, 1)),
+                  0.05 * DepthScale)
+            << c.name;
     }
 }
 

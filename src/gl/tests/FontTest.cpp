@@ -48,7 +48,8 @@ protected:
             for (int x = 0; x < 256; ++x) {
                 const Color color = screen->At(x, y);
                 if ((color.r > 100) == red && (color.g > 100) == green && (color.b > 100) == blue)
-                    box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x), std::max(box.bottom, y)};
+                    box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x),
+                           std::max(box.bottom, y)};
             }
         return box;
     }

@@ -18,7 +18,8 @@ namespace {
 
 class GLTextureTest : public GLTest {
 protected:
-    template <class T> static std::vector<T> Read(GLTexture& texture, GLenum format, GLenum type, size_t count)
+    template <class T>
+    static std::vector<T> Read(GLTexture& texture, GLenum format, GLenum type, size_t count)
     {
         std::vector<T> texels(count);
         glGetTextureImage(texture.Texture(), 0, format, type, GLsizei(count * sizeof(T)), texels.data());
@@ -33,7 +34,8 @@ TEST_F(GLTextureTest, TakesVolumesOfChangingSize)
         std::vector<float> voxels(size_t(side * side * side));
         for (size_t i = 0; i < voxels.size(); ++i)
             voxels[i] = float(i) / 3;
-        ASSERT_TRUE(texture.Upload3D(voxels.data(), side, side, side, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_EDGE));
+        ASSERT_TRUE(
+            texture.Upload3D(voxels.data(), side, side, side, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_EDGE));
         EXPECT_EQ(texture.Depth(), side);
         EXPECT_EQ(Read<float>(texture, GL_RED, GL_FLOAT, voxels.size()), voxels);
     }
@@ -80,7 +82,8 @@ TEST_F(GLTextureTest, CopiesExactly)
 
 TEST_F(GLTextureTest, DrawsPicturesUpright)
 {
-    const uint8_t pixels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 51};   // 2 x 2, top row first
+    // 2 x 2, top row first.
+    const uint8_t pixels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 51};
     GLTexture picture;
     ASSERT_TRUE(picture.CreateFromPixels(pixels, 2, 2, 4));
     picture.Draw(0, 0, 100, 100);
@@ -139,7 +142,8 @@ TEST_F(GLTextureTest, LoadsFilesOnAnyThread)
         EXPECT_FALSE(damaged.LoadFile("Damaged.png"));
         EXPECT_FALSE(missing.LoadFile("Missing.png"));
         EXPECT_FALSE(missing.LoadResource(9999));
-    }).join();
+    })
+        .join();
     picture.Draw(0, 0, 100, 100);
     EXPECT_EQ(screen->At(50, 10), Color::Red);
     EXPECT_EQ(screen->At(50, 90), Color::Blue);

@@ -231,7 +231,8 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
         for (size_t length = 0; length < whole.size(); length += 97)
             ComplexObject(whole.Substring(0, length)).IsInside({0, 0, 0});
         const size_t points = whole.Find("POINTS");   // the line that tells how many has no end: nothing follows it
-        EXPECT_FALSE(ComplexObject(whole.Substring(0, points) + "POINTS 900 float " + String(20000, 'x')).HasGeometry());
+        EXPECT_FALSE(
+            ComplexObject(whole.Substring(0, points) + "POINTS 900 float " + String(20000, 'x')).HasGeometry());
     }
 }
 
@@ -240,11 +241,16 @@ TEST(Mesh, AnOddAttributeCostsOnlyItself)
     const String head = "# vtk DataFile Version 4.2\nmesh\nASCII\nDATASET POLYDATA\n";
     const String points = "POINTS 3 float\n0 0 0 1 0 0 0 1 0\n", triangle = points + "POLYGONS 1 4\n3 0 1 2\n";
     const String normals = "POINT_DATA 3\nNORMALS n float\n0 0 1 0 0 1 0 0 ";
-    const struct { const char* name; String body; bool hasNormals; } cases[] = {
+    const struct {
+        const char* name;
+        String body;
+        bool hasNormals;
+    } cases[] = {
         {"strings", "FIELD f 1\nName 1 2 string\nleft%20lung\n\n" + triangle + normals + "1\n", true},
         {"metadata", "FIELD f 2\na 1 1 int\n1\nMETADATA\nINFORMATION 0\n\nb 1 1 float\n-1.#IND\n" + triangle, false},
         {"an array that is none", "FIELD f 1\nNULL_ARRAY\n" + triangle + normals + "1\n", true},
-        {"an unknown one before the normals", triangle + "CELL_DATA 1\nQUATERNIONS q float\n0 0 0 1\n" + normals + "1\n", true},
+        {"an unknown one before the normals",
+         triangle + "CELL_DATA 1\nQUATERNIONS q float\n0 0 0 1\n" + normals + "1\n", true},
         {"a normal that is no number", triangle + normals + "-1.#IND\n", false},
         {"too few normals", triangle + "POINT_DATA 2\nNORMALS n float\n0 0 1 0 0 1\n", false},
         {"a NUL at the end", triangle + normals + "1" + std::string(1, '\0'), true},
@@ -477,7 +483,8 @@ TEST(Mesh, StencilFollowsPlacementAndGrid)
     const auto image = MakeImage(32, 7);
     image->SetSpacing(1, 2, 0.5);
     image->SetOrigin(-10, 20, 3);
-    const glm::dmat4 placed = glm::rotate(glm::translate(glm::dmat4(1), {8.3, 31.2, 6.1}), glm::radians(90.0), {0, 0, 1});
+    const glm::dmat4 placed =
+        glm::rotate(glm::translate(glm::dmat4(1), {8.3, 31.2, 6.1}), glm::radians(90.0), {0, 0, 1});
     const auto stencil = MakeBox({0, 0, 0}, {12, 5, 3})->ToImageStencil(image, placed);
     vtkBoundingBox kept;
     const auto* voxel = static_cast<const float*>(stencil->GetScalarPointer());

@@ -61,9 +61,10 @@ protected:
         const auto program = GlobalShaderManager->GetShader(name);
         program->Enable();
         const auto location = [&](const char* uniform) { return program->GetUniformLocation(uniform); };
-        GLTexture* const textures[] = {&slices, &slicesDepth, &front, &back, &transfer, &volume, &volume};   // its own maxima
-        const char* const samplers[] = {"Slices",      "SlicesDepth", "TextureFront",
-                                        "TextureBack", "Transfer",    "VolumeData", "BlockMaxima"};
+        // Its own maxima.
+        GLTexture* const textures[] = {&slices, &slicesDepth, &front, &back, &transfer, &volume, &volume};
+        const char* const samplers[] = {"Slices",   "SlicesDepth", "TextureFront", "TextureBack",
+                                        "Transfer", "VolumeData",  "BlockMaxima"};
         for (int unit = 0; unit < 7; ++unit) {
             textures[unit]->Bind(unit);
             glUniform1i(location(samplers[unit]), unit);

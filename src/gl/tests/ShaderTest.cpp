@@ -9,8 +9,8 @@ const char* const plainVertex = "void main() { gl_Position = gl_ModelViewProject
 
 String Definition(const String& name, const String& type, const String& vertex, const String& fragment)
 {
-    return "<?xml version=\"1.0\"?>\n<!-- a comment --><Shader Name=\"" + name + "\" Type=\"" + type + "\"><Vert><![CDATA[" + vertex +
-           "]]></Vert><Frag><![CDATA[" + fragment + "]]></Frag></Shader>";
+    return "<?xml version=\"1.0\"?>\n<!-- a comment --><Shader Name=\"" + name + "\" Type=\"" + type +
+           "\"><Vert><![CDATA[" + vertex + "]]></Vert><Frag><![CDATA[" + fragment + "]]></Frag></Shader>";
 }
 
 TEST(ShaderLibrary, ExpandsIncludes)
@@ -18,7 +18,8 @@ TEST(ShaderLibrary, ExpandsIncludes)
     ShaderManager library;
     EXPECT_TRUE(library.ParseDefinition(Definition("Version", "Header", "V1", "F1")));
     EXPECT_TRUE(library.ParseDefinition(Definition("Nested", "Header", "//@include \"Version\"\nV2", "F2")));
-    EXPECT_TRUE(library.ParseDefinition(Definition("Twice", "Header", "", "//@include \"Twice\"\n//@include \"Twice\"")));
+    EXPECT_TRUE(
+        library.ParseDefinition(Definition("Twice", "Header", "", "//@include \"Twice\"\n//@include \"Twice\"")));
     EXPECT_TRUE(library.ParseDefinition(Definition("Version", "Header", "second of its name", "")));
 
     const struct {
@@ -47,8 +48,9 @@ TEST(ShaderLibrary, ReadsDefinitions)
     EXPECT_FALSE(library.ParseDefinition(""));
     EXPECT_TRUE(library.Definitions().empty());
 
-    EXPECT_TRUE(library.ParseDefinition("<Shader Name=\"Cut\" Type=\"full\"><Geom VertexCount=\"2\" InputType=\"4\" OutputType=\"x\">"
-                                        " a &lt; b </Geom><Frag><b/>text</Frag></Shader>"));
+    EXPECT_TRUE(library.ParseDefinition(
+        "<Shader Name=\"Cut\" Type=\"full\"><Geom VertexCount=\"2\" InputType=\"4\" OutputType=\"x\">"
+        " a &lt; b </Geom><Frag><b/>text</Frag></Shader>"));
     const auto info = library.FindInfo("Cut");
     ASSERT_TRUE(info);
     EXPECT_EQ(info->type, ShaderManager::ShaderInfo::Other);
@@ -76,7 +78,8 @@ protected:
 TEST_F(ShaderTest, AnEditedDefinitionDrawsThroughTheSameShader)
 {
     ShaderManager library;
-    library.ParseDefinition(Definition("Fill", "Full", plainVertex, "uniform vec4 tint; void main() { gl_FragColor = tint; }"));
+    library.ParseDefinition(
+        Definition("Fill", "Full", plainVertex, "uniform vec4 tint; void main() { gl_FragColor = tint; }"));
     EXPECT_TRUE(library.CompileAll());
     const auto shader = library.GetShader("Fill");
     ASSERT_TRUE(shader);
@@ -139,10 +142,11 @@ TEST_F(ShaderTest, ABrokenProgramSaysWhyAndForgetsItsUniforms)
 TEST_F(ShaderTest, CompilesGeometryStages)
 {
     Shader shader({3, GL_TRIANGLES, GL_TRIANGLE_STRIP});
-    EXPECT_TRUE(shader.Rebuild({"#version 330 compatibility\nvoid main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; }",
-                                "#version 330 compatibility\nlayout(triangles) in; layout(triangle_strip, max_vertices = 3) out;"
-                                "void main() { for (int i = 0; i < 3; ++i) { gl_Position = gl_in[i].gl_Position; EmitVertex(); } }",
-                                "#version 330 compatibility\nvoid main() { gl_FragColor = vec4(0, 0, 1, 1); }"}))
+    EXPECT_TRUE(shader.Rebuild(
+        {"#version 330 compatibility\nvoid main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; }",
+         "#version 330 compatibility\nlayout(triangles) in; layout(triangle_strip, max_vertices = 3) out;"
+         "void main() { for (int i = 0; i < 3; ++i) { gl_Position = gl_in[i].gl_Position; EmitVertex(); } }",
+         "#version 330 compatibility\nvoid main() { gl_FragColor = vec4(0, 0, 1, 1); }"}))
         << shader.InfoLog();
     shader.Enable();
     EXPECT_EQ(DrawnColor(*screen), Color::Blue);

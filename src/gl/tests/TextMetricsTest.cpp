@@ -33,13 +33,13 @@ TEST(TextMetrics, WrapsBehindBlanksAndInsideLongWords)
     } cases[] = {
         {"aaaa bbbb", 60, {"aaaa ", "bbbb"}},
         {"abcdefgh", 30, {"ab", "cd", "ef", "gh"}},
-        {"abc", 10, {"a", "b", "c"}},           // as narrow as a character: the wrapping ends all the same
+        {"abc", 10, {"a", "b", "c"}},   // as narrow as a character: the wrapping ends all the same
         {"abc", 1, {"a", "b", "c"}},
         {"aaa\n\nbbb", 60, {"aaa", "", "bbb"}},
         {"", 60, {}},
         {"", 0, {}},
         {"a\n\nb", 0, {"a\n", "\n", "b"}},
-        {"aa\xa0" "bbb", 50, {"aa\xa0" "b", "bb"}},   // bytes above 127 are no blanks
+        {"aa\240bbb", 50, {"aa\240b", "bb"}},   // bytes above 127 are no blanks
         {"a\tb", 90, {"a\t", "b"}},
     };
     for (const auto& c : cases)
@@ -72,7 +72,8 @@ TEST(TextMetrics, FindsTheCharacterUnderAPoint)
         double x;
         const char* line;
         int index;
-    } cases[] = {{0, "ab", 0}, {4.9, "ab", 0}, {5, "ab", 1}, {14, "ab", 1}, {99, "ab", 2}, {99, "ab\n", 2}, {99, "\n", 1}, {5, "", 0}};
+    } cases[] = {{0, "ab", 0},  {4.9, "ab", 0},  {5, "ab", 1},  {14, "ab", 1},
+                 {99, "ab", 2}, {99, "ab\n", 2}, {99, "\n", 1}, {5, "", 0}};
     for (const auto& c : cases)
         EXPECT_EQ(metrics.GetCharIndexAtX(c.x, c.line), c.index) << c.x << " in " << c.line;
 

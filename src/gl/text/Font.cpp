@@ -109,7 +109,8 @@ bool Font::Build(const String& names, int newPixelSize)
     if (fileName.empty())
         return false;
     const std::optional<GlyphAtlas> glyphs = MakeGlyphAtlas(NativePath(fileName), newPixelSize);
-    if (!glyphs || !atlas.Upload2D(glyphs->texels.data(), glyphs->side, glyphs->side, GL_FLOAT, GL_RED, GL_R32F, GL_CLAMP_TO_EDGE))
+    if (!glyphs ||
+        !atlas.Upload2D(glyphs->texels.data(), glyphs->side, glyphs->side, GL_FLOAT, GL_RED, GL_R32F, GL_CLAMP_TO_EDGE))
         return false;
     pixelSize = newPixelSize;
     lineHeight = glyphs->lineHeight;
@@ -225,7 +226,8 @@ int Font::DrawEachLine(const std::vector<String>& lines, int firstLine, int last
     return widest;
 }
 
-int Font::DrawLines(const Color& color, double x, double y, const std::vector<String>& lines, int firstLine, int lastLine)
+int Font::DrawLines(const Color& color, double x, double y, const std::vector<String>& lines, int firstLine,
+                    int lastLine)
 {
     return DrawLinesWithCaret(color, x, y, lines, -1, false, firstLine, lastLine);
 }
@@ -247,11 +249,14 @@ int Font::DrawLinesWithSelection(const Color& color, double x, double y, const s
     const bool caretAtLow = selectionEnd < selectionStart;
     return DrawEachLine(lines, firstLine, lastLine, [&](const String& line, double down, int before, bool) {
         const int length = int(line.size()), end = selectionEnd - before;
-        const int low = std::min(selectionStart, selectionEnd) - before, high = std::max(selectionStart, selectionEnd) - before;
+        const int low = std::min(selectionStart, selectionEnd) - before,
+                  high = std::max(selectionStart, selectionEnd) - before;
         const bool caretHere = caretOn && end >= 0 && end < length;
         int width = DrawText(color, x, y + down, Part(line, 0, low));
-        width += DrawTextWithCaret(selectionColor, x + width, y + down, Part(line, low, high), caretAtLow ? 0 : -1, caretHere);
-        width += DrawTextWithCaret(color, x + width, y + down, Part(line, std::max(high, 0), length), caretAtLow ? -1 : 0, caretHere);
+        width += DrawTextWithCaret(selectionColor, x + width, y + down, Part(line, low, high), caretAtLow ? 0 : -1,
+                                   caretHere);
+        width += DrawTextWithCaret(color, x + width, y + down, Part(line, std::max(high, 0), length),
+                                   caretAtLow ? -1 : 0, caretHere);
         return width;
     });
 }

@@ -14,8 +14,8 @@ namespace osmara {
 
 // Draws text of one face and size, sharp at every GUI scale: the glyphs are kept as distances to their outlines.
 //
-// Positions are GUI pixels, y growing downwards; (x, y) is the top left corner of the line. Every draw returns the width
-// that it drew. Drawing and loading: main thread only.
+// Positions are GUI pixels, y growing downwards; (x, y) is the top left corner of the line. Every draw returns the
+// width that it drew. Drawing and loading: main thread only.
 class Font : public TextMetrics {
 public:
     Font();

@@ -19,10 +19,10 @@ constexpr int margin = 8;   // texels around a glyph in which its distance field
 
 struct Glyph {
     int code = 0;
-    int width = 0, rows = 0;   // without the margin
-    int left = 0, top = 0;     // from the pen on the baseline to the first column and row; may be negative
-    std::vector<float> field;  // with the margin
-    int x = 0, y = 0;          // in the atlas
+    int width = 0, rows = 0;    // without the margin
+    int left = 0, top = 0;      // from the pen on the baseline to the first column and row; may be negative
+    std::vector<float> field;   // with the margin
+    int x = 0, y = 0;           // in the atlas
 
     int FieldWidth() const { return width + 2 * margin; }
     int FieldRows() const { return rows + 2 * margin; }
@@ -46,7 +46,8 @@ std::vector<float> MakeField(const Glyph& glyph, const GlyphBitmap& bitmap)
 bool RenderGlyph(FT_Face face, int code, int& advance, Glyph& glyph)
 {
     FT_Glyph copy = nullptr;
-    if (FT_Load_Glyph(face, FT_Get_Char_Index(face, CodePointOf(code)), FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &copy))
+    if (FT_Load_Glyph(face, FT_Get_Char_Index(face, CodePointOf(code)), FT_LOAD_DEFAULT) ||
+        FT_Get_Glyph(face->glyph, &copy))
         return false;
     std::unique_ptr<FT_GlyphRec, void (*)(FT_Glyph)> owner(copy, FT_Done_Glyph);
     advance = std::max(int(copy->advance.x >> 16), 0);
@@ -99,8 +100,10 @@ GlyphQuad MakeQuad(const Glyph& glyph, int side)
     constexpr int drawn = 2;
     const float left = float(glyph.left - drawn), right = float(glyph.left + glyph.width + drawn);
     const float top = float(-glyph.top - drawn), bottom = float(glyph.rows - glyph.top + drawn);
-    const float uLeft = float(glyph.x + margin - drawn) / side, uRight = float(glyph.x + margin + glyph.width + drawn) / side;
-    const float vTop = float(glyph.y + margin - drawn) / side, vBottom = float(glyph.y + margin + glyph.rows + drawn) / side;
+    const float uLeft = float(glyph.x + margin - drawn) / side,
+                uRight = float(glyph.x + margin + glyph.width + drawn) / side;
+    const float vTop = float(glyph.y + margin - drawn) / side,
+                vBottom = float(glyph.y + margin + glyph.rows + drawn) / side;
     return {{{left, top, uLeft, vTop},
              {left, bottom, uLeft, vBottom},
              {right, bottom, uRight, vBottom},

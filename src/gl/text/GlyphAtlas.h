@@ -23,12 +23,13 @@ struct GlyphVertex {
 };
 using GlyphQuad = std::array<GlyphVertex, 4>;
 
-// All glyphs of a face in one size as distance fields in one square picture, with all that is needed to place them. Codes
-// 32 to 126 and 128 to 255 stand for the characters of those numbers.
+// All glyphs of a face in one size as distance fields in one square picture, with all that is needed to place them.
+// Codes 32 to 126 and 128 to 255 stand for the characters of those numbers.
 struct GlyphAtlas {
     int lineHeight = 0;
     std::array<int, 256> advance{};
-    std::array<GlyphQuad, 256> quads{};   // pixels from the pen on the baseline, y downwards; zeros where there is no glyph
+    // Pixels from the pen on the baseline, y downwards; zeros where there is no glyph.
+    std::array<GlyphQuad, 256> quads{};
     int side = 0;
     std::vector<float> texels;
 };

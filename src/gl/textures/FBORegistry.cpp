@@ -18,7 +18,8 @@ std::weak_ptr<FrameBufferObject> FBORegistry::Get(const String& name, int count,
     const auto entry = objects.find(name);
     if (entry != objects.end() && entry->second) {
         const FrameBufferObject& object = *entry->second;
-        if (object.Count() == count && object.Width() == width && object.Height() == height && object.Target() == target)
+        if (object.Count() == count && object.Width() == width && object.Height() == height &&
+            object.Target() == target)
             return Handle(entry->second);
     }
     Log((entry == objects.end() ? "Creating New FBO: " : "Recreating New FBO: ") + name + " C=" + String(count) +
@@ -28,7 +29,8 @@ std::weak_ptr<FrameBufferObject> FBORegistry::Get(const String& name, int count,
     return created;
 }
 
-std::weak_ptr<FrameBufferObject> FBORegistry::Create(const String& name, int count, int width, int height, unsigned target)
+std::weak_ptr<FrameBufferObject> FBORegistry::Create(const String& name, int count, int width, int height,
+                                                     unsigned target)
 {
     const auto object = std::make_shared<FrameBufferObject>();
     object->CreateBuffers(count, width, height, target);

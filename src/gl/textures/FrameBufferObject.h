@@ -17,8 +17,9 @@ public:
     void CreateBuffers(int newCount, int newWidth, int newHeight, unsigned textureTarget);
 
     void Bind();
-    void SelectTarget(int layer, unsigned clearMask, double clearDepth = 1);   // draw into that layer; a mask of 0 clears nothing
-    static void Unbind();                                                      // back to the screen
+    // Draw into that layer; a mask of 0 clears nothing.
+    void SelectTarget(int layer, unsigned clearMask, double clearDepth = 1);
+    static void Unbind();   // back to the screen
 
     void BindColorTexture(int layer) const;   // to the active unit
     void DrawColorTexture(int layer, double x, double y, double drawnWidth, double drawnHeight) const;

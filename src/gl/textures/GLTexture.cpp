@@ -19,11 +19,16 @@ namespace {
 GLenum SizedFormat(GLenum format)
 {
     static constexpr GLenum sized[][2] = {
-        {GL_RED, GL_R8},          {GL_RG, GL_RG8},
-        {GL_RGB, GL_RGB8},        {GL_RGBA, GL_RGBA8},
-        {GL_ALPHA, GL_ALPHA8},    {GL_LUMINANCE, GL_LUMINANCE8},
-        {GL_INTENSITY, GL_INTENSITY8}, {GL_LUMINANCE_ALPHA, GL_LUMINANCE8_ALPHA8},
-        {GL_DEPTH_COMPONENT, GL_DEPTH_COMPONENT24}, {GL_DEPTH_STENCIL, GL_DEPTH24_STENCIL8},
+        {GL_RED, GL_R8},
+        {GL_RG, GL_RG8},
+        {GL_RGB, GL_RGB8},
+        {GL_RGBA, GL_RGBA8},
+        {GL_ALPHA, GL_ALPHA8},
+        {GL_LUMINANCE, GL_LUMINANCE8},
+        {GL_INTENSITY, GL_INTENSITY8},
+        {GL_LUMINANCE_ALPHA, GL_LUMINANCE8_ALPHA8},
+        {GL_DEPTH_COMPONENT, GL_DEPTH_COMPONENT24},
+        {GL_DEPTH_STENCIL, GL_DEPTH24_STENCIL8},
     };
     for (const auto& row : sized)
         if (row[0] == format)
@@ -34,9 +39,18 @@ GLenum SizedFormat(GLenum format)
 bool IsLegacySingleChannel(GLenum format)
 {
     switch (format) {
-    case GL_ALPHA: case GL_ALPHA8: case GL_ALPHA12: case GL_ALPHA16:
-    case GL_LUMINANCE: case GL_LUMINANCE8: case GL_LUMINANCE12: case GL_LUMINANCE16:
-    case GL_INTENSITY: case GL_INTENSITY8: case GL_INTENSITY12: case GL_INTENSITY16:
+    case GL_ALPHA:
+    case GL_ALPHA8:
+    case GL_ALPHA12:
+    case GL_ALPHA16:
+    case GL_LUMINANCE:
+    case GL_LUMINANCE8:
+    case GL_LUMINANCE12:
+    case GL_LUMINANCE16:
+    case GL_INTENSITY:
+    case GL_INTENSITY8:
+    case GL_INTENSITY12:
+    case GL_INTENSITY16:
         return true;
     default:
         return false;
@@ -87,9 +101,11 @@ bool GLTexture::Allocate(const Storage& wanted)
     else
         glTextureStorage3D(texture, 1, wanted.format, wanted.width, wanted.height, wanted.depth);
 
-    if (LevelParameter(texture, GL_TEXTURE_WIDTH) != wanted.width || LevelParameter(texture, GL_TEXTURE_HEIGHT) != wanted.height ||
+    if (LevelParameter(texture, GL_TEXTURE_WIDTH) != wanted.width ||
+        LevelParameter(texture, GL_TEXTURE_HEIGHT) != wanted.height ||
         LevelParameter(texture, GL_TEXTURE_DEPTH) != wanted.depth) {
-        while (glGetError() != GL_NO_ERROR) {}   // told by the result
+        while (glGetError() != GL_NO_ERROR) {
+        }   // told by the result
         Delete();
         depth = 0;
         return false;
@@ -133,7 +149,8 @@ bool GLTexture::AllocateOnce(const Storage& wanted, int wrap)
     return true;
 }
 
-bool GLTexture::Upload1D(const void* data, int newWidth, unsigned type, unsigned format, unsigned internalFormat, int wrap)
+bool GLTexture::Upload1D(const void* data, int newWidth, unsigned type, unsigned format, unsigned internalFormat,
+                         int wrap)
 {
     if (newWidth <= 0 || IsTooLarge({newWidth}))
         return false;
@@ -183,7 +200,8 @@ std::shared_ptr<const GLTexture::Picture> GLTexture::Decode(const uint8_t* bytes
     if (!decoded)
         return nullptr;
     const auto& [width, height, rgba] = *decoded;
-    return std::make_shared<Picture>(Picture{width, height, PreparedPixels(rgba.data(), width, height, 4, !rowsAsStored)});
+    return std::make_shared<Picture>(
+        Picture{width, height, PreparedPixels(rgba.data(), width, height, 4, !rowsAsStored)});
 }
 
 bool GLTexture::KeepWaiting(std::shared_ptr<const Picture> picture)
@@ -254,7 +272,8 @@ bool GLTexture::CopyFrom(const GLTexture& other)
     if (!other.texture || !Allocate(other.storage))
         return false;
     SetFilterAndWrap(GL_LINEAR, GL_CLAMP_TO_EDGE);
-    glCopyImageSubData(other.texture, storage.target, 0, 0, 0, 0, texture, storage.target, 0, 0, 0, 0, width, height, depth);
+    glCopyImageSubData(other.texture, storage.target, 0, 0, 0, 0, texture, storage.target, 0, 0, 0, 0, width, height,
+                       depth);
     int swizzle[4] = {};
     glGetTextureParameteriv(other.texture, GL_TEXTURE_SWIZZLE_RGBA, swizzle);
     glTextureParameteriv(texture, GL_TEXTURE_SWIZZLE_RGBA, swizzle);
@@ -313,7 +332,8 @@ void GLTexture::Draw(double x, double y, double drawnWidth, double drawnHeight, 
     glEnable(GL_TEXTURE_2D);
     Bind(0);
     const double top = flip ? 0 : 1, bottom = 1 - top;
-    const double corners[][4] = {{0, top, 0, 0}, {0, bottom, 0, 1}, {1, bottom, 1, 1}, {1, top, 1, 0}};   // s, t, across, down
+    // s, t, across, down.
+    const double corners[][4] = {{0, top, 0, 0}, {0, bottom, 0, 1}, {1, bottom, 1, 1}, {1, top, 1, 0}};
     glBegin(GL_TRIANGLE_FAN);
     for (const auto& [s, t, across, down] : corners) {
         glTexCoord2d(s, t);

@@ -26,8 +26,8 @@ public:
     // The data may be null: room without contents. Where size and internal format stay, only the contents are replaced.
     // False for an empty or too large size; a texture that could not be allocated is deleted.
     bool Upload1D(const void* data, int newWidth, unsigned type, unsigned format, unsigned internalFormat, int wrap);
-    bool Upload2D(const void* data, int newWidth, int newHeight, unsigned type, unsigned format, unsigned internalFormat,
-                  int wrap);
+    bool Upload2D(const void* data, int newWidth, int newHeight, unsigned type, unsigned format,
+                  unsigned internalFormat, int wrap);
     bool Upload3D(const void* data, int newWidth, int newHeight, int newDepth, unsigned type, unsigned format,
                   unsigned internalFormat, int filter, int wrap);
 
@@ -36,9 +36,10 @@ public:
     bool LoadBytes(std::span<const uint8_t> file);
     bool LoadResource(int id);
     // The rows are turned over, the top one becomes the last. 1 channel shows grey, 2 grey with alpha.
-    bool CreateFromPixels(const uint8_t* pixels, int newWidth, int newHeight, int channels, bool swapRedAndBlue = false);
-    bool CopyFrom(const GLTexture& other);          // size, format, texels and swizzle
-    void CreateSolidColor(const Color& color);      // does nothing when there is a texture already
+    bool CreateFromPixels(const uint8_t* pixels, int newWidth, int newHeight, int channels,
+                          bool swapRedAndBlue = false);
+    bool CopyFrom(const GLTexture& other);       // size, format, texels and swizzle
+    void CreateSolidColor(const Color& color);   // does nothing when there is a texture already
 
     void Bind(unsigned unit);
     void SetSwizzle(int red, int green, int blue, int alpha);
@@ -68,7 +69,7 @@ private:
     bool KeepWaiting(std::shared_ptr<const Picture> picture);
     void UploadWaiting();
     bool IsStoredAs(const Storage& wanted) const { return texture && !waiting && storage == wanted; }
-    bool Allocate(const Storage& wanted);   // a new texture; false when the driver has no room for it
+    bool Allocate(const Storage& wanted);                 // a new texture; false when the driver has no room for it
     bool AllocateOnce(const Storage& wanted, int wrap);   // keeps one that fits
     void SetFilterAndWrap(int filter, int wrap);
 

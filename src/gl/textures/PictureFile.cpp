@@ -97,7 +97,8 @@ std::optional<DecodedPicture> DecodeOther(Bytes file)
     DecodedPicture picture;
     int channels = 0;
     const std::unique_ptr<uint8_t, void (*)(uint8_t*)> pixels(
-        SOIL_load_image_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &channels, SOIL_LOAD_RGBA),
+        SOIL_load_image_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &channels,
+                                    SOIL_LOAD_RGBA),
         SOIL_free_image_data);
     if (!pixels || picture.width <= 0 || picture.height <= 0)
         return {};

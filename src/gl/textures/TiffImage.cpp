@@ -19,10 +19,14 @@ bool WriteStrip(TIFF* file, const uint8_t* pixels, int width, int height, int sa
         uint32_t tag;
         int value;
     } fields[] = {
-        {TIFFTAG_IMAGEWIDTH, width},          {TIFFTAG_IMAGELENGTH, height},
-        {TIFFTAG_ROWSPERSTRIP, height},       {TIFFTAG_SAMPLESPERPIXEL, samplesPerPixel},
-        {TIFFTAG_BITSPERSAMPLE, 8},           {TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT},
-        {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG}, {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
+        {TIFFTAG_IMAGEWIDTH, width},
+        {TIFFTAG_IMAGELENGTH, height},
+        {TIFFTAG_ROWSPERSTRIP, height},
+        {TIFFTAG_SAMPLESPERPIXEL, samplesPerPixel},
+        {TIFFTAG_BITSPERSAMPLE, 8},
+        {TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT},
+        {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+        {TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB},
         {TIFFTAG_COMPRESSION, COMPRESSION_JPEG},
     };
     for (const auto& field : fields)

@@ -203,7 +203,8 @@ GLTexture& UseTransferFunction::TransferTexture()
                                   GL_CLAMP_TO_EDGE))
         return transferTexture;
     // The filter mixes an entry in from the middle of the one before.
-    const auto clearEntries = std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; }) - table.begin();
+    const auto clearEntries =
+        std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; }) - table.begin();
     clearUpTo = clearEntries == 0 ? NothingClear : float(clearEntries - 1) / float(table.size());
     return transferTexture;
 }

@@ -63,7 +63,7 @@ public:
     void UpdateTexture();      // from the presets
     void BuildRampTexture();   // the ramp, whatever presets there are
     GLTexture& TransferTexture();
-    float GetClearUpTo() const { return clearUpTo; }   // that texture has no opacity at values up to it
+    float GetClearUpTo() const { return clearUpTo; }            // that texture has no opacity at values up to it
     unsigned GetTableVersion() const { return tableVersion; }   // another one after each of these calls
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);

@@ -125,15 +125,16 @@ bool CurrentDrawSettings::HasArrived(const CurrentDrawSettings& target) const
         const double wanted = target.*field;
         return std::abs(this->*field - wanted) <= 1e-6 * std::max(std::abs(wanted), 1.0);
     };
-    return std::all_of(std::begin(Positions), std::end(Positions), near) && std::all_of(std::begin(Shares), std::end(Shares), near);
+    return std::all_of(std::begin(Positions), std::end(Positions), near) &&
+           std::all_of(std::begin(Shares), std::end(Shares), near);
 }
 
 void CurrentDrawSettings::TakeSwitches(const CurrentDrawSettings& stored)
 {
-    for (const auto field : {&Settings::WheelStepsSlices, &Settings::Show2DView, &Settings::Flag2, &Settings::Show3DView,
-                             &Settings::Flag4, &Settings::TransitionCleared, &Settings::Render3DView, &Settings::LinkStretches,
-                             &Settings::ShowNames, &Settings::Flag18, &Settings::ShowCoordinates,
-                             &Settings::FlipAnteriorPosterior, &Settings::FlipLeftRight})
+    for (const auto field :
+         {&Settings::WheelStepsSlices, &Settings::Show2DView, &Settings::Flag2, &Settings::Show3DView, &Settings::Flag4,
+          &Settings::TransitionCleared, &Settings::Render3DView, &Settings::LinkStretches, &Settings::ShowNames,
+          &Settings::Flag18, &Settings::ShowCoordinates, &Settings::FlipAnteriorPosterior, &Settings::FlipLeftRight})
         this->*field = stored.*field;
 }
 

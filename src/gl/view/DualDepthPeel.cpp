@@ -28,7 +28,8 @@ enum Attachment {
 
 struct Programs {
     const std::shared_ptr<Shader> init = FindLinkedShader("Peel_Dual_Init"), work = FindLinkedShader("Peel_Dual_Work"),
-                                  blend = FindLinkedShader("Peel_Dual_Blend"), final = FindLinkedShader("Peel_Dual_Final"),
+                                  blend = FindLinkedShader("Peel_Dual_Blend"),
+                                  final = FindLinkedShader("Peel_Dual_Final"),
                                   depthOnly = FindLinkedShader("Solid Depth Only");
 
     bool AreLinked() const { return init && work && blend && final && depthOnly; }
@@ -195,7 +196,8 @@ void DualDepthPeel::Render(const std::shared_ptr<FrameBufferObject>& target, int
         Peel(target, layer, scene);
 }
 
-void DualDepthPeel::Peel(const std::shared_ptr<FrameBufferObject>& target, int layer, const std::function<void()>& scene)
+void DualDepthPeel::Peel(const std::shared_ptr<FrameBufferObject>& target, int layer,
+                         const std::function<void()>& scene)
 {
     if (!target)
         return;

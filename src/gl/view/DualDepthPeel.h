@@ -10,8 +10,8 @@ namespace osmara {
 
 class FrameBufferObject;
 
-// Draws transparent surfaces in the right order, whatever order they come in. Up to ten layers of a pixel count, half of
-// them from the front and half from the back; the alpha of the result is that of the front ones.
+// Draws transparent surfaces in the right order, whatever order they come in. Up to ten layers of a pixel count, half
+// of them from the front and half from the back; the alpha of the result is that of the front ones.
 class DualDepthPeel {
 public:
     enum class Surfaces { Transparent, AllOpaque };

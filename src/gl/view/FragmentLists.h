@@ -9,12 +9,12 @@ namespace osmara {
 
 class Shader;
 
-// Transparent surfaces in one pass over the scene: each pixel collects its fragments in a list, and they are then sorted
-// and blended as the peeling would.
+// Transparent surfaces in one pass over the scene: each pixel collects its fragments in a list, and they are then
+// sorted and blended as the peeling would.
 class FragmentLists {
 public:
-    // Into the bound framebuffer of that size, whose colour and depth are cleared. False, with no colour drawn, when the
-    // fragments don't fit into a buffer or the driver lacks the means.
+    // Into the bound framebuffer of that size, whose colour and depth are cleared. False, with no colour drawn, when
+    // the fragments don't fit into a buffer or the driver lacks the means.
     bool Render(int width, int height, const std::function<void()>& scene);
 
     static inline size_t MostBytes = size_t(512) << 20;   // of one view's nodes; the driver may allow less

@@ -77,8 +77,8 @@ private:
 
     Mutex lock;   // guards the next four
     std::deque<Queued> messages;
-    int roots = 0;        // the thread runs while one of them lives
-    bool stop = false;    // it ends all the same
+    int roots = 0;       // the thread runs while one of them lives
+    bool stop = false;   // it ends all the same
     bool runs = false;
     Semaphore signal;   // one for each message, and one to stop
 

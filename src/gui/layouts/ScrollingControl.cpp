@@ -182,7 +182,8 @@ float ScrollingControl::ScrollY() const
 void ScrollingControl::ScrollToY(float y)
 {
     const auto shown = GetContent();
-    const int way = shown ? shown->height - height + (horizontalScrollbar->hidden ? 0 : int(horizontalScrollbar->height)) : 0;
+    const int way =
+        shown ? shown->height - height + (horizontalScrollbar->hidden ? 0 : int(horizontalScrollbar->height)) : 0;
     verticalScrollbar->SetPosition(way > 0 && y > 0 ? std::min((y + 0.5f) / float(way), 1.f) : 0, true);
 }
 

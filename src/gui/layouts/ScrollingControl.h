@@ -18,7 +18,7 @@ public:
     virtual void AddToContent(const std::shared_ptr<Control>& child);
     void ResetScroll();
     void ScrollToY(float y);   // or as far as the content goes
-    float ScrollX() const;   // whole GUI pixels
+    float ScrollX() const;     // whole GUI pixels
     float ScrollY() const;
 
     const std::shared_ptr<Slider> verticalScrollbar, horizontalScrollbar;

@@ -21,7 +21,8 @@ struct View {
 
     bool Shows(const Control& child) const
     {
-        return child.left < right && child.top < bottom && child.left + child.width > left && child.top + child.height > top;
+        return child.left < right && child.top < bottom && child.left + child.width > left &&
+               child.top + child.height > top;
     }
     View MovedBy(int x, int y) const { return {left + x, top + y, right + x, bottom + y}; }
 };
@@ -34,7 +35,8 @@ static void AddControl(size_t& look, const Control& control, View view)
     for (const bool flag : {bool(control.disabled), bool(control.clipChildren), bool(control.drawBeforeChildren),
                             bool(control.fillBackground), bool(control.drawBorder)})
         Add(look, flag);
-    for (const Color colour : {Color(control.backgroundColor), Color(control.borderColor), Color(control.hoverBorderColor)})
+    for (const Color colour :
+         {Color(control.backgroundColor), Color(control.borderColor), Color(control.hoverBorderColor)})
         Add(look, std::bit_cast<uint32_t>(colour));
     for (const String& text : {control.GetText(), control.GetTooltip()})
         Add(look, std::hash<std::string_view>()(text));

@@ -7,13 +7,13 @@ namespace osmara {
 
 class Control;
 
-// Drawing a frame is what costs, above all without a graphics card, so the main loop does it only when something may look
-// different. It finds out by itself
+// Drawing a frame is what costs, above all without a graphics card, so the main loop does it only when something may
+// look different. It finds out by itself
 // - that one of the controls on the screen has another place, state, colour or text (LookOf);
 // - that something ran which may have changed anything: a handler of mouse or keys, a GUI task, a worker's task, or a
 //   message to the window.
-// So only two have to ask for frames: what is drawn by the clock, as long as it moves, and what shows pictures that others
-// draw at any time. One that forgets it is seen seconds late, and after a long rest up to a minute.
+// So only two have to ask for frames: what is drawn by the clock, as long as it moves, and what shows pictures that
+// others draw at any time. One that forgets it is seen seconds late, and after a long rest up to a minute.
 inline std::atomic<unsigned> FrameRequests = 0;
 
 inline void RequestFrame()   // any thread

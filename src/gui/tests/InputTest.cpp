@@ -83,7 +83,8 @@ TEST_F(KeyTest, TheFocusedControlAndTheHotkeysBothGetAKey)
 
 TEST_F(KeyTest, AKeyThatThrowsDoesNotEndTheProgram)
 {
-    HotkeyManager::Get()->Register('B', false, false, false, [](HotkeyInfo&, unsigned) { throw std::runtime_error("B"); });
+    HotkeyManager::Get()->Register('B', false, false, false,
+                                   [](HotkeyInfo&, unsigned) { throw std::runtime_error("B"); });
     EXPECT_NO_THROW(PressKey('B'));
     HotkeyManager::Get()->Register('B', false, false, false, {});
 }
@@ -94,7 +95,10 @@ TEST_F(KeyTest, ALateClickKeepsItsKeys)
         using Control::Control;
         Semaphore keyReleased;
         std::atomic<bool> hadShift{false};
-        void OnMouseMove(MouseEventArgs&) override { hadShift = keyReleased.Wait(5000) && KeyboardState::IsHeld(Key::Shift); }
+        void OnMouseMove(MouseEventArgs&) override
+        {
+            hadShift = keyReleased.Wait(5000) && KeyboardState::IsHeld(Key::Shift);
+        }
     };
     const auto slow = MakeControl<Slow>("slow", 0, 0, 50, 50);
     root->AddChild(slow);

@@ -29,7 +29,8 @@ static String LogLines(const String& name)
 TEST(Workers, RunTasksInOrderAndOutliveThoseThatThrow)
 {
     if (ProgramIsEnding())
-        GTEST_SKIP() << "an earlier test of this process has stopped the workers: what is posted before they start is lost";
+        GTEST_SKIP()
+            << "an earlier test of this process has stopped the workers: what is posted before they start is lost";
     StartLog("View");
     SetBuildTime("Aug 21 2018 19:22:43");
     String order;

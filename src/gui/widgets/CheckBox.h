@@ -22,7 +22,7 @@ public:
     void Check(bool notify);
     void Uncheck(bool notify);
     void SetState(bool shown) { SetValue(shown != inverted); }   // without a signal
-    bool GetState() const;   // as shown
+    bool GetState() const;                                       // as shown
 
     virtual void SetText(String newText);
     virtual void SetTextColor(Color color);

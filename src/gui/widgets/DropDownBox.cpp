@@ -294,8 +294,7 @@ void DropDownBox::DrawList()
     DrawOutline(width, bottom - lineHeight);
     if (GuiFont)
         for (int i = 0; i < static_cast<int>(items.size()); ++i)
-            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight,
-                              items[i].text);
+            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight, items[i].text);
 }
 
 }

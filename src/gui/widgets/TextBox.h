@@ -9,7 +9,7 @@ class Font;
 class GLTexture;
 
 // Character filters: not 0 for a code, from 0 to 255, that may be typed. The standard tests (isalnum) will do too.
-int IsPrintableChar(int code);     // 32 to 126
+int IsPrintableChar(int code);   // 32 to 126
 int IsDigitChar(int code);
 int IsSignedDigitChar(int code);   // and '-'
 int IsDecimalChar(int code);       // and '.'
@@ -26,7 +26,7 @@ public:
     TextSignal changed;   // by a key: typing, Delete, Backspace and Enter, also where Enter has no effect
 
     Relaxed<Color> textColor{Color::White};
-    Relaxed<bool> autoIndent{true};   // a new line begins with the tabs of the one before
+    Relaxed<bool> autoIndent{true};                      // a new line begins with the tabs of the one before
     Relaxed<int (*)(int)> charFilter{IsPrintableChar};   // for typing only: what is set or pasted passes
 
     void SetFont(std::shared_ptr<Font> newFont);

@@ -54,8 +54,13 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
         {4, 4, 4, 0, 0, "below its own id"},
         {99, 5, 99, 0, 0, "without a parent"},
         // Below two items of one id, and then above the first of them.
-        {4, 11, 4, 0, 0, ""}, {11, 13, 11, 0, 0, ""}, {11, 13, 14, 0, 0, ""}, {11, 13, 11, 0, 0, ""},
-        {11, 12, 13, 0, 0, ""}, {13, 12, 13, 0, 0, ""}, {11, 11, 12, 0, 0, ""},
+        {4, 11, 4, 0, 0, ""},
+        {11, 13, 11, 0, 0, ""},
+        {11, 13, 14, 0, 0, ""},
+        {11, 13, 11, 0, 0, ""},
+        {11, 12, 13, 0, 0, ""},
+        {13, 12, 13, 0, 0, ""},
+        {11, 11, 12, 0, 0, ""},
         {4, 1000, 4, 0, 0, "top of an endless chain"},
     };
     for (int id = 1001; id < 100000; ++id)

@@ -32,7 +32,8 @@ TEST(Page, ALineIsOneBlockByItsFirstKindOfMark)
         const std::vector<PageBlock> blocks = ParsePage(c.line);
         ASSERT_EQ(blocks.size(), 1u) << c.line;
         const PageBlock& block = blocks[0];
-        EXPECT_EQ(std::tie(block.kind, block.text, block.target, block.id), std::tie(c.kind, c.text, c.target, c.id)) << c.line;
+        EXPECT_EQ(std::tie(block.kind, block.text, block.target, block.id), std::tie(c.kind, c.text, c.target, c.id))
+            << c.line;
     }
     EXPECT_TRUE(ParsePage("").empty());
 }
@@ -71,8 +72,9 @@ TEST(Page, PicturesComeFromInsideTheProgramsFolderAndWithinLimits)
     std::filesystem::create_directory_symlink("../program2", "program/folder");
 
     PagePictureBudget budget;
-    for (const String& name : std::vector<String>{"..\\out.png", "../out.png", "..\\program2\\out.png", around + "\\out.png",
-                                                  "link.PNG", "folder\\out.png", "Sub", "", "huge.png", "palette.png"})
+    for (const String& name :
+         std::vector<String>{"..\\out.png", "../out.png", "..\\program2\\out.png", around + "\\out.png", "link.PNG",
+                             "folder\\out.png", "Sub", "", "huge.png", "palette.png"})
         EXPECT_FALSE(LoadPagePicture(name, budget)) << name;
     budget.pixels = 10;
     const auto picture = LoadPagePicture(".\\sub\\IN.png", budget);

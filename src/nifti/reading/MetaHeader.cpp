@@ -15,7 +15,8 @@ namespace {
 String Trimmed(std::string_view text)
 {
     const size_t first = text.find_first_not_of(" \t\r\n");
-    return first == text.npos ? String() : String(std::string(text.substr(first, text.find_last_not_of(" \t\r\n") + 1 - first)));
+    return first == text.npos ? String()
+                              : String(std::string(text.substr(first, text.find_last_not_of(" \t\r\n") + 1 - first)));
 }
 
 struct Lines {
@@ -47,7 +48,8 @@ void CheckForLibrary(const Lines& lines)
 {
     for (const auto& [key, value] : lines.fields) {
         const bool isKept = key.starts_with("Object") || key == "Comment" || key == "Name" || key == "AcquisitionDate";
-        if (key.size() > 250 || (isKept && value.size() > 250) || (key == "NDims" && (value.ToInt() < 1 || value.ToInt() > 10)))
+        if (key.size() > 250 || (isKept && value.size() > 250) ||
+            (key == "NDims" && (value.ToInt() < 1 || value.ToInt() > 10)))
             throw Refusal("its header is damaged");
     }
 }
@@ -87,7 +89,8 @@ std::vector<String> NumberedNames(const String& value, int slices)
     std::vector<String> names;
     for (int i = 0; i < slices; ++i) {
         const String number(first + i * step);
-        const String padding(size_t(std::max(format.ToInt() - int(number.size()), 0)), format.starts_with('0') ? '0' : ' ');
+        const String padding(size_t(std::max(format.ToInt() - int(number.size()), 0)),
+                             format.starts_with('0') ? '0' : ' ');
         names.push_back(pattern.substr(0, sign) + padding + number + pattern.substr(letter + 1));
     }
     return names;
@@ -98,7 +101,8 @@ void FindData(StoredVolume& volume, const String& path, const String& text, cons
     const String& where = lines.fields.back().second;
     const bool isLocal = where.ToUpper() == "LOCAL";
     const uint64_t sliceVoxels = uint64_t(volume.size.x) * volume.size.y;
-    const uint64_t allVoxels = std::accumulate(meta.DimSize(), meta.DimSize() + meta.NDims(), uint64_t(1), std::multiplies());
+    const uint64_t allVoxels =
+        std::accumulate(meta.DimSize(), meta.DimSize() + meta.NDims(), uint64_t(1), std::multiplies());
     std::vector<String> names{where};
     if (where.starts_with("LIST")) {   // "LIST 2D", and a name on each of the following lines
         const int dimensions = where.Substring(4).ToInt();
@@ -112,10 +116,14 @@ void FindData(StoredVolume& volume, const String& path, const String& text, cons
     const String folder = path.substr(0, path.find_last_of("\\/") + 1);
     for (const String& line : names) {
         const String name = FromNativePath(Trimmed(line));
-        StoredVolume::Part part{isLocal ? path : name.starts_with('\\') ? name : folder + name, isLocal ? lines.end : 0};
+        StoredVolume::Part part{isLocal                  ? path
+                                : name.starts_with('\\') ? name
+                                                         : folder + name,
+                                isLocal ? lines.end : 0};
         if (meta.HeaderSize() > 0) {
             part.start = meta.HeaderSize();
-        } else if (meta.HeaderSize() == -1 && volume.packing == ByteStream::Plain) {   // the voxels are the file's last bytes
+        } else if (meta.HeaderSize() == -1 &&
+                   volume.packing == ByteStream::Plain) {   // the voxels are the file's last bytes
             const uint64_t length = ReadableFileSize(NativePath(part.path)).value_or(0);
             const uint64_t voxels = volume.partVoxels ? volume.partVoxels : allVoxels;
             part.start = std::max(part.start, length - std::min(length, voxels * volume.VoxelBytes()));

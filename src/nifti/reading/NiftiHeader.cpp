@@ -24,7 +24,10 @@ public:
 
     // A field of `stored` as a number.
     template <class T>
-    T operator()(const T& field) const { return At<T>(reinterpret_cast<const char*>(&field) - Bytes()); }
+    T operator()(const T& field) const
+    {
+        return At<T>(reinterpret_cast<const char*>(&field) - Bytes());
+    }
 
     template <class T>
     T At(ptrdiff_t offset) const
@@ -94,7 +97,8 @@ Placement QForm(const Header& header)
     const nifti_1_header& h = header.stored;
     const glm::dvec3 axis(header(h.quatern_b), header(h.quatern_c), header(h.quatern_d));
     const glm::dquat turn(std::sqrt(std::max(1 - glm::dot(axis, axis), 0.0)), axis);
-    Placement place{glm::mat3_cast(turn / glm::length(turn)), {header(h.qoffset_x), header(h.qoffset_y), header(h.qoffset_z)}};
+    Placement place{glm::mat3_cast(turn / glm::length(turn)),
+                    {header(h.qoffset_x), header(h.qoffset_y), header(h.qoffset_z)}};
     const glm::dvec3 spacings = Spacings(header) * glm::dvec3(1, 1, header(h.pixdim[0]) < 0 ? -1 : 1);
     for (int i = 0; i < 3; ++i)
         place.steps[i] *= spacings[i];
@@ -151,9 +155,9 @@ void SetType(StoredVolume& volume, int datatype)
         StoredVolume::Type type;
         int channels = 1;
     } rows[] = {
-        {DT_UINT8, UInt8},     {DT_INT8, Int8},         {DT_UINT16, UInt16},         {DT_INT16, Int16},
-        {DT_UINT32, UInt32},   {DT_INT32, Int32},       {DT_UINT64, UInt64},         {DT_INT64, Int64},
-        {DT_FLOAT32, Float32}, {DT_FLOAT64, Float64},   {DT_COMPLEX64, Float32, 2},  {DT_COMPLEX128, Float64, 2},
+        {DT_UINT8, UInt8},     {DT_INT8, Int8},       {DT_UINT16, UInt16},        {DT_INT16, Int16},
+        {DT_UINT32, UInt32},   {DT_INT32, Int32},     {DT_UINT64, UInt64},        {DT_INT64, Int64},
+        {DT_FLOAT32, Float32}, {DT_FLOAT64, Float64}, {DT_COMPLEX64, Float32, 2}, {DT_COMPLEX128, Float64, 2},
         {DT_RGB24, UInt8, 3},  {DT_RGBA32, UInt8, 4},
     };
     const auto row = std::ranges::find_if(rows, [datatype](const auto& known) { return known.datatype == datatype; });
@@ -206,8 +210,9 @@ void FindData(StoredVolume& volume, const Header& header, const String& path, By
 bool IsNiftiHeader(const String& path, const String& start)
 {
     const Header header(start);
-    return IsSecondVersion(start) || (start.size() >= NiftiHeaderBytes && header(header.stored.sizeof_hdr) == int(NiftiHeaderBytes) &&
-                                      (!header.IsAnalyze() || PairName(path)));
+    return IsSecondVersion(start) ||
+           (start.size() >= NiftiHeaderBytes && header(header.stored.sizeof_hdr) == int(NiftiHeaderBytes) &&
+            (!header.IsAnalyze() || PairName(path)));
 }
 
 StoredVolume ReadNiftiHeader(const String& path, const String& start, ByteStream::Packing packing)

@@ -11,6 +11,7 @@ namespace osmara {
 inline constexpr size_t NiftiHeaderBytes = 348;
 
 bool IsNiftiHeader(const String& path, const String& start);   // also one of NIfTI-2, which is then refused
-StoredVolume ReadNiftiHeader(const String& path, const String& start, ByteStream::Packing packing);   // throws a Refusal
+// Throws a Refusal.
+StoredVolume ReadNiftiHeader(const String& path, const String& start, ByteStream::Packing packing);
 
 }

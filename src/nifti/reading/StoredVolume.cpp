@@ -37,7 +37,8 @@ void Convert(const StoredVolume& stored, const char* bytes, size_t count, float*
     if (stored.isComplex)
         convert([&](size_t i) { return std::hypot(sample(2 * i), sample(2 * i + 1)); });
     else if (n == 3 || n == 4)
-        convert([&](size_t i) { return 0.2125 * sample(n * i) + 0.7154 * sample(n * i + 1) + 0.0721 * sample(n * i + 2); });
+        convert(
+            [&](size_t i) { return 0.2125 * sample(n * i) + 0.7154 * sample(n * i + 1) + 0.0721 * sample(n * i + 2); });
     else
         convert([&](size_t i) { return sample(n * i); });
 }
@@ -238,7 +239,8 @@ VolumeReading ReadVoxels(const StoredVolume& stored, const StopFlag& isStopped)
     const Reordering order(stored);
     // With its axes swapped the first slice is strewn all over the image: see first that the others are there too.
     if (order.swapsAxes && stored.packing == ByteStream::Packed)
-        for (VoxelStream trial(stored, total, isStopped); !trial.Next().empty();) {}
+        for (VoxelStream trial(stored, total, isStopped); !trial.Next().empty();) {
+        }
 
     PagedVoxels::GiveTo(*order.image, total);
     float* const voxels = order.image->GetBufferPointer();

@@ -10,12 +10,13 @@ namespace osmara {
 // What a header tells of its first volume, whatever the format.
 struct StoredVolume {
     glm::ivec3 size{1};
-    glm::dmat3 stepsMm{1};    // a column for each axis: from one voxel to the next, in the patient (x left, y back, z up)
+    // A column for each axis: from one voxel to the next, in the patient (x left, y back, z up).
+    glm::dmat3 stepsMm{1};
     glm::dvec3 originMm{0};   // the first voxel's middle
 
     enum Type { UInt8, Int8, UInt16, Int16, UInt32, Int32, UInt64, Int64, Float32, Float64 };
     Type type = UInt8;
-    int channels = 1;   // 3 and 4 are colours, of which grey is made; of other numbers the first channel counts
+    int channels = 1;         // 3 and 4 are colours, of which grey is made; of other numbers the first channel counts
     bool isComplex = false;   // with 2 channels, whose magnitude counts
     bool isSwapped = false;   // the other byte order
     bool isText = false;      // numbers parted by blanks; their type is Float64

@@ -18,6 +18,7 @@ struct VolumeReading {
     String remark;
 };
 
-// Reads NIfTI-1, Analyze and MetaImage files, told by their first bytes. Any thread; nothing is thrown, logged or printed.
+// Reads NIfTI-1, Analyze and MetaImage files, told by their first bytes. Any thread; nothing is thrown, logged or
+// printed.
 VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped = NeverStop);
 }

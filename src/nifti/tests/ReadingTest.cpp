@@ -38,14 +38,31 @@ TEST(NiftiReading, VoxelsLieWhereTheHeaderPutsThem)
         glm::dvec3 placeMm;
     } cases[] = {
         {"RAS", [](Header& h) { SetSForm(h, ras); }, {-11, -24, 39}},
-        {"sagittal", [](Header& h) { SetSForm(h, {0, 0, -3, 10, 1, 0, 0, 20, 0, -2, 0, 30}); }, {-1, -21, 26}},
-        {"sheared", [](Header& h) { SetSForm(h, {1, 0, 0, 0, 0, 2, 1, 0, 0, 0, 3, 0}); }, {-1, -7, 9}},
-        {"the sform before the qform", [](Header& h) { SetSForm(h, ras), h.qform_code = 1, h.quatern_d = 1; }, {-11, -24, 39}},
-        {"a singular sform", [](Header& h) { SetSForm(h, {1, 1, 0, 5, 1, 1, 0, 5, 0, 0, 1, 5}), h.qform_code = 1; }, {-1, -4, 9}},
+        {"sagittal",
+         [](Header& h) {
+             SetSForm(h, {0, 0, -3, 10, 1, 0, 0, 20, 0, -2, 0, 30});
+         },
+         {-1, -21, 26}},
+        {"sheared",
+         [](Header& h) {
+             SetSForm(h, {1, 0, 0, 0, 0, 2, 1, 0, 0, 0, 3, 0});
+         },
+         {-1, -7, 9}},
+        {"the sform before the qform",
+         [](Header& h) { SetSForm(h, ras), h.qform_code = 1, h.quatern_d = 1; },
+         {-11, -24, 39}},
+        {"a singular sform",
+         [](Header& h) {
+             SetSForm(h, {1, 1, 0, 5, 1, 1, 0, 5, 0, 0, 1, 5}), h.qform_code = 1;
+         },
+         {-1, -4, 9}},
         {"a left-handed qform, half a turn about y",
-         [](Header& h) { h.qform_code = 1, h.quatern_c = 1, h.pixdim[0] = -1, h.qoffset_z = 5; }, {1, -4, 14}},
+         [](Header& h) { h.qform_code = 1, h.quatern_c = 1, h.pixdim[0] = -1, h.qoffset_z = 5; },
+         {1, -4, 14}},
         {"neither form", [](Header&) {}, {0.5, -2, 4.5}},
-        {"metres", [](Header& h) { SetSForm(h, ras), h.xyzt_units = NIFTI_UNITS_METER | NIFTI_UNITS_SEC; }, {-11000, -24000, 39000}},
+        {"metres",
+         [](Header& h) { SetSForm(h, ras), h.xyzt_units = NIFTI_UNITS_METER | NIFTI_UNITS_SEC; },
+         {-11000, -24000, 39000}},
         {"the first of a series", [](Header& h) { SetSForm(h, ras), h.dim[0] = 4, h.dim[4] = 9; }, {-11, -24, 39}},
         {"a single slice", [](Header& h) { SetSForm(h, ras), h.dim[0] = 2; }, {-11, -24, 30}},
     };
@@ -59,8 +76,9 @@ TEST(NiftiReading, VoxelsLieWhereTheHeaderPutsThem)
     }
 }
 
-static const String metaHeader = "ObjectType = Image\nNDims = 3\nTransformMatrix = 0 1 0 0 0 -1 -1 0 0\nOffset = 10 20 30\n"
-                                 "ElementSpacing = 1 2 3\nDimSize = 2 3 4\nElementType = MET_UCHAR\nElementDataFile = ";
+static const String metaHeader =
+    "ObjectType = Image\nNDims = 3\nTransformMatrix = 0 1 0 0 0 -1 -1 0 0\nOffset = 10 20 30\n"
+    "ElementSpacing = 1 2 3\nDimSize = 2 3 4\nElementType = MET_UCHAR\nElementDataFile = ";
 
 TEST(NiftiReading, AMetaImageHasThePatientsDirectionsAlready)
 {
@@ -82,7 +100,8 @@ TEST(NiftiReading, ValuesAreSwappedAndScaled)
     header.scl_slope = 2;
     header.scl_inter = 1;
     const auto swap = [](auto&... fields) { (std::reverse((char*)&fields, (char*)&fields + sizeof fields), ...); };
-    swap(header.sizeof_hdr, header.dim[0], header.dim[1], header.datatype, header.scl_slope, header.scl_inter, header.vox_offset);
+    swap(header.sizeof_hdr, header.dim[0], header.dim[1], header.datatype, header.scl_slope, header.scl_inter,
+         header.vox_offset);
     ReplaceFile("a.nii", NiftiBytes(header, "\xff\xfe\x01\x02"));
     const VolumeReading reading = ReadVolumeFile("a.nii");
     EXPECT_EQ(std::pair(reading.lowest, reading.highest), std::pair(-3.f, 517.f));
@@ -119,7 +138,8 @@ TEST(NiftiReading, AFolderGivesItsSoundFilesOnceAndReasonsForTheOthers)
     for (const auto& file : ScanNiftiFolder("scan")->GetFiles())
         listed.emplace_back(file->GetName(), file->Highest());
     EXPECT_EQ(listed, (decltype(listed){{"\\a.nii", 23}, {"\\a.nii.gz", 99}, {"\\sub\\pair.hdr", 23}}));
-    for (const String name : {"cut.nii", "cut.nii.gz", "changed.nii.gz", "cut.mha", "pipe.mhd", "pipe.nii", "huge.nii.gz"})
+    for (const String name :
+         {"cut.nii", "cut.nii.gz", "changed.nii.gz", "cut.mha", "pipe.mhd", "pipe.nii", "huge.nii.gz"})
         EXPECT_NE(ReadVolumeFile("scan\\" + name).remark, "") << name;
     EXPECT_EQ(ReadVolumeFile("scan\\notes.txt").remark, "");
     EXPECT_EQ(ScanNiftiFolder("scan", [] { return true; })->GetFileCount(), 0);

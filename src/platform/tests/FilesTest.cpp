@@ -30,7 +30,10 @@ TEST(NativePath, FindsFilesWhateverTheirCase)
     Write("twins/B");
     Write("twins/b");
     Write("caf\xC3\xA9.txt");
-    const struct { const char* inner; const char* native; } cases[] = {
+    const struct {
+        const char* inner;
+        const char* native;
+    } cases[] = {
         {"Viewer\\Data\\Elements.tss", "Viewer/data/ELEMENTS.TSS"},
         {"viewer\\DATA\\New Folder\\New.tss", "Viewer/data/New Folder/New.tss"},
         {"TWINS\\b", "twins/b"},
@@ -94,8 +97,9 @@ TEST(DeleteTree, RefusesTheFoldersThatTheProgramStandsOn)
 {
     Write("file");
     fs::create_directory_symlink(".", "here");
-    for (const std::string& folder : {std::string(), std::string("."), std::string(".."), std::string("/"), ProgramFolder(),
-                                      fs::path(ProgramFolder()).parent_path().string(), CurrentDirectory()})
+    for (const std::string& folder :
+         {std::string(), std::string("."), std::string(".."), std::string("/"), ProgramFolder(),
+          fs::path(ProgramFolder()).parent_path().string(), CurrentDirectory()})
         EXPECT_FALSE(DeleteTree(folder)) << folder;
     EXPECT_TRUE(fs::exists("file"));
     EXPECT_TRUE(fs::exists(ProgramFolder()));

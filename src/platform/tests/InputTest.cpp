@@ -45,7 +45,14 @@ static std::string Told(const std::vector<WindowMessage>& messages)
 
 TEST(Input, KeysBecomeVirtualKeysAndControlCharacters)
 {
-    const struct { const char* name; std::vector<int> held; SDL_Scancode place; SDL_Keycode symbol; int modifiers; const char* expected; } cases[] = {
+    const struct {
+        const char* name;
+        std::vector<int> held;
+        SDL_Scancode place;
+        SDL_Keycode symbol;
+        int modifiers;
+        const char* expected;
+    } cases[] = {
         {"a letter", {}, SDL_SCANCODE_A, SDLK_a, 0, "256:65"},
         {"Ctrl+S", {SDLK_LCTRL}, SDL_SCANCODE_S, SDLK_s, 0, "256:83 258:19"},
         {"Enter", {}, SDL_SCANCODE_RETURN, SDLK_RETURN, 0, "256:13 258:13"},
@@ -97,7 +104,8 @@ TEST(Input, MouseMessagesTellWhatWasHeldWhenTheyHappened)
     EXPECT_EQ(moved[0].High(), 30);
 
     EXPECT_EQ(Told(translator.Translate(ButtonEvent(false, SDL_BUTTON_LEFT, 7, 8))), "514:8");
-    EXPECT_EQ(Told(translator.Translate(ButtonEvent(true, SDL_BUTTON_LEFT, 7, 8))), "513:9") << "a double click is two clicks";
+    EXPECT_EQ(Told(translator.Translate(ButtonEvent(true, SDL_BUTTON_LEFT, 7, 8))), "513:9")
+        << "a double click is two clicks";
 
     SDL_Event wheel{};
     wheel.type = SDL_MOUSEWHEEL;

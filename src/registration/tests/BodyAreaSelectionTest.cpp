@@ -89,7 +89,11 @@ TEST_F(BodyAreaSelection, EachChoiceLeadsOn)
 
 TEST_F(BodyAreaSelection, OpensTheTemplateForThatPatient)
 {
-    const struct { const char *sex, *area; std::set<int> available; int expected; } cases[] = {
+    const struct {
+        const char *sex, *area;
+        std::set<int> available;
+        int expected;
+    } cases[] = {
         {"ButtonMale", "ButtonAbdomen", {4, 6}, 4},   {"ButtonMale", "ButtonPelvis", {4, 6}, 4},
         {"ButtonFemale", "ButtonAbdomen", {4, 6}, 6}, {"ButtonFemale", "ButtonPelvis", {4}, -1},
         {"ButtonFemale", "ButtonBrain", {5, 7}, 5},   {"ButtonMale", "ButtonBrain", {7}, 7},

@@ -218,7 +218,8 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     RunGuiTasks();
     EXPECT_NEAR(minimum->GetFullText().ToDouble(), 11.8, 0.1);
     form->ShowStatistics(all[0]->structure);
-    EXPECT_GT(FindControls<Label>(form, "LabelMaxDoseValue").at(0)->GetFullText().ToDouble(), 59.999) << "not a bin's edge";
+    EXPECT_GT(FindControls<Label>(form, "LabelMaxDoseValue").at(0)->GetFullText().ToDouble(), 59.999)
+        << "not a bin's edge";
     form->ShowStatistics(all[1]->structure);
 
     std::filesystem::create_directory(temporary.Path() + "/json");

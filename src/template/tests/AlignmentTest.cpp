@@ -43,7 +43,8 @@ TEST(Alignment, ComesBackFromItsText)
 
 TEST(Alignment, ReadingStopsAtTheFirstGap)
 {
-    const Alignment read = Alignment::Read("<Template Translate=\"1\\2\\3\\4\\5\"/><Scans Hash=\"X\"><Global/></Scans>");
+    const Alignment read =
+        Alignment::Read("<Template Translate=\"1\\2\\3\\4\\5\"/><Scans Hash=\"X\"><Global/></Scans>");
     ASSERT_TRUE(read.bodyArea);
     EXPECT_EQ(read.bodyArea->translate, glm::dvec4(1, 2, 3, 4));
     EXPECT_EQ(read.bodyArea->rotate, glm::dmat4(1));
@@ -59,7 +60,8 @@ TEST(Alignment, BadNumbersDoNoHarm)
 {
     EXPECT_EQ(TextToVector("nan\\inf\\x"), glm::dvec4(0));
     const String unit = Unit;
-    for (const String& text : {unit.Substring(2), unit + "\\1", unit.ReplaceAll("1", "0"), unit.ReplaceAll("1", "nan"), String()})
+    for (const String& text :
+         {unit.Substring(2), unit + "\\1", unit.ReplaceAll("1", "0"), unit.ReplaceAll("1", "nan"), String()})
         EXPECT_EQ(TextToMatrix(text), glm::dmat4(1)) << text;
     EXPECT_EQ(TextToMatrix(unit.ReplaceFirst("1", "2"))[0][0], 2);
 }

@@ -153,7 +153,8 @@ TEST_F(Aligning, TheSliceShowsTheScansWhereTheyWereMoved)
     const auto scan = AddScan("Moved", 1);
     const auto isBright = [](const Color& colour) { return colour.r > 250; };
     const glm::ivec4 before = FindBox(isBright);
-    scene->GetVolumeTexture()->placement.Change([](VolumePlacement& place) { place.translation += glm::dvec4(20, -10, 0, 0); });
+    scene->GetVolumeTexture()->placement.Change(
+        [](VolumePlacement& place) { place.translation += glm::dvec4(20, -10, 0, 0); });
     DrawFrame();
     DrawFrame();
     const glm::ivec4 after = FindBox(isBright);
@@ -170,7 +171,11 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
         DrawFrame();
         return glm::dvec3(set->GetModelMatrix() * area->GetMatrices().placementMatrix * glm::dvec4(pointInTemplate, 1));
     };
-    const struct { const char* name; glm::dvec4 templateScale; bool toBodyArea; } cases[] = {
+    const struct {
+        const char* name;
+        glm::dvec4 templateScale;
+        bool toBodyArea;
+    } cases[] = {
         {"to the body area", {1, 1, 1, 1}, true},
         {"to the images", {1, 1, 1, 1}, false},
         {"to the body area, stretched", {1.2, 1, 0.8, 1}, true},
@@ -233,7 +238,8 @@ TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
 {
     const String whole = "1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1\\0\\0\\0\\0\\1", one = "1\\1\\1\\1", zero = "0\\0\\0\\1";
     const auto place = [&](const char* name, const String& translate, const String& rotate) {
-        return String("<") + name + " Translate=\"" + translate + "\" Rotate=\"" + rotate + "\" Scale=\"" + one + "\" Fixed=\"" + whole + "\"/>";
+        return String("<") + name + " Translate=\"" + translate + "\" Rotate=\"" + rotate + "\" Scale=\"" + one +
+               "\" Fixed=\"" + whole + "\"/>";
     };
     ASSERT_TRUE(ReplaceFile(MadePath(BaseDirectory + "\\Alignments\\Alignment.Old.xml"),
                             place("Template", zero, whole) + place("View", zero, whole) + "<Scans>" +
@@ -251,9 +257,10 @@ TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
 {
     const auto area = Open(Area);
     const String path = BaseDirectory + "\\Alignments\\Alignment.Zero.xml", zeros = "0\\0\\0\\0";
-    const String place = " Translate=\"" + zeros + "\" Rotate=\"nan\" Scale=\"" + zeros + "\" Fixed=\"" + zeros + "\"/>";
-    ASSERT_TRUE(ReplaceFile(MadePath(path), "<Template" + place + "<View" + place + "<Scans><Global" + place + "<Local" + place +
-                                                "<Thresholds Minimum=\"nan\"/></Scans>"));
+    const String place =
+        " Translate=\"" + zeros + "\" Rotate=\"nan\" Scale=\"" + zeros + "\" Fixed=\"" + zeros + "\"/>";
+    ASSERT_TRUE(ReplaceFile(MadePath(path), "<Template" + place + "<View" + place + "<Scans><Global" + place +
+                                                "<Local" + place + "<Thresholds Minimum=\"nan\"/></Scans>"));
     AddScan("Zero", 0.5f);
     DrawFrame();
     DrawFrame();
@@ -313,10 +320,11 @@ TEST_F(SceneInput, AClickIsToldAndDeselects)
     DrawFrame();
     int clicked = 0;
     glm::dvec3 inTemplate(0);
-    boost::signals2::scoped_connection count = ElementLeftClicked.connect([&](MouseEventArgs& event, const std::shared_ptr<Element>& element) {
-        clicked = element->id;
-        inTemplate = {event.x, event.y, event.z};
-    });
+    boost::signals2::scoped_connection count =
+        ElementLeftClicked.connect([&](MouseEventArgs& event, const std::shared_ptr<Element>& element) {
+            clicked = element->id;
+            inTemplate = {event.x, event.y, event.z};
+        });
     Send(At(441 + 26, 356, MouseEventArgs::LeftReleased));   // 10 millimetres beside the middle
     EXPECT_EQ(clicked, BallId);
     EXPECT_NEAR(glm::distance(inTemplate, {110, 100, 90}), 0, 0.3);
@@ -377,8 +385,9 @@ TEST_F(SceneInput, HandsMayBeFasterThanTheProgram)
     std::atomic<bool> stop = false;
     std::thread hand([&] {
         for (int i = 0; !stop; ++i) {
-            MouseEventArgs event = At(300 + i % 300, 250 + i % 200, std::array{MouseEventArgs::Move, MouseEventArgs::LeftDrag,
-                                      MouseEventArgs::Wheel, MouseEventArgs::RightDrag, MouseEventArgs::LeftReleased}[i % 5]);
+            MouseEventArgs event = At(300 + i % 300, 250 + i % 200,
+                                      std::array{MouseEventArgs::Move, MouseEventArgs::LeftDrag, MouseEventArgs::Wheel,
+                                                 MouseEventArgs::RightDrag, MouseEventArgs::LeftReleased}[i % 5]);
             event.wheel = i % 2 ? 1 : -1;
             event.dx = event.dy = i % 3 - 1;
             Send(event);

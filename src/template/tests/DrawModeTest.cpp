@@ -180,7 +180,8 @@ TEST(DrawMode, ASmallFileMakesNoEndlessStrokes)
     String points;
     for (int i = 0; i < 1000; ++i)
         points += String::Format(R"(<Point Location="%d\0\0" Color="FF0000FF" PointSize="3"/>)", i % 2 ? 9000 : -9000);
-    ASSERT_TRUE(ReplaceFile("wide.draw", R"(<Segments Count="1"><Piece Count="1000">)" + points + "</Piece></Segments>"));
+    ASSERT_TRUE(
+        ReplaceFile("wide.draw", R"(<Segments Count="1"><Piece Count="1000">)" + points + "</Piece></Segments>"));
     DrawMode drawing;
     drawing.AddPoint({1, 2, 3}, Color::White, 3);
     EXPECT_FALSE(drawing.Load("wide.draw", grid, voxel));

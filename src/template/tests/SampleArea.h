@@ -67,7 +67,8 @@ inline bool WriteAreaPicture(int area, const glm::dvec3& extentMm, float grey)
     header.dimensions = size;
     header.spacingMm = extentMm / glm::dvec3(size);
     const std::vector<float> voxels(size_t(size.x) * size.y * size.z, grey);
-    return WriteSetFile(MadePath(BaseDirectory + "\\Viewer\\Scans\\S" + String(area) + ".tiny"), header, voxels.data(), voxels.size());
+    return WriteSetFile(MadePath(BaseDirectory + "\\Viewer\\Scans\\S" + String(area) + ".tiny"), header, voxels.data(),
+                        voxels.size());
 }
 
 }

@@ -114,7 +114,8 @@ protected:
     }
 
     // The box around all pixels that the function accepts: left, top, right and bottom.
-    template <class Function> glm::ivec4 FindBox(Function accepts) const
+    template <class Function>
+    glm::ivec4 FindBox(Function accepts) const
     {
         glm::ivec4 box(Width, Height, -1, -1);
         for (int y = 0; y < Height; ++y)

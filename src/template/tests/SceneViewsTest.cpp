@@ -7,7 +7,10 @@
 namespace osmara {
 namespace {
 
-bool IsGreenish(const Color& colour) { return colour.g > colour.r + 30 && colour.g > colour.b + 30; }
+bool IsGreenish(const Color& colour)
+{
+    return colour.g > colour.r + 30 && colour.g > colour.b + 30;
+}
 
 class SceneViews : public SceneTest {};
 
@@ -55,7 +58,10 @@ TEST_F(SceneViews, SidesBelongToTheTemplate)
     const auto ball = ElementManager::GetElement(BallId, true);
     ball->SetColor(Color::Green);
     scene->GetVolumeTexture()->HideTexturesFrom(0);
-    const struct { bool in3D; double moved, turned; } cases[] = {{false, 0, 0}, {false, 60, 0}, {false, 0, 180}, {true, 60, 180}};
+    const struct {
+        bool in3D;
+        double moved, turned;
+    } cases[] = {{false, 0, 0}, {false, 60, 0}, {false, 0, 180}, {true, 60, 180}};
     for (const auto& c : cases) {
         DrawSettings()->Show2DView = !c.in3D;
         DrawSettings()->Show3DView = DrawSettings()->Render3DView = c.in3D;
@@ -66,7 +72,8 @@ TEST_F(SceneViews, SidesBelongToTheTemplate)
         for (const bool right : {true, false}) {
             ElementManager::SetVisible(ball, true, true, right, !right, true);
             DrawFrame();
-            EXPECT_EQ(FindBox(IsGreenish).z >= 0, right) << c.in3D << ", moved by " << c.moved << ", turned by " << c.turned;
+            EXPECT_EQ(FindBox(IsGreenish).z >= 0, right)
+                << c.in3D << ", moved by " << c.moved << ", turned by " << c.turned;
         }
     }
 }
@@ -176,7 +183,8 @@ TEST_F(SceneViews, AStructureIsPickedFromEverySide)
             const auto picked = area->PickAtScreenPoint(MouseEventArgs(Width / 2, Height / 2));
             ASSERT_TRUE(picked.element) << yaw << ' ' << pitch;
             EXPECT_EQ(picked.element->id, BallId);
-            EXPECT_NEAR(glm::length(glm::dvec3(picked.point)), 25, 0.5) << "a point on the ball, around the views' origin";
+            EXPECT_NEAR(glm::length(glm::dvec3(picked.point)), 25, 0.5)
+                << "a point on the ball, around the views' origin";
             EXPECT_FALSE(area->PickAtScreenPoint(MouseEventArgs(20, 20)).element);
         }
 

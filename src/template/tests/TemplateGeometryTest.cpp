@@ -53,11 +53,13 @@ TEST(TemplateGeometry, FindsSlicesWherePicturesAreMissing)
 TEST(SideLetters, StandWhereThatSideOfTheBodyIs)
 {
     const glm::dvec3 extent(200, 160, 100);
-    const auto expectTruth = [&](const TemplatePlacement& placement, const CurrentDrawSettings& settings, const String& expected) {
+    const auto expectTruth = [&](const TemplatePlacement& placement, const CurrentDrawSettings& settings,
+                                 const String& expected) {
         const TemplateMatrices matrices(placement, extent, settings);
         const auto toPixel = [&](const glm::dvec3& pointInTemplate) {
             const glm::dvec4 inView = matrices.ViewFromTemplate() * glm::dvec4(pointInTemplate, 1);
-            return glm::dvec2(matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.viewOrientation * inView);
+            return glm::dvec2(matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.viewOrientation *
+                              inView);
         };
         const std::map<String, glm::dvec3> sides = {
             {"R", {5, 80, 50}}, {"L", {195, 80, 50}}, {"A", {100, 5, 50}}, {"P", {100, 155, 50}}};
@@ -65,9 +67,10 @@ TEST(SideLetters, StandWhereThatSideOfTheBodyIs)
         for (const SideLetter& side : PlaceSideLetters(matrices, placement.viewOrientation, extent)) {
             letters += side.letter;
             for (const auto& [name, point] : sides)
-                EXPECT_LE(glm::distance(side.pixel, toPixel(sides.at(side.letter))), glm::distance(side.pixel, toPixel(point)))
-                    << side.letter << ' ' << name << " flipped " << settings.FlipLeftRight << settings.FlipAnteriorPosterior
-                    << " rolled by " << settings.ViewRoll;
+                EXPECT_LE(glm::distance(side.pixel, toPixel(sides.at(side.letter))),
+                          glm::distance(side.pixel, toPixel(point)))
+                    << side.letter << ' ' << name << " flipped " << settings.FlipLeftRight
+                    << settings.FlipAnteriorPosterior << " rolled by " << settings.ViewRoll;
         }
         EXPECT_EQ(letters, expected);
     };
@@ -92,7 +95,9 @@ TEST(SideLetters, StandWhereThatSideOfTheBodyIs)
 
 TEST(TemplatePlacement, EveryScaleLeavesAWayBack)
 {
-    const struct { double given, limited; } zooms[] = {{0, 1}, {-3, 1}, {1000, 100}, {0.001, 0.01}, {2, 2}};
+    const struct {
+        double given, limited;
+    } zooms[] = {{0, 1}, {-3, 1}, {1000, 100}, {0.001, 0.01}, {2, 2}};
     for (const auto& zoom : zooms) {
         TemplatePlacement placement;
         placement.viewScale = zoom.given;

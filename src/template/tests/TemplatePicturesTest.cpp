@@ -13,7 +13,10 @@ namespace {
 
 class TemplatePictures : public SceneTest {
 protected:
-    static void Write(const String& path, const String& text) { ASSERT_TRUE(ReplaceFile(MadePath(BaseDirectory + path), text)); }
+    static void Write(const String& path, const String& text)
+    {
+        ASSERT_TRUE(ReplaceFile(MadePath(BaseDirectory + path), text));
+    }
     static void WriteThicknesses(const String& entries)
     {
         Write("\\Viewer\\Scans\\SliceThicknesses.xml", "<SliceThicknesses>" + entries + "</SliceThicknesses>");
@@ -34,7 +37,8 @@ TEST_F(TemplatePictures, TakeTheirSizeFromTheLastEntry)
                      "<BodyArea Area=\"1\" SliceThickness=\"2.5\" ScaleX=\"200\" ScaleY=\"160\"/>"
                      "<BodyArea Area=\"2\" SliceThickness=\"2.5\" ScaleY=\"-1\"/>");
     EXPECT_EQ(LoadSlices(Area)->spacingMm, glm::dvec3(10, 8, 2.5));
-    EXPECT_EQ(LoadSlices(OtherArea)->spacingMm, glm::dvec3(10, 10, 2.5)) << "what is missing stays as the slices have it";
+    EXPECT_EQ(LoadSlices(OtherArea)->spacingMm, glm::dvec3(10, 10, 2.5))
+        << "what is missing stays as the slices have it";
 }
 
 // One slice of the picture of a structure: red 255, and covering all but the first pixel.
@@ -54,11 +58,15 @@ void WriteOverlay(const String& name, int width)
 TEST_F(TemplatePictures, StructuresThatAreShownLieOverTheSlices)
 {
     const auto structure = ElementManager::GetElement(BallId, true);
-    const struct { const char* name; int width; bool left, right, applies; } cases[] = {
-        {"0000042.010.R.png", 20, true, false, true},   {"0000042.010.L.png", 20, true, false, false},
-        {"0000042.010.L.png", 20, false, true, true},   {"0000042.010.R.png", 20, false, false, false},
-        {"42.010.R.png", 20, true, true, false},        {"0000042.-01.R.png", 20, true, true, false},
-        {"0000042.900.R.png", 20, true, true, false},   {"0000042.010.R.png", 10, true, true, false},
+    const struct {
+        const char* name;
+        int width;
+        bool left, right, applies;
+    } cases[] = {
+        {"0000042.010.R.png", 20, true, false, true}, {"0000042.010.L.png", 20, true, false, false},
+        {"0000042.010.L.png", 20, false, true, true}, {"0000042.010.R.png", 20, false, false, false},
+        {"42.010.R.png", 20, true, true, false},      {"0000042.-01.R.png", 20, true, true, false},
+        {"0000042.900.R.png", 20, true, true, false}, {"0000042.010.R.png", 10, true, true, false},
         {"0000077.010.R.png", 20, true, true, false},
     };
     for (const auto& c : cases) {
@@ -86,8 +94,10 @@ TEST_F(TemplatePictures, AReferenceScanIsBuiltOnceAndThenKept)
     ct.intercept = 0;
     std::filesystem::create_directories("Viewer/Scans/CT");
     WriteSeries(ct, "Viewer/Scans/CT");
-    Write("\\Viewer\\Scans\\1\\SeriesInstanceUID.xml", "<DicomSeries SeriesInstanceUID=\"" + String(ct.seriesUid) + "\"/>");
-    WriteThicknesses("<BodyArea Area=\"1\"/><BodyArea Area=\"1\"><Texture WindowCenter=\"0.5\" WindowWidth=\"0.4\" ScanThreshold=\"0.02\"/></BodyArea>");
+    Write("\\Viewer\\Scans\\1\\SeriesInstanceUID.xml",
+          "<DicomSeries SeriesInstanceUID=\"" + String(ct.seriesUid) + "\"/>");
+    WriteThicknesses("<BodyArea Area=\"1\"/><BodyArea Area=\"1\"><Texture WindowCenter=\"0.5\" WindowWidth=\"0.4\" "
+                     "ScanThreshold=\"0.02\"/></BodyArea>");
 
     const String folder = BaseDirectory + "\\Viewer\\Scans";
     for (const bool isKept : {false, true}) {

@@ -63,7 +63,8 @@ namespace {
 
 auto Toggle(bool CurrentDrawSettings::*field)
 {
-    return [field] { ChangeSettings([field](CurrentDrawSettings& settings) { settings.*field = !(settings.*field); }); };
+    return
+        [field] { ChangeSettings([field](CurrentDrawSettings& settings) { settings.*field = !(settings.*field); }); };
 }
 
 auto Toggle(bool CameraPose::*field)

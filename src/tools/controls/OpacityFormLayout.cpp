@@ -87,7 +87,8 @@ ControlPtr OpacityForm::MakeToggles()
 {
     const auto scroll =
         MakeToggle("ButtonUseMouseWheel", "Scroll", 205, "Enables/Disables using the Mouse Wheel to change slices.");
-    const auto wire = MakeToggle("ButtonWireframe", "Wire", 183, "Turns the wireframe view for the axial slices On/Off.");
+    const auto wire =
+        MakeToggle("ButtonWireframe", "Wire", 183, "Turns the wireframe view for the axial slices On/Off.");
     const auto prone = MakeToggle("ButtonProne", "Prone", 191, "Turns Prone View of the axial slices On/Off.");
     bindings.Bind(scroll, &Field::WheelStepsSlices);
     bindings.Bind(Button2D, &Field::Show2DView);
@@ -103,13 +104,13 @@ ControlPtr OpacityForm::MakeToggles()
         return toggle;
     };
     ConnectTool(ButtonAOI, ToolForm::AreaOfInterest);
-    return Centred(Row(
-        {scroll, ButtonAOI, wire, Button2D, Button3D,
-         tool(ToolForm::DrawTools, "ButtonDraw", "Draw", 186, "Turns the draw mode for the axial view On/Off."),
-         tool(ToolForm::Drill, "ButtonDrill", "Drill", 187, "Opens and closes the Drill Tool."),
-         tool(ToolForm::Proximity, "ButtonProximity", "Proximity", 188, "Opens and closes the Proximity Tool."),
-         tool(ToolForm::Displacement, "ButtonDeform", "Deform", 189, "Opens and closes the Deformation Tool."),
-         tool(ToolForm::Smudge, "ButtonSmudge", "Smudge", 190, "Opens and closes the Smudge Tool."), prone}));
+    return Centred(
+        Row({scroll, ButtonAOI, wire, Button2D, Button3D,
+             tool(ToolForm::DrawTools, "ButtonDraw", "Draw", 186, "Turns the draw mode for the axial view On/Off."),
+             tool(ToolForm::Drill, "ButtonDrill", "Drill", 187, "Opens and closes the Drill Tool."),
+             tool(ToolForm::Proximity, "ButtonProximity", "Proximity", 188, "Opens and closes the Proximity Tool."),
+             tool(ToolForm::Displacement, "ButtonDeform", "Deform", 189, "Opens and closes the Deformation Tool."),
+             tool(ToolForm::Smudge, "ButtonSmudge", "Smudge", 190, "Opens and closes the Smudge Tool."), prone}));
 }
 
 ControlPtr OpacityForm::MakeStretches()
@@ -138,8 +139,9 @@ ControlPtr OpacityForm::MakeStretches()
     axialControls.push_back(link);
     axialLabels.push_back(linkLabel);
 
-    const ControlPtr horizontal = makeStretch("HorizontalSlider", "2D Horizontal", "Stretches the template horizontally.",
-                                              &Field::Magnify2DX, &Field::Magnify2DY);
+    const ControlPtr horizontal =
+        makeStretch("HorizontalSlider", "2D Horizontal", "Stretches the template horizontally.", &Field::Magnify2DX,
+                    &Field::Magnify2DY);
     const ControlPtr vertical = makeStretch("VerticalSlider", "2D Vertical", "Stretches the template vertically.",
                                             &Field::Magnify2DY, &Field::Magnify2DX);
     return MakeControl<CenterPriorityLayout>(horizontal, Column({linkLabel, Centred(link)}), vertical, 4);

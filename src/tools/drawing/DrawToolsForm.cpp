@@ -22,8 +22,8 @@ constexpr const char* ColorTooltip = "Changes the color of any subsequent lines.
 
 DrawToolsForm::DrawToolsForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
-      swatch(MakeControl<ColorExample>("CurrentColor", 0, 0, GuiMetrics().GetLineHeight(), GuiMetrics().GetLineHeight(), Color::Yellow,
-                                       ColorTooltip))
+      swatch(MakeControl<ColorExample>("CurrentColor", 0, 0, GuiMetrics().GetLineHeight(), GuiMetrics().GetLineHeight(),
+                                       Color::Yellow, ColorTooltip))
 {
     resizableLeft = resizableRight = true;
 }
@@ -52,9 +52,11 @@ void DrawToolsForm::Connect()
     const auto load = MakeToolButton("LoadDrawFileButton", "Load", 174,
                                      "Loads the name in the box or, if empty, displays a list of files available.");
     SetContent(Column({Row({widthCaption, Stretched(widthSlider)}), DefaultSpacer(),
-                          Row({colourCaption, FixedSize(swatch)}), QuadSpacer(),
-                          Row({enable, QuadSpacer(), QuadSpacer(), erase, QuadSpacer(), QuadSpacer(), reset, DefaultSpacer(), save,
-                                  DefaultSpacer(), load}, NullSpacer())}, NullSpacer()));
+                       Row({colourCaption, FixedSize(swatch)}), QuadSpacer(),
+                       Row({enable, QuadSpacer(), QuadSpacer(), erase, QuadSpacer(), QuadSpacer(), reset,
+                            DefaultSpacer(), save, DefaultSpacer(), load},
+                           NullSpacer())},
+                      NullSpacer()));
 
     bindings.Bind(widthSlider, &CurrentDrawSettings::PenWidth, 3, 1, 7);
     bindings.Bind(enable, &CurrentDrawSettings::DrawingMode);
@@ -101,7 +103,8 @@ void DrawToolsForm::OnResetClicked()
     SetText(Title);
     if (const auto area = OpenArea())
         ShowMessageBox("Home?",
-                       "Are you sure you want to return to clear your drawn structures?  (Any unsaved progress will be permanently lost.)",
+                       "Are you sure you want to return to clear your drawn structures?  (Any unsaved progress will be "
+                       "permanently lost.)",
                        YesButton | NoButton, [area](int answer) { area->ResetDrawing(answer); });
     LogLeave("DrawToolsForm Reset Drawn File");
 }

@@ -38,8 +38,9 @@ void FilterForm::Connect()
 
 void FilterForm::SetFilter(const String& filterName, const String& inputName)
 {
-    RunOnGuiThread("FilterForm::SetFilter",
-                   [self = SharedFromThisAs<FilterForm>(), filterName, inputName] { self->Build(filterName, inputName); });
+    RunOnGuiThread("FilterForm::SetFilter", [self = SharedFromThisAs<FilterForm>(), filterName, inputName] {
+        self->Build(filterName, inputName);
+    });
 }
 
 void FilterForm::Build(const String& filterName, const String& inputName)

@@ -29,7 +29,8 @@ struct FilterParameter {
 
 // What the user has entered, by the parameters' names.
 struct FilterValues : std::map<String, String> {
-    std::map<String, std::weak_ptr<BasicVolumeTexture>> volumes;   // the chosen ones themselves: several may have one name
+    // The chosen ones themselves: several may have one name.
+    std::map<String, std::weak_ptr<BasicVolumeTexture>> volumes;
 };
 
 struct FilterDefinition {

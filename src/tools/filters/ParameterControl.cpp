@@ -16,7 +16,8 @@ namespace {
 
 constexpr int ControlWidth = 250;
 
-ParameterControl Sending(const FilterParameter& parameter, std::shared_ptr<Control> control, std::function<String()> value)
+ParameterControl Sending(const FilterParameter& parameter, std::shared_ptr<Control> control,
+                         std::function<String()> value)
 {
     return {std::move(control), [key = parameter.name, value](FilterValues& values) { values[key] = value(); }};
 }
@@ -87,7 +88,8 @@ ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& par
 ParameterControl MakeColour(const String& name, const FilterParameter& parameter)
 {
     const int side = GuiMetrics().GetLineHeight();
-    const auto example = MakeControl<ColorExample>(name, 0, 0, side, side, Color(parameter.value), parameter.description);
+    const auto example =
+        MakeControl<ColorExample>(name, 0, 0, side, side, Color(parameter.value), parameter.description);
     return Sending(parameter, example, [example] { return ToHex(Color(example->color)); });
 }
 

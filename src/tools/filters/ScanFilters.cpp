@@ -33,7 +33,8 @@ Number ReadNumber(const FilterValues& values, const String& name, const char* wa
     const String text = values.at(name).Trim();
     Number number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number) || (isPositive && number <= 0))
+    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number) ||
+        (isPositive && number <= 0))
         throw Complaint(name + " must be " + wanted + ", not \"" + text + "\".");
     return number;
 }
@@ -115,7 +116,8 @@ struct ScanFilter {
 bool Diffuse(const FilterValues& values, const FilterVolume& input, const FilterVolume& output)
 {
     const int function = ReadFunction(values), iterations = ReadIterations(values);
-    const float lambda = ReadReal(values, "Lambda"), kappa = ReadNumber<float>(values, "Kappa", "a number above 0", true);
+    const float lambda = ReadReal(values, "Lambda"),
+                kappa = ReadNumber<float>(values, "Kappa", "a number above 0", true);
     return Diffusion::Diffuse(input, output, function, iterations, lambda, kappa);
 }
 
@@ -154,21 +156,26 @@ void RegisterScanFilters()
     const FilterParameter input{"Input", "The volume to filter. It stays as it is.", VolumeType};
     const std::vector<String> functions(Diffusion::FunctionNames.begin(), Diffusion::FunctionNames.end());
     const ScanFilter filters[] = {
-        {"Diffusion", Diffuse, true,
+        {"Diffusion",
+         Diffuse,
+         true,
          {input,
           {"Function", "How edges hold the smoothing back.", ChoiceType, "TukeyBiweight", functions},
           {"Iterations", "The number of steps: more make it smoother.", TextType, "32"},
           {"Lambda", "The length of a step.", TextType, "0.15"},
           {"Kappa", "The difference that counts as an edge, as a share of the value range.", TextType, "0.025"}}},
         {"Equalization", Equalize, false, {input}},
-        {"Hysteresis", Threshold, false,
+        {"Hysteresis",
+         Threshold,
+         false,
          {input,
           {"Iterations", "By how many voxels the strong ones may grow into the weak ones.", TextType, "128"},
           {"Upper", "Voxels above this share of the value range are strong.", TextType, "0.75"},
           {"Lower", "Voxels below this share of the value range are removed.", TextType, "0.25"}}},
     };
     for (const ScanFilter& filter : filters)
-        FilterRegistry::Add({filter.name, [filter](const FilterValues& values) { Run(filter, values); }, filter.parameters});
+        FilterRegistry::Add(
+            {filter.name, [filter](const FilterValues& values) { Run(filter, values); }, filter.parameters});
 }
 
 }

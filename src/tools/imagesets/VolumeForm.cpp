@@ -71,9 +71,10 @@ void VolumeForm::Connect()
                         MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
                    MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
                   MakeControl<Spacer<32, 16>>("Gap"));
-    SetContent(Row({MakeControl<FixedWidthLayout>(leftSide),
-                    MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},
-                   DoubleSpacer()));
+    SetContent(
+        Row({MakeControl<FixedWidthLayout>(leftSide),
+             MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},
+            DoubleSpacer()));
     FillWindow();
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
 }

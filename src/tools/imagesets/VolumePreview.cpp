@@ -96,7 +96,8 @@ void VolumePreview::Connect()
     }
     const ControlPtr switches = MakeControl<FoldingLayout>(
         Row({MakeLabel("LabelView", "Show Scans: "), allOrSingle[0], allOrSingle[1]}),
-        Row({MakeLabel("LabelStructures", "Interact with Structures: "), structuresOnOrOff[0], structuresOnOrOff[1]}), room);
+        Row({MakeLabel("LabelStructures", "Interact with Structures: "), structuresOnOrOff[0], structuresOnOrOff[1]}),
+        room);
     Add(Column({Row(projections), stack, switches,
                 MakeControl<StretchVerticalLayout>(MakeControl<FixedWidthLayout>(histogram))},
                DoubleSpacer()));

@@ -80,7 +80,8 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
     const ControlPtr buttons = Row({Column({moveUp, moveDown}), Column({visible, deform, remove})}, DoubleSpacer());
 
     const ControlPtr wide =
-        Row({buttons, Column({title, Row({size, dimensions}, TinySpacer()), Row({range, kind}, TinySpacer())}, TinySpacer()),
+        Row({buttons,
+             Column({title, Row({size, dimensions}, TinySpacer()), Row({range, kind}, TinySpacer())}, TinySpacer()),
              DoubleSpacer(), Column({FixedSize(filterList), doFilter}), DoubleSpacer()},
             NullSpacer());
     if (room <= 0)
@@ -95,8 +96,9 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
     if (wide->GetWidth() <= room)
         return wide;
     resize({title, size, dimensions, range, kind}, std::max<int>(room - buttons->GetWidth(), filterList->width));
-    return Row({buttons, Column({title, size, dimensions, range, kind, Row({FixedSize(filterList), doFilter})}, TinySpacer())},
-               NullSpacer());
+    return Row(
+        {buttons, Column({title, size, dimensions, range, kind, Row({FixedSize(filterList), doFilter})}, TinySpacer())},
+        NullSpacer());
 }
 
 void ScanVolumeTextureInfo::OnUpdate()

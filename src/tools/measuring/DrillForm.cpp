@@ -57,10 +57,9 @@ void DrillForm::Connect()
     const auto report =
         MakeToolButton("DrillButton", "Report", 169, "Analyzes the current Drill Tool and generates a report.");
     const auto row = [](const End& end) { return Row({end.caption, end.position, end.select}, NullSpacer()); };
-    SetContent(Column({row(origin), row(destination),
-                          Stretched(Row({radiusCaption, Stretched(slider)}, NullSpacer())),
-                          instructions,
-                          MakeControl<AlignLayout>(AlignLayout::Right, Row({reset, report}, NullSpacer()))}));
+    SetContent(
+        Column({row(origin), row(destination), Stretched(Row({radiusCaption, Stretched(slider)}, NullSpacer())),
+                instructions, MakeControl<AlignLayout>(AlignLayout::Right, Row({reset, report}, NullSpacer()))}));
 
     slider->Bind(radiusMm, DefaultRadiusMm, LeastRadiusMm, GreatestRadiusMm);
     for (const auto& [end, other] : {std::pair(&origin, &destination), std::pair(&destination, &origin)}) {
@@ -138,8 +137,9 @@ void DrillForm::OnDrillButton()
         if (self->origin.position->GetText().empty() || self->destination.position->GetText().empty())
             ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
         else
-            self->search = StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm", "Checking Drill Tool Intersections...",
-                                        &BodyArea::CalculateDrillIntersections});
+            self->search =
+                StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm",
+                             "Checking Drill Tool Intersections...", &BodyArea::CalculateDrillIntersections});
     });
 }
 
@@ -194,8 +194,8 @@ void DrillForm::Build(BodyArea& area, const Channel& channel)
     const TemplateMatrices matrices = area.GetMatrices();
     if (channel.origin && channel.destination) {
         SetText("Length: " + String(glm::distance(*channel.origin, *channel.destination)));
-        area.SetDrillToolRegion(matrices.ToView(*channel.origin), matrices.ToView(*channel.destination), channel.radiusMm,
-                                DestinationColour);
+        area.SetDrillToolRegion(matrices.ToView(*channel.origin), matrices.ToView(*channel.destination),
+                                channel.radiusMm, DestinationColour);
     } else if (channel.origin) {
         area.SetDrillToolPoint(matrices.ToView(*channel.origin), channel.radiusMm, OriginColour);
     } else if (channel.destination) {

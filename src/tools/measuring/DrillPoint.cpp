@@ -21,7 +21,9 @@ static std::shared_ptr<BasicVolumeTexture> FindShownScan(const BodyArea& area)
     const auto selected = set ? set->GetSelectedTexture() : nullptr;
     VolumeTexture::Volumes shown = VolumesOf(area);
     std::erase_if(shown, [](const auto& volume) { return bool(volume->hidden); });
-    const auto rank = [&](const auto& volume) { return std::pair(volume->shaderKind != ScanVolume, volume != selected); };
+    const auto rank = [&](const auto& volume) {
+        return std::pair(volume->shaderKind != ScanVolume, volume != selected);
+    };
     return shown.empty() ? nullptr : std::ranges::min(shown, {}, rank);
 }
 

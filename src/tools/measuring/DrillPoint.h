@@ -12,8 +12,8 @@ class BasicVolumeTexture;
 class BodyArea;
 struct TemplateGeometry;
 
-// A place in the patient. It is kept on the scan that was shown when it was picked, or in the scene when there was none,
-// so that it stays on its anatomy whatever moves: the views, the template or the scans.
+// A place in the patient. It is kept on the scan that was shown when it was picked, or in the scene when there was
+// none, so that it stays on its anatomy whatever moves: the views, the template or the scans.
 class DrillPoint {
 public:
     DrillPoint(const BodyArea& area, const glm::dvec4& pointInView);

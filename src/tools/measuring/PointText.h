@@ -12,7 +12,13 @@ inline bool IsPlace(const glm::dvec4& point)
 }
 
 // For the user, in whole millimetres cut toward zero, and for the log.
-inline String PointCaption(const glm::dvec4& point) { return VectorToText("(%x, %y, %z)", glm::ivec3(point)); }
-inline String PointRecord(const glm::dvec4& point) { return VectorToText("%x\\%y\\%z\\%w", point); }
+inline String PointCaption(const glm::dvec4& point)
+{
+    return VectorToText("(%x, %y, %z)", glm::ivec3(point));
+}
+inline String PointRecord(const glm::dvec4& point)
+{
+    return VectorToText("%x\\%y\\%z\\%w", point);
+}
 
 }

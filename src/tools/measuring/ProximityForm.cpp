@@ -28,16 +28,16 @@ void ProximityForm::Connect()
     Form::Connect();
     SetText("Proximity Tool");
     const auto reset = MakeToolButton("ButtonReset", "Reset", 172, "Clear the current Proximity Location.");
-    const auto instructions = MakeControl<Label>(
-        "InstructionsLabel", 0, 0, 0,
-        "To track objects in proximity to the location of the pointer, enable the Track button and click anywhere on the axial, "
-        "sagittal, or coronal views.  It will display any enabled objects and their distance from the selected location (up to 50 mm "
-        "away).",
-        Label::Left);
+    const auto instructions = MakeControl<Label>("InstructionsLabel", 0, 0, 0,
+                                                 "To track objects in proximity to the location of the pointer, enable "
+                                                 "the Track button and click anywhere on the axial, "
+                                                 "sagittal, or coronal views.  It will display any enabled objects and "
+                                                 "their distance from the selected location (up to 50 mm "
+                                                 "away).",
+                                                 Label::Left);
     scroller->SetContent(list);
-    SetContent(Column({Row({track, reset,
-                                  Column({Stretched(instructions), location})}),
-                          MakeControl<StretchFullLayout>(scroller)}));
+    SetContent(Column(
+        {Row({track, reset, Column({Stretched(instructions), location})}), MakeControl<StretchFullLayout>(scroller)}));
 
     Listen(reset->clicked, [this](auto) { OnReset(); });
     Listen(BodyAreaClosed, [this] {

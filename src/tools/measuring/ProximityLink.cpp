@@ -8,7 +8,8 @@ namespace osmara {
 Color ProximityColor(double distanceMm)
 {
     constexpr double stepMm = 5;
-    constexpr Color steps[] = {Color::Red, Color::Orange, Color::Yellow, Color::Green, Color::LightBlue, Color::DarkPurple};
+    constexpr Color steps[] = {Color::Red,   Color::Orange,    Color::Yellow,
+                               Color::Green, Color::LightBlue, Color::DarkPurple};
     return distanceMm < stepMm * std::size(steps) ? steps[size_t(std::max(distanceMm, 0.0) / stepMm)] : Color::White;
 }
 
@@ -41,7 +42,8 @@ std::shared_ptr<Control> ProximityLink::GetControlAt(const MouseEventArgs& event
 void ProximityLink::OnUpdate()
 {
     if (element)
-        elementLabel->textColor = IsMouseOver() ? Color::White : StructureNameColor(element.get(), Color::White, Color::LightBlue);
+        elementLabel->textColor =
+            IsMouseOver() ? Color::White : StructureNameColor(element.get(), Color::White, Color::LightBlue);
 }
 
 }

@@ -36,7 +36,8 @@ OverlayPlace OverlayPlace::FromSliders(glm::ivec2 picture, glm::ivec2 window, gl
     return place;
 }
 
-OverlayPlace OverlayPlace::FromTexts(glm::ivec2 picture, glm::ivec2 window, const String& left, const String& top, const String& scale)
+OverlayPlace OverlayPlace::FromTexts(glm::ivec2 picture, glm::ivec2 window, const String& left, const String& top,
+                                     const String& scale)
 {
     const float factor = scale.ToFloat();
     OverlayPlace place{{ToPixels(left.ToDouble()), ToPixels(top.ToDouble())}, {}, {}, ToSlider(factor - 0.5), scale};

@@ -17,7 +17,8 @@ struct OverlayPlace {
     // Ten pixels of the picture stay inside the window; the scale runs from 0.5 to 1.5.
     static OverlayPlace FromSliders(glm::ivec2 picture, glm::ivec2 window, glm::vec2 sliders, float scaleSlider);
     // As it was typed; what is no number counts as 0.
-    static OverlayPlace FromTexts(glm::ivec2 picture, glm::ivec2 window, const String& left, const String& top, const String& scale);
+    static OverlayPlace FromTexts(glm::ivec2 picture, glm::ivec2 window, const String& left, const String& top,
+                                  const String& scale);
 };
 
 }

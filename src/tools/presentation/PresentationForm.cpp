@@ -42,10 +42,12 @@ void PresentationForm::Connect()
     const auto row = [](const char* labelName, const char* caption, const char* tip, const ControlPtr& control) {
         return Row({MakeLabel(labelName, 100, caption, Label::Right, tip), Stretched(control)}, TinySpacer());
     };
-    SetContent(Column({Row({create, deleteButton}), QuadSpacer(),
-                          MakeControl<Label>("LabelCurrentPreset", 0, 0, 300, "Configure Current Preset:", Label::Left),
-                          row("LabelHotkey", "Hotkey: ", HotkeyTooltip, hotkeyBox), row("LabelTitle", "Title: ", TitleTooltip, titleBox),
-                          QuadSpacer(), Row({previousButton, nextButton})}, NullSpacer()));
+    SetContent(
+        Column({Row({create, deleteButton}), QuadSpacer(),
+                MakeControl<Label>("LabelCurrentPreset", 0, 0, 300, "Configure Current Preset:", Label::Left),
+                row("LabelHotkey", "Hotkey: ", HotkeyTooltip, hotkeyBox),
+                row("LabelTitle", "Title: ", TitleTooltip, titleBox), QuadSpacer(), Row({previousButton, nextButton})},
+               NullSpacer()));
     SetDockSide(Settings::FullScreen ? DockedLeft : Undocked, true);
     SetText("Presentation");
     resizableLeft = resizableRight = resizableTop = resizableBottom = false;
@@ -84,8 +86,9 @@ void PresentationForm::Change(const char* taskName, std::function<void(Presentat
 void PresentationForm::CreatePreset()
 {
     if (const auto scene = DataSynkInstance.Get())
-        Change("PresentationForm::CreatePreset",
-               [scene](PresentationForm& self) { self.RegisterHotkey(self.presets->Add(PresentationSetting::Take(*scene)).hotkey); });
+        Change("PresentationForm::CreatePreset", [scene](PresentationForm& self) {
+            self.RegisterHotkey(self.presets->Add(PresentationSetting::Take(*scene)).hotkey);
+        });
 }
 
 void PresentationForm::DeletePreset()
@@ -116,10 +119,12 @@ void PresentationForm::RegisterHotkey(int key)
 {
     if (key == 0)
         return;
-    HotkeyManager::Get()->Register(key, false, false, false, [form = std::weak_ptr(SharedFromThisAs<PresentationForm>())](HotkeyInfo& pressed, unsigned) {
-        if (const auto self = form.lock(); self && self->presets->GoToHotkey(pressed.virtualKey))
-            self->ApplyCurrentPreset();
-    });
+    HotkeyManager::Get()->Register(
+        key, false, false, false,
+        [form = std::weak_ptr(SharedFromThisAs<PresentationForm>())](HotkeyInfo& pressed, unsigned) {
+            if (const auto self = form.lock(); self && self->presets->GoToHotkey(pressed.virtualKey))
+                self->ApplyCurrentPreset();
+        });
 }
 
 void PresentationForm::ApplyCurrentPreset()
@@ -144,14 +149,16 @@ void PresentationForm::OnFilesDropped(const std::vector<String>& paths)
     for (const String& path : paths) {
         if (path.Find(".QA") == String::npos)
             continue;
-        PostBackgroundRegularTask("PresentationForm::OnFilesDropped", [path, form = std::weak_ptr(SharedFromThisAs<PresentationForm>())] {
-            const auto lines = ReadPresetLines(GetFileSize(path) <= largestList ? BytesToString(ReadFileBytes(path)) : String());
-            if (!lines.empty())
-                PostToGuiThread("PresentationForm::LoadPresets", [form, lines] {
-                    if (const auto self = form.lock())
-                        self->LoadPresets(lines);
-                });
-        });
+        PostBackgroundRegularTask(
+            "PresentationForm::OnFilesDropped", [path, form = std::weak_ptr(SharedFromThisAs<PresentationForm>())] {
+                const auto lines =
+                    ReadPresetLines(GetFileSize(path) <= largestList ? BytesToString(ReadFileBytes(path)) : String());
+                if (!lines.empty())
+                    PostToGuiThread("PresentationForm::LoadPresets", [form, lines] {
+                        if (const auto self = form.lock())
+                            self->LoadPresets(lines);
+                    });
+            });
     }
 }
 

@@ -29,7 +29,8 @@ public:
     void LoadPresets(const std::vector<PresetLine>& lines);   // main thread; in place of all that there are
 
 private:
-    void Change(const char* taskName, std::function<void(PresentationForm&)> change);   // and applies the current preset
+    // Also applies the current preset.
+    void Change(const char* taskName, std::function<void(PresentationForm&)> change);
     void OnHotkeySelected(const String& value);
     void RegisterHotkey(int key);
     void ApplyCurrentPreset();

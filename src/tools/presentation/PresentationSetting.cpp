@@ -26,7 +26,8 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
     if (const auto set = scene.GetVolumeTexture()) {
         preset.volumeState.selection = VolumeSelectionIndex;
         for (const auto& scan : set->GetTextures()) {
-            preset.volumeState.entries.push_back({nullptr, scan->hidden, scan->band, scan->threshold, scan->GetLower(), scan->GetUpper()});
+            preset.volumeState.entries.push_back(
+                {nullptr, scan->hidden, scan->band, scan->threshold, scan->GetLower(), scan->GetUpper()});
             preset.scans.push_back(scan);
         }
     }
@@ -43,7 +44,8 @@ void PresentationSetting::Apply(const DataSynk& scene) const
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
         const glm::dvec3 click = clickInTemplate.value_or(area->GetExtentMm() / 2.0);
-        area->ApplyPresentationSetting(drawSettings, camera, CurrentMatrices(*area).ViewFromTemplate() * glm::dvec4(click, 1));
+        area->ApplyPresentationSetting(drawSettings, camera,
+                                       CurrentMatrices(*area).ViewFromTemplate() * glm::dvec4(click, 1));
         VolumeRenderFlag = castsRays;
     }
     if (const auto set = scene.GetVolumeTexture()) {

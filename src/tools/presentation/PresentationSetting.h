@@ -25,7 +25,8 @@ struct PresentationSetting {
     std::optional<glm::dvec3> clickInTemplate;   // the space of the views moves with "Track" and with every alignment
     bool castsRays = false;
 
-    // A scan that the user has removed must go, so the state's entries are without theirs: they stand here, in that order.
+    // A scan that the user has removed must go, so the state's entries are without theirs: they stand here, in that
+    // order.
     VolumeSetState volumeState;
     std::vector<std::weak_ptr<BasicVolumeTexture>> scans;
 };

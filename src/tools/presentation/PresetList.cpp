@@ -64,7 +64,8 @@ std::vector<PresetLine> ReadPresetLines(const String& text)
         return read;
     for (const String& line : lines)
         if (const auto fields = line.Split(' '); fields.size() == 3 && std::ranges::all_of(fields, IsNumber))
-            read.push_back({fields[0].ToInt(), fields[1].ToInt(), fields[2].ToInt(), fields[1] + " on slice " + fields[2]});
+            read.push_back(
+                {fields[0].ToInt(), fields[1].ToInt(), fields[2].ToInt(), fields[1] + " on slice " + fields[2]});
     return read;
 }
 

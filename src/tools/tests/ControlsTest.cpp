@@ -24,10 +24,14 @@ protected:
 TEST_F(Controls, OneToolIsOpenAtATime)
 {
     EXPECT_TRUE(Find("ButtonSmudge")->disabled);
-    const struct { const char* toggle; bool qev, draw, drill, scrolls; } clicks[] = {
-        {"ButtonDraw", false, true, false, false}, {"ButtonAOI", true, false, false, true},
-        {"ButtonAOI", false, false, false, true},  {"ButtonDrill", false, false, true, true},
-        {"ButtonDrill", false, false, false, false}};
+    const struct {
+        const char* toggle;
+        bool qev, draw, drill, scrolls;
+    } clicks[] = {{"ButtonDraw", false, true, false, false},
+                  {"ButtonAOI", true, false, false, true},
+                  {"ButtonAOI", false, false, false, true},
+                  {"ButtonDrill", false, false, true, true},
+                  {"ButtonDrill", false, false, false, false}};
     for (const auto& c : clicks) {
         Click(Find(c.toggle));
         EXPECT_EQ(std::tuple(IsShown(ToolForm::AreaOfInterest), IsShown(ToolForm::DrawTools), IsShown(ToolForm::Drill)),
@@ -72,7 +76,8 @@ TEST_F(Controls, TellCoordinatesAndGoWithTheBodyArea)
 
 TEST_F(Controls, ShareAFramedWindowWithKeyAndInfo)
 {
-    const auto key = MakeControl<MinimalForm>("Key", 0, 0, 640, 350), info = MakeControl<MinimalForm>("Info", 110, 0, 500, 900);
+    const auto key = MakeControl<MinimalForm>("Key", 0, 0, 640, 350),
+               info = MakeControl<MinimalForm>("Info", 110, 0, 500, 900);
     Features.forms[ToolForm::Key].form.Set(key);
     Features.forms[ToolForm::Info].form.Set(info);
     const auto controls = OpacityFormInstance.Get();
@@ -91,7 +96,10 @@ TEST_F(Controls, ShareAFramedWindowWithKeyAndInfo)
 TEST_F(Controls, ShininessTakesOnlyNumbersOtherThanZero)
 {
     const auto box = Find<TextBox>("TextShininess");
-    const struct { String keys; float expected; } cases[] = {{"4x8", 48}, {".", 48}, {"0.0", 48}, {"0.5", 0.5f}};
+    const struct {
+        String keys;
+        float expected;
+    } cases[] = {{"4x8", 48}, {".", 48}, {"0.0", 48}, {"0.5", 0.5f}};
     for (const auto& c : cases) {
         box->SetText("");
         for (const char key : c.keys)

@@ -64,7 +64,8 @@ TEST_F(FilterFormTest, SendsWhatItsControlsShowedAtStart)
     AddHead(1);
     std::map<String, String> sent;
     using enum FilterParameter::Type;
-    FilterRegistry::Add({"Trial", [&](const FilterValues& values) { sent = values; },
+    FilterRegistry::Add({"Trial",
+                         [&](const FilterValues& values) { sent = values; },
                          {{"Input", "", VolumeType},
                           {"Slider", "", SliderType, "2.5", {"0", "10"}},
                           {"Text", "", TextType, "first"},
@@ -84,8 +85,9 @@ TEST_F(FilterFormTest, SendsWhatItsControlsShowedAtStart)
     EXPECT_FALSE(form->IsHidden());
     mayGoOn.Release();
     Finish();
-    const std::map<String, String> expected{{"Input", "Head"}, {"Slider", "0.25000"}, {"Text", "last"},  {"On", "1"},
-                                            {"Off", "0"},      {"Choice", "b"},       {"No choice", ""}, {"Colour", "FF8000FF"}};
+    const std::map<String, String> expected{{"Input", "Head"}, {"Slider", "0.25000"}, {"Text", "last"},
+                                            {"On", "1"},       {"Off", "0"},          {"Choice", "b"},
+                                            {"No choice", ""}, {"Colour", "FF8000FF"}};
     EXPECT_EQ(sent, expected);
 
     Go("");

@@ -25,7 +25,8 @@ protected:
     std::shared_ptr<ScanVolumeTextureInfo> RowOf(const std::shared_ptr<BasicVolumeTexture>& volume) const
     {
         for (const auto& child : Find("Volumes")->GetChildren())
-            if (const auto row = std::dynamic_pointer_cast<ScanVolumeTextureInfo>(child); row && row->GetTexture() == volume)
+            if (const auto row = std::dynamic_pointer_cast<ScanVolumeTextureInfo>(child);
+                row && row->GetTexture() == volume)
                 return row;
         return nullptr;
     }
@@ -112,7 +113,8 @@ TEST_F(ImageSets, ThePageFitsEveryWindow)
         EXPECT_EQ(VolumeFormInstance.Get()->Bottom(), size.y - 20);
         if (size.x >= 1280) {
             const auto row = RowOf(large);
-            EXPECT_LE(row->left + FindControl(row, "ButtonDoFilter")->Right(), int(Find("ScrollVolumes")->width)) << size.x;
+            EXPECT_LE(row->left + FindControl(row, "ButtonDoFilter")->Right(), int(Find("ScrollVolumes")->width))
+                << size.x;
         }
     }
 }

@@ -68,9 +68,11 @@ TEST_F(Sides, AHalfFadesUpToTheTemplatesMidline)
 
 TEST_F(Sides, ACutTakesAwayTheSideThatItNames)
 {
-    const struct { const char* name; glm::dvec3 side; } cuts[] = {
-        {"Left", {1, 0, 0}},      {"Right", {-1, 0, 0}},    {"Anterior", {0, -1, 0}},
-        {"Posterior", {0, 1, 0}}, {"Inferior", {0, 0, -1}}, {"Superior", {0, 0, 1}}};
+    const struct {
+        const char* name;
+        glm::dvec3 side;
+    } cuts[] = {{"Left", {1, 0, 0}},      {"Right", {-1, 0, 0}},    {"Anterior", {0, -1, 0}},
+                {"Posterior", {0, 1, 0}}, {"Inferior", {0, 0, -1}}, {"Superior", {0, 0, 1}}};
     for (const auto& scan : Scans) {
         SceneScans()->ClearTextures();
         AddScan(scan.name, glm::dvec3(200), scan.directions);

@@ -40,8 +40,9 @@ protected:
         OpenPopup.Set(nullptr);
         VolumeRenderFlag = UseObliqueFlag = false;
         RendererClip.Set({});
-        for (AnyInstance* form : std::initializer_list<AnyInstance*>{&OpacityFormInstance, &WindowingFormInstance, &VolumeFormInstance,
-                                                                     &ColorFormInstance, &MessageBoxFormInstance})
+        for (AnyInstance* form :
+             std::initializer_list<AnyInstance*>{&OpacityFormInstance, &WindowingFormInstance, &VolumeFormInstance,
+                                                 &ColorFormInstance, &MessageBoxFormInstance})
             form->Clear();
         SceneTest::TearDown();
     }

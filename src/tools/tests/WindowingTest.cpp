@@ -12,7 +12,12 @@ namespace {
 
 TEST(HistogramHandles, TheNearestLineWithinReachIsTaken)
 {
-    const struct { const char* name; ValueLines lines; double x; ValueLine expected; } cases[] = {
+    const struct {
+        const char* name;
+        ValueLines lines;
+        double x;
+        ValueLine expected;
+    } cases[] = {
         {"out of reach", {0.2f, 0.8f, 0, true}, 0.27, ValueLine::None},
         {"nearer", {0.2f, 0.24f, 0.18f, true}, 0.23, ValueLine::Upper},
         {"all in one place", {0.5f, 0.5f, 0.5f, true}, 0.5, ValueLine::Threshold},

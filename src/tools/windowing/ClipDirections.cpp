@@ -9,7 +9,8 @@ namespace osmara {
 
 int ClipDirectionIndex(const String& name)
 {
-    const auto found = std::ranges::find_if(ClipDirections, [&](const ClipDirection& side) { return name == side.name; });
+    const auto found =
+        std::ranges::find_if(ClipDirections, [&](const ClipDirection& side) { return name == side.name; });
     return found == ClipDirections.end() ? -1 : int(found - ClipDirections.begin());
 }
 

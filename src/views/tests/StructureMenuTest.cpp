@@ -63,22 +63,25 @@ protected:
 
 TEST_F(StructureMenu, OffersWhatCanBeDone)
 {
-    const auto heart = MakeStructure(5000001, true), marker = MakeStructure(12, true), region = MakeStructure(13, false);
+    const auto heart = MakeStructure(5000001, true), marker = MakeStructure(12, true),
+               region = MakeStructure(13, false);
     const String searches = "Website Searches:|Yottalook...|PubMed...|Google...|";
     EXPECT_EQ(Texts(BuildStructureMenu(heart)),
               "Structure Information:|Turn Structure On|Find Slice|Change Color...||" + searches);
-    EXPECT_EQ(Texts(BuildStructureMenu(marker)), "Structure Information:|Turn Structure On|Change Color...||" + searches);
+    EXPECT_EQ(Texts(BuildStructureMenu(marker)),
+              "Structure Information:|Turn Structure On|Change Color...||" + searches);
     EXPECT_EQ(Texts(BuildStructureMenu(region)), searches);
     EXPECT_FALSE(BuildStructureMenu(nullptr));
 
     Features.structureActions[StructureAction::CalculateVolume] = [](const StructureChoice&) {};
-    EXPECT_EQ(Texts(BuildStructureMenu(marker)),
-              "Structure Information:|Turn Structure On|Change Color...||" + searches + "|Interaction:|Calculate Volume...|");
+    EXPECT_EQ(Texts(BuildStructureMenu(marker)), "Structure Information:|Turn Structure On|Change Color...||" +
+                                                     searches + "|Interaction:|Calculate Volume...|");
 }
 
 TEST_F(StructureMenu, ActsOnTheStructuresOfTheClick)
 {
-    const auto heart = MakeStructure(5000001, true), left = MakeStructure(5000002, true), right = MakeStructure(5000003, true);
+    const auto heart = MakeStructure(5000001, true), left = MakeStructure(5000002, true),
+               right = MakeStructure(5000003, true);
     Choose(BuildStructureMenu(heart), "Turn Structure On");
     EXPECT_TRUE(heart->showLeft && heart->showRight);
     Choose(BuildStructureMenu(heart), "Turn Structure Off");

@@ -22,7 +22,10 @@ struct UniformSetter {
     void operator()(const glm::ivec3& value) const { glUniform3iv(location, 1, &value.x); }
     void operator()(const glm::vec2& value) const { glUniform2fv(location, 1, &value.x); }
     void operator()(const glm::vec3& value) const { glUniform3fv(location, 1, &value.x); }
-    void operator()(std::span<const glm::vec3> values) const { glUniform3fv(location, int(values.size()), &values[0].x); }
+    void operator()(std::span<const glm::vec3> values) const
+    {
+        glUniform3fv(location, int(values.size()), &values[0].x);
+    }
 };
 
 bool IsReady(const FilterProgram& program)
@@ -84,7 +87,8 @@ bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, c
 {
     if (!IsReady(program) || !ImagesFit({{input, format}, {output, format}}))
         return false;
-    const FilterVolume last = input->CreateScratch("Working 1", format), next = input->CreateScratch("Working 2", format);
+    const FilterVolume last = input->CreateScratch("Working 1", format),
+                       next = input->CreateScratch("Working 2", format);
     if (!last->IsUploaded() || !next->IsUploaded() || !CopyTexture(CreateCopyPrograms(), input, last))
         return false;
 

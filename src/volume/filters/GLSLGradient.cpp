@@ -38,7 +38,8 @@ FilterProgram GLSLGradient::CreateNonMaxSuppressionProgram()
     return MakeComputeProgram(LoadTextResource(934), "Non-Max Suppression");
 }
 
-bool GLSLGradient::NonMaxSuppression(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output)
+bool GLSLGradient::NonMaxSuppression(const FilterProgram& program, const FilterVolume& input,
+                                     const FilterVolume& output)
 {
     return RunFilterPass(program, {{input, GL_RGBA32F}, {output, GL_R32F}});
 }
@@ -48,14 +49,15 @@ FilterProgram GLSLGradient::CreateVectorFlowProgram()
     return MakeComputeProgram(LoadTextResource(933), "GLSLGradient::GradientVectorFlow");
 }
 
-bool GLSLGradient::GradientVectorFlow(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output,
-                                      size_t iterations, float mu)
+bool GLSLGradient::GradientVectorFlow(const FilterProgram& program, const FilterVolume& input,
+                                      const FilterVolume& output, size_t iterations, float mu)
 {
     if (iterations == 0 || !ImagesFit({{input, GL_R32F}, {output, GL_RGBA32F}}))
         return false;
     const FilterVolume gradients = input->CreateScratch("Gradients", GL_RGBA32F);
     return CreateGradientPrograms().Gradient(input, gradients) &&
-           RepeatFilterPass(program, gradients, output, GL_RGBA32F, iterations, {{"mu", mu}}, {{gradients, GL_RGBA32F}});
+           RepeatFilterPass(program, gradients, output, GL_RGBA32F, iterations, {{"mu", mu}},
+                            {{gradients, GL_RGBA32F}});
 }
 
 }

@@ -18,8 +18,8 @@ struct GLSLGradient {
     static bool NonMaxSuppression(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output);
 
     static FilterProgram CreateVectorFlowProgram();
-    // Grey volume to field: its gradient, spread into the flat regions, the more the greater mu is. Needs room for three
-    // more fields while it runs. False for 0 iterations.
+    // Grey volume to field: its gradient, spread into the flat regions, the more the greater mu is. Needs room for
+    // three more fields while it runs. False for 0 iterations.
     static bool GradientVectorFlow(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output,
                                    size_t iterations, float mu);
 };

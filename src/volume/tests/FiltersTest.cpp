@@ -33,7 +33,8 @@ FilterVolume OneSpot(float value = 1)
 glm::vec4 At(const FilterVolume& volume, const glm::ivec3& p)
 {
     glm::vec4 value;
-    glGetTextureSubImage(volume->volumeTexture.Texture(), 0, p.x, p.y, p.z, 1, 1, 1, GL_RGBA, GL_FLOAT, sizeof value, &value);
+    glGetTextureSubImage(volume->volumeTexture.Texture(), 0, p.x, p.y, p.z, 1, 1, 1, GL_RGBA, GL_FLOAT, sizeof value,
+                         &value);
     return value;
 }
 
@@ -70,7 +71,7 @@ TEST_F(Filters, EachDiffusionFunctionLetsItsShareThrough)
         float kappa;
         double share;   // of a difference of 0.5
     } cases[] = {
-        {Exponential, 0.25f, std::exp(-4)}, {Quadratic, 0.25f, 0.2}, {Charbonnier, 0.25f, 1 / std::sqrt(5)},
+        {Exponential, 0.25f, std::exp(-4)}, {Quadratic, 0.25f, 0.2},   {Charbonnier, 0.25f, 1 / std::sqrt(5)},
         {TukeyBiweight, 0.5f, 0.125},       {TukeyBiweight, 0.35f, 0}, {HuberMinMax, 0.25f, 2},
         {HuberMinMax, 0.8f, 1.25},
     };
@@ -129,7 +130,9 @@ TEST_F(Filters, HysteresisGrowsOneVoxelAPass)
 
 TEST_F(Filters, EqualizationKeepsTheStrongestEdgesAndTheSourcesHistogram)
 {
-    const FilterVolume input = Uploaded([](glm::ivec3 p) { return p == Spot ? 1.146f : p.x < 8 ? 0.1f : p.x < 12 ? 0.3f : 0.6f; });
+    const FilterVolume input = Uploaded([](glm::ivec3 p) {
+        return p == Spot ? 1.146f : p.x < 8 ? 0.1f : p.x < 12 ? 0.3f : 0.6f;
+    });
     const auto shown = input->histogram;
     input->histogramBins = 16;
     const FilterVolume output = input->CreateScratch("Output");
@@ -148,7 +151,8 @@ TEST_F(Filters, SymmetryPictureIsFilledByASmallVolume)
     const FilterVolume picture = std::make_shared<BasicVolumeTexture>("");
     ASSERT_TRUE(picture->volumeTexture.Upload2D(nullptr, 100, 60, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE));
     const float spacing[] = {1, 1, 2};
-    ASSERT_TRUE(GLSLSymmetryFinder().Calculate(input->volumeTexture.Texture(), picture->volumeTexture.Texture(), {0, 0}, spacing));
+    ASSERT_TRUE(GLSLSymmetryFinder().Calculate(input->volumeTexture.Texture(), picture->volumeTexture.Texture(), {0, 0},
+                                               spacing));
 
     // The eye is 41.92 mm above the middle, and x runs to the left. The slab reaches from 4 mm above to 4 mm below it.
     const float maxDepth = 2 * glm::length(glm::vec3(Size)) * std::sqrt(6.0f) / 1.5f, mean = 40.5f / maxDepth;
@@ -191,7 +195,8 @@ TEST_F(Filters, SayFalseAndLeaveTheOutputAlone)
 {
     const FilterVolume grey = OneSpot(), output = OneSpot(0.5f), field = grey->CreateScratch("Field", GL_RGBA32F);
     const FilterVolume smaller = Uploaded([](glm::ivec3) { return 1; }, {8, 8, 4});
-    const auto hysteresis = Thresholding::CreateHysteresisProgram(), equalization = Histogram::CreateEqualizationProgram();
+    const auto hysteresis = Thresholding::CreateHysteresisProgram(),
+               equalization = Histogram::CreateEqualizationProgram();
     const auto suppression = GLSLGradient::CreateNonMaxSuppressionProgram();
 
     for (const FilterVolume& input : {FilterVolume(), field, smaller, MakeVolume("Not uploaded", Size)}) {

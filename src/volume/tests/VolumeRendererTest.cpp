@@ -151,7 +151,9 @@ TEST_F(RayCasting, ClipPlaneOpensTheVolume)
     EXPECT_LT(At(64, 64).r, 0.3);
     EXPECT_GT(At(64, 64).b, 0.7);
 
-    set->placement.Change([](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), glm::radians(90.0), {1, 0, 0}); });
+    set->placement.Change([](VolumePlacement& place) {
+        place.rotation = glm::rotate(glm::dmat4(1), glm::radians(90.0), {1, 0, 0});
+    });
     set->Update();
     Cast();
     EXPECT_GT(At(64, 64).b, 0.7) << "the cut stays on top when the scan is turned";
@@ -172,7 +174,8 @@ TEST_F(RayCasting, LightComesFromTheSameSideHoweverTheScanWasTaken)
     DrawSettings()->LightDiffuse = 1;
     const glm::vec4 straight = lightOnABall(glm::dmat3(1));
     EXPECT_GT(std::abs(straight.x - straight.y) + std::abs(straight.z - straight.w), 0.2) << straight.x;
-    for (const glm::dmat3& turned : {glm::dmat3({-1, 0, 0}, {0, -1, 0}, {0, 0, 1}), glm::dmat3({0, 1, 0}, {0, 0, -1}, {-1, 0, 0})})
+    for (const glm::dmat3& turned :
+         {glm::dmat3({-1, 0, 0}, {0, -1, 0}, {0, 0, 1}), glm::dmat3({0, 1, 0}, {0, 0, -1}, {-1, 0, 0})})
         EXPECT_LT(glm::distance(lightOnABall(turned), straight), 0.05);
 }
 

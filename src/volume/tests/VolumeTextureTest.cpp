@@ -134,7 +134,8 @@ TEST_F(VolumeSet, ScansOfEveryDirectionLieInOnePlace)
         volume->spacingMm = glm::abs(toVolume * glm::dvec3(1, 2, 3));
         glm::dvec3 first;
         for (int axis = 0; axis < 3; ++axis)
-            first[axis] = directions[0][axis] + directions[1][axis] + directions[2][axis] > 0 ? lowest[axis] : highest[axis];
+            first[axis] =
+                directions[0][axis] + directions[1][axis] + directions[2][axis] > 0 ? lowest[axis] : highest[axis];
         volume->SetImageMatrix(glm::dmat4(toVolume));
         volume->placement.Change([&](VolumePlacement& place) { place.translation = {first, 1}; });
 
@@ -142,10 +143,14 @@ TEST_F(VolumeSet, ScansOfEveryDirectionLieInOnePlace)
         set->ResetTransform(false);
         set->AddTexture(volume, false);
         set->Update();
-        EXPECT_NEAR(glm::length(set->ToLocal({lowest, 1}) - glm::dvec4(0.5, 1, 1.5, 1)), 0, 1e-9) << "the scene begins at its corner";
+        EXPECT_NEAR(glm::length(set->ToLocal({lowest, 1}) - glm::dvec4(0.5, 1, 1.5, 1)), 0, 1e-9)
+            << "the scene begins at its corner";
 
-        const glm::dvec4 middle = volume->GetInverseModelMatrix() * volume->GetHalfExtent(), before = set->ToLocal(middle);
-        set->placement.Change([](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1}); });
+        const glm::dvec4 middle = volume->GetInverseModelMatrix() * volume->GetHalfExtent(),
+                         before = set->ToLocal(middle);
+        set->placement.Change([](VolumePlacement& place) {
+            place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1});
+        });
         set->Update();
         EXPECT_NEAR(glm::length(set->ToLocal(middle) - before), 0, 1e-9) << "turned about its middle";
     }

@@ -49,7 +49,10 @@ using Texts = std::vector<String>;
 
 TEST_F(TextWindow, CutsAPageIntoBlocks)
 {
-    const struct { const char* text; Texts lines; } cases[] = {
+    const struct {
+        const char* text;
+        Texts lines;
+    } cases[] = {
         {"one<Br>two<bR><br>\t\t\tthree", {"one", "two", "", "\tthree"}},
         {"see <{12, the nerve}> <([a.png])>\n<HR>", {"\tthe nerve", "- - -"}},
         {"<([..\\..\\secret.png])>\n<[{https://example.org, web}]>", {"\tweb"}},

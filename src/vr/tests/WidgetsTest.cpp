@@ -104,7 +104,11 @@ TEST_F(Widgets, AButtonRepeatsUnderThePadAndClicksOnceUnderTheGaze)
 {
     int clicks = 0;
     Add<Button3D>()->SetOnClick([&] { ++clicks; });
-    const struct { const char* name; Buttons buttons; int milliseconds, clicks; } steps[] = {
+    const struct {
+        const char* name;
+        Buttons buttons;
+        int milliseconds, clicks;
+    } steps[] = {
         {"the very first press is too short", Press, 300, 0},
         {"touching", Touch, 600, 0},
         {"a press", Press, 0, 1},

@@ -1,5 +1,5 @@
-// The whole program, with a way for scripts to see its controls: whoever reads the named pipe "controls" beside it gets one
-// line for each, with tabs between
+// The whole program, with a way for scripts to see its controls: whoever reads the named pipe "controls" beside it gets
+// one line for each, with tabs between
 //     state, x and y of its middle, width, height, its path ("Doc.SearchForm.Home"), its text
 // The state is "ready", "disabled", "covered" (also when out of sight) or "hidden". Places are pixels of the window.
 // Input still comes from outside, as a person's does: see hand.sh.
@@ -31,16 +31,21 @@ void Describe(String& lines, Control& top, const std::shared_ptr<Control>& contr
     if (control->IsSpacer())
         return;
     isHidden = isHidden || control->IsHidden();
-    const MouseEventArgs middle(control->left - corner.x + control->width / 2, control->top - corner.y + control->height / 2);
+    const MouseEventArgs middle(control->left - corner.x + control->width / 2,
+                                control->top - corner.y + control->height / 2);
     const bool isInWindow = middle.x >= 0 && middle.y >= 0 && middle.x < GuiWidth() && middle.y < GuiHeight();
     const auto found = !isHidden && isInWindow ? top.GetControlAt(middle) : nullptr;
-    const char* state = isHidden ? "hidden" : control->disabled ? "disabled" : found && control->Contains(found) ? "ready" : "covered";
+    const char* state = isHidden                            ? "hidden"
+                        : control->disabled                 ? "disabled"
+                        : found && control->Contains(found) ? "ready"
+                                                            : "covered";
 
     const auto label = std::dynamic_pointer_cast<Label>(control);
     const String text = label ? label->GetFullText() : control->GetText(), path = parentPath + control->name;
-    const MouseEventArgs pixel = GuiToWindow(middle), size = GuiToWindow(MouseEventArgs(control->width, control->height));
-    lines += String::Format("%s\t%d\t%d\t%d\t%d\t", state, int(pixel.x), int(pixel.y), int(size.x), int(size.y)) + path + "\t" +
-             text.ReplaceAll("\n", " ").ReplaceAll("\t", " ").RemoveAll("\r").Trim() + "\n";
+    const MouseEventArgs pixel = GuiToWindow(middle),
+                         size = GuiToWindow(MouseEventArgs(control->width, control->height));
+    lines += String::Format("%s\t%d\t%d\t%d\t%d\t", state, int(pixel.x), int(pixel.y), int(size.x), int(size.y)) +
+             path + "\t" + text.ReplaceAll("\n", " ").ReplaceAll("\t", " ").RemoveAll("\r").Trim() + "\n";
     for (const auto& child : control->GetChildren())
         Describe(lines, top, child, control->ToLocal(corner, child), path + ".", isHidden);
 }
@@ -48,7 +53,8 @@ void Describe(String& lines, Control& top, const std::shared_ptr<Control>& contr
 String DescribeAll()
 {
     String lines;
-    for (const std::shared_ptr<Control>& top : {std::shared_ptr<Control>(OpenPopup.Get()), std::shared_ptr<Control>(RootControl.Get())})
+    for (const std::shared_ptr<Control>& top :
+         {std::shared_ptr<Control>(OpenPopup.Get()), std::shared_ptr<Control>(RootControl.Get())})
         if (top)
             Describe(lines, *top, top, {}, "", false);
     return lines;

@@ -103,7 +103,8 @@ void Deliver(std::stop_token stop, RGBHandle input)
     for (uint32_t frame = 0; !stop.stop_requested(); ++frame) {
         const Orders orders;
         const uint32_t width = sourceWidth, height = sourceHeight;
-        RGBFrameHeader header{40, int32_t(width), int32_t(frame % 2 ? height : -height), 1, uint16_t(orders.bits), 0, 0, 0, 0, 0, 0};
+        RGBFrameHeader header{
+            40, int32_t(width), int32_t(frame % 2 ? height : -height), 1, uint16_t(orders.bits), 0, 0, 0, 0, 0, 0};
         Paint(pixels, width, height, orders.bits / 8, frame);
         if (orders.signal == "none")
             onNoSignal.load()(0, input, 0);

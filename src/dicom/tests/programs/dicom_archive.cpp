@@ -1,5 +1,5 @@
-// dicom_archive ARCHIVE [FOLDER ID DESCRIPTION]: does what the program does at its start, archives every study below the
-// folder, and prints the archive as a new start would load it. The exit code is 1 when a study failed.
+// dicom_archive ARCHIVE [FOLDER ID DESCRIPTION]: does what the program does at its start, archives every study below
+// the folder, and prints the archive as a new start would load it. The exit code is 1 when a study failed.
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
 #include "dicom/ImportDicomImage.h"
@@ -37,7 +37,8 @@ bool ArchiveAll(const String& archive, const String& folder, const String& id, c
     bool areAllArchived = true;
     for (const auto& patient : disc->GetPatients())
         for (const auto& study : patient->GetChildren())
-            if (ArchiveProgress progress; DicomDirectory::SaveArchive(*study, archive, id, description, &progress).empty()) {
+            if (ArchiveProgress progress;
+                DicomDirectory::SaveArchive(*study, archive, id, description, &progress).empty()) {
                 std::cerr << progress.failure << "\n";
                 areAllArchived = false;
             }

@@ -26,21 +26,23 @@ glm::dvec3 PlaceMm(const DiffusionSample& sample, const glm::dvec3& voxel)
     return sample.axes * ((voxel - (glm::dvec3(sample.size) - 1.0) / 2.0) * sample.spacingMm);
 }
 
-std::vector<Uint16> Measure(const DiffusionSample& sample, const DiffusionSample::Measurement& measurement, unsigned slice,
-                            std::minstd_rand& noise)
+std::vector<Uint16> Measure(const DiffusionSample& sample, const DiffusionSample::Measurement& measurement,
+                            unsigned slice, std::minstd_rand& noise)
 {
     const glm::dvec3 g = measurement.gradient == glm::dvec3(0) ? glm::dvec3(0) : glm::normalize(measurement.gradient);
     std::vector<Uint16> signals;
     for (unsigned y = 0; y < sample.size.y; ++y)
         for (unsigned x = 0; x < sample.size.x; ++x) {
             const auto tissue = sample.tissue(PlaceMm(sample, {x, y, slice}));
-            signals.push_back(Uint16(tissue ? std::lround(tissue->s0 * std::exp(-measurement.bValue * glm::dot(g, tissue->tensor * g)))
-                                            : 1 + noise() % 40));
+            signals.push_back(Uint16(
+                tissue ? std::lround(tissue->s0 * std::exp(-measurement.bValue * glm::dot(g, tissue->tensor * g)))
+                       : 1 + noise() % 40));
         }
     return signals;
 }
 
-SampleSeries Describe(const DiffusionSample& sample, const DiffusionSample::Measurement& measurement, unsigned slice, size_t number)
+SampleSeries Describe(const DiffusionSample& sample, const DiffusionSample::Measurement& measurement, unsigned slice,
+                      size_t number)
 {
     SampleSeries series;
     series.patientId = "SAMPLE-DTI";

@@ -10,7 +10,8 @@
 
 namespace osmara {
 
-// A made-up diffusion series, with b-values and gradients in the standard attributes. Its middle is the patient's origin.
+// A made-up diffusion series, with b-values and gradients in the standard attributes. Its middle is the patient's
+// origin.
 struct DiffusionSample {
     struct Measurement {
         double bValue;
@@ -25,7 +26,8 @@ struct DiffusionSample {
     static std::vector<Measurement> Spread(int directions);
     // Eigenvalues of 1.7, 0.3 and 0.3 x 10^-3 mm²/s.
     static glm::dmat3 Fibres(const glm::dvec3& direction);
-    // A head of isotropic tissue. In it lie thick bundles: one along each axis, and one along (1, 1, 0) on the left only.
+    // A head of isotropic tissue. In it lie thick bundles: one along each axis, and one along (1, 1, 0) on the left
+    // only.
     static std::optional<Tissue> Head(const glm::dvec3& placeMm);
 
     std::string seriesUid = "1.2.826.0.1.3680043.10.1.2.1";

@@ -35,8 +35,8 @@ public:
 
     void Bind() const;   // with viewport and projection, as at the beginning
     void Clear(const Color& color) const;
-    Color At(int x, int y) const;                     // from the top left
-    bool Save(const std::string& file) const;         // a PNG to look at; a real path
+    Color At(int x, int y) const;               // from the top left
+    bool Save(const std::string& file) const;   // a PNG to look at; a real path
 
 private:
     int width, height;

@@ -26,7 +26,8 @@ int main(int argc, char** argv)
     glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
     CaretVisible = true;
 
-    const String text = "Organ\tMean dose\tVolume\nFemur g\xe4uche \xe9t\xe9\t12.5 Gy\t310 ml\nThe quick brown fox jumps over the lazy dog, "
+    const String text = "Organ\tMean dose\tVolume\nFemur g\xe4uche \xe9t\xe9\t12.5 Gy\t310 ml\nThe quick brown fox "
+                        "jumps over the lazy dog, "
                         "\xc5ngstr\xf6m and \xd1u\xf1oa, 0123456789.";
     double y = 10;
     for (const auto& font : {GuiFont, SmallFont, FixedFont}) {

@@ -64,8 +64,8 @@ bool WriteView(bool isSolid, const std::string& file)
 
     const auto view = FindFrameBufferObject(isSolid ? "BodyArea3D" : "BodyArea2D").lock();
     std::vector<Color> pixels(Width * Height);
-    glGetTextureImage(view->ColorTexture(isSolid ? 3 : 1), 0, GL_RGBA, GL_UNSIGNED_BYTE, int(pixels.size() * sizeof(Color)),
-                      pixels.data());
+    glGetTextureImage(view->ColorTexture(isSolid ? 3 : 1), 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                      int(pixels.size() * sizeof(Color)), pixels.data());
     return WritePortablePixmap(StartFolder / file, Width, Height, [&](int x, int y) {
         const Color c = pixels[(isSolid ? Height - 1 - y : y) * Width + x];
         const int share = isSolid ? c.a : 255;   // as the views come onto the screen
@@ -132,7 +132,8 @@ int Run(const std::string& dicomFolder, const glm::dvec3& extentMm)
 
 int main(int argc, char** argv)
 {
-    const glm::dvec3 extentMm = argc == 5 ? glm::dvec3(std::atof(argv[2]), std::atof(argv[3]), std::atof(argv[4])) : glm::dvec3(0);
+    const glm::dvec3 extentMm =
+        argc == 5 ? glm::dvec3(std::atof(argv[2]), std::atof(argv[3]), std::atof(argv[4])) : glm::dvec3(0);
     if (!glm::all(glm::greaterThanEqual(extentMm, glm::dvec3(1)))) {
         std::cerr << "scan_view DICOM_FOLDER X Y Z\n";
         return 2;

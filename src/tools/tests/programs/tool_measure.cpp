@@ -86,7 +86,8 @@ private:
             words >> scale;
         area->placement.Change([&](TemplatePlacement& place) {
             (isTemplate ? place.templateTranslate : place.viewTranslate) = {way, 1};
-            (isTemplate ? place.templateRotate : place.viewRotate) = glm::rotate(glm::dmat4(1), glm::radians(degrees), {0, 0, 1});
+            (isTemplate ? place.templateRotate : place.viewRotate) =
+                glm::rotate(glm::dmat4(1), glm::radians(degrees), {0, 0, 1});
             if (isTemplate)
                 place.templateScale = {scale, 1};
         });
@@ -166,15 +167,17 @@ int Run(const glm::dvec3& extentMm, const std::vector<std::string>& meshFiles, F
 {
     AreaMeshes meshes;
     for (const std::string& file : meshFiles) {
-        meshes.emplace_back(int(meshes.size()) + 1, MakeComplexObjectFromText(BytesToString(ReadFileBytes(FromNativePath(std::filesystem::absolute(file))))));
+        meshes.emplace_back(
+            int(meshes.size()) + 1,
+            MakeComplexObjectFromText(BytesToString(ReadFileBytes(FromNativePath(std::filesystem::absolute(file))))));
         if (!meshes.back().second->HasGeometry()) {
             std::fprintf(stderr, "No mesh: %s\n", file.c_str());
             return 1;
         }
     }
     const TemporaryFolder folder;
-    if (!StartOffscreenScene(folder.Path().c_str(), 64, 64) || !LoadOffscreenFonts() || !WriteAreaRecords({AreaNumber}, extentMm, 1) ||
-        !WriteAreaMeshes(AreaNumber, meshes))
+    if (!StartOffscreenScene(folder.Path().c_str(), 64, 64) || !LoadOffscreenFonts() ||
+        !WriteAreaRecords({AreaNumber}, extentMm, 1) || !WriteAreaMeshes(AreaNumber, meshes))
         return 1;
     LoadBodyAreaData();
     Trial trial(OpenBodyAreaAndWait(AreaNumber), out);

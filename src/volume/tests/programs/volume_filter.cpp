@@ -41,8 +41,9 @@ Result Diffuse(const FilterVolume& input, const Numbers& n)
 
 Result Gradient(const FilterVolume& input, const Numbers&)
 {
-    return Into(input, GL_RGBA32F,
-                [&](const FilterVolume& output) { return GLSLGradient::CreateGradientPrograms().Gradient(input, output); });
+    return Into(input, GL_RGBA32F, [&](const FilterVolume& output) {
+        return GLSLGradient::CreateGradientPrograms().Gradient(input, output);
+    });
 }
 
 Result Suppress(const FilterVolume& input, const Numbers&)

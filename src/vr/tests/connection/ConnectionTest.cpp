@@ -26,7 +26,10 @@ namespace {
 constexpr int Width = 640, Height = 720;
 using Pixels = std::vector<Color>;   // bottom row first
 
-bool IsRed(Color c) { return c.r > 90 && c.g < 10 && c.b < 10; }
+bool IsRed(Color c)
+{
+    return c.r > 90 && c.g < 10 && c.b < 10;
+}
 
 // From the top left, as in a picture.
 glm::dvec2 MiddleOfRed(const Pixels& pixels)
@@ -105,7 +108,8 @@ protected:
         for (const int eye : {0, 1}) {
             png_image image{};
             image.version = PNG_IMAGE_VERSION;
-            EXPECT_TRUE(png_image_begin_read_from_file(&image, headset->File(eye ? "eye-right.png" : "eye-left.png").c_str()));
+            EXPECT_TRUE(
+                png_image_begin_read_from_file(&image, headset->File(eye ? "eye-right.png" : "eye-left.png").c_str()));
             png_image_finish_read(&image, nullptr, eyes[eye].data(), -4 * Width, nullptr);
         }
         return eyes;
@@ -124,8 +128,10 @@ protected:
     void ExpectPanelAt(double leftX, double rightX)
     {
         const auto [left, right] = TakePictures();
-        EXPECT_LT(glm::distance(MiddleOfRed(left), {leftX, 360}), 0.6) << MiddleOfRed(left).x << ' ' << MiddleOfRed(left).y;
-        EXPECT_LT(glm::distance(MiddleOfRed(right), {rightX, 360}), 0.6) << MiddleOfRed(right).x << ' ' << MiddleOfRed(right).y;
+        EXPECT_LT(glm::distance(MiddleOfRed(left), {leftX, 360}), 0.6)
+            << MiddleOfRed(left).x << ' ' << MiddleOfRed(left).y;
+        EXPECT_LT(glm::distance(MiddleOfRed(right), {rightX, 360}), 0.6)
+            << MiddleOfRed(right).x << ' ' << MiddleOfRed(right).y;
     }
 
     static TrackedDevice Device(int index) { return Interaction3D::Instance()->GetDevice(index); }
@@ -145,7 +151,8 @@ TEST_F(Connection, EachEyeSeesFromItsOwnPlaceAndTheRuntimeGetsThoseBytes)
     const auto pictures = TakePictures();
     for (const int eye : {0, 1}) {
         Pixels texture(Width * Height);
-        glGetTextureImage(connection->GetEyeTexture(eye), 0, GL_RGBA, GL_UNSIGNED_BYTE, 4 * Width * Height, texture.data());
+        glGetTextureImage(connection->GetEyeTexture(eye), 0, GL_RGBA, GL_UNSIGNED_BYTE, 4 * Width * Height,
+                          texture.data());
         EXPECT_TRUE(texture == pictures[eye]);
         EXPECT_GT(texture[10 * Width + Width / 2].b, 50) << "the floor is below";
     }
@@ -187,7 +194,7 @@ TEST_F(Connection, AThumbOnThePadDrawsTheRayAndFindsThePanel)
         glm::ivec2 count(0);
         const auto pictures = TakePictures();
         for (const Color c : pictures[0])
-            count += glm::ivec2(c.g > 200 && c.r < 130, c.r > 200 && c.g > 70 && c.g < 130);
+            count += glm::ivec2(c.g > 200 && c.r<130, c.r> 200 && c.g > 70 && c.g < 130);
         return glm::greaterThan(count, glm::ivec2(20));
     };
     Do("left -0.2 -0.2 -0.4 30\naim right 0.2 -0.2 -0.4 0.1 0.05 -1");
@@ -204,7 +211,10 @@ TEST_F(Connection, AThumbOnThePadDrawsTheRayAndFindsThePanel)
 
 TEST_F(Connection, EveryKindOfControllerHasPadAndTrigger)
 {
-    const struct { const char* lines; float pad; } cases[] = {
+    const struct {
+        const char* lines;
+        float pad;
+    } cases[] = {
         {"profile oculus/touch_controller\nrefuse valve/index_controller", 0.5},
         {"profile valve/index_controller\nrefuse htc/vive_tracker_htcx", 0.5},
         {"profile htc/vive_controller\nwithout XR_KHR_convert_timespec_time", 0.5},
@@ -229,7 +239,8 @@ TEST_F(Connection, ATrackerIsHeardOnlyWhileItIsFollowed)
     ASSERT_TRUE(Connect("eyes 32 32\ntracker 0.25 0 -1\nrefuse /user/vive_tracker_htcx/role/handheld_object\n"
                         "refuse /user/vive_tracker_htcx/role/chest/input/grip/pose"));
     const auto x = std::make_shared<std::atomic<float>>(0);
-    Interaction3D::Instance()->TrackerHandlers.Add(5, x, [&x = *x](int, const DevicePose& pose) { return (x = pose.position.x) < 0; });
+    Interaction3D::Instance()->TrackerHandlers.Add(
+        5, x, [&x = *x](int, const DevicePose& pose) { return (x = pose.position.x) < 0; });
     Do("");
     EXPECT_EQ(*x, 0);
 
@@ -249,7 +260,10 @@ TEST_F(Connection, ATrackerIsHeardOnlyWhileItIsFollowed)
 TEST_F(Connection, NoButtonIsHeldWhileTheHeadsetIsAway)
 {
     ASSERT_TRUE(Connect("eyes 32 32\nright 0 0 0\nbuttons right trigger"));
-    const struct { const char *away, *back; bool paces; } cases[] = {{"unfocus", "focus", true}, {"hide", "show", false}, {"sleep", "wake", false}};
+    const struct {
+        const char *away, *back;
+        bool paces;
+    } cases[] = {{"unfocus", "focus", true}, {"hide", "show", false}, {"sleep", "wake", false}};
     const auto isHeld = [] { return Device(RightHandDevice).state.IsPressed(TriggerButton); };
     for (const auto& c : cases) {
         Do(c.away);
@@ -285,12 +299,14 @@ TEST_F(Connection, ALostHeadsetIsLetGo)
 
 TEST_F(Connection, WhatCannotWorkIsRefusedAtTheStart)
 {
-    for (const char* lines : {"absent", "without XR_KHR_opengl_enable", "refuse session", "refuse swapchain", "eyes 0 0"}) {
+    for (const char* lines :
+         {"absent", "without XR_KHR_opengl_enable", "refuse session", "refuse swapchain", "eyes 0 0"}) {
         EXPECT_FALSE(Connect(lines)) << lines;
         EXPECT_FALSE(connection->RenderFrame()) << lines;
         int bound = -1;
         glGetIntegerv(GL_FRAMEBUFFER_BINDING, &bound);
         EXPECT_EQ(bound, 0) << lines;
-        while (glGetError() != GL_NO_ERROR) {}   // of textures without a size
+        while (glGetError() != GL_NO_ERROR) {
+        }   // of textures without a size
     }
 }
