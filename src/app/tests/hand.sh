@@ -85,6 +85,17 @@ drag() {   # drag X Y X Y...: with the left button through these places
     done
     xdotool "${way[@]}" mouseup 1
 }
+choose() { press "$1" && click "$x" $((y + $2 * height)); }   # choose BOX N: the Nth entry of a drop-down box
+slide() {   # slide SLIDER PERCENT
+    await ready "$1"
+    click $((x - width / 2 + width * $2 / 100)) "$y"
+}
+pin() {   # pin PANEL CONTROL: the panel stays out from now on, or slides away again
+    point 640 200
+    await comes_to_rest "$1.ToggleAutoHideBox"
+    click "$x" "$y"
+    [ -z "$2" ] || await comes_to_rest "$1.$2"
+}
 toolbar() {   # toolbar NAME [BUTTON]: lets it slide down first
     comes_down() { point $((400 + RANDOM % 9)) 2 && comes_to_rest "SearchForm.$1" && [ "$y" -gt $((height / 2 + 20)) ]; }
     await comes_down "$1"

@@ -1,26 +1,47 @@
 #!/bin/bash
-# One patient from the scanner to the archive, in the real program and by real input.
-#     road.sh WATCHED_VIEWER ANATOMY_FOLDER RT_SAMPLE      run it with with-display.sh
+# Two patients in one sitting, from the scanner to the archive, in the real program and by real input.
+#     road.sh WATCHED_VIEWER ANATOMY_FOLDER RT_SAMPLE DICOM_SAMPLE      run it with with-display.sh
+# With KEEP_PICTURES=FOLDER in the environment it leaves a picture of each station there; SIZE is the screen's.
 . "$(dirname "$0")/hand.sh"
-rt_sample=$(realpath "$3")
+rt_sample=$(realpath "$3") dicom_sample=$(realpath "$4")
 move_in "$(realpath "$1")" "$(realpath "$2")"
+IFS=x read -r screen_width screen_height <<<"${SIZE:-1280x1024}"
+
 expect() { "${@:2}" || fail "$1"; }   # expect WHAT COMMAND...
 has() { grep -qaE -- "$1" "${@:2}" 2>/dev/null; }
-
-pin() {   # pin PANEL: it stays out from now on
-    point 640 200
-    await comes_to_rest "$1.ToggleAutoHideBox"
-    click "$x" "$y"
-    await comes_to_rest "$1.$2"
-}
-is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*; }   # is_aligned X Y
+look() { [ -z "$KEEP_PICTURES" ] || { sleep 1; picture "$((++pictures + 10))-$1"; }; }
 row() { echo "InfoForm.*LabelText	$1"; }
-open_the_chest() {
+reports() { clipboard | grep -qxF "	$1"; }
+is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*CT*; }   # is_aligned X Y
+in_slice() {   # in_slice X Y...: the pixels of places that are given from the window's middle, in thousandths of its height
+    for ((; $#; )); do
+        echo $((screen_width / 2 + $1 * screen_height / 1000)) $((screen_height / 2 + $2 * screen_height / 1000))
+        shift 2
+    done
+}
+
+# --- The stations
+
+begin_the_day() {
+    start "$screen_width $screen_height 100 0"
     press Accept
+}
+open_the_chest_with_a_tumour() {
     press ButtonMale
     press ButtonChest
+    press "TumorSite_[0-9]+	Lung"
+    for question in LeftRight CellType TBox NBox; do
+        choose $question 1
+    done
+    look tumour
     press ButtonFinish
-    await shown InfoForm
+    await shown "InfoForm	.*Male .*Lung.*"
+}
+open_the_brain() {
+    press ButtonMale
+    press ButtonBrain
+    press BodyAreaSelectionForm.ButtonFinish
+    await shown "$(row Brain)"
 }
 view_the_study() {   # view_the_study TAB
     toolbar PACSPreviewButton
@@ -28,87 +49,225 @@ view_the_study() {   # view_the_study TAB
     press ButtonView
     await ready "PACSStudyForm_[0-9]+	.*Images: $(ls plan | wc -l)"
 }
+close_the_browser() {
+    for form in "PACSStudyForm_[0-9]+" "NiftiCollectionForm[0-9]+" PACSPreviewForm; do
+        not shown "$form" || press "$form.CloseBox"
+        await not shown "$form"
+    done
+}
 import_the_plan() {
     press ButtonImportAll
+    look import
     press "Load Images, Structures, and Doses"
     press "StructureSetting_Spinal cord.ToggleImport"   # body and target are ticked already
+    look structures
     press RTStructSelectionForm.ButtonAccept
+    await shown "$(row PTV)"
+    close_the_browser
 }
-close_the_browser() {
-    press "PACSStudyForm_[0-9]+.CloseBox"
-    press PACSPreviewForm.CloseBox
-    await not shown PACSPreviewForm
+set_the_window() {
+    toolbar VolumesButton
+    press "ImageName	Name: +Planning CT"   # the dose came last, and so is selected
+    look volumes
+    toolbar VolumesButton
+    toolbar VolumeRenderButton
+    await ready WindowForm.HistogramView
+    local black=$((x - width / 2 + width * 622 / 1000))
+    drag $black "$y" $((black - 2)) "$y" $((x - width / 10)) "$y"
+    look window
+    press WindowForm.CloseBox
+    await has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*
+}
+move_the_template() {   # move_the_template X Y: in millimetres
+    toolbar EnableAlignButton
+    press AlignModeButton
+    await comes_to_rest KeyAxialAlign
+    drag "$x" "$y" $((x + 2)) "$y" $((x + 3 * $1)) $((y + 3 * $2)) $((x + 6 * $1)) $((y + 6 * $2))
+    look quad-view
+}
+measure_the_ventricle() {   # sets volume
+    press "$(row "Left ventricle")" 3
+    press "Calculate Volume..."
+    await shown "MessageBox.*	.*[0-9][.][0-9].*"
+    volume=$text
+    press Button_OK
+    await not shown Button_OK
+}
+ventricle_has_changed() { measure_the_ventricle && [ "$volume" != "$1" ]; }
+deform_and_imprint() {
+    press OpacityForm.ButtonDeform
+    slide DisplacementForm.Amplitude 60
+    slide DisplacementForm.Infiltration 40
+    click $(in_slice 105 0)
+    await shown "SelectPositionLabel	[(].*"
+    look deform
+    press DisplacementForm.ButtonStamp
+    press DisplacementForm.CloseBox
+}
+circle_the_tumour() {
+    press OpacityForm.ButtonAOI
+    await comes_to_rest AreaOfInterestForm.CloseBox
+    drag $(in_slice 75 -40 78 -40 140 -40 140 35 75 35 75 -36)
+    await reports "The left lung"
+    look report
+    expect "the report names no right lung" not reports "The right lung"
+    press DiagnosticForm.CloseBox
+    press AreaOfInterestForm.CloseBox
+}
+lay_a_drill_path() {
+    press OpacityForm.ButtonDrill
+    await ready DrillForm.CloseBox
+    drag $((x - 100)) "$y" $((x - 102)) "$y" 340 40   # its start is in the middle of the scan
+    await comes_to_rest OriginButton
+    click "$x" "$y"
+    click $(in_slice -250 0)
+    await shown "OriginPositionLabel	[(].*"
+    press DestinationButton
+    click $(in_slice -150 0)
+    await shown "DrillForm	.*Length: (4|5)[0-9][.].*"
+    look drill
+    press DrillForm.DrillButton
+    await reports "The right lung"
+    press DiagnosticForm.CloseBox
+    press DrillForm.CloseBox
+}
+see_the_histograms() {
+    press "$(row PTV)" 3
+    press "Calculate DVH..."
+    await ready "LabelMeanDoseValue	(59|60)[.][0-9]+ Gy"
+    press "$(row "Left ventricle")" 3
+    press "Calculate DVH..."
+    await shown "VolumeStatisticsForm.*	.*Left ventricle.*"
+    look histograms
+    answer "$PWD/dose.json"
+    press VolumeStatisticsForm.ButtonSave
+    await has '"name": "PTV"' dose.json
+    expect "the file has the template's organ" has '"name": "Left ventricle"' dose.json
+    expect "the file tells the mean dose" has '"mean": "(59|60)[."]' dose.json
+    press VolumeStatisticsForm.CloseBox
+}
+export_the_heart() {
+    press "$(row Heart)" 3
+    press "Export RTSTRUCTs..."
+    look export
+    press RTExportConfigForm.SaveButton
+    await logged "RT Export Sucess"
+    press Button_OK
+    dcmdump Viewer/Tess/SaveFiles/RS.*.dcm >exported.txt
+    for line in 'SAMPLE-RT.*PatientID' 'Left ventricle.*ROIName' 'ContourData'; do
+        expect "the exported file has $line" has "$line" exported.txt
+    done
+}
+store_a_preset() {
+    toolbar TogglePresentation
+    pin PresentationForm ButtonCreate
+    click "$x" "$y"
+    await ready PresentationForm.ButtonDelete
+    look preset
+    pin PresentationForm
+}
+archive_the_study() {
+    view_the_study TogglePACS
+    press ButtonSaveStudy
+    look archive
+    press ButtonArchive
+    await logged "Study Archived"
+    press Button_OK
+    expect "the archive has every file" [ "$(find Archive -type f ! -name '*.xml' | wc -l)" = "$(ls plan | wc -l)" ]
+    close_the_browser
+}
+go_home() {
+    toolbar Home
+    press Button_YES
+    await ready ButtonMale
+}
+import_a_nifti_file() {
+    toolbar PACSPreviewButton
+    press ToggleNifti
+    answer "$PWD/nifti"
+    press NiftiSelectionForm.LoadPatients
+    press "NiftiSelectionForm.*ButtonView"
+    await ready "NiftiCollectionForm.*ButtonImportAll"
+    look nifti
+    click "$x" "$y"
+    await has '<Scans' "Alignments/Alignment.ch2.nii.gz.xml"
+    close_the_browser
+}
+import_the_diffusion_series() {
+    toolbar PACSPreviewButton
+    press ToggleDisc
+    answer "$PWD/diffusion"
+    press "ImportPatientSelectionForm.LoadPatients"
+    press "ImportPatientSelectionForm.*ButtonView"
+    press "PACSStudyForm.*ButtonImport"
+    await shown DTIImportForm
+    close_the_browser
+    await ready DTIImportForm.ButtonFinish
+    look diffusion
+    click "$x" "$y"
+    await has '<Scans' Alignments/*B0*
+}
+# Every text of every form, also of the hidden ones. The lists of studies and the presets outlast a patient.
+all_texts() { controls | cut -f 6,7 | grep -vE '^Doc[.](PACS|Nifti|PresentationForm)'; }
+expect_nothing_of_the_chest() {
+    local left
+    left=$({ all_texts; clipboard; } | grep -iE 'PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle|[0-9] Gy|Length:|[(][-0-9]+, ')
+    expect "of the first patient there is still: $left" [ -z "$left" ]
 }
 
-"$rt_sample" plan >/dev/null || fail "no sample plan"
-start "1280 1024 100 0"
-open_the_chest
+# --- The road
 
-# --- The study arrives, is archived and imported
+"$rt_sample" plan >/dev/null && "$dicom_sample" --diffusion diffusion >/dev/null || fail "no samples"
+mkdir nifti && cp /usr/share/mricron/templates/ch2.nii.gz nifti
+
+begin_the_day
 await storescu -aec TEST +sd 127.0.0.1 "$port" plan
+open_the_chest_with_a_tumour
 view_the_study TogglePACS
-press ButtonSaveStudy
-press ButtonArchive
-await logged "Study Archived"
-press Button_OK
-expect "the archive has every file" [ "$(find Archive -type f ! -name '*.xml' | wc -l)" = "$(ls plan | wc -l)" ]
 import_the_plan
-close_the_browser
-pin InfoForm ButtonClear
-await ready "$(row PTV)"
-
-# --- The template is aligned
-toolbar EnableAlignButton
-press AlignModeButton
-await comes_to_rest KeyAxialAlign
-drag 300 200 302 200 330 215 360 230
+set_the_window
+move_the_template 10 5
 await is_aligned 10 5
 press KeyAlignForm.ButtonClose
+pin InfoForm ButtonClear
+press "$(row Bones)"   # closed, so that the plan's rows are in sight
+press "$(row Heart)"
+measure_the_ventricle
+pin InfoForm
+pin OpacityForm ButtonAOI
+deform_and_imprint
+circle_the_tumour
+lay_a_drill_path
+pin OpacityForm
+pin InfoForm ButtonClear
+await ventricle_has_changed "$volume"
+see_the_histograms
+export_the_heart
+pin InfoForm
+store_a_preset
+archive_the_study
+go_home
 
-# --- The target's dose
-press "$(row PTV)" 3
-press "Calculate DVH..."
-await ready "LabelMeanDoseValue	(59|60)[.][0-9]+ Gy"
-answer "$PWD/dose.json"
-press VolumeStatisticsForm.ButtonSave
-await has '"name": "PTV"' dose.json
-expect "the file tells the mean dose" has '"mean": "(59|60)[."]' dose.json
-press VolumeStatisticsForm.CloseBox
-
-# --- The heart goes to the planning system
-press "$(row Heart)" 3
-press "Export RTSTRUCTs..."
-press RTExportConfigForm.SaveButton
-await logged "RT Export Sucess"
-press Button_OK
-dcmdump Viewer/Tess/SaveFiles/RS.*.dcm >exported.txt
-for line in 'SAMPLE-RT.*PatientID' 'Left ventricle.*ROIName' 'ContourData'; do
-    expect "the exported file has $line" has "$line" exported.txt
-done
-
-# --- A loop in the heart, and its report
+open_the_brain
+import_a_nifti_file
 pin OpacityForm ButtonAOI
 click "$x" "$y"
 await comes_to_rest AreaOfInterestForm.CloseBox
-drag 620 420 622 420 680 420 680 480 620 480 620 424
-reports() { clipboard | grep -qxF "	$1"; }
-await reports "The left ventricle"
-expect "the report names the heart" reports "The heart"
-expect "the report names no lung" not reports "The right lung"
+drag $(in_slice 20 -40 23 -40 80 -40 80 35 20 35 20 -36)
+await not reports "The right lung"
+look brain
+expect_nothing_of_the_chest
+import_the_diffusion_series
+look colours
 quit
 
-# --- The next day: archive and alignment are there
-start "1280 1024 100 0"
-open_the_chest
+begin_the_day
+open_the_chest_with_a_tumour
 view_the_study ToggleArchive
 import_the_plan
-close_the_browser
-await shown "$(row PTV)"
-toolbar EnableAlignButton
-press AlignModeButton
-await comes_to_rest KeyAxialAlign
-drag 300 200 302 200 330 200 360 200
+move_the_template 10 0
 await is_aligned 20 5
+expect "the window is the one of the day before" has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*
 press KeyAlignForm.ButtonClose
 quit
 echo "all well"
