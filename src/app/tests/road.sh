@@ -11,7 +11,8 @@ expect() { "${@:2}" || fail "$1"; }   # expect WHAT COMMAND...
 has() { grep -qaE -- "$1" "${@:2}" 2>/dev/null; }
 look() { [ -z "$KEEP_PICTURES" ] || { sleep 1; picture "$((++pictures + 10))-$1"; }; }
 row() { echo "InfoForm.*LabelText	$1"; }
-reports() { clipboard | grep -qxF "	$1"; }
+reports() { clipboard | grep -qx "	$1"; }
+has_volume() { find_control '.*' "ImageName	Name: .*$1.*"; }
 is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*CT*; }   # is_aligned X Y
 in_slice() {   # in_slice X Y...: the pixels of places that are given from the window's middle, in thousandths of its height
     for ((; $#; )); do
@@ -41,7 +42,7 @@ open_the_brain() {
     press ButtonMale
     press ButtonBrain
     press BodyAreaSelectionForm.ButtonFinish
-    await shown "$(row Brain)"
+    await shown "$(row Cerebellum)"
 }
 view_the_study() {   # view_the_study TAB
     toolbar PACSPreviewButton
@@ -49,11 +50,10 @@ view_the_study() {   # view_the_study TAB
     press ButtonView
     await ready "PACSStudyForm_[0-9]+	.*Images: $(ls plan | wc -l)"
 }
-close_the_browser() {
-    for form in "PACSStudyForm_[0-9]+" "NiftiCollectionForm[0-9]+" PACSPreviewForm; do
-        not shown "$form" || press "$form.CloseBox"
-        await not shown "$form"
-    done
+close_the_browser() {   # close_the_browser WINDOW: first the one that lies over it
+    press "$1.CloseBox"
+    press PACSPreviewForm.CloseBox
+    await not shown PACSPreviewForm
 }
 import_the_plan() {
     press ButtonImportAll
@@ -63,7 +63,7 @@ import_the_plan() {
     look structures
     press RTStructSelectionForm.ButtonAccept
     await shown "$(row PTV)"
-    close_the_browser
+    close_the_browser "PACSStudyForm_[0-9]+"
 }
 set_the_window() {
     toolbar VolumesButton
@@ -104,13 +104,13 @@ deform_and_imprint() {
     press DisplacementForm.ButtonStamp
     press DisplacementForm.CloseBox
 }
-circle_the_tumour() {
+circle_a_lesion() {   # circle_a_lesion NAME: on the patient's left, where it touches this structure
     press OpacityForm.ButtonAOI
     await comes_to_rest AreaOfInterestForm.CloseBox
     drag $(in_slice 75 -40 78 -40 140 -40 140 35 75 35 75 -36)
-    await reports "The left lung"
+    await reports "The left $1"
     look report
-    expect "the report names no right lung" not reports "The right lung"
+    expect "the report names nothing on the right" not reports "The right .*"
     press DiagnosticForm.CloseBox
     press AreaOfInterestForm.CloseBox
 }
@@ -174,7 +174,7 @@ archive_the_study() {
     await logged "Study Archived"
     press Button_OK
     expect "the archive has every file" [ "$(find Archive -type f ! -name '*.xml' | wc -l)" = "$(ls plan | wc -l)" ]
-    close_the_browser
+    close_the_browser "PACSStudyForm_[0-9]+"
 }
 go_home() {
     toolbar Home
@@ -190,8 +190,8 @@ import_a_nifti_file() {
     await ready "NiftiCollectionForm.*ButtonImportAll"
     look nifti
     click "$x" "$y"
-    await has '<Scans' "Alignments/Alignment.ch2.nii.gz.xml"
-    close_the_browser
+    await has_volume ch2
+    close_the_browser "NiftiCollectionForm[0-9]+"
 }
 import_the_diffusion_series() {
     toolbar PACSPreviewButton
@@ -200,18 +200,17 @@ import_the_diffusion_series() {
     press "ImportPatientSelectionForm.LoadPatients"
     press "ImportPatientSelectionForm.*ButtonView"
     press "PACSStudyForm.*ButtonImport"
-    await shown DTIImportForm
-    close_the_browser
+    press "Replace All Images"
     await ready DTIImportForm.ButtonFinish
     look diffusion
     click "$x" "$y"
-    await has '<Scans' Alignments/*B0*
+    await has_volume "RGB FA"
 }
 # Every text of every form, also of the hidden ones. The lists of studies and the presets outlast a patient.
 all_texts() { controls | cut -f 6,7 | grep -vE '^Doc[.](PACS|Nifti|PresentationForm)'; }
 expect_nothing_of_the_chest() {
     local left
-    left=$({ all_texts; clipboard; } | grep -iE 'PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle|[0-9] Gy|Length:|[(][-0-9]+, ')
+    left=$({ all_texts; clipboard; } | grep -iE 'PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle|[0-9] Gy|Length:|Label	[(][-0-9]+, ')
     expect "of the first patient there is still: $left" [ -z "$left" ]
 }
 
@@ -236,7 +235,7 @@ measure_the_ventricle
 pin InfoForm
 pin OpacityForm ButtonAOI
 deform_and_imprint
-circle_the_tumour
+circle_a_lesion lung
 lay_a_drill_path
 pin OpacityForm
 pin InfoForm ButtonClear
@@ -251,11 +250,8 @@ go_home
 open_the_brain
 import_a_nifti_file
 pin OpacityForm ButtonAOI
-click "$x" "$y"
-await comes_to_rest AreaOfInterestForm.CloseBox
-drag $(in_slice 20 -40 23 -40 80 -40 80 35 20 35 20 -36)
-await not reports "The right lung"
-look brain
+circle_a_lesion "superior temporal gyrus"
+pin OpacityForm
 expect_nothing_of_the_chest
 import_the_diffusion_series
 look colours
