@@ -294,6 +294,7 @@ void AddScene(FeatureTable& table)
     table.goingHome[HomeStep::CloseBodyArea] = [] {
         if (const auto scene = DataSynkInstance.Get())
             scene->ChangeBodyArea(-1);
+        PostBackgroundOpenGLTask("ReturnFreeMemory", ReturnFreeMemory);   // behind the tasks that still hold a scan
     };
     table.focusStructure = [](int uid) {
         if (const auto scene = DataSynkInstance.Get())
