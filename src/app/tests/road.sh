@@ -1,11 +1,10 @@
 #!/bin/bash
 # Two patients in one sitting, from the scanner to the archive, in the real program and by real input.
 #     road.sh WATCHED_VIEWER ANATOMY_FOLDER RT_SAMPLE DICOM_SAMPLE      run it with with-display.sh
-# With KEEP_PICTURES=FOLDER in the environment it leaves a picture of each station there; SIZE is the screen's.
+# With KEEP_PICTURES=FOLDER in the environment it leaves a picture of each station there.
 . "$(dirname "$0")/hand.sh"
 rt_sample=$(realpath "$3") dicom_sample=$(realpath "$4")
 move_in "$(realpath "$1")" "$(realpath "$2")"
-IFS=x read -r screen_width screen_height <<<"${SIZE:-1280x1024}"
 
 expect() { "${@:2}" || fail "$1"; }   # expect WHAT COMMAND...
 has() { grep -qaE -- "$1" "${@:2}" 2>/dev/null; }
@@ -14,17 +13,11 @@ row() { echo "InfoForm.*LabelText	$1"; }
 reports() { clipboard | grep -qx "	$1"; }
 has_volume() { find_control '.*' "ImageName	Name: .*$1.*"; }
 is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*CT*; }   # is_aligned X Y
-in_slice() {   # in_slice X Y...: the pixels of places that are given from the window's middle, in thousandths of its height
-    for ((; $#; )); do
-        echo $((screen_width / 2 + $1 * screen_height / 1000)) $((screen_height / 2 + $2 * screen_height / 1000))
-        shift 2
-    done
-}
 
 # --- The stations
 
 begin_the_day() {
-    start "$screen_width $screen_height 100 0"
+    start "1280 1024 100 0"
     press Accept
 }
 open_the_chest_with_a_tumour() {
@@ -98,7 +91,7 @@ deform_and_imprint() {
     press OpacityForm.ButtonDeform
     slide DisplacementForm.Amplitude 60
     slide DisplacementForm.Infiltration 40
-    click $(in_slice 105 0)
+    click 747 512   # the tumour
     await shown "SelectPositionLabel	[(].*"
     look deform
     press DisplacementForm.ButtonStamp
@@ -107,7 +100,7 @@ deform_and_imprint() {
 circle_a_lesion() {   # circle_a_lesion NAME: on the patient's left, where it touches this structure
     press OpacityForm.ButtonAOI
     await comes_to_rest AreaOfInterestForm.CloseBox
-    drag $(in_slice 75 -40 78 -40 140 -40 140 35 75 35 75 -36)
+    drag 716 472 719 472 783 472 783 547 716 547 716 476
     await reports "The left $1"
     look report
     expect "the report names nothing on the right" not reports "The right .*"
@@ -120,10 +113,10 @@ lay_a_drill_path() {
     drag $((x - 100)) "$y" $((x - 102)) "$y" 340 40   # its start is in the middle of the scan
     await comes_to_rest OriginButton
     click "$x" "$y"
-    click $(in_slice -250 0)
+    click 384 512
     await shown "OriginPositionLabel	[(].*"
     press DestinationButton
-    click $(in_slice -150 0)
+    click 487 512
     await shown "DrillForm	.*Length: (4|5)[0-9][.].*"
     look drill
     press DrillForm.DrillButton
@@ -209,8 +202,9 @@ import_the_diffusion_series() {
 # Every text of every form, also of the hidden ones. The lists of studies and the presets outlast a patient.
 all_texts() { controls | cut -f 6,7 | grep -vE '^Doc[.](PACS|Nifti|PresentationForm)'; }
 expect_nothing_of_the_chest() {
-    local left
-    left=$({ all_texts; clipboard; } | grep -iE 'PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle|[0-9] Gy|Length:|Label	[(][-0-9]+, ')
+    local names='PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle'
+    local figures='[0-9] Gy|Length:|(Origin|Destination|Select)PositionLabel	[(]' left
+    left=$({ all_texts; clipboard; } | grep -iE "$names|$figures")
     expect "of the first patient there is still: $left" [ -z "$left" ]
 }
 
