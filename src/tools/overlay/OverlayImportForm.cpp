@@ -12,6 +12,7 @@
 #include "gui/widgets/PictureControl.h"
 #include "gui/widgets/Slider.h"
 #include "gui/widgets/TextBox.h"
+#include "template/DataSynk.h"
 #include "tools/overlay/OverlayPlace.h"
 
 namespace osmara {
@@ -85,6 +86,7 @@ void OverlayImportForm::Connect()
         Listen(value->slider->valueChanged, onMainThread(&OverlayImportForm::OnSliderChanged));
         Listen(value->box->changed, onMainThread(&OverlayImportForm::OnTextChanged));
     }
+    Listen(BodyAreaClosed, [this] { ForgetPicture(); });   // it may be the patient's, and would lie under the next one's scan
 }
 
 void OverlayImportForm::OnUpdate()
@@ -120,6 +122,14 @@ void OverlayImportForm::FinishImportFile(const String& path, std::shared_ptr<GLT
         Log("Overlay picture could not be loaded: " + path);
     }
     OnToggleOverlay();
+}
+
+void OverlayImportForm::ForgetPicture()
+{
+    overlayToggle->Uncheck(false);
+    OnToggleOverlay();
+    picture = nullptr;
+    preview->SetDecodedPicture(nullptr);
 }
 
 void OverlayImportForm::ShowAllControls()

@@ -36,6 +36,7 @@ private:
 
     // Main thread
     void FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded);
+    void ForgetPicture();
     void ShowAllControls();
     void OnToggleOverlay();
     void OnSliderChanged();

@@ -2,6 +2,8 @@
 #include "findings/tests/SampleDiagnostics.h"
 #include "foundation/FileReplacement.h"
 #include "gui/ControlGroup.h"
+#include "gui/tests/FindControl.h"
+#include "gui/widgets/CheckBox.h"
 #include "net/ServerInterface.h"
 #include "template/TrackedInstruments.h"
 #include "template/tests/SceneTest.h"
@@ -9,6 +11,7 @@
 #include "tools/measuring/DrillForm.h"
 #include "tools/measuring/ProximityForm.h"
 #include "tools/measuring/ProximityLink.h"
+#include "tools/overlay/OverlayImportForm.h"
 #include "tools/overlay/OverlayPlace.h"
 #include "tools/presentation/PresentationForm.h"
 #include "tools/presentation/PresetList.h"
@@ -330,6 +333,19 @@ TEST(PresetList, HotkeysCountCreationsAndDeletingStepsBack)
     while (list.Current())
         list.RemoveCurrent();
     EXPECT_EQ(list.Add({}).hotkey, 112);
+}
+
+TEST_F(CaseTools, TheOverlayGoesWithThePatient)
+{
+    const String path = BaseDirectory + "\\pixel.tga";
+    ASSERT_TRUE(ReplaceFile(path, std::string("\0\0\2\0\0\0\0\0\0\0\0\0\1\0\1\0\x18\0\0\0\xFF", 21)));
+    const auto form = MakeForm<OverlayImportForm>();
+    form->OnFileSelected(path);
+    RunGuiTasks();
+    const auto toggles = FindControls<CheckBox>(form, "ButtonImport");
+    ASSERT_TRUE(toggles.size() == 1 && toggles[0]->GetState());
+    scene->ChangeBodyArea(-1);
+    EXPECT_FALSE(toggles[0]->GetState());
 }
 
 TEST(OverlayPlace, FollowsSlidersAndTexts)

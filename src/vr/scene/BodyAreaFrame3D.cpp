@@ -147,12 +147,13 @@ glm::dvec3 BodyAreaFrame3D::ToViewPosition(const BodyArea& area, const FrameBuff
 
 // --- Drawing
 
-// Without a body area the last picture stays.
+// Without a body area the panel is empty: its last picture is the former patient's.
 void BodyAreaFrame3D::OnFrame()
 {
-    if (const auto area = ShownArea())
+    const auto area = ShownArea();
+    if (area)
         DrawSlice(*area);
-    const auto target = FindFrameBufferObject(targetName).lock();
+    const auto target = area ? FindFrameBufferObject(targetName).lock() : nullptr;
     SetTexture(target ? target->ColorTexture(1) : 0);
 }
 

@@ -191,6 +191,20 @@ TEST_F(Anatomy, TheSlicePanelShowsAndFindsTheSameSide)
     EXPECT_NEAR(area->InverseTransformPoint(area->GetClickPosition()).z, 90 - 75, 0.2);
 }
 
+TEST_F(Anatomy, TheSlicePanelKeepsNoPictureOfTheFormerPatient)
+{
+    OpenWithBall();
+    DrawSettings()->Show3DView = false;
+    const auto panel = room->BodyAreaPanel;
+    PlaceFacingOrigin(panel, {-1.25, 0, -1});
+    Click(*panel, 0, -0.7);
+    area->SetClickPosition({area->TransformPoint(Ball), 1});
+    const glm::dvec3 spot = On(*panel, 0.42, 0.47);
+    ASSERT_TRUE(SeesBall(spot));
+    scene->ChangeBodyArea(-1);
+    EXPECT_FALSE(SeesBall(spot));
+}
+
 TEST_F(Anatomy, AHiddenStructureFoundOnTheSliceDoesNotCatchTheRay)
 {
     constexpr int outlineId = 43;
