@@ -12,6 +12,7 @@ look() { [ -z "$KEEP_PICTURES" ] || { sleep 1; picture "$((++pictures + 10))-$1"
 row() { echo "InfoForm.*LabelText	$1"; }
 reports() { clipboard | grep -qx "	$1"; }
 has_volume() { find_control '.*' "ImageName	Name: .*$1.*"; }
+has_the_window() { has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*; }
 is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*CT*; }   # is_aligned X Y
 
 # --- The stations
@@ -60,7 +61,8 @@ import_the_plan() {
 }
 set_the_window() {
     toolbar VolumesButton
-    press "ImageName	Name: +Planning CT"   # the dose came last, and so is selected
+    await comes_to_rest "ImageName	Name: +Planning CT"
+    click "$x" "$y"   # the dose came last, and so is selected
     look volumes
     toolbar VolumesButton
     toolbar VolumeRenderButton
@@ -69,7 +71,7 @@ set_the_window() {
     drag $black "$y" $((black - 2)) "$y" $((x - width / 10)) "$y"
     look window
     press WindowForm.CloseBox
-    await has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*
+    await has_the_window
 }
 move_the_template() {   # move_the_template X Y: in millimetres
     toolbar EnableAlignButton
@@ -257,7 +259,7 @@ view_the_study ToggleArchive
 import_the_plan
 move_the_template 10 0
 await is_aligned 20 5
-expect "the window is the one of the day before" has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*
+expect "the window is the one of the day before" has_the_window
 press KeyAlignForm.ButtonClose
 quit
 echo "all well"
