@@ -117,16 +117,20 @@ static bool RenderHeadsetFrame()
 
 void RunMainLoopPass()
 {
-    constexpr int64_t framePeriod = 1000 / 60;
+    // After a second without a picture the loop looks around less often. Mouse and keys wake it at once.
+    constexpr int64_t framePeriod = 1000 / 60, restingPeriod = 1000 / 15, restsAfter = 1000;
     static bool wasPaced = false;
+    static int64_t lastPicture = 0;
     const int64_t start = Milliseconds();
     HandleMessages();
     const bool isPaced = RenderHeadsetFrame();
     if (isPaced != std::exchange(wasPaced, isPaced))
         MainWindow::SwapWithMonitor(!isPaced);
-    RunFrame();
+    if (RunFrame() || VRConnection.Get())
+        lastPicture = start;
+    const int64_t period = start - lastPicture > restsAfter ? restingPeriod : framePeriod;
     if (!isPaced)   // where swapping waits for the screen, nothing is left to wait for
-        MainWindow::Wait(static_cast<int>(start + framePeriod - Milliseconds()));
+        MainWindow::Wait(static_cast<int>(start + period - Milliseconds()));
 }
 
 static void RunMainLoop()

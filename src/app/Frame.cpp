@@ -161,16 +161,18 @@ static bool IsPictureOld(const GLDocument& document)
     return true;
 }
 
-void RunFrame()
+bool RunFrame()
 {
     UpdateFrameTime();
     const std::shared_ptr<GLDocument> document = Document.Get();
     if (!document)
-        return;
-    if (IsPictureOld(*document))
+        return false;
+    const bool isOld = IsPictureOld(*document);
+    if (isOld)
         RenderFrame();
     else
         document->Update();
+    return isOld;
 }
 
 }

@@ -11,7 +11,7 @@ void RenderDocument(GLDocument& document);   // updates and draws it; in stereo 
 void RenderFrame();
 
 // A pass of the main loop: a new picture when the old one is no longer true (gui/FrameRequest.h), otherwise the document
-// only updates itself.
-void RunFrame();
+// only updates itself. Tells whether there was a picture.
+bool RunFrame();
 
 }

@@ -4,13 +4,14 @@
 
 #include <glm/geometric.hpp>
 
+#include <algorithm>
 #include <thread>
 
 namespace osmara {
 
 namespace {
 
-constexpr std::chrono::milliseconds PollInterval(10);
+constexpr std::chrono::milliseconds PollInterval(10), IntervalWithoutPads(100);
 constexpr double Full = 32767, LeftDeadZone = 7849 / Full, RightDeadZone = 8689 / Full;
 constexpr int HeldTrigger = 30;   // of 255
 
@@ -49,8 +50,10 @@ bool Controller::Stop(int milliseconds)
 void Controller::Poll()
 {
     while (!stopping) {
-        Report(pads->Read());
-        std::this_thread::sleep_for(PollInterval);
+        const GamePads::States states = pads->Read();
+        Report(states);
+        const bool hasPad = std::ranges::any_of(states, &std::optional<PadState>::has_value);
+        std::this_thread::sleep_for(hasPad ? PollInterval : IntervalWithoutPads);
     }
 }
 

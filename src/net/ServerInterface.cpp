@@ -3,6 +3,7 @@
 #include "foundation/ConfinedFile.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
+#include "foundation/Thread.h"
 #include "gui/tasks/Workers.h"
 #include "knowledge/Page.h"
 
@@ -40,7 +41,7 @@ bool ServerInterface::Connect(bool wait)
         *result = std::filesystem::is_directory(path, error);
     };
     if (!wait) {
-        RunDetachedTask("ServerInterface::Connect", look);
+        StartThread(look);   // no task: that would be logged and cost a frame, four times a minute
         return false;
     }
     look();
