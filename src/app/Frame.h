@@ -10,8 +10,8 @@ void RenderDocument(GLDocument& document);   // updates and draws it; in stereo 
 // was asked for. Nothing happens before there is a document.
 void RenderFrame();
 
-// A pass of the main loop: a new picture when the old one is no longer true (gui/FrameRequest.h), otherwise the document
-// only updates itself. Tells whether there was a picture.
+// A pass of the main loop: a new picture when the old one is no longer true (gui/FrameRequest.h), otherwise the
+// document only updates itself. Tells whether there was a picture.
 bool RunFrame();
 
 }

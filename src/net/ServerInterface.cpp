@@ -70,18 +70,21 @@ static bool Copy(bool wait, const char* taskName, const String& from, const Stri
 
 bool ServerInterface::GetFile(bool wait, const String& path)
 {
-    return IsConnected() && Copy(wait, "ServerInterface::GetFile", folder + SaveFilesUploadPath(path, "", "SaveFiles"), path);
+    return IsConnected() &&
+           Copy(wait, "ServerInterface::GetFile", folder + SaveFilesUploadPath(path, "", "SaveFiles"), path);
 }
 
 bool ServerInterface::SaveFiles(bool wait, const String& path)
 {
-    return IsConnected() && Copy(wait, "ServerInterface::SaveFiles", path, folder + SaveFilesUploadPath(path, "", "SaveFiles"));
+    return IsConnected() &&
+           Copy(wait, "ServerInterface::SaveFiles", path, folder + SaveFilesUploadPath(path, "", "SaveFiles"));
 }
 
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
     const auto fetch = [folder = folder, id, deliver = std::move(deliver)] {
-        const auto text = folder.empty() ? std::nullopt : ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
+        const auto text =
+            folder.empty() ? std::nullopt : ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
         deliver(id, text.value_or(""));
         return text.has_value();
     };

@@ -55,8 +55,13 @@ void DataSynk::Connect()
             EndBendingByRemovedVolume(*area);
     });
 
-    const struct { int key; void (BodyArea::*step)(); } keys[] = {{Key::PageUp, &BodyArea::SliceUp}, {Key::Up, &BodyArea::SliceUp},
-                                                                 {Key::PageDown, &BodyArea::SliceDown}, {Key::Down, &BodyArea::SliceDown}};
+    const struct {
+        int key;
+        void (BodyArea::*step)();
+    } keys[] = {{Key::PageUp, &BodyArea::SliceUp},
+                {Key::Up, &BodyArea::SliceUp},
+                {Key::PageDown, &BodyArea::SliceDown},
+                {Key::Down, &BodyArea::SliceDown}};
     for (const auto& [key, step] : keys)
         HotkeyManager::Get()->Register(key, false, false, false, [step = step](HotkeyInfo&, unsigned) {
             const auto scene = DataSynkInstance.Get();
@@ -191,7 +196,8 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
 
     // Last, since the window waits for the picture, and both would take the processors from one another.
     if (!Settings::NoBodyArea)
-        PostBackgroundOpenGLTask("DataSynk::LoadBodyArea", [opened = std::weak_ptr(area), number] { LoadStructures(opened, number); });
+        PostBackgroundOpenGLTask("DataSynk::LoadBodyArea",
+                                 [opened = std::weak_ptr(area), number] { LoadStructures(opened, number); });
     else if (const auto document = Document.Get())
         document->FocusSelectedStructure();
 }

@@ -55,8 +55,9 @@ OverlayImportForm::Value::Value(const String& word, int (*filter)(int))
 std::shared_ptr<Control> OverlayImportForm::Value::MakeRow() const
 {
     const int width = std::max(50, GuiMetrics().GetTextWidth("Scale:") + 10);
-    return Row({MakeControl<Label>("Label" + word, 0, 0, width, word + ":", Label::Right), FixedSize(box),
-                   FixedSize(slider)}, NullSpacer());
+    return Row(
+        {MakeControl<Label>("Label" + word, 0, 0, width, word + ":", Label::Right), FixedSize(box), FixedSize(slider)},
+        NullSpacer());
 }
 
 OverlayImportForm::OverlayImportForm(String name, int top, int left, int width, int height)
@@ -78,7 +79,9 @@ void OverlayImportForm::Connect()
     dialog->SetUp("Open Overlay Import Image...", {{"All Files (*.*)", "*.*"}}, BaseDirectory);
     dialog->SetCallback(BindWeak(this, &OverlayImportForm::OnFileSelected));
     const auto onMainThread = [this](void (OverlayImportForm::*handler)()) {
-        return [this, handler](auto...) { RunOnGuiThread("OverlayImportForm::Change", std::bind(handler, SharedFromThisAs<OverlayImportForm>())); };
+        return [this, handler](auto...) {
+            RunOnGuiThread("OverlayImportForm::Change", std::bind(handler, SharedFromThisAs<OverlayImportForm>()));
+        };
     };
     Listen(openButton->clicked, [this](auto) { dialog->Start(); });
     Listen(overlayToggle->changed, onMainThread(&OverlayImportForm::OnToggleOverlay));
@@ -86,7 +89,8 @@ void OverlayImportForm::Connect()
         Listen(value->slider->valueChanged, onMainThread(&OverlayImportForm::OnSliderChanged));
         Listen(value->box->changed, onMainThread(&OverlayImportForm::OnTextChanged));
     }
-    Listen(BodyAreaClosed, [this] { ForgetPicture(); });   // it may be the patient's, and would lie under the next one's scan
+    // It may be the patient's, and would lie under the next one's scan.
+    Listen(BodyAreaClosed, [this] { ForgetPicture(); });
 }
 
 void OverlayImportForm::OnUpdate()
@@ -102,8 +106,8 @@ void OverlayImportForm::OnFileSelected(const String& path)
         return;
     const auto decoded = std::make_shared<GLTexture>();
     decoded->LoadFile(path);
-    PostToGuiThread("OverlayImportForm::FinishImportFile",
-                    [self = SharedFromThisAs<OverlayImportForm>(), path, decoded] { self->FinishImportFile(path, decoded); });
+    PostToGuiThread("OverlayImportForm::FinishImportFile", [self = SharedFromThisAs<OverlayImportForm>(), path,
+                                                            decoded] { self->FinishImportFile(path, decoded); });
 }
 
 void OverlayImportForm::FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded)
@@ -137,9 +141,8 @@ void OverlayImportForm::ShowAllControls()
     if (!HasChild(preview)) {
         RemoveChild(openButton);
         rows->EmptyChildList();
-        rows->AddChild(Column({Centred(Row({openButton, overlayToggle})),
-                                    leftValue.MakeRow(), topValue.MakeRow(),
-                                    scaleValue.MakeRow(), FixedSize(preview)}));
+        rows->AddChild(Column({Centred(Row({openButton, overlayToggle})), leftValue.MakeRow(), topValue.MakeRow(),
+                               scaleValue.MakeRow(), FixedSize(preview)}));
         rows->AttachTo(shared_from_this());
     }
     Relayout();
@@ -156,15 +159,16 @@ void OverlayImportForm::OnToggleOverlay()
 void OverlayImportForm::OnSliderChanged()
 {
     const OverlayPlace place = OverlayPlace::FromSliders(
-        PictureSize(), WindowSize(), {leftValue.slider->GetPosition(), topValue.slider->GetPosition()}, scaleValue.slider->GetPosition());
+        PictureSize(), WindowSize(), {leftValue.slider->GetPosition(), topValue.slider->GetPosition()},
+        scaleValue.slider->GetPosition());
     Place(place);
     ShowInBoxes(place);
 }
 
 void OverlayImportForm::OnTextChanged()
 {
-    const OverlayPlace place =
-        OverlayPlace::FromTexts(PictureSize(), WindowSize(), leftValue.box->GetText(), topValue.box->GetText(), scaleValue.box->GetText());
+    const OverlayPlace place = OverlayPlace::FromTexts(PictureSize(), WindowSize(), leftValue.box->GetText(),
+                                                       topValue.box->GetText(), scaleValue.box->GetText());
     Place(place);
     ShowOnSliders(place);
 }

@@ -107,8 +107,10 @@ TEST_F(CaseTools, AReportDoesNotOutliveItsChannel)
         Frame();
         EXPECT_FALSE(report->IsHidden());
     };
-    const std::function<void()> changes[] = {[&] { drill->SetDestination(InView({100, 60, 90})); }, [&] { drill->SetRadius(9); },
-                                             [&] { drill->OnReset(); }};
+    const std::function<void()> changes[] = {[&] {
+                                                 drill->SetDestination(InView({100, 60, 90}));
+                                             },
+                                             [&] { drill->SetRadius(9); }, [&] { drill->OnReset(); }};
     for (const auto& change : changes) {
         makeReport();
         change();
@@ -121,7 +123,9 @@ TEST_F(CaseTools, AReportDoesNotOutliveItsChannel)
 
 TEST_F(CaseTools, TheSmallestStructureAroundAPointNamesIt)
 {
-    WriteBundle(OtherArea, {{1, MakeBall({100, 100, 90}, 60)}, {2, MakeBall({100, 100, 90}, 10)}, {3, MakeBall({100, 112, 90}, 1)}});
+    WriteBundle(
+        OtherArea,
+        {{1, MakeBall({100, 100, 90}, 60)}, {2, MakeBall({100, 100, 90}, 10)}, {3, MakeBall({100, 112, 90}, 1)}});
     area = Open(OtherArea);
     for (const int id : {1, 2, 3}) {
         Show(id, Color::Red);
@@ -144,9 +148,10 @@ TEST_F(CaseTools, PointsMayComeFromAnotherThreadWhileAreasChange)
             drill->SetOrigin(point);
             drill->SetDestination({0, 0, 0, 1});
             proximity->SetLocation(point);
-            scene->UpdateTrackedObjects({{glm::translate(glm::dmat4(1), glm::dvec3(point)), glm::dmat4(1), 1, TrackedDeviceState::Active,
-                                          TrackedDeviceState::PointButton | TrackedDeviceState::GrabButton}},
-                                        glm::dmat4(1));
+            scene->UpdateTrackedObjects(
+                {{glm::translate(glm::dmat4(1), glm::dvec3(point)), glm::dmat4(1), 1, TrackedDeviceState::Active,
+                  TrackedDeviceState::PointButton | TrackedDeviceState::GrabButton}},
+                glm::dmat4(1));
         }
     });
     for (int round = 0; round < 3; ++round) {
@@ -292,7 +297,8 @@ TEST_F(CaseTools, InstrumentsPointAndGrab)
 {
     CameraMap.FindOrMake("MainView")->Reset();
     const auto device = [](uint64_t buttons, const glm::dvec3& before, const glm::dvec3& now) {
-        return TrackedDeviceState{glm::translate(glm::dmat4(1), now), glm::translate(glm::dmat4(1), before), 1, 1, buttons};
+        return TrackedDeviceState{glm::translate(glm::dmat4(1), now), glm::translate(glm::dmat4(1), before), 1, 1,
+                                  buttons};
     };
     const auto track = [&](const std::vector<TrackedDeviceState>& devices) {
         scene->UpdateTrackedObjects(devices, glm::dmat4(1));
@@ -314,7 +320,8 @@ TEST_F(CaseTools, InstrumentsPointAndGrab)
         EXPECT_EQ(track({still, other}).secondViewScale, 1);
     EXPECT_NEAR(track({still, device(grab, {50, 0, 0}, {100, 0, 0})}).secondViewScale, 2, 1e-9);
     const glm::dvec3 turned = 200.0 * glm::dvec3(std::cos(glm::radians(10.0)), std::sin(glm::radians(10.0)), 0);
-    EXPECT_NEAR(track({still, device(grab, {200, 0, 0}, turned)}).secondViewRotate[0].y, std::sin(glm::radians(20.0)), 1e-3);
+    EXPECT_NEAR(track({still, device(grab, {200, 0, 0}, turned)}).secondViewRotate[0].y, std::sin(glm::radians(20.0)),
+                1e-3);
 }
 
 TEST(PresetList, HotkeysCountCreationsAndDeletingStepsBack)
@@ -351,12 +358,19 @@ TEST_F(CaseTools, TheOverlayGoesWithThePatient)
 TEST(OverlayPlace, FollowsSlidersAndTexts)
 {
     const glm::ivec2 picture(400, 300), window(1600, 900);
-    const struct { OverlayPlace place; glm::ivec4 rectangle; float leftSlider; const char* scale; } cases[] = {
-        {OverlayPlace::Centred(picture, window), {600, 300, 400, 300}, 0.5f, "1.0"},
-        {OverlayPlace::FromSliders(picture, window, {0, 1}, 0), {-390, 890, 200, 150}, 0, "0.50"},
-        {OverlayPlace::FromSliders(picture, window, {1, 0.5f}, 1), {1590, 300, 600, 450}, 1, "1.50"},
-        {OverlayPlace::FromTexts(picture, window, "-50", "", "2.5"), {-50, 0, 1000, 750}, 0, "2.5"},
-        {OverlayPlace::FromTexts(window, window, "0", "99999999999", "99999999"), {0, INT_MAX, INT_MAX, INT_MAX}, 0.5f, "99999999"}};
+    const struct {
+        OverlayPlace place;
+        glm::ivec4 rectangle;
+        float leftSlider;
+        const char* scale;
+    } cases[] = {{OverlayPlace::Centred(picture, window), {600, 300, 400, 300}, 0.5f, "1.0"},
+                 {OverlayPlace::FromSliders(picture, window, {0, 1}, 0), {-390, 890, 200, 150}, 0, "0.50"},
+                 {OverlayPlace::FromSliders(picture, window, {1, 0.5f}, 1), {1590, 300, 600, 450}, 1, "1.50"},
+                 {OverlayPlace::FromTexts(picture, window, "-50", "", "2.5"), {-50, 0, 1000, 750}, 0, "2.5"},
+                 {OverlayPlace::FromTexts(window, window, "0", "99999999999", "99999999"),
+                  {0, INT_MAX, INT_MAX, INT_MAX},
+                  0.5f,
+                  "99999999"}};
     for (const auto& c : cases) {
         EXPECT_EQ(glm::ivec4(c.place.corner, c.place.size), c.rectangle) << c.scale;
         EXPECT_EQ(c.place.sliders.x, c.leftSlider) << c.scale;

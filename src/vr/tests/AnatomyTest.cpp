@@ -52,7 +52,8 @@ protected:
     {
         constexpr int steps = 10;
         for (int step = 0; step <= steps; ++step) {
-            const double angle = glm::radians(degrees) * step / steps, half = glm::mix(0.2, apart, double(step) / steps) / 2;
+            const double angle = glm::radians(degrees) * step / steps,
+                         half = glm::mix(0.2, apart, double(step) / steps) / 2;
             const glm::dvec3 way(half * std::cos(angle), 0, -half * std::sin(angle));
             devices[LeftHandDevice] = Hand(LeftHandDevice, {.position = hand - way, .valid = true}, Trigger);
             devices[RightHandDevice] = Hand(RightHandDevice, {.position = hand + way, .valid = true}, Trigger);
@@ -70,7 +71,10 @@ protected:
         DrawFrame();
     }
 
-    glm::dvec3 InRoom(const glm::dvec3& inTemplate) const { return VolumeFrame3D::FromTemplateSpace(*area, inTemplate); }
+    glm::dvec3 InRoom(const glm::dvec3& inTemplate) const
+    {
+        return VolumeFrame3D::FromTemplateSpace(*area, inTemplate);
+    }
 
     // What an eye at the origin sees in that direction.
     Color Seen(const glm::dvec3& place)
@@ -79,7 +83,8 @@ protected:
         frame.head = Aiming({0, 0, 0}, place);
         eyes.Render(frame);
         Color pixel;
-        glGetTextureSubImage(eyes.Target(0).Texture(), 0, EyeSize / 2, EyeSize / 2, 0, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, 4, &pixel);
+        glGetTextureSubImage(eyes.Target(0).Texture(), 0, EyeSize / 2, EyeSize / 2, 0, 1, 1, 1, GL_RGBA,
+                             GL_UNSIGNED_BYTE, 4, &pixel);
         return pixel;
     }
     bool SeesBall(const glm::dvec3& place)
@@ -103,10 +108,14 @@ TEST_F(Anatomy, TheRayFindsWhatTheEyesSee)
     EXPECT_TRUE(IsNear(InRoom(Extent / 2.0), glm::dvec3(0, 0, -glm::length(Extent) / 250), 1e-4));
     const std::pair<const char*, std::function<void()>> changes[] = {
         {"as opened", [] {}},
-        {"turned", [&] { Turn({0, 0, 1}, 45); }},
+        {"turned",
+         [&] {
+             Turn({0, 0, 1}, 45);
+         }},
         {"grabbed", [&] { Grab(0.18, 20); }},
         {"swaying", [] { CameraMap.Find("MainView")->Change([](CameraPose& pose) { pose.YawOffset = 30; }); }},
-        {"on a tracker", [&] {
+        {"on a tracker",
+         [&] {
              TrackerTrackingEnabled = true;
              devices[FirstTrackerDevice] = {DeviceClass::Tracker, {}, Aiming({-0.1, 0, -0.8}, {1, 1, -2}), {}};
              Seen({0, 0, -1});   // in life size from here on
@@ -159,7 +168,8 @@ TEST_F(Anatomy, TheEyesLeaveTheMouseItsView)
     DrawSettings()->Render3DView = true;
     DrawFrame();
     const CameraView desktop = CameraMap.Find("MainView")->View();
-    const glm::dvec3 pixel = glm::project(area->TransformPoint(Ball), desktop.ModelView, desktop.Projection, desktop.Viewport);
+    const glm::dvec3 pixel =
+        glm::project(area->TransformPoint(Ball), desktop.ModelView, desktop.Projection, desktop.Viewport);
     Seen({1, 0, -1});
     EXPECT_TRUE(area->PickAtScreenPoint({pixel.x, Height - pixel.y}).element);
 }
@@ -169,8 +179,11 @@ TEST_F(Anatomy, TheSlicePanelShowsAndFindsTheSameSide)
     OpenWithBall();
     DrawSettings()->Show3DView = false;
     const auto panel = room->BodyAreaPanel;
-    const struct { const char* name; double button; glm::dvec2 ballMm; } planes[] = {
-        {"coronal", -0.5, {70, 10}}, {"sagittal", -0.25, {-70, 10}}, {"axial", 0, {70, 70}}};
+    const struct {
+        const char* name;
+        double button;
+        glm::dvec2 ballMm;
+    } planes[] = {{"coronal", -0.5, {70, 10}}, {"sagittal", -0.25, {-70, 10}}, {"axial", 0, {70, 70}}};
     for (const glm::vec3 place : {glm::vec3(-1.25, 0, -1), glm::vec3(-0.3, 0, 1.5)})
         for (const auto& plane : planes) {
             SCOPED_TRACE(plane.name);
@@ -289,7 +302,8 @@ TEST_F(Anatomy, TheClipPanelWorksTheDesktopsForm)
     WindowingFormInstance.Set(form);
     OpenWithBall();
     const Control3D& panel = *room->ClipPanel;
-    const std::pair<double, const char*> clicks[] = {{0, "Left"}, {0, "Right"}, {0.25, "Anterior"}, {-0.5, "None"}, {0.5, "Superior"}};
+    const std::pair<double, const char*> clicks[] = {
+        {0, "Left"}, {0, "Right"}, {0.25, "Anterior"}, {-0.5, "None"}, {0.5, "Superior"}};
     for (const auto& [x, direction] : clicks) {
         Click(panel, x, 0.075);
         EXPECT_EQ(form->clipDirection->GetSelectedText(), direction);
