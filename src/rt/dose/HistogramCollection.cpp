@@ -135,6 +135,7 @@ void HistogramCollection::Draw()
     FillRect(Color::White);
     if (!GuiFont || PlotWidth() <= 0 || PlotHeight() <= 0)
         return;
+    DrawBorder(Color::Blue);   // below the curves: that of a well covered target runs along it
     {
         const PushedMatrix matrix;
         glTranslated(leftMargin, topMargin, 0);
@@ -150,7 +151,6 @@ void HistogramCollection::Draw()
     }
     GuiFont->DrawTextCentered(Color::Black, width / 2, topMargin / 2,
                               kind == Differential ? "Differential Histogram" : "Cumulative Histogram");
-    DrawBorder(Color::Blue);
 }
 
 void HistogramCollection::DrawBorder(const Color&)
