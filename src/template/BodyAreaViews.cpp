@@ -199,6 +199,8 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const glm::dvec2 offset(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY);
     const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
     const Color colour(255, 255, 255, 128);
+    const auto toolbar = Settings::FullScreen ? nullptr : FindForm(ToolForm::Search);   // there it does not slide away
+    const glm::dvec2 covered(0, toolbar ? toolbar->height * GetGuiScaleX() : 0);
     const auto write = [&](const glm::dvec2& wanted, const String& text) {
         constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
         const double line = font->GetLineHeight(),
@@ -206,7 +208,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
         const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), line) / 2.0 + tabs;
         const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
-                                 glm::clamp(wanted, reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
+                                 glm::clamp(wanted, covered + reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
         glLoadMatrixd(
             glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them
