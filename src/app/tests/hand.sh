@@ -39,7 +39,8 @@ start() {   # start CONFIG OPTION...
     rm -rf Viewer/Logs
     ./osmara "${@:2}" >/dev/null & viewer=$!
     await logged "Framebuffer Complete"
-    window=$(xdotool search --onlyvisible --name '^Osmara Viewer$' | tail -1)
+    has_window() { window=$(xdotool search --onlyvisible --name '^Osmara Viewer$' | tail -1) && [ -n "$window" ]; }
+    await has_window
     xdotool windowfocus "$window"
 }
 quit() {

@@ -6,6 +6,8 @@
 rt_sample=$(realpath "$3") dicom_sample=$(realpath "$4")
 move_in "$(realpath "$1")" "$(realpath "$2")"
 
+export LC_ALL=C
+
 expect() { "${@:2}" || fail "$1"; }   # expect WHAT COMMAND...
 has() { grep -qaE -- "$1" "${@:2}" 2>/dev/null; }
 look() { [ -z "$KEEP_PICTURES" ] || { sleep 1; picture "$((++pictures + 10))-$1"; }; }
@@ -137,8 +139,7 @@ see_the_histograms() {
     answer "$PWD/dose.json"
     press VolumeStatisticsForm.ButtonSave
     await has '"name": "PTV"' dose.json
-    expect "the file has the template's organ" has '"name": "Left ventricle"' dose.json
-    expect "the file tells the mean dose" has '"mean": "(59|60)[."]' dose.json
+    expect "the file tells each one's mean dose" grep -qzP '(?s)"PTV".*?"mean": "(59|60)[."].*"Left ventricle".*?"mean": "1[3-5][."]' dose.json
     press VolumeStatisticsForm.CloseBox
 }
 export_the_heart() {
@@ -149,9 +150,13 @@ export_the_heart() {
     await logged "RT Export Sucess"
     press Button_OK
     dcmdump Viewer/Tess/SaveFiles/RS.*.dcm >exported.txt
-    for line in 'SAMPLE-RT.*PatientID' 'Left ventricle.*ROIName' 'ContourData'; do
+    for line in 'SAMPLE-RT.*PatientID' 'Left ventricle.*ROIName'; do
         expect "the exported file has $line" has "$line" exported.txt
     done
+    # The template's heart begins 64 mm to the right of the middle and 83 mm before it, and was moved by 10 and 5.
+    local points=$(dcmdump +L +P ContourData Viewer/Tess/SaveFiles/RS.*.dcm | grep -oP '(?<=\[).*(?=\])' | tr '\\' '\n' | paste - - -)
+    least() { printf %.0f "$(cut -f "$1" <<<"$points" | sort -g | head -1)"; }
+    expect "the contours begin at $(least 1), $(least 2)" [ "$(least 1) $(least 2)" = "-54 -78" ]
 }
 store_a_preset() {
     toolbar TogglePresentation
@@ -206,7 +211,9 @@ all_texts() { controls | cut -f 6,7 | grep -vE '^Doc[.](PACS|Nifti|PresentationF
 expect_nothing_of_the_chest() {
     local names='PTV|SAMPLE-RT|Sample.Chest|Planning CT|lung|heart|left ventricle'
     local figures='[0-9] Gy|Length:|(Origin|Destination|Select)PositionLabel	[(]' left
-    left=$({ all_texts; clipboard; } | grep -iE "$names|$figures")
+    { all_texts; clipboard; } >texts
+    expect "the forms' texts were read" has Cerebellum texts
+    left=$(grep -iE "$names|$figures" texts)
     expect "of the first patient there is still: $left" [ -z "$left" ]
 }
 
