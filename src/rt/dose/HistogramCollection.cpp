@@ -65,7 +65,10 @@ std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
 
 }
 
-HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newName), 0, 0, 0, 0) {}
+HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newName), 0, 0, 0, 0)
+{
+    drawBorder = false;   // Draw does it, below the curves: that of a well covered target runs along it
+}
 
 void HistogramCollection::SetHistograms(const Histograms& histograms)
 {
@@ -135,7 +138,7 @@ void HistogramCollection::Draw()
     FillRect(Color::White);
     if (!GuiFont || PlotWidth() <= 0 || PlotHeight() <= 0)
         return;
-    DrawBorder(Color::Blue);   // below the curves: that of a well covered target runs along it
+    DrawBorder(Color::Blue);
     {
         const PushedMatrix matrix;
         glTranslated(leftMargin, topMargin, 0);
