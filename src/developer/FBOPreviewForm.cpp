@@ -6,7 +6,6 @@
 #include "gui/Drawing.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/DropDownBox.h"
@@ -25,7 +24,6 @@ void FBOPreview::Draw()
     DrawBorder(DefaultBorderColor);
     if (!target || layer >= target->Count())
         return;
-    RequestFrame();   // others may draw into it at any time
     GLAttribScope clip;
     BeginScissor(clip, shared_from_this());
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);

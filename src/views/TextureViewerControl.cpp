@@ -7,7 +7,6 @@
 #include "gl/shaders/glShader.h"
 #include "gl/view/ViewSettings.h"
 #include "gui/WindowGeometry.h"
-#include "gui/tasks/FrameRequest.h"
 #include "template/DataSynk.h"
 
 #include <GL/glew.h>
@@ -70,7 +69,6 @@ static void UseDepthProgram()
 void TextureViewerControl::Draw()
 {
     Inspect();
-    RequestFrame();   // others may draw into the texture at any time
     const bool canDraw = info.target == GL_TEXTURE_1D || info.target == GL_TEXTURE_2D || info.target == GL_TEXTURE_3D ||
                          info.target == GL_TEXTURE_RECTANGLE;
     if (!canDraw || !(info.isColor || info.isDepth) || info.width == 0 || info.height == 0)
