@@ -21,7 +21,10 @@ uint64_t AvailableMemory()
 
 void ReturnFreeMemory()
 {
+    // A sanitizer has a heap of its own. The library's is then never set up, and two threads here would both do it.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     malloc_trim(0);
+#endif
 }
 
 std::shared_ptr<void> AllocatePages(size_t bytes)
