@@ -37,7 +37,9 @@ void RegisterEncoders()
 {
     [[maybe_unused]] static const bool once = [] {
         DJEncoderRegistration::registerCodecs();
-        DJLSEncoderRegistration::registerCodecs();
+        // The toolkit's "cooked" way writes past a buffer when an image is so small that packing makes it grow.
+        constexpr bool prefersCooked = false;
+        DJLSEncoderRegistration::registerCodecs(0, 0, 0, 0, prefersCooked);
         DcmRLEEncoderRegistration::registerCodecs();
         return true;
     }();
