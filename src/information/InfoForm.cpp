@@ -90,6 +90,13 @@ void InfoForm::FitIntoWindow()
         SetBounds(top, left, width, GuiHeight() - std::max<int>(top, 125));
 }
 
+void InfoForm::Update()
+{
+    if (hidden)
+        list->Update();   // or its rows would keep the contours of a patient who has gone
+    MinimalForm::Update();
+}
+
 void InfoForm::OnUpdate()
 {
     SetText(title.empty() ? "Info" : "Info - " + title);

@@ -27,6 +27,7 @@ public:
     bool AppendInfo(const String& path) { return LoadInfo(path, Way::Append); }
     bool ReplaceInfo(const String& path) { return LoadInfo(path, Way::Replace); }
 
+    void Update() override;
     void OnUpdate() override;
 
     const std::shared_ptr<HierarchyControl> list;

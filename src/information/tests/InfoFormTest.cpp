@@ -112,6 +112,17 @@ TEST_F(InfoFormTest, GroupsComeAndGoWhileTheirRowsMayStillBeHeld)
     row->OnMouseMove(event);
 }
 
+TEST_F(InfoFormTest, AHiddenPanelLetsGoOfAGroupThatHasGone)
+{
+    auto group = MakeElementGroup("Plan", true);
+    const std::weak_ptr<Element> contour = group->FindByName("Body", true);
+    form->Update();
+    form->Hide();
+    group.reset();
+    form->Update();
+    EXPECT_TRUE(contour.expired());
+}
+
 TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
 {
     const auto show = [](int id, bool left, bool right) {
