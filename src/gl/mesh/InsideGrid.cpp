@@ -21,8 +21,15 @@ InsideGrid::InsideGrid(const float* points, size_t pointCount, const TriangleLis
         minimumV = std::min(minimumV, corner.v);
         maximumV = std::max(maximumV, corner.v);
     }
-    cellsPerU = maximumU > minimumU ? side / (maximumU - minimumU) : 0;
-    cellsPerV = maximumV > minimumV ? side / (maximumV - minimumV) : 0;
+    // The lids of slabs reach right across the grid. In fine cells a body's outline would fill gigabytes, and each cell
+    // would still hold nearly as many triangles as a coarse one.
+    const size_t mostEntries = 32 * triangles.Count() + 1'000'000;
+    for (;; side /= 2) {
+        cellsPerU = maximumU > minimumU ? side / (maximumU - minimumU) : 0;
+        cellsPerV = maximumV > minimumV ? side / (maximumV - minimumV) : 0;
+        if (CountEntries() <= mostEntries)
+            break;
+    }
 
     // Count the triangles of each cell, turn the counts into where each cell ends, then fill backwards.
     firstInCell.resize(size_t(side) * side + 1);
@@ -92,14 +99,29 @@ int InsideGrid::CellOf(double value, double minimum, double cellsPerUnit) const
     return static_cast<int>(std::clamp((value - minimum) * cellsPerUnit, 0.0, side - 1.0));
 }
 
+InsideGrid::Cells InsideGrid::CellsOf(const int* triangle) const
+{
+    const Projected a = Corner(triangle[0]), b = Corner(triangle[1]), c = Corner(triangle[2]);
+    return {Column(std::min({a.u, b.u, c.u})), Column(std::max({a.u, b.u, c.u})), Row(std::min({a.v, b.v, c.v})),
+            Row(std::max({a.v, b.v, c.v}))};
+}
+
+size_t InsideGrid::CountEntries() const
+{
+    size_t entries = 0;
+    for (size_t i = 0; i < triangles.Count(); ++i) {
+        const Cells cells = CellsOf(triangles[i]);
+        entries += (cells.lastColumn - cells.firstColumn + 1) * (cells.lastRow - cells.firstRow + 1);
+    }
+    return entries;
+}
+
 template <class Action>
 void InsideGrid::ForEachCell(const int* triangle, Action action) const
 {
-    const Projected a = Corner(triangle[0]), b = Corner(triangle[1]), c = Corner(triangle[2]);
-    const int firstColumn = Column(std::min({a.u, b.u, c.u})), lastColumn = Column(std::max({a.u, b.u, c.u}));
-    const int firstRow = Row(std::min({a.v, b.v, c.v})), lastRow = Row(std::max({a.v, b.v, c.v}));
-    for (int row = firstRow; row <= lastRow; ++row)
-        for (int column = firstColumn; column <= lastColumn; ++column)
+    const Cells cells = CellsOf(triangle);
+    for (int row = cells.firstRow; row <= cells.lastRow; ++row)
+        for (int column = cells.firstColumn; column <= cells.lastColumn; ++column)
             action(size_t(row) * side + column);
 }
 

@@ -32,6 +32,11 @@ private:
     int Column(double u) const { return CellOf(u, minimumU, cellsPerU); }
     int Row(double v) const { return CellOf(v, minimumV, cellsPerV); }
     int CellOf(double value, double minimum, double cellsPerUnit) const;
+    struct Cells {
+        int firstColumn, lastColumn, firstRow, lastRow;
+    };
+    Cells CellsOf(const int* triangle) const;
+    size_t CountEntries() const;   // of all triangles in all their cells
     template <class Action>
     void ForEachCell(const int* triangle, Action action) const;
 
