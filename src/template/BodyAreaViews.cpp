@@ -181,6 +181,28 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     GuiFont->DrawText(Color::Yellow, x, y, caption);
 }
 
+// `reach` is half the size of what is to stand at that pixel.
+static bool IsUnderPanel(const glm::dvec2& pixel, const glm::dvec2& reach)
+{
+    const glm::dvec2 scale(GetGuiScaleX(), GetGuiScaleY()), from = (pixel - reach) / scale,
+                                                            to = (pixel + reach) / scale;
+    for (const ToolForm tool : {ToolForm::Info, ToolForm::Key, ToolForm::Opacity})
+        if (const auto panel = FindForm(tool); panel && !panel->IsHidden() && to.x > panel->left &&
+                                               from.x < panel->Right() && to.y > panel->top && from.y < panel->Bottom())
+            return true;
+    return false;
+}
+
+// Only towards the picture's middle, and never past it: a letter must stay on its side of the body.
+static glm::dvec2 StepOutFromUnderPanels(const glm::dvec2& pixel, const glm::dvec2& reach, const glm::dvec2& middle)
+{
+    const double way = glm::distance(pixel, middle);
+    for (double gone = 0; gone < way - glm::length(reach); gone += 4)
+        if (const glm::dvec2 place = glm::mix(pixel, middle, gone / way); !IsUnderPanel(place, reach))
+            return place;
+    return pixel;
+}
+
 // Letters and numbers are placed with the picture and grow with it for a while, but always stand upright and in sight.
 void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 {
@@ -207,8 +229,11 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
                      scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
         const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
         const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), line) / 2.0 + tabs;
+        const auto inTile = [&](const glm::dvec2& place) {
+            return glm::clamp(place, covered + reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
+        };
         const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
-                                 glm::clamp(wanted, covered + reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
+                                 StepOutFromUnderPanels(inTile(wanted), reach, inTile(offset + glm::dvec2(half)));
         glLoadMatrixd(
             glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them
