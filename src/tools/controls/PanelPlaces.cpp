@@ -10,12 +10,15 @@ namespace osmara {
 
 void ShareWindowWithPanels(Control& controls)
 {
-    constexpr int keyWidth = 640;   // where there is room
+    constexpr int keyWidth = 640, leastKeyWidth = 420;
+    const auto info = FindForm(ToolForm::Info);
+    const int atEdge = GuiWidth() - controls.width, besideInfo = atEdge - (info ? int(info->width) : 0);
+    const int greatestLeft = besideInfo >= leastKeyWidth ? besideInfo : atEdge;
     if (const auto key = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Key)); key && !key->IsFloating()) {
-        controls.SetLeft(std::max(std::min(std::max<int>(controls.left, keyWidth), GuiWidth() - controls.width), 0));
+        controls.SetLeft(std::max(std::min(std::max<int>(controls.left, keyWidth), greatestLeft), 0));
         key->SetBounds(key->top, 0, std::min<int>(controls.left, keyWidth), key->height);
     }
-    if (const auto info = FindForm(ToolForm::Info)) {
+    if (info) {
         const int left = GuiWidth() - info->width, bottom = controls.Right() > left ? int(controls.top) : GuiHeight();
         info->SetBounds(info->top, left, info->width, bottom - info->top);
     }

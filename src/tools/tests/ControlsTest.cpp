@@ -88,7 +88,8 @@ TEST_F(Controls, ShareAFramedWindowWithKeyAndInfo)
         EXPECT_LE(key->Right(), int(controls->left)) << size.x;
         EXPECT_LE(controls->Right(), size.x);
         EXPECT_EQ(info->Right(), size.x);
-        EXPECT_EQ(info->Bottom(), size.x == 2560 ? size.y : int(controls->top));
+        EXPECT_TRUE(controls->Right() <= info->left || info->Bottom() <= controls->top) << size.x;
+        EXPECT_EQ(info->Bottom(), size.x >= 1920 ? size.y : int(controls->top));
     }
     Settings::FullScreen = true;
 }
