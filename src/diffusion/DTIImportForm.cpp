@@ -113,6 +113,7 @@ void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalcu
     anisotropyView->Clear();
     previewView->Clear();
     seriesView->thresholdLevel = FirstThresholdLevel;
+    finishButton->disabled = true;
     calculator.Set(newCalculator);
 }
 
@@ -122,6 +123,7 @@ void DTIImportForm::OnUpdate()
     if (!working)
         return;
     const DTICalculator::Results results = working->GetResults();
+    finishButton->disabled = !results.pictures.colours && OpenSceneVolumes();   // without a scene it tells what to do
     if (!results.failure.empty()) {
         OnCancel();
         ShowMessageBox("Import Error", results.failure);

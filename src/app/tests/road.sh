@@ -203,8 +203,8 @@ import_the_diffusion_series() {
     press "Replace All Images"
     await ready DTIImportForm.ButtonFinish
     look diffusion
-    finishes() { ready DTIImportForm.ButtonFinish && click "$x" "$y"; has_volume "RGB FA"; }   # once there are colours
-    await finishes
+    click "$x" "$y"
+    await has_volume "RGB FA"
 }
 # Every text of every form, also of the hidden ones. The lists of studies and the presets outlast a patient.
 all_texts() { controls | cut -f 6,7 | grep -vE '^Doc[.](PACS|Nifti|PresentationForm)'; }
