@@ -32,12 +32,13 @@ namespace osmara {
 
 // --- The buttons
 
+// With more room around the texts the row would not fit one eye's half of 1920 pixels.
 template <class T>
 static std::shared_ptr<T> MakePictureButton(const char* name, const char* text, int picture, int pressedPicture,
                                             const char* tooltip)
 {
     const int line = GuiMetrics().GetLineHeight();
-    const int width = std::max(4 * line, GuiMetrics().GetTextWidth(text) + line);
+    const int width = std::max(4 * line, GuiMetrics().GetTextWidth(text) + line / 2);
     const auto button = MakeControl<T>(name, 0, 0, width, 3 * line, picture, pressedPicture, text);
     button->SetTooltip(tooltip);
     return button;

@@ -76,7 +76,7 @@ void GLDocument::DrawCaption()
         toldCount = ScreenshotCount;
         toldAt = Milliseconds();
     }
-    String caption = "Osmara Viewer. Not for diagnosis or treatment.";
+    String caption = "Not for diagnosis or treatment";   // at 1280 pixels it must end before the tab "Controls"
     int alpha = 128;
     const double seconds = static_cast<double>(Milliseconds() - toldAt) / 1000;
     if (toldCount > 0 && seconds <= 1) {
