@@ -39,6 +39,7 @@ VolumeRegistrationForm::VolumeRegistrationForm(String name, int top, int left, i
 void VolumeRegistrationForm::Connect()
 {
     Form::Connect();
+    SetText("Volume Registration");
     const auto pan = MakePanButton();
     const auto zoomIn = MakeZoomInButton(), zoomOut = MakeZoomOutButton();
     bindings.Bind(pan, &CurrentDrawSettings::PanViews);

@@ -67,6 +67,7 @@ ColorForm::ColorForm(String name, int top, int left, int width, int height)
 void ColorForm::Connect()
 {
     Form::Connect();
+    SetText("Color Selection");
     Listen(wheel->ColorChanged, [this](auto, const Color& color) { SetNewColor(color); });
     Listen(brightness->valueChanged, [this](auto, float value) { wheel->SetBrightness(value); });
     Listen(saveButton->clicked, [this](auto) { OnSave(); });

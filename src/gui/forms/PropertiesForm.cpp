@@ -58,6 +58,7 @@ PropertiesForm::PropertiesForm(String name, int top, int left)
 void PropertiesForm::Connect()
 {
     Form::Connect();
+    SetText("Properties");
     const auto scroll = MakeControl<ScrollingControl>("GridScroll", 0, 0, width, height);
     scroll->SetContent(grid);
     const auto layout = MakeControl<VerticalLayout>();

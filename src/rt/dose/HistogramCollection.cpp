@@ -152,7 +152,7 @@ void HistogramCollection::Draw()
             DrawReadout();
         }
     }
-    GuiFont->DrawTextCentered(Color::Black, width / 2, topMargin / 2,
+    GuiFont->DrawTextCentered(Color::Black, width / 2, (topMargin - GuiFont->GetLineHeight()) / 2,
                               kind == Differential ? "Differential Histogram" : "Cumulative Histogram");
 }
 

@@ -50,6 +50,7 @@ VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLe
 void VolumeStatisticsForm::Connect()
 {
     Form::Connect();
+    SetText("Dose-Volume Histograms");
     saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::ExportHistograms));
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());

@@ -68,6 +68,7 @@ RTStructSelectionForm::RTStructSelectionForm(String newName, int newTop, int new
 void RTStructSelectionForm::Connect()
 {
     Form::Connect();
+    SetText("RT Structure Selection");
     const auto instruction = MakeControl<Label>("LabelInstruction", 0, 0, 0,
                                                 "Please select the RT structures you wish to load with this case.  "
                                                 "Each structure with a check next to it will be "
