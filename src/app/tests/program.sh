@@ -121,8 +121,8 @@ for place in "900 400 0 5" "862 400 100 255" "835 400 0 60" "793 400 90 255" "59
     check "brain at $x, $y: $value" [ "$value" -ge "$least" -a "$value" -le "$most" ]
 done
 xdotool mousemove --window "$window" 40 5
-check "the toolbar comes down" waits_for is_bright 953 46
-click 953 46
+check "the toolbar comes down" waits_for is_bright 905 46
+click 905 46
 check "the toolbar's question" waits_for logged "Are you sure you want to quit?"
 sleep 0.3
 click 761 478
