@@ -27,6 +27,13 @@ void ReturnFreeMemory()
 #endif
 }
 
+void KeepSomeFreeMemory()
+{
+    // The heap keeps twice the largest block that it has seen freed. mallopt would stop it from adapting further.
+    void* volatile block = malloc(4 << 20);
+    free(block);
+}
+
 std::shared_ptr<void> AllocatePages(size_t bytes)
 {
     void* const pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
