@@ -16,11 +16,12 @@ namespace {
 
 std::string Nested(int levels)
 {
-    std::string bytes;
-    for (int i = 0; i < levels; ++i)
-        bytes = "\x88\0\0\x02SQ\0\0\xFF\xFF\xFF\xFF\xFE\xFF\0\xE0\xFF\xFF\xFF\xFF"s + bytes +
-                "\xFE\xFF\x0D\xE0\0\0\0\0\xFE\xFF\xDD\xE0\0\0\0\0"s;
-    return bytes;
+    std::string openings, ends;
+    for (int i = 0; i < levels; ++i) {
+        openings += "\x88\0\0\x02SQ\0\0\xFF\xFF\xFF\xFF\xFE\xFF\0\xE0\xFF\xFF\xFF\xFF"s;
+        ends += "\xFE\xFF\x0D\xE0\0\0\0\0\xFE\xFF\xDD\xE0\0\0\0\0"s;
+    }
+    return openings + ends;
 }
 
 std::shared_ptr<DcmDataset> LoadWith(const std::string& moreBytes)
