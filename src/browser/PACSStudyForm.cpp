@@ -3,6 +3,7 @@
 #include "browser/ArchiveStudyForm.h"
 #include "browser/SeriesCaption.h"
 #include "browser/StudyList.h"
+#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
@@ -25,14 +26,7 @@ void PACSStudyForm::Connect()
     SetText("Import");
     // After the form's own slot, which hides it. The row that owns this window puts it back with the next "View".
     Listen(closeBox->clicked, [this](auto) {
-        PostToGuiThread("PACSStudyForm::ViewPatient", [self = std::weak_ptr(SharedFromThisAs<PACSStudyForm>())] {
-            const auto form = self.lock();
-            if (!form)
-                return;
-            form->ViewPatient(nullptr);
-            if (const auto root = RootControl.Get())
-                root->RemoveChild(form);
-        });
+        PostToGuiThread("PACSStudyForm::ViewPatient", BindWeak(this, &PACSStudyForm::LeaveTheScreen));
     });
     const auto layout = MakeControl<HorizontalLayout>();
     layout->AddContent(MakeControl<StretchFullLayout>(studies));
@@ -42,6 +36,13 @@ void PACSStudyForm::Connect()
         MakeForm(ArchiveStudyFormInstance, "ArchiveStudyForm", 0, 0, 512, 50);
     if (const auto root = RootControl.Get(); root && !root->HasChild(ArchiveStudyFormInstance.Get()))
         root->AddChild(ArchiveStudyFormInstance.Get());
+}
+
+void PACSStudyForm::LeaveTheScreen()
+{
+    ViewPatient(nullptr);
+    if (const auto root = RootControl.Get())
+        root->RemoveChild(shared_from_this());
 }
 
 void PACSStudyForm::ViewPatient(const std::shared_ptr<ImportDicomPatient>& patient)

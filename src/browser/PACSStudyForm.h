@@ -19,6 +19,8 @@ public:
     void OnUpdate() override;
 
 private:
+    void LeaveTheScreen();
+
     const std::shared_ptr<VisibleStudiesForm> studies;
 };
 

@@ -10,8 +10,8 @@
 
 namespace osmara {
 
-// Looks at up to four game controllers every 10 ms, on a thread of its own, which also sends the signals. They do not
-// tell which controller it was.
+// Looks at up to four game controllers every 10 ms (less often while there is none), on a thread of its own, which also
+// sends the signals. They do not tell which controller it was.
 class Controller {
 public:
     enum ControllerButton : uint32_t {

@@ -1,5 +1,6 @@
 #include "nifti/NiftiCollectionForm.h"
 
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
@@ -79,19 +80,18 @@ void NiftiCollectionForm::Connect()
     SetText("Import");
     // The row that owns this window puts it back with the next "View".
     Listen(closeBox->clicked, [this](auto) {
-        PostToGuiThread("NiftiCollectionForm::ViewCollection",
-                        [weak = std::weak_ptr(SharedFromThisAs<NiftiCollectionForm>())] {
-                            const auto self = weak.lock();
-                            if (!self)
-                                return;
-                            self->SetCollection(nullptr);
-                            if (const auto root = RootControl.Get())
-                                root->RemoveChild(self);
-                        });
+        PostToGuiThread("NiftiCollectionForm::ViewCollection", BindWeak(this, &NiftiCollectionForm::LeaveTheScreen));
     });
     const auto layout = MakeControl<HorizontalLayout>();
     layout->AddContent(MakeControl<StretchFullLayout>(panel));
     SetContent(layout);
+}
+
+void NiftiCollectionForm::LeaveTheScreen()
+{
+    SetCollection(nullptr);
+    if (const auto root = RootControl.Get())
+        root->RemoveChild(shared_from_this());
 }
 
 void NiftiCollectionForm::SetCollection(const std::shared_ptr<NiftiCollection>& collection)

@@ -27,6 +27,8 @@ public:
     void SetCollection(const std::shared_ptr<NiftiCollection>& collection);
 
 private:
+    void LeaveTheScreen();
+
     const std::shared_ptr<NiftiVisibleCollectionsForm> panel;
 };
 
