@@ -11,7 +11,7 @@ namespace osmara {
 class ImportDicomSeries;
 class SeriesVolume;
 struct LoadReport;
-struct VolumeOrigin;
+struct ScanMark;
 
 // Makes scene volumes of the series that the user asked for with one click. Made on the main thread, like its ticket;
 // a copy then works on the OpenGL worker:
@@ -47,7 +47,7 @@ private:
 };
 
 // From the images themselves, since a series of the archive does not know its UID.
-std::shared_ptr<const VolumeOrigin> MakeVolumeOrigin(const LoadReport& report);
+std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report);
 
 // The window with which the scan was looked at, in the values of its volume. Without one everything is seen.
 void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume);

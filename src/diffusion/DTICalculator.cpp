@@ -119,7 +119,7 @@ void DTICalculator::DoSetSeries(const ImportDicomSeries& series)
     if (!found.tensors)
         throw DiffusionFailure(found.failure);
     const Results first{
-        {nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeVolumeOrigin(found.b0Slices), {}};
+        {nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeScanMark(found.b0Slices), {}};
     {
         MutexLock guard(lock);
         tensorImage = found.tensors;

@@ -13,7 +13,7 @@ namespace osmara {
 
 class BrainMask;
 class ImportDicomSeries;
-struct VolumeOrigin;
+struct ScanMark;
 
 // Works on one diffusion series in the background, behind progress windows: first the tensors, then the brain's mask
 // and the colours, and those two again for every new threshold. Made with std::make_shared, and for any thread. Its
@@ -33,7 +33,7 @@ public:
     struct Results {
         TensorPictures pictures;   // before the first mask only b0, which is then whole
         ValueRange b0Range;        // of the whole one
-        std::shared_ptr<const VolumeOrigin> origin;
+        std::shared_ptr<ScanMark> mark;
         String failure;   // why no more will come
     };
     Results GetResults() const;

@@ -46,7 +46,7 @@ void ShowInSameSlice(View& view, const Image& image, const Range&... range)
 void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket)
 {
     const auto add = [&](const std::shared_ptr<SeriesVolume>& volume) {
-        volume->scanOrigin = results.origin;
+        volume->mark = results.mark;
         if (volume->Upload())
             AddSceneVolume(volume, ticket);
         else

@@ -23,6 +23,7 @@ namespace osmara {
 class Element;
 class FrameBufferObject;
 struct DiagEntry;
+struct ScanMark;
 
 // One finding of a tool: a structure that it touches.
 struct OverlapInfo {
@@ -54,6 +55,7 @@ public:
     int32_t category = -1;
     String name, alternativeName;
     std::vector<String> aliases;
+    std::shared_ptr<const ScanMark> scan;   // of a plan's structure; null for the template's, and for tools
     bool searchable = true;
     uint32_t recordValue = 0;   // kept as it was delivered
 

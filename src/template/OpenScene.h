@@ -13,6 +13,14 @@ inline std::shared_ptr<VolumeTexture> SceneScans()
     return scene ? scene->GetVolumeTexture() : nullptr;
 }
 
+// Whether what was made from a scan still has one; what no scan has is always there. Ask it when the result of some work
+// arrives, when a question is answered, and at TexturesModifiedSignal.
+inline bool IsInScene(const std::shared_ptr<const ScanMark>& mark)
+{
+    const auto scans = SceneScans();
+    return !mark || (scans && scans->Holds(*mark));
+}
+
 inline std::shared_ptr<BasicVolumeTexture> SelectedScan()
 {
     const auto scans = SceneScans();

@@ -25,7 +25,8 @@
 
 namespace osmara {
 
-BasicVolumeTexture::BasicVolumeTexture(const String& newName) : toolGroup(MakeElementGroup(newName, !newName.empty()))
+BasicVolumeTexture::BasicVolumeTexture(const String& newName)
+    : mark(std::make_shared<ScanMark>()), toolGroup(MakeElementGroup(newName, !newName.empty()))
 {
     name = newName;
     spacingMm = glm::dvec3(0);
@@ -89,6 +90,14 @@ String BasicVolumeTexture::GetDataHash()
         hash = sha.HexDigest();
     }
     return hash;
+}
+
+void BasicVolumeTexture::SettleMark()
+{
+    if (!mark->hash.empty())
+        return;
+    mark->name = name;
+    mark->hash = GetDataHash();
 }
 
 bool BasicVolumeTexture::SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume)
@@ -181,7 +190,8 @@ void BasicVolumeTexture::ResetTransform()
 
 void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other)
 {
-    scanOrigin = other->scanOrigin;
+    mark = other->mark;
+    isDerived = true;
     placement.Set(other->placement.Get());
     carriedVectors = other->carriedVectors;
     SetImageMatrix(other->GetImageMatrix());

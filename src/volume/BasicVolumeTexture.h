@@ -4,6 +4,7 @@
 #include "foundation/Relaxed.h"
 #include "gl/textures/GLTexture.h"
 #include "gl/textures/TransferFunction.h"
+#include "structures/ScanMark.h"
 #include "volume/SetFile.h"
 #include "volume/VolumePlacement.h"
 
@@ -28,7 +29,6 @@ class ElementGroup;
 class FrameBufferObject;
 class VolumeOctree;
 class VolumeTexture;
-struct VolumeOrigin;
 
 // Which program draws a volume as slices.
 enum VolumeKind { ScanVolume = 0, ObjectVolume = 1, ColourVolume = 2, DoseVolume = 3, DeformationVolume = 4 };
@@ -56,8 +56,10 @@ public:
     float ToNormalizedValue(float raw) const;
     String GetDataHash();   // of the voxels as they were at the first call, or when the file was written
 
-    // Set by the loader too. Null unless the volume, or the one that it was computed from, came from DICOM images.
-    std::shared_ptr<const VolumeOrigin> scanOrigin;
+    // The scan that it is, or that it was made from; never null. Its loader fills it in, or sets another.
+    std::shared_ptr<ScanMark> mark;
+    Relaxed<bool> isDerived{false};   // computed from the scan, and not the scan itself
+    void SettleMark();                // by name and voxels, unless the loader has told them; when it joins a set
 
     static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);
     static bool LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);   // does not upload
@@ -92,7 +94,8 @@ public:
     glm::dvec4 GetHalfExtent() const;
     vtkBoundingBox GetWorldBounds() const;
     void ResetTransform();
-    void CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other);   // its place, not its values or colours
+    // Becomes one that was made from the other: takes its mark and place, not its values or colours.
+    void CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other);
 
     // The set that it belongs to.
     std::shared_ptr<VolumeTexture> GetParent() const { return parent.Get().lock(); }

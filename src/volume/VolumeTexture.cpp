@@ -59,6 +59,7 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
     // The slow part first, while nobody waits for the list.
     const bool isNew = IndexOf(volume) < 0, hasContext = IsContextCurrent();
     if (isNew) {
+        volume->SettleMark();
         const bool wasUploaded = volume->IsUploaded();
         volume->Prepare();
         if (!hasContext)
@@ -186,6 +187,19 @@ std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindTexture(const String& nam
     const auto found =
         std::find_if(volumes.begin(), volumes.end(), [&](const auto& volume) { return volume->name == name; });
     return found == volumes.end() ? nullptr : *found;
+}
+
+bool VolumeTexture::Holds(const ScanMark& mark) const
+{
+    return std::ranges::any_of(GetTextures(), [&](const auto& volume) { return volume->mark->IsOfSameScan(mark); });
+}
+
+std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindScan(const ScanMark& mark) const
+{
+    Volumes found = GetTextures();
+    std::erase_if(found, [&](const auto& volume) { return volume->mark.get() != &mark.GetScan(); });
+    const auto itself = std::ranges::find_if(found, [](const auto& volume) { return !volume->isDerived; });
+    return itself != found.end() ? *itself : found.empty() ? nullptr : found[0];
 }
 
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetTextureByKind(int kind) const

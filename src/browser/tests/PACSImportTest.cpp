@@ -9,7 +9,7 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/widgets/Button.h"
 #include "template/tests/SceneTest.h"
-#include "volume/VolumeOrigin.h"
+#include "structures/ScanMark.h"
 
 #include <functional>
 
@@ -161,8 +161,8 @@ TEST_F(PACSImportTest, ImportAllTakesTheSeriesInOrderUpToOneThatFails)
 
     const auto second = scene->GetVolumeTexture()->GetTexture(1);
     EXPECT_NEAR(second->GetLower(), 0.35, 0.001);
-    EXPECT_EQ(second->scanOrigin->patientId, "P1");
-    EXPECT_EQ(second->scanOrigin->slices.at(0).sopInstanceUid, "1.1.1");
+    EXPECT_EQ(second->mark->patientId, "P1");
+    EXPECT_EQ(second->mark->slices.at(0).sopInstanceUid, "1.1.1");
 }
 
 TEST_F(PACSImportTest, AnUnevenSeriesDoesNotPassForACleanOne)

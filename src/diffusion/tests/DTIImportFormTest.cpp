@@ -10,7 +10,7 @@
 #include "template/tests/SceneTest.h"
 #include "testing/WaitUntil.h"
 #include "views/VolumeSliceView.h"
-#include "volume/VolumeOrigin.h"
+#include "structures/ScanMark.h"
 
 namespace osmara {
 namespace {
@@ -103,7 +103,7 @@ TEST_F(DTIImportFormTest, ThresholdClearsTheAirAndFinishFillsTheScene)
     EXPECT_EQ(volumes[0]->name, "B0");
     EXPECT_EQ(volumes[1]->name, "RGB FA");
     EXPECT_EQ(volumes[0]->GetModelMatrix(), volumes[1]->GetModelMatrix());
-    EXPECT_EQ(volumes[0]->scanOrigin->patientId, "SAMPLE-DTI");
+    EXPECT_EQ(volumes[0]->mark->patientId, "SAMPLE-DTI");
     EXPECT_EQ(volumes[0]->voxels[0], 0);
     const float* const yellow = &volumes[1]->voxels[4 * ((10 * 48 + 26) * 40 + 28)];   // at (34, 10, 0) mm
     const float expected[] = {0.565f, 0.565f, 0, 0.799f};

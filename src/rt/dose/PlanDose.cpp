@@ -7,6 +7,7 @@ namespace osmara {
 void PlanDose::AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     reference = scan;
+    mark->plannedOn = scan->mark;
     countingGrid = {scan->dimensions, scan->spacingMm};
     doseFromCounting = GetScannerMatrix() * glm::inverse(scan->GetScannerMatrix());
 

@@ -255,7 +255,7 @@ void RTExportConfigForm::OnButtonSave()
 
 void RTExportConfigForm::ConfirmPatient(const Export& content, const String& path)
 {
-    const VolumeOrigin& scan = content->origin;
+    const ScanMark& scan = content->origin;
     const StructureSetExport::Study& study = content->study;
     if (scan.studyUid == study.uid && scan.patientId == study.patientId && scan.patientName == study.patientName)
         return ConfirmOverwriting(content, path);

@@ -22,14 +22,14 @@ VolumeTexture::Volumes PatientVolumes(const BodyArea& area)
 {
     const auto set = area.sceneVolume.Get();
     auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
-    std::erase_if(volumes, [](const auto& volume) { return !volume->scanOrigin; });
+    std::erase_if(volumes, [](const auto& volume) { return !volume->mark->IsFromScanner(); });
     return volumes;
 }
 
 // Or made of one, such as by a filter.
 bool IsDose(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
-    const auto& slices = volume->scanOrigin->slices;
+    const auto& slices = volume->mark->slices;
     return volume->shaderKind == DoseVolume || (!slices.empty() && slices[0].sopClassUid == UID_RTDoseStorage);
 }
 
@@ -37,8 +37,7 @@ std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String&
 {
     auto scans = PatientVolumes(area);
     std::erase_if(scans, IsDose);
-    const auto own =
-        std::ranges::find_if(scans, [&](const auto& scan) { return scan->scanOrigin->studyUid == studyUid; });
+    const auto own = std::ranges::find_if(scans, [&](const auto& scan) { return scan->mark->studyUid == studyUid; });
     return own != scans.end() ? *own : scans.empty() ? nullptr : scans[0];
 }
 
@@ -66,7 +65,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     if (!scan)
         return std::nullopt;
     StructureSetExport content{
-        {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->scanOrigin, texts, seriesUid};
+        {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->mark, texts, seriesUid};
     for (const auto& structure : structures)
         content.structures.push_back(
             {structure->id, structure->GetName(), structure->colour, PlaceInVolume(area, *structure, *scan)});
@@ -76,8 +75,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
 bool IsInScene(const BodyArea& area, const ImportDicomStudy& study)
 {
     const String uid = FindTag(study, DCM_StudyInstanceUID);
-    return std::ranges::any_of(PatientVolumes(area),
-                               [&](const auto& volume) { return volume->scanOrigin->studyUid == uid; });
+    return std::ranges::any_of(PatientVolumes(area), [&](const auto& volume) { return volume->mark->studyUid == uid; });
 }
 
 String FindDestination(const ImportDicomStudy& study)

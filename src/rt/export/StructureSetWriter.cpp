@@ -75,7 +75,7 @@ String CharacterSet(const Content& content)
     return needsNone ? "" : "ISO_IR 100";
 }
 
-void AppendImage(DcmItem& parent, const VolumeOrigin::Slice& image)
+void AppendImage(DcmItem& parent, const ScanMark::Slice& image)
 {
     Append(parent, DCM_ContourImageSequence,
            {{DCM_ReferencedSOPClassUID, image.sopClassUid}, {DCM_ReferencedSOPInstanceUID, image.sopInstanceUid}});
@@ -133,7 +133,7 @@ void PutReferences(DcmItem& dataset, const Content& content)
     DcmItem& series =
         Append(study, DCM_RTReferencedSeriesSequence, {{DCM_SeriesInstanceUID, content.origin.seriesUid}});
     std::set<String> named;   // the frames of one image are several slices
-    for (const VolumeOrigin::Slice& image : content.origin.slices)
+    for (const ScanMark::Slice& image : content.origin.slices)
         if (named.insert(image.sopInstanceUid).second)
             AppendImage(series, image);
 }

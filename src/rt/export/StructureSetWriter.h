@@ -2,7 +2,7 @@
 
 #include "foundation/Color.h"
 #include "rt/VoxelGrid.h"
-#include "volume/VolumeOrigin.h"
+#include "structures/ScanMark.h"
 
 namespace osmara {
 
@@ -19,7 +19,7 @@ struct StructureSetExport {
     // The scan whose slices cut them
     VoxelGrid grid;
     glm::dmat4 boxFromPatient{1};
-    VolumeOrigin origin;
+    ScanMark origin;
 
     // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its
     // own.

@@ -43,6 +43,7 @@ void BuildStructureObject(const std::weak_ptr<BasicVolumeTexture>& target, const
         return;
     }
     const auto element = volume->toolGroup->FindByName(structure.name, true);
+    element->scan = volume->mark;
     element->SetColor(structure.color);
     std::shared_ptr<ComplexObject> skin;
     const auto mesh = MakeSlabs(*volume, structure, skin);

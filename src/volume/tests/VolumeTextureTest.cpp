@@ -53,6 +53,38 @@ protected:
 
 using Names = std::vector<String>;
 
+TEST_F(VolumeSet, KnowsWhatWasMadeFromAScan)
+{
+    const auto scan = MakeVolume("CT", {4, 4, 4}), other = MakeVolume("MR", {4, 4, 4}),
+               dose = MakeVolume("D", {2, 2, 2});
+    dose->mark->plannedOn = scan->mark;
+    set->AddTexture(scan, false);
+    set->AddTexture(other, false);
+    set->AddTexture(dose, false);
+    const auto filtered = scan->CreateScratch("smooth"), stencil = filtered->CreateScratch("cut"),
+               hot = dose->CreateScratch("hot");
+    for (const auto& derived : {filtered, stencil, hot})
+        set->AddTexture(derived, true);
+    EXPECT_EQ(stencil->mark->name, "CT");
+    EXPECT_EQ(stencil->mark->hash, scan->GetDataHash());
+
+    const auto mark = scan->mark;
+    EXPECT_EQ(set->FindScan(*mark), scan);
+    EXPECT_EQ(set->FindScan(*dose->mark), scan);
+    EXPECT_EQ(set->FindScan(*other->mark), other);
+
+    set->RemoveTexture(scan);
+    EXPECT_EQ(set->FindScan(*mark), stencil) << "what was made from it still stands for it";
+    set->RemoveTexture(stencil);
+    set->RemoveTexture(filtered);
+    EXPECT_EQ(set->FindScan(*mark), nullptr) << "a dose is no scan";
+    EXPECT_TRUE(set->Holds(*mark)) << "but belongs to it";
+    set->RemoveTexture(dose);
+    set->RemoveTexture(hot);
+    EXPECT_FALSE(set->Holds(*mark));
+    EXPECT_TRUE(set->Holds(*other->mark));
+}
+
 TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
 {
     const auto a = MakeVolume("A", {8, 8, 4}), b = MakeVolume("B", {8, 8, 4}), c = MakeVolume("C", {8, 8, 4});

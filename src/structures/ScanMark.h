@@ -1,0 +1,53 @@
+#pragma once
+
+#include "foundation/String.h"
+
+#include <glm/vec3.hpp>
+
+#include <memory>
+#include <vector>
+
+namespace osmara {
+
+// Whose something is. Each scan that joins the scene has one mark, and all that is made from it carries the same
+// object: results of filters, stencils, a plan's structures, curves, reports, questions that wait for an answer. Each
+// acts on its own scan, and goes with it: `IsInScene` tells whether it is still there. The same images imported again
+// are another scan.
+//
+// A loader fills it in before anybody else sees the volume. Plain values, as the files have them: the records may be
+// cleared long before.
+struct ScanMark {
+    // What the scan's alignment is found by. Of the volume itself, unless the loader tells otherwise.
+    String name, hash;
+
+    // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture.
+    String patientId, patientName;
+    String characterSet;   // Specific Character Set, of the two above
+    String studyUid, seriesUid, frameOfReferenceUid;
+
+    struct Slice {
+        String sopClassUid, sopInstanceUid;
+        glm::dvec3 positionMm{0};   // of the image's first pixel, in the patient
+    };
+    std::vector<Slice> slices;   // in the volume's order
+
+    // A dose has a mark of its own, and this one is that of the scan that it was planned on; null for all others.
+    std::shared_ptr<const ScanMark> plannedOn;
+
+    bool IsFromScanner() const { return !slices.empty(); }
+    const ScanMark& GetScan() const { return plannedOn ? plannedOn->GetScan() : *this; }
+    bool IsOfSameScan(const ScanMark& other) const { return &GetScan() == &other.GetScan(); }
+    bool IsOfSamePatient(const ScanMark& other) const
+    {
+        return IsFromScanner() && other.IsFromScanner() && patientId == other.patientId &&
+               patientName == other.patientName;
+    }
+    // Their millimetres mean the same places.
+    bool SharesFrameWith(const ScanMark& other) const
+    {
+        return IsOfSamePatient(other) && !frameOfReferenceUid.empty() &&
+               frameOfReferenceUid == other.frameOfReferenceUid;
+    }
+};
+
+}
