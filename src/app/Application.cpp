@@ -177,7 +177,7 @@ int RunProgram(int argumentCount, char** arguments, const char* buildTime)
     Log("Current Working Directory: " + BaseDirectory);
     Log(String("Endianness: ") + (std::endian::native == std::endian::big ? "Big" : "Little"));
     const MiniDumper crashReports;
-    OnDisplayLoss(EndWithoutDisplay);
+    OnDisplayLoss(EndWithoutDisplay, [](const char* what) { Log(String("The X server refused a request: ") + what); });
     SendVtkMessagesToLog();
     if (!BecomeOnlyInstance("Osmara Viewer")) {
         Log("Viewer Already Running");

@@ -10,6 +10,7 @@
 namespace osmara {
 
 static void (*lossHandler)(const char*) = nullptr;
+static void (*refusalHandler)(const char*) = nullptr;
 static pid_t program = 0;
 
 [[noreturn]] static void Leave(const std::string& reason)
@@ -19,16 +20,32 @@ static pid_t program = 0;
     LeaveAtOnce(1);
 }
 
-void OnDisplayLoss(void (*handler)(const char*))
+// The library made this connection's first resource when it opened the display. Those that follow have the next
+// numbers, and no server gives another program any of the next 2^18.
+static bool IsOurs(Display* display, XID resource)
 {
-    lossHandler = handler;
+    const XID first = XGContextFromGC(DefaultGC(display, 0));
+    return resource >= first && resource - first < 1 << 18;
+}
+
+static int OnRefusal(Display* display, XErrorEvent* error)
+{
+    const std::string what =
+        "error " + std::to_string(error->error_code) + " in request " + std::to_string(error->request_code);
+    if ((error->error_code == BadWindow || error->error_code == BadDrawable) && IsOurs(display, error->resourceid))
+        Leave("the window is gone, " + what);
+    if (getpid() == program)
+        refusalHandler(what.c_str());
+    return 0;
+}
+
+void OnDisplayLoss(void (*lost)(const char*), void (*refused)(const char*))
+{
+    lossHandler = lost;
+    refusalHandler = refused;
     program = getpid();
     XSetIOErrorHandler([](Display*) -> int { Leave("the connection has ended"); });
-    XSetErrorHandler([](Display*, XErrorEvent* error) {
-        if (error->error_code != BadImplementation)   // the only one that the library itself lets pass
-            Leave("error " + std::to_string(error->error_code) + " in request " + std::to_string(error->request_code));
-        return 0;
-    });
+    XSetErrorHandler(OnRefusal);
 }
 
 }

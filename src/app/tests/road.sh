@@ -12,6 +12,14 @@ expect() { "${@:2}" || fail "$1"; }   # expect WHAT COMMAND...
 has() { grep -qaE -- "$1" "${@:2}" 2>/dev/null; }
 look() { [ -z "$KEEP_PICTURES" ] || { sleep 1; picture "$((++pictures + 10))-$1"; }; }
 row() { echo "InfoForm.*LabelText	$1"; }
+ask_and_leave() {   # for the clipboard, 60 times, and be gone before the answer
+    for _ in {1..15}; do
+        for delay in 0.002 0.004 0.008 0.016; do
+            timeout -s KILL $delay xclip -selection clipboard -o >/dev/null 2>&1
+        done
+    done
+    true
+}
 reports() { clipboard | grep -qx "	$1"; }
 has_volume() { find_control '.*' "ImageName	Name: .*$1.*"; }
 has_the_window() { has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*; }
@@ -124,6 +132,8 @@ lay_a_drill_path() {
     await shown "DrillForm	.*Length: (4|5)[0-9][.].*"
     look drill
     press DrillForm.DrillButton
+    await reports "The right lung"
+    ask_and_leave
     await reports "The right lung"
     press DiagnosticForm.CloseBox
     press DrillForm.CloseBox
