@@ -66,18 +66,12 @@ void SeriesImport::Finish()
     if (!ticket.IsValid())
         return;   // the user has turned to something else
 
-    const auto notify = [flaws = flaws](int) {
-        if (!flaws.empty())
-            ShowMessageBox("Load Notification", flaws);
-    };
-    // There is one message box: the second message waits for the answer to the first.
     if (hasFailed)
         ShowMessageBox("Error",
                        "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
-                       "dicom image series.",
-                       OkButton, notify);
-    else
-        notify(OkAnswer);
+                       "dicom image series.");
+    if (!flaws.empty())
+        ShowMessageBox("Load Notification", flaws);
 }
 
 std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)

@@ -1,6 +1,7 @@
 #include "gui/forms/MessageBoxForm.h"
 
 #include "foundation/Log.h"
+#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
@@ -48,24 +49,49 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
     Log("MESSAGE = " + message);
     Log("MBTYPE = " + String(shownButtons));
     RunOnGuiThread("MessageBoxForm::Show",
-                   [self = SharedFromThisAs<MessageBoxForm>(), caption = std::move(caption),
-                    message = std::move(message), shownButtons, newCallback = std::move(newCallback)] {
-                       self->Present(caption, message, shownButtons, newCallback);
-                   });
+                   BindWeak(this, &MessageBoxForm::Add,
+                            Message{std::move(caption), std::move(message), shownButtons, std::move(newCallback)}));
 }
 
-void MessageBoxForm::Present(const String& caption, const String& message, int shownButtons, Callback newCallback)
+void MessageBoxForm::Add(Message message)
 {
-    SetText(caption);
+    if (message.IsQuestion()) {
+        std::erase_if(waiting, [](const Message& other) { return other.IsQuestion(); });
+        if (isAsking && !hidden)
+            return Present(std::move(message));
+    }
+    waiting.push_back(std::move(message));
+    PresentNext();
+}
+
+void MessageBoxForm::PresentNext()
+{
+    if (!hidden || waiting.empty())
+        return;
+    Message next = std::move(waiting.front());
+    waiting.pop_front();
+    Present(std::move(next));
+}
+
+void MessageBoxForm::Present(Message message)
+{
+    isAsking = message.IsQuestion();
+    SetText(message.caption);
     for (size_t i = 0; i < buttons.size(); ++i)
-        buttons[i]->hidden = !(shownButtons >> i & 1);
-    Arrange(FitMessage(message));
+        buttons[i]->hidden = !(message.buttons >> i & 1);
+    Arrange(FitMessage(message.text));
     CentreInWindow();
     {
         MutexLock guard(lock);
-        callback.swap(newCallback);   // the former one dies after the lock, as the argument
+        callback.swap(message.callback);   // the former one dies after the lock, with the argument
     }
     Show(true);
+}
+
+void MessageBoxForm::Hide()
+{
+    Form::Hide();
+    PostToGuiThread("MessageBoxForm::PresentNext", BindWeak(this, &MessageBoxForm::PresentNext));
 }
 
 // The buttons must stay in the window: a long message gets wider, and what still does not fit scrolls.
@@ -116,12 +142,12 @@ void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
 
 void MessageBoxForm::OnButton(int answer)
 {
-    Hide();
     Callback called;
     {
-        MutexLock guard(lock);
+        MutexLock guard(lock);   // before the next message brings its own
         called = callback;
     }
+    Hide();
     if (called)
         called(answer);
 }

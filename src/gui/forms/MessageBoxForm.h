@@ -4,6 +4,7 @@
 #include "gui/forms/Form.h"
 
 #include <array>
+#include <deque>
 #include <functional>
 
 namespace osmara {
@@ -23,8 +24,8 @@ enum MessageButtons {
 };
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
-// The program's one message box. While it is shown nothing behind it takes clicks. A new message replaces the one on
-// screen, whose callback is then never called.
+// The program's one message box. While it is shown nothing behind it takes clicks. A message waits until the one before
+// it is answered. Only a new question takes the place of an unanswered one, whose callback is then never called.
 class MessageBoxForm : public Form {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);
@@ -35,13 +36,22 @@ public:
     // From any thread; returns at once.
     void Show(String caption, String message, int buttons, Callback callback);
     using Form::Show;
+    void Hide() override;   // the next message follows
 
     bool HitTest(const MouseEventArgs&) const override { return !hidden; }
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override { event.handled = true; }
 
 private:
-    void Present(const String& caption, const String& message, int shownButtons, Callback newCallback);
+    struct Message {
+        String caption, text;
+        int buttons;
+        Callback callback;
+        bool IsQuestion() const { return buttons != OkButton; }
+    };
+    void Add(Message message);
+    void PresentNext();
+    void Present(Message message);
     std::shared_ptr<Control> FitMessage(const String& message);
     void Arrange(const std::shared_ptr<Control>& shownMessage);
     void OnButton(int answer);
@@ -50,6 +60,9 @@ private:
     const std::shared_ptr<Label> label;
     const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
     const std::array<std::shared_ptr<PictureButton>, 6> buttons;
+
+    std::deque<Message> waiting;   // the main thread's, like the next
+    bool isAsking = false;         // what is shown is a question
 
     Mutex lock;   // guards callback
     Callback callback;

@@ -195,6 +195,22 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_TRUE(box->hidden);
     Click(5, 5);
     EXPECT_EQ(clicks, 1);
+
+    // What the user is told, is seen: whatever comes meanwhile waits.
+    heard.clear();
+    for (const char* name : {"a", "b"})
+        ask(name, OkButton);
+    for (const char* name : {"c", "d"})
+        ask(name, YesButton | NoButton);
+    ask("e", OkButton);
+    for (const char* button : {"Button_OK", "Button_OK", "Button_NO", "Button_OK"}) {
+        RunGuiTasks();
+        const auto shown = Child(box, button);
+        Click(box->left + shown->left + 5, box->top + shown->top + 5);
+    }
+    EXPECT_EQ(heard, "a0b0d2e0");
+    RunGuiTasks();
+    EXPECT_TRUE(box->hidden);
 }
 
 TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
