@@ -11,6 +11,7 @@
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/forms/FileDialog.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -83,8 +84,12 @@ void ImportPatientSelectionForm::LoadFolder(const String& folder)
     while (waiting.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
         if (isCancelled())
             break;
-    if (!isCancelled())
-        ImportFolder(waiting.get(), folder, isCancelled);
+    if (!isCancelled()) {
+        const auto directory = waiting.get();
+        ImportFolder(directory, folder, isCancelled);
+        if (directory->GetPatients().empty() && !isCancelled())
+            ShowMessageBox("Import Error", "Unable to find any DICOM files to list in the chosen folder.");
+    }
     Log("Added Directories");
     isWalking = false;
 }

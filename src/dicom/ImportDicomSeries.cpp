@@ -30,9 +30,9 @@ SliceKey KeyOf(const std::shared_ptr<ImportDicomImage>& image)
 
 }
 
-UidRegistry<ImportDicomSeries>& ImportDicomSeries::Registry()
+UidRegistry& ImportDicomSeries::Registry()
 {
-    static auto& registry = *new UidRegistry<ImportDicomSeries>;   // outlives every record
+    static auto& registry = *new UidRegistry;   // outlives every record
     return registry;
 }
 
@@ -59,7 +59,7 @@ void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& stud
 
     const String uid = GetTag(DCM_SeriesInstanceUID);
     if (!uid.empty())
-        Registry().Register(uid, weak_from_this());
+        Registry().Register(uid);
 
     SetWindow({FirstNumber(dataset, DCM_WindowCenter, 0), FirstNumber(dataset, DCM_WindowWidth, 1000)});
     AddFile(dataset, path, announcements);

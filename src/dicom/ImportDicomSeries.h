@@ -34,8 +34,8 @@ struct DicomWindow {
 class ImportDicomSeries : public ImportDicomNode<ImportDicomStudy, ImportDicomImage>,
                           public std::enable_shared_from_this<ImportDicomSeries> {
 public:
-    // Series by Series Instance UID, for the count of those known.
-    static UidRegistry<ImportDicomSeries>& Registry();
+    // By Series Instance UID, for the count of those known.
+    static UidRegistry& Registry();
 
     ImportDicomSeries();
     ~ImportDicomSeries();

@@ -8,9 +8,9 @@
 
 namespace osmara {
 
-UidRegistry<ImportDicomStudy>& ImportDicomStudy::Registry()
+UidRegistry& ImportDicomStudy::Registry()
 {
-    static auto& registry = *new UidRegistry<ImportDicomStudy>;   // outlives every record
+    static auto& registry = *new UidRegistry;   // outlives every record
     return registry;
 }
 
@@ -26,7 +26,7 @@ void ImportDicomStudy::Initialize(const std::shared_ptr<ImportDicomPatient>& pat
     SetParent(patient);
     tags.Copy(dataset, StudyTags);
     tags.Copy(dataset, PatientTags);
-    Registry().Register(GetTag(DCM_StudyInstanceUID), weak_from_this());
+    Registry().Register(GetTag(DCM_StudyInstanceUID));
     AddFile(dataset, path, announcements);
 }
 

@@ -13,8 +13,8 @@ class ImportDicomSeries;
 class ImportDicomStudy : public ImportDicomNode<ImportDicomPatient, ImportDicomSeries>,
                          public std::enable_shared_from_this<ImportDicomStudy> {
 public:
-    // Studies by Study Instance UID, for the count of those known.
-    static UidRegistry<ImportDicomStudy>& Registry();
+    // By Study Instance UID, for the count of those known.
+    static UidRegistry& Registry();
 
     ~ImportDicomStudy();
 

@@ -4,35 +4,35 @@
 #include "foundation/String.h"
 
 #include <map>
-#include <memory>
 
 namespace osmara {
 
-// Which UIDs are known to the program. Two records may share one; then the entry is gone with the first of them.
-template <class Record>
+// Which UIDs the records of one kind have. Several may share one, as when a folder holds what was also received: it is
+// known until the last of them goes.
 class UidRegistry {
 public:
-    void Register(const String& uid, std::weak_ptr<Record> record)
+    void Register(const String& uid)
     {
         MutexLock guard(lock);
-        records[uid] = std::move(record);
+        ++recordCounts[uid];
     }
 
     void Unregister(const String& uid)
     {
         MutexLock guard(lock);
-        records.erase(uid);
+        if (const auto found = recordCounts.find(uid); found != recordCounts.end() && --found->second == 0)
+            recordCounts.erase(found);
     }
 
     size_t Count() const
     {
         MutexLock guard(lock);
-        return records.size();
+        return recordCounts.size();
     }
 
 private:
-    mutable Mutex lock;   // guards records
-    std::map<String, std::weak_ptr<Record>> records;
+    mutable Mutex lock;   // guards recordCounts
+    std::map<String, size_t> recordCounts;
 };
 
 }

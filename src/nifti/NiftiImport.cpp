@@ -59,14 +59,14 @@ struct Job {
     const char *taskName, *progressName, *message;
 };
 
-// Main thread, after the scene was cleared where it is to be.
-static void Start(const Job& job, std::vector<std::weak_ptr<NiftiFile>> files)
+// Main thread, after the scene was cleared where it is to be. It keeps the files: the list may be emptied meanwhile.
+static void Start(const Job& job, NiftiCollection::Files files)
 {
     PostBackgroundOpenGLTask(job.taskName, [job, files = std::move(files), ticket = SceneTicket()] {
         const ShownProgress progress(job.progressName, job.message);
         bool hasFailed = false;
-        for (const auto& weak : files)
-            if (const auto file = weak.lock(); file && ticket.IsValid() && !ProgramIsEnding())
+        for (const auto& file : files)
+            if (ticket.IsValid() && !ProgramIsEnding())
                 hasFailed |= !ImportVolume(*file, ticket);
         if (hasFailed && ticket.IsValid())
             ShowMessageBox("Import Error",
@@ -75,9 +75,10 @@ static void Start(const Job& job, std::vector<std::weak_ptr<NiftiFile>> files)
     });
 }
 
-void PromptImportMode(const std::weak_ptr<NiftiFile>& file)
+void PromptImportMode(const std::weak_ptr<NiftiFile>& asked)
 {
-    if (file.expired() || !RequireSceneVolumes())
+    const auto file = asked.lock();
+    if (!file || !RequireSceneVolumes())
         return;
     OpenPrompt::AskAppendOrReplace("NiftiPromptForm", "Nifti Import", [file] {
         if (RequireSceneVolumes())
@@ -87,9 +88,7 @@ void PromptImportMode(const std::weak_ptr<NiftiFile>& file)
 
 void ImportAll(const NiftiCollection& collection)
 {
-    const NiftiCollection::Files all = collection.GetFiles();
-    RunOnGuiThread("NiftiStudySummary::OnButtonImportAll", [files = std::vector<std::weak_ptr<NiftiFile>>(all.begin(),
-                                                                                                          all.end())] {
+    RunOnGuiThread("NiftiStudySummary::OnButtonImportAll", [files = collection.GetFiles()] {
         if (!RequireSceneVolumes())
             return;
         ClearSceneVolumes();

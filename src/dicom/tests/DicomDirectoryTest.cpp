@@ -144,6 +144,12 @@ TEST(DicomDirectory, CountsLivingRecords)
     EXPECT_EQ(ImportDicomImage::LiveCount, images + 2);
     EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies + 1);
     EXPECT_EQ(ImportDicomSeries::Registry().Count(), series + 1);
+    {
+        const auto again = std::make_shared<DicomDirectory>();
+        Add(*again, Series("1", "9.1", "9.1.1"), 0);
+    }
+    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies + 1) << "still listed by the first";
+    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series + 1);
     directory.reset();
     EXPECT_EQ(ImportDicomPatient::LiveCount, patients);
     EXPECT_EQ(ImportDicomImage::LiveCount, images);
