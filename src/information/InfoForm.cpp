@@ -12,6 +12,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/forms/LoadForm.h"
 #include "gui/forms/MakeForm.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/SaveForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -149,6 +150,7 @@ bool InfoForm::SaveInfo(const String& path)
     root->SetAttribute("CreationDateTime", DateTime::Now().Format("%Y%m%d %H%M%S").c_str());
     root->SetAttribute("CreationUserName", ToUtf8(UserNameOrPlaceholder()).c_str());
     root->SetAttribute("CreationHostName", ToUtf8(HostNameOrPlaceholder()).c_str());
+    root->SetAttribute("BodyArea", scene->GetBodyAreaNumber());
     if (!scene->Serialize(true, serializeMode, root) || !list->Serialize(true, serializeMode, root))
         return false;
     tinyxml2::XMLPrinter printed;
@@ -157,6 +159,17 @@ bool InfoForm::SaveInfo(const String& path)
     const String fileName = GetFileName(path);
     const bool hasExtension = fileName.size() >= 5 && fileName.Find(".info") == fileName.size() - 5;
     return ReplaceFile(hasExtension ? path : path + ".info", printed.CStr());
+}
+
+static void ReportMissing(std::set<String> names)
+{
+    names.erase("Bounding Box");   // each scan has one of its own
+    if (names.empty())
+        return;
+    String message = "These structures are not there now, and so are not shown:";
+    for (const String& name : names)
+        message += "\n" + name;
+    ShowMessageBox("Load Notification", message);
 }
 
 bool InfoForm::LoadInfo(const String& path, Way way)
@@ -169,6 +182,11 @@ bool InfoForm::LoadInfo(const String& path, Way way)
     const auto file = std::make_shared<tinyxml2::XMLDocument>();
     if (file->Parse(bytes.data(), bytes.size()) != tinyxml2::XML_SUCCESS || !file->FirstChildElement("Document"))
         return false;
+    const int open = scene->GetBodyAreaNumber();   // older files don't tell theirs
+    if (file->FirstChildElement("Document")->IntAttribute("BodyArea", open) != open) {
+        ShowMessageBox("Load Notification", "These structures were saved in another body area. Open that one first.");
+        return false;
+    }
 
     RunOnGuiThread("InfoForm::LoadInfo", [list = list, scene, file, way] {
         if (way == Way::Replace) {
@@ -176,7 +194,9 @@ bool InfoForm::LoadInfo(const String& path, Way way)
             list->ResetItems();
         }
         tinyxml2::XMLElement* root = file->FirstChildElement("Document");
-        scene->Serialize(false, serializeMode, root);
+        std::set<String> missing;
+        scene->Serialize(false, serializeMode, root, &missing);
+        ReportMissing(std::move(missing));
         list->Serialize(false, serializeMode, root);
         if (way == Way::Replace && !root->FirstChildElement("HierarchyItems"))
             list->Rebuild();   // its branches have closed

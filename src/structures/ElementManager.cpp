@@ -313,6 +313,14 @@ std::vector<VisibilityEntry> GetVisibilityList()
     return list;
 }
 
+static String FindGroupNameOf(const Element& element)
+{
+    for (const auto& [name, group] : GetGroups())
+        if (group->GetElementById(element.id))
+            return name;
+    return "";
+}
+
 static void WriteVisibility(tinyxml2::XMLNode& node)
 {
     tinyxml2::XMLElement* list = node.GetDocument()->NewElement("VisibilityList");
@@ -320,15 +328,38 @@ static void WriteVisibility(tinyxml2::XMLNode& node)
     for (const auto& [id, element] : GetElements()) {
         if (!element->IsShown())
             continue;
+        const String group = id < 0 ? FindGroupNameOf(*element) : String();
+        if (id < 0 && group.empty())
+            continue;   // nobody could find it again
         tinyxml2::XMLElement* object = node.GetDocument()->NewElement("Object");
         object->SetAttribute("UID", id);
+        if (id < 0) {
+            object->SetAttribute("Group", ToUtf8(group).c_str());
+            object->SetAttribute("Name", ToUtf8(element->name).c_str());
+        }
         object->SetAttribute("ShowLeft", bool(element->showLeft));
         object->SetAttribute("ShowRight", bool(element->showRight));
         list->InsertEndChild(object);
     }
 }
 
-bool SerializeVisibility(bool write, tinyxml2::XMLNode& node)
+static std::shared_ptr<Element> FindListed(const tinyxml2::XMLElement& object, std::set<String>* missing)
+{
+    const int32_t id = object.IntAttribute("UID");
+    if (id >= 0)
+        return GetElement(id, true);
+    const char *const group = object.Attribute("Group"), *const name = object.Attribute("Name");
+    if (!group || !name)
+        return nullptr;   // of an older list, whose numbers mean other structures by now
+    const auto groups = GetGroups();
+    const auto found = groups.find(FromUtf8(group));
+    const auto element = found == groups.end() ? nullptr : found->second->FindByName(FromUtf8(name), false);
+    if (!element && missing)
+        missing->insert(FromUtf8(name));
+    return element;
+}
+
+bool SerializeVisibility(bool write, tinyxml2::XMLNode& node, std::set<String>* missing)
 {
     if (write) {
         WriteVisibility(node);
@@ -339,7 +370,7 @@ bool SerializeVisibility(bool write, tinyxml2::XMLNode& node)
         return false;
     for (const auto* object = list->FirstChildElement("Object"); object; object = object->NextSiblingElement()) {
         const bool left = object->BoolAttribute("ShowLeft"), right = object->BoolAttribute("ShowRight");
-        const auto element = GetElement(object->IntAttribute("UID"), true);
+        const auto element = FindListed(*object, missing);
         SetVisible(element, left, right, left, right, true);   // a side that the list leaves out stays as it is
         NoteVisibility(element);
     }

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -64,8 +65,9 @@ void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setR
 void NoteVisibility(const std::shared_ptr<Element>& element);
 void HideAll();
 std::vector<VisibilityEntry> GetVisibilityList();
-// As a "VisibilityList" below the node. Reading only ever shows, and is false when there is no list.
-bool SerializeVisibility(bool write, tinyxml2::XMLNode& node);
+// As a "VisibilityList" below the node. Reading only ever shows, and is false when there is no list. What a plan or a
+// tool brought gets other ids each time, and is found by its group and name; what is not found joins `missing`.
+bool SerializeVisibility(bool write, tinyxml2::XMLNode& node, std::set<String>* missing = nullptr);
 
 // Highlights: what the last tool pass found
 void AddHighlights(const ElementMap& elements);

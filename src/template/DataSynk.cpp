@@ -224,7 +224,7 @@ void DataSynk::Show(const std::shared_ptr<BasicVolumeTexture>& picture)
     set->AddTexture(picture, true);
 }
 
-bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node)
+bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node, std::set<String>* missing)
 {
     if (!node)
         return false;
@@ -234,7 +234,7 @@ bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node)
         node->InsertEndChild(scene);
     }
     if (scene)
-        ElementManager::SerializeVisibility(write, *scene);
+        ElementManager::SerializeVisibility(write, *scene, missing);
     return true;
 }
 

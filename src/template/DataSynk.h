@@ -61,8 +61,9 @@ public:
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do
 
-    // Which structures are shown, as an element "Synk" below the node.
-    bool Serialize(bool write, unsigned options, tinyxml2::XMLNode* node);
+    // Which structures are shown, as an element "Synk" below the node. The names of those that were not found join
+    // `missing`.
+    bool Serialize(bool write, unsigned options, tinyxml2::XMLNode* node, std::set<String>* missing = nullptr);
 
     // A point of the scene was clicked, dragged over or hovered: for the tools, one signal after the other. The event
     // carries the point in the template (in the 3D view the pointer), the vector is in the space of the views.

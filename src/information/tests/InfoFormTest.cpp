@@ -1,10 +1,10 @@
+#include "information/InfoForm.h"
 #include "document/tests/DocumentTest.h"
 #include "foundation/Paths.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "information/HierarchyControl.h"
 #include "information/HierarchyItemControl.h"
-#include "information/InfoForm.h"
 #include "knowledge/HierarchyItem.h"
 #include "knowledge/TumorStages.h"
 #include "structures/ElementManager.h"
@@ -136,7 +136,9 @@ TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
     form->ResetHierarchy();
     form->SelectUID(1000);
     show(1000, true, false);
-    for (const String& damaged : {String(), whole.Substring(0, whole.size() / 2), String("<Other/>")}) {
+    String elsewhere = whole;
+    elsewhere.ReplaceAll("BodyArea=\"", "BodyArea=\"9");
+    for (const String& damaged : {String(), whole.Substring(0, whole.size() / 2), String("<Other/>"), elsewhere}) {
         ReplaceFile("damaged.info", damaged);
         EXPECT_FALSE(form->ReplaceInfo("damaged.info"));
         EXPECT_TRUE(Sides(1000).first && Row("1000")) << damaged;

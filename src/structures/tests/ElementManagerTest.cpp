@@ -94,7 +94,9 @@ TEST_F(ElementManagerTest, ShowsAndHides)
 
 TEST_F(ElementManagerTest, KeepsVisibilityLists)
 {
-    const auto shown = ElementManager::CreateToolElement("shown"), other = ElementManager::CreateToolElement("other");
+    auto plan = MakeElementGroup("Plan", true);
+    const auto shown = plan->FindByName("Müller", true), other = plan->FindByName("other", true);
+    ElementManager::HideAll();
     ElementManager::SetVisible(shown, true, true, true, false, false);
 
     tinyxml2::XMLDocument document;
@@ -105,6 +107,22 @@ TEST_F(ElementManagerTest, KeepsVisibilityLists)
     EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
     EXPECT_TRUE(shown->showLeft && shown->showRight) << "reading only ever shows";
     EXPECT_FALSE(other->IsShown());
+
+    // Another sitting deals out the numbers anew.
+    plan = MakeElementGroup("Plan", true);
+    const auto stranger = plan->FindByName("stranger", true);
+    std::set<String> missing;
+    ElementManager::HideAll();
+    EXPECT_TRUE(ElementManager::SerializeVisibility(false, document, &missing));
+    EXPECT_EQ(missing, std::set<String>{"Müller"});
+    const auto again = plan->FindByName("Müller", true);
+    ElementManager::HideAll();
+    EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
+    EXPECT_TRUE(again->showLeft && !again->showRight && !stranger->IsShown() && !shown->IsShown());
+    document.Parse(
+        ("<VisibilityList><Object UID='" + String(stranger->id) + "' ShowLeft='true'/></VisibilityList>").c_str());
+    EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
+    EXPECT_FALSE(stranger->IsShown()) << "an older list knows only numbers";
 
     document.Parse("<VisibilityList><Object UID='123456' ShowLeft='true'/><Other UID='123457' "
                    "ShowRight='true'/></VisibilityList>");
