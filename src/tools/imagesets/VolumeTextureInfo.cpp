@@ -1,7 +1,6 @@
 #include "tools/imagesets/VolumeTextureInfo.h"
 
 #include "foundation/VectorText.h"
-#include "gl/textures/TextureFormats.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -112,7 +111,7 @@ void ScanVolumeTextureInfo::OnUpdate()
     moveUp->hidden = moveDown->hidden = set->Count() < 2;
     visible->SetState(!volume->hidden);
     deform->SetState(area && area->displacementGrid.Get() == volume);
-    deform->hidden = InternalFormatChannelCount(volume->internalFormat) != 4;
+    deform->hidden = volume->shaderKind != DeformationVolume;
     if (IsMouseOver())
         SetTooltip("Alignment Matrices:\n\nGlobal:\n" + FormatDMat4(set->GetModelMatrix(), "\t", true) + "\n\nThis:\n" +
                    FormatDMat4(volume->GetModelMatrix(), "\t", true) + "\n\n");

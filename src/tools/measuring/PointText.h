@@ -16,6 +16,10 @@ inline String PointCaption(const glm::dvec4& point)
 {
     return VectorToText("(%x, %y, %z)", glm::ivec3(point));
 }
+inline String DistanceText(double distanceMm)
+{
+    return String::Format("%.2f mm", float(distanceMm));
+}
 inline String PointRecord(const glm::dvec4& point)
 {
     return VectorToText("%x\\%y\\%z\\%w", point);

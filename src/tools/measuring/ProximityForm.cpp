@@ -112,6 +112,22 @@ static std::shared_ptr<Element> FindNearest(const std::multimap<double, int>& di
     return nearest;
 }
 
+// A name alone says that the structure is there.
+static String CaptionOf(const Element& nearest, double distanceMm)
+{
+    const String distance = DistanceText(distanceMm);
+    return nearest.GetName() + (distance == DistanceText(0) ? String() : " at " + distance);
+}
+
+void ProximityForm::Hide()
+{
+    Form::Hide();
+    if (const auto area = OpenArea()) {
+        area->ClickCaption.Set("");
+        RequestFrame();
+    }
+}
+
 void ProximityForm::Present(BodyArea& area, const Result& result)
 {
     if (result.markerInScene)
@@ -120,7 +136,7 @@ void ProximityForm::Present(BodyArea& area, const Result& result)
         area.ClearProximityTarget();
     const auto nearest = FindNearest(result.distances);
     ElementManager::Select(nearest, true, true);
-    area.ClickCaption.Set(nearest ? nearest->GetName() : String());
+    area.ClickCaption.Set(nearest ? CaptionOf(*nearest, result.distances.begin()->first) : String());
     FillList(result.distances);
     RequestFrame();
 }

@@ -23,6 +23,7 @@ public:
     ProximityForm(String name, int top, int left, int width, int height);
     void Connect() override;
     void OnUpdate() override;
+    void Hide() override;   // with the name at the point
 
     // Any thread. The search runs at once, the next frame shows it, and the newest wish wins.
     void OnViewClicked(MouseEventArgs& event, const glm::dvec4& pointInView);

@@ -2,6 +2,7 @@
 
 #include "gui/FormParts.h"
 #include "structures/ElementManager.h"
+#include "tools/measuring/PointText.h"
 
 namespace osmara {
 
@@ -15,8 +16,7 @@ Color ProximityColor(double distanceMm)
 
 ProximityLink::ProximityLink(String name, int32_t elementId, double distanceMm)
     : StructureRow(std::move(name)), distanceMm(distanceMm),
-      distanceLabel(
-          MakeControl<Label>("LabelDistance", 0, 0, 100, String::Format("%.2f mm", float(distanceMm)), Label::Left)),
+      distanceLabel(MakeControl<Label>("LabelDistance", 0, 0, 100, DistanceText(distanceMm), Label::Left)),
       elementLabel(
           MakeControl<Label>("LabelElementInfo", 0, 0, 0, ElementManager::GetElementName(elementId), Label::Left))
 {

@@ -131,9 +131,15 @@ TEST_F(CaseTools, TheSmallestStructureAroundAPointNamesIt)
         Show(id, Color::Red);
         ElementManager::GetElement(id, false)->name = "Ball " + String(id);
     }
-    MakeForm<ProximityForm>()->SetLocation(InView({100, 105, 90}));
+    const auto form = MakeForm<ProximityForm>();
+    form->SetLocation(InView({100, 105, 90}));
     Frame();
     EXPECT_EQ(area->ClickCaption.Get(), "Ball 2");
+    form->SetLocation(InView({100, 165, 90}));
+    Frame();
+    EXPECT_TRUE(area->ClickCaption.Get().starts_with("Ball 1 at 5.0")) << area->ClickCaption.Get();
+    form->Hide();
+    EXPECT_EQ(area->ClickCaption.Get(), "");
 }
 
 // A live link may send its points at any moment. This is mostly for the sanitizers.

@@ -96,12 +96,12 @@ TEST_F(Windowing, ADraggedBoundChangesThePictureAndIsRemembered)
 TEST_F(Windowing, PointsKeepTheirValuesInAFile)
 {
     ChooseAt(0.5, 0.5, "Create Heatmap");
-    WindowHistogram::SavePresetsTo("heat");
+    WindowHistogram::SavePresets(SelectedScan(), "heat");
     const auto wider = AddScan("Wider");
     wider->maximum = 8000;
-    WindowHistogram::LoadPresetsFrom("heat.presets");
+    WindowHistogram::LoadPresets(SelectedScan(), "heat.presets");
     ReplaceFile("heat.presets", "<TransferFunctionDescription><Presets><PresetPoint location=\"x\"");
-    WindowHistogram::LoadPresetsFrom("heat.presets");
+    WindowHistogram::LoadPresets(SelectedScan(), "heat.presets");
 
     const float values[] = {-1024, -0.25f, 1023.5f, 2047.25f, 3071};
     const auto presets = wider->GetSortedPresets();
@@ -109,7 +109,7 @@ TEST_F(Windowing, PointsKeepTheirValuesInAFile)
     for (int i = 0; i < 5; ++i)
         EXPECT_NEAR(wider->ToRawValue(presets[i]->Location), values[i], 0.01);
 
-    WindowHistogram::SavePresetsTo("heat");
+    WindowHistogram::SavePresets(SelectedScan(), "heat");
     EXPECT_FALSE(wider->LoadTransferFunction("heat.presets")) << "it is not replaced without a yes";
 }
 

@@ -17,8 +17,8 @@
 namespace osmara {
 
 WindowHistogram::WindowHistogram(String name, int top, int left, int width, int height)
-    : Control(std::move(name), top, left, width, height), openDialog(std::make_shared<OpenFileDialog>(LoadPresetsFrom)),
-      saveDialog(std::make_shared<SaveFileDialog>(SavePresetsTo))
+    : Control(std::move(name), top, left, width, height), openDialog(std::make_shared<OpenFileDialog>(nullptr)),
+      saveDialog(std::make_shared<SaveFileDialog>(nullptr))
 {
     drawBorder = true;
     const std::vector<FileFilter> filters{{"Transfer Function Files (*.presets)", "*.presets"},
@@ -112,16 +112,24 @@ void WindowHistogram::ClearTransferFunction()
     }
 }
 
+static void Ask(FileDialog& dialog, FileDialog::Callback callback)
+{
+    if (dialog.IsBusy())
+        return;
+    dialog.SetCallback(std::move(callback));
+    dialog.Start();
+}
+
 void WindowHistogram::OnLoadPresets()
 {
     Log("Load Presets Button Hit");
-    openDialog->Start();
+    Ask(*openDialog, std::bind_front(LoadPresets, menuScan));
 }
 
 void WindowHistogram::OnSavePresets()
 {
     Log("Save Presets Button Hit");
-    saveDialog->Start();
+    Ask(*saveDialog, std::bind_front(SavePresets, menuScan));
 }
 
 // --- One point
@@ -251,6 +259,7 @@ void WindowHistogram::OnRightClick(MouseEventArgs& event)
     const Preset preset = hoveredPreset.Get();
     if (preset)
         menuPreset = preset;
+    menuScan = SelectedScan();
     (preset ? presetMenu : editMode ? editMenu : normalMenu)->Show(true);
     event.handled = true;
 }

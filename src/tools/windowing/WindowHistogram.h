@@ -25,10 +25,12 @@ public:
     void CreateHeatmap();
     void ClearTransferFunction();   // back to the window
 
-    void OnLoadPresets();   // these two ask for the file
+    // These two ask for the file, and mean the scan whose menu was opened: another may be selected before the answer.
+    void OnLoadPresets();
     void OnSavePresets();
-    static void LoadPresetsFrom(const String& path);
-    static void SavePresetsTo(const String& path);
+    using Scan = std::weak_ptr<BasicVolumeTexture>;
+    static void LoadPresets(const Scan& chosen, const String& path);
+    static void SavePresets(const Scan& chosen, const String& path);
 
     void Draw() override;
     int TooltipDelay() const override { return 0; }
@@ -62,6 +64,7 @@ private:
 
     // Mouse input thread only
     Preset menuPreset;
+    Scan menuScan;
     std::weak_ptr<ColorEdit> colorEdit;   // lasts as long as the colour form works for this editor
 };
 

@@ -1,31 +1,28 @@
-// The points of the selected scan to a file, and back.
+// The points of a scan to a file, and back.
 
 #include "tools/windowing/WindowHistogram.h"
 
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "template/OpenScene.h"
+#include "volume/BasicVolumeTexture.h"
 
 namespace osmara {
 
-void WindowHistogram::LoadPresetsFrom(const String& path)
+void WindowHistogram::LoadPresets(const Scan& chosen, const String& path)
 {
-    if (const auto scan = SelectedScan(); scan && !scan->LoadTransferFunction(path))
+    if (const auto scan = chosen.lock(); scan && !scan->LoadTransferFunction(path))
         Log("No transfer function can be read from " + path);
 }
 
-static void Save(const std::weak_ptr<BasicVolumeTexture>& chosen, const String& path)
+static void Save(const WindowHistogram::Scan& chosen, const String& path)
 {
     if (const auto scan = chosen.lock(); !scan || !scan->SaveTransferFunction(path))
         ShowMessageBox("File Save Error", "The transfer function could not be saved.\n" + path);
 }
 
-void WindowHistogram::SavePresetsTo(const String& path)
+void WindowHistogram::SavePresets(const Scan& scan, const String& path)
 {
-    const std::weak_ptr scan = SelectedScan();
-    if (scan.expired())
-        return;
     const String extension = ".presets";
     const size_t found = path.Find(extension);
     const String file = found != String::npos && found + extension.size() == path.size() ? path : path + extension;
