@@ -168,6 +168,7 @@ static void AppRun()
 int RunProgram(int argumentCount, char** arguments, const char* buildTime)
 {
     IgnoreBrokenPipes();
+    RaiseDescriptorLimit();
     OnTermination(BeginToEnd);
     SetCurrentDirectory(ProgramFolder());
     GetBaseDirectory();

@@ -49,7 +49,7 @@ public:
     // Adds the study of one index, under a patient of its own, unless it is here already. False for a damaged index.
     bool LoadArchive(const String& folder, const String& indexPath);
 
-    // All indexes of the folder, after removing what an interrupted archiving has left there.
+    // All indexes of the folder. Then removes what an interrupted archiving has left there, once nobody archives.
     void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
 
     // Both texts must match exactly.

@@ -1,5 +1,6 @@
 #include "dicom/DicomFile.h"
 
+#include "dicom/GrowingMemory.h"
 #include "dicom/Toolkit.h"
 #include "platform/Files.h"
 
@@ -7,6 +8,7 @@
 #include <dcmtk/dcmdata/dcistrmf.h>
 #include <dcmtk/dcmdata/dcostrma.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
@@ -23,15 +25,29 @@ OFCondition Error(const std::string& text)
 
 // The toolkit's reader calls itself for every level of sequences, and at each it asks the stream how it is. This stream
 // answers by the stack that the reader has used up: no second parser is needed, which might see a file differently.
+// It also ends where a small deflated file turns out to be more than the memory holds.
 template <class Stream>
-class ShallowStream : public Stream {
+class BoundedStream : public Stream {
 public:
     using Stream::Stream;
 
-    OFBool good() const override { return !IsTooDeep() && Stream::good(); }
+    OFBool good() const override { return !IsTooDeep() && memory.HasRoom() && Stream::good(); }
     OFCondition status() const override
     {
+        if (!memory.HasRoom())
+            return EC_MemoryExhausted;
         return IsTooDeep() ? Error("Sequences nested too deeply") : Stream::status();
+    }
+    offile_off_t read(void* buffer, offile_off_t length) override
+    {
+        // In pieces: a few bytes may inflate to one value of gigabytes.
+        constexpr offile_off_t piece = 1 << 20;
+        offile_off_t count = 0, more = piece;
+        for (; more == piece && count < length && memory.HasRoom(); count += more) {
+            more = Stream::read(static_cast<char*>(buffer) + count, std::min(length - count, piece));
+            memory.Add(more);
+        }
+        return memory.HasRoom() ? count : 0;
     }
 
 private:
@@ -45,6 +61,7 @@ private:
 
     const uintptr_t start = StackPosition();
     mutable bool isTooDeep = false;
+    GrowingMemory memory;
 };
 
 using FileTime = std::filesystem::file_time_type;
@@ -141,7 +158,7 @@ OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLen
 {
     if (!ReadableFileSize(path))   // opening a pipe would never return
         return Error("No readable file");
-    ShallowStream<InputFile> stream(path.c_str());
+    BoundedStream<InputFile> stream(path.c_str());
     return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
 }
 
@@ -149,7 +166,7 @@ OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferS
 {
     if (bytes.empty())
         return EC_Normal;
-    ShallowStream<DcmInputBufferStream> stream;
+    BoundedStream<DcmInputBufferStream> stream;
     stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
     stream.setEos();
     return Read(dataset, stream, syntax, EGL_noChange, DCM_MaxReadLength);

@@ -18,7 +18,8 @@ bool HasPlace(const ImageGeometry& image)
 {
     const auto isFinite = [](double value) { return std::isfinite(value); };
     return std::all_of(image.positionMm.begin(), image.positionMm.end(), isFinite) &&
-           std::all_of(image.direction.begin(), image.direction.end(), isFinite);
+           std::all_of(image.direction.begin(), image.direction.end(), isFinite) && isFinite(image.spacingMm[0]) &&
+           isFinite(image.spacingMm[1]);
 }
 
 // Scanners write the same direction with different last digits.
@@ -103,8 +104,7 @@ double SpacingErrorMm(const ImageGeometry& image, const SliceGrid& grid)
     const double x = image.spacingMm[0] - grid.spacingMm[0], y = image.spacingMm[1] - grid.spacingMm[1];
     if (std::abs(x) < roundingMm && std::abs(y) < roundingMm)
         return 0;
-    const double errorMm = std::hypot(x * (double(image.size[0]) - 1), y * (double(image.size[1]) - 1));
-    return std::isnan(errorMm) ? INFINITY : errorMm;
+    return std::hypot(x * (double(image.size[0]) - 1), y * (double(image.size[1]) - 1));
 }
 
 }

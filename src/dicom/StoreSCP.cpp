@@ -16,11 +16,6 @@ void StoreSCP::SetOutputFolder(const String& folder)
     server->SetOutputFolder(folder);
 }
 
-String StoreSCP::OutputFolder() const
-{
-    return server->OutputFolder();
-}
-
 void StoreSCP::StartServer()
 {
     MutexLock guard(threadLock);

@@ -41,9 +41,9 @@ public:
     ~StoreSCP();   // calls Stop
 
     // Where received files go; set it before the start. The service empties the folder when it starts and deletes it
-    // when it stops, unless the folder is, or contains, the working folder or the program's.
+    // when it stops. If another service has it, files go to one of this service's own beside it. Without a folder, or
+    // with one that holds the program, it does not listen.
     void SetOutputFolder(const String& folder);
-    String OutputFolder() const;
 
     void StartServer();
 

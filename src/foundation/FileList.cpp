@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "platform/Folders.h"
 
 #include <algorithm>
 
@@ -10,7 +11,10 @@ namespace osmara {
 // A name with a backslash has no inner path: it would mean another file, or the folder itself.
 static std::vector<FolderEntry> ListNameable(const String& folder)
 {
-    std::vector<FolderEntry> entries = ListFolder(NativePath(folder));
+    std::error_code error;
+    std::vector<FolderEntry> entries = ListFolder(NativePath(folder), error);
+    if (error)
+        Log("Not all of " + folder + " can be listed: " + error.message());
     std::erase_if(entries, [&](const FolderEntry& entry) {
         const bool hasBackslash = entry.name.find('\\') != std::string::npos;
         if (hasBackslash)

@@ -1,5 +1,6 @@
 #include "platform/Files.h"
 
+#include "platform/Folders.h"
 #include "platform/WindowsText.h"
 
 #include <algorithm>
@@ -116,14 +117,28 @@ std::string ProgramFolder()
     return fs::read_symlink("/proc/self/exe", error).parent_path().string();
 }
 
+// A missing folder is an empty one. What cannot be listed throws, and so does a path of which the system cannot tell
+// whether it exists: whoever took either for missing would write over it.
 std::vector<FolderEntry> ListFolder(const std::string& folder)
 {
     std::error_code error;
+    std::vector<FolderEntry> entries = ListFolder(folder, error);
+    if (error)
+        throw std::system_error(error, folder);
+    return entries;
+}
+
+std::vector<FolderEntry> ListFolder(const std::string& folder, std::error_code& error)
+{
+    std::error_code unseen;   // of an entry that is there, but cannot be looked at
     std::vector<FolderEntry> entries;
     for (fs::directory_iterator it(folder, error), end; !error && it != end; it.increment(error)) {
         struct stat status;
-        if (stat(it->path().c_str(), &status) != 0)
+        if (stat(it->path().c_str(), &status) != 0) {
+            if (errno != ENOENT)
+                unseen.assign(errno, std::generic_category());
             continue;
+        }
         FolderEntry entry;
         entry.name = it->path().filename().string();
         entry.isFolder = S_ISDIR(status.st_mode);
@@ -138,6 +153,10 @@ std::vector<FolderEntry> ListFolder(const std::string& folder)
         const int order = strcasecmp(a.name.c_str(), b.name.c_str());
         return order != 0 ? order < 0 : a.name < b.name;
     });
+    if (error == std::errc::no_such_file_or_directory)
+        error.clear();
+    if (!error)
+        error = unseen;
     return entries;
 }
 
@@ -148,6 +167,17 @@ bool MakeFolders(const std::string& folder)
     return fs::is_directory(folder, error);
 }
 
+bool HoldsTheProgram(const std::string& folder)
+{
+    std::error_code missing, error;
+    const fs::path target = fs::canonical(folder, missing);
+    if (missing == std::errc::no_such_file_or_directory)
+        return false;
+    const bool isAbove =
+        SameOrAbove(target, fs::current_path(error)) || SameOrAbove(target, fs::canonical(ProgramFolder(), error));
+    return isAbove || missing || error;
+}
+
 bool DeleteTree(const std::string& path)
 {
     // A separator at the end would follow a link.
@@ -155,13 +185,10 @@ bool DeleteTree(const std::string& path)
     std::error_code error;
     if (folder.empty())
         return false;
-    if (!fs::exists(fs::symlink_status(folder, error)))
+    if (fs::symlink_status(folder, error).type() == fs::file_type::not_found)
         return true;
-    const fs::path target = fs::canonical(folder, error);
-    if (!error &&
-        (SameOrAbove(target, fs::current_path(error)) || SameOrAbove(target, fs::canonical(ProgramFolder(), error))))
+    if (HoldsTheProgram(folder))
         return false;
-    error.clear();
     fs::remove_all(folder, error);
     return !error;
 }
@@ -169,7 +196,11 @@ bool DeleteTree(const std::string& path)
 bool PathExists(const std::string& path)
 {
     struct stat status;
-    return lstat(path.c_str(), &status) == 0;
+    if (lstat(path.c_str(), &status) == 0)
+        return true;
+    if (errno != ENOENT && errno != ENOTDIR)
+        throw std::system_error(errno, std::generic_category(), path);
+    return false;
 }
 
 std::optional<uint64_t> ReadableFileSize(const std::string& path)

@@ -1,5 +1,7 @@
 #include "platform/Process.h"
 
+#include "platform/Folders.h"
+
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -7,13 +9,16 @@
 #include <cstring>
 #include <fstream>
 #include <mutex>
+#include <thread>
 #include <utility>
 #include <vector>
 
+#include <fcntl.h>
 #include <pthread.h>
 #include <pwd.h>
 #include <spawn.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -38,6 +43,15 @@ TerminationHandler OnTermination(TerminationHandler handler)
             signal(number, SIG_DFL);
     }
     return former;
+}
+
+void RaiseDescriptorLimit()
+{
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) == 0) {
+        limit.rlim_cur = limit.rlim_max;
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
 }
 
 bool IsDebuggerPresent()
@@ -101,19 +115,50 @@ bool BecomeOnlyInstance(const std::string& name)
     return !taken;
 }
 
+// Starts a program that is left to itself. 0 when it cannot be started.
+static pid_t Start(const std::vector<const char*>& arguments, const posix_spawn_file_actions_t* files = nullptr,
+                   const posix_spawnattr_t* attributes = nullptr)
+{
+    static std::mutex lock;   // guards started
+    static std::vector<pid_t> started;
+    std::lock_guard guard(lock);
+    std::erase_if(started, [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
+
+    pid_t process = 0;
+    if (posix_spawnp(&process, arguments[0], files, attributes, const_cast<char**>(arguments.data()), environ) != 0)
+        return 0;
+    started.push_back(process);
+    return process;
+}
+
 bool OpenAddress(const std::string& address)
 {
-    static std::mutex lock;   // guards openers
-    static std::vector<pid_t> openers;
-    std::lock_guard guard(lock);
-    std::erase_if(openers, [](pid_t opener) { return waitpid(opener, nullptr, WNOHANG) != 0; });
+    return Start({"xdg-open", address.c_str(), nullptr}) != 0;
+}
 
-    const char* const arguments[] = {"xdg-open", address.c_str(), nullptr};
-    pid_t opener = 0;
-    if (posix_spawnp(&opener, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ) != 0)
-        return false;
-    openers.push_back(opener);
-    return true;
+bool DeleteInBackground(const std::string& folder, std::chrono::milliseconds patience)
+{
+    // It must not hold a port or a pipe of ours open, nor end with our terminal.
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+    const pid_t process = Start({"rm", "-rf", "--", folder.c_str(), nullptr}, &files, &attributes);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
+
+    constexpr std::chrono::milliseconds pause(5);
+    siginfo_t end{};
+    const auto isRunning = [&] {
+        return waitid(P_PID, process, &end, WEXITED | WNOHANG | WNOWAIT) == 0 && !end.si_pid;
+    };
+    for (; process != 0 && patience > pause && isRunning(); patience -= pause)
+        std::this_thread::sleep_for(pause);
+    return process != 0;
 }
 
 void EndWithin(unsigned seconds)

@@ -12,6 +12,9 @@ void IgnoreBrokenPipes();
 using TerminationHandler = void (*)();
 TerminationHandler OnTermination(TerminationHandler handler);
 
+// As many files and connections as the system grants, where a program begins with fewer.
+void RaiseDescriptorLimit();
+
 bool IsDebuggerPresent();
 
 // For a program that was started to be read: what it writes shows at once.

@@ -5,7 +5,10 @@
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/archive/ArchiveIndex.h"
+#include "dicom/archive/Require.h"
+#include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
+#include "platform/Folders.h"
 
 #include <filesystem>
 
@@ -24,39 +27,67 @@ bool HasFilesIn(const ImportDicomPatient& patient, const String& folder)
 }
 
 TreeChange::TreeChange(ResolvedFolder archive, String key, String tree)
-    : archive(std::move(archive)), key(std::move(key)), tree(std::move(tree))
+    : archive(std::move(archive)), key(std::move(key)), tree(std::move(tree)),
+      note(this->archive.Real(".change-" + this->key + "-" + this->tree)), patientFolder(this->archive.Real(this->key)),
+      indexPath(this->archive.Real(this->key + ".xml"))
 {
 }
 
-std::string TreeChange::NotePath() const
+void TreeChange::Begin() const
 {
-    return archive.Real(".change-" + key + "-" + tree);
+    Require(AppendToFile(note, "") && FlushToDisk(archive.Real()), "no note of the change can be written");
+    Require(MakeFolders(patientFolder), "its folder cannot be made");
 }
 
-bool TreeChange::Begin() const
+void TreeChange::Make(const std::string& newTree, const String& index) const
 {
-    return AppendToFile(NotePath(), "") && FlushToDisk(archive.Real()) && MakeFolders(archive.Real(key));
+    const String indexFile = archive.Inner(key + ".xml");
+    const bool isNew = !PathExists(indexPath);
+    FileReplacement formerIndex(indexFile);   // a copy, to put it back
+    if (!isNew)
+        std::filesystem::copy_file(indexPath, formerIndex.TemporaryPath());
+
+    bool isMoved = false, isIndexed = false;
+    try {
+        Begin();
+        isMoved = RenameFile(newTree, patientFolder + "/" + tree);
+        Require(isMoved, "its folder cannot be put in place");
+        Require(FlushToDisk(patientFolder) && FlushToDisk(archive.Real()), "its folder did not reach the disk");
+        isIndexed = ReplaceFile(indexFile, index);
+        Require(isIndexed, "its index cannot be written");
+        Require(FlushToDisk(archive.Real()), "its index did not reach the disk");
+    } catch (const std::exception& error) {
+        if (!isIndexed || (isNew ? RemoveFile(indexPath) : formerIndex.Commit())) {
+            Undo(isMoved);
+            throw;
+        }
+        Log(String("The study is archived, but a power cut may undo it: ") + error.what());
+        return;   // the next start completes what the disk then holds
+    }
+    Complete();
 }
 
 void TreeChange::Complete() const
 {
-    const std::string patientFolder = archive.Real(key);
-    for (const FolderEntry& entry : ListFolder(patientFolder))
-        if (entry.name != tree && !DeleteTree(patientFolder + "/" + entry.name)) {
-            Log("The replaced study " + archive.Inner(key) + "\\" + entry.name + " cannot be deleted");
-            return;   // the next start tries again
-        }
+    std::error_code error;
+    for (const FolderEntry& entry : ListFolder(patientFolder, error))
+        if (entry.name != tree && !DeleteTree(patientFolder + "/" + entry.name))
+            error = std::make_error_code(std::errc::io_error);
+    if (error) {
+        Log("The study that was replaced in " + archive.Inner(key) + " cannot be deleted");
+        return;   // the next start tries again
+    }
     FlushToDisk(patientFolder);
-    RemoveFile(NotePath());
+    RemoveFile(note);
 }
 
-void TreeChange::Undo() const
+void TreeChange::Undo(bool isThere) const
 {
-    if (!DeleteTree(archive.Real(key + "\\" + tree)))
-        return;
-    if (std::error_code notEmpty; std::filesystem::is_directory(archive.Real(key), notEmpty))
-        std::filesystem::remove(archive.Real(key), notEmpty);
-    RemoveFile(NotePath());
+    if (isThere && !DeleteTree(patientFolder + "/" + tree))
+        return;   // the next start tries again
+    if (std::error_code notEmpty; std::filesystem::is_directory(patientFolder, notEmpty))
+        std::filesystem::remove(patientFolder, notEmpty);
+    RemoveFile(note);
 }
 
 void TreeChange::Settle(const String& folder, const String& entry)
@@ -73,11 +104,11 @@ void TreeChange::Settle(const String& folder, const String& entry)
         return;
 
     const TreeChange change(ResolvedFolder(folder), key, tree);
-    if (!PathExists(change.archive.Real(key + ".xml")))
-        return change.Undo();
+    if (!PathExists(change.indexPath))
+        return change.Undo(true);
     // With an index that cannot be read, nobody knows which tree counts: both stay.
     if (const auto patient = ReadArchiveIndex(folder, change.archive.Inner(key + ".xml")))
-        HasFilesIn(*patient, folder + "\\" + key + "\\" + tree + "\\") ? change.Complete() : change.Undo();
+        HasFilesIn(*patient, folder + "\\" + key + "\\" + tree + "\\") ? change.Complete() : change.Undo(true);
 }
 
 }

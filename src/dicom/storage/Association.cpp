@@ -1,6 +1,7 @@
 #include "dicom/storage/Association.h"
 
 #include "dicom/DicomFile.h"
+#include "dicom/GrowingMemory.h"
 #include "dicom/storage/Peer.h"
 #include "dicom/storage/PeerThreads.h"
 #include "dicom/storage/ReceivedFile.h"
@@ -120,25 +121,29 @@ class MemoryStream : private DcmConsumer, public DcmOutputStream {
 public:
     MemoryStream() : DcmOutputStream(static_cast<DcmConsumer*>(this)) {}
 
-    OFBool good() const override { return hasRoom; }
-    OFCondition status() const override { return hasRoom ? EC_Normal : EC_MemoryExhausted; }
+    OFBool good() const override { return memory.HasRoom() && !hasFailed; }
+    OFCondition status() const override { return good() ? EC_Normal : EC_MemoryExhausted; }
     OFBool isFlushed() const override { return OFTrue; }
     offile_off_t avail() const override { return std::numeric_limits<offile_off_t>::max(); }
     void flush() override {}
     offile_off_t write(const void* more, offile_off_t length) override
     {
         try {
-            bytes.append(static_cast<const char*>(more), length);
+            if (memory.Add(length))
+                bytes.append(static_cast<const char*>(more), length);
         } catch (const std::bad_alloc&) {
-            hasRoom = false;
+            hasFailed = true;
         }
-        return hasRoom ? length : 0;
+        if (!good())
+            std::string().swap(bytes);
+        return good() ? length : 0;
     }
 
     std::string bytes;
 
 private:
-    bool hasRoom = true;
+    GrowingMemory memory;
+    bool hasFailed = false;   // to get what there should have been
 };
 
 // First all of it, then its meaning: the toolkit's own way would parse whatever comes, however deep it nests.
@@ -153,7 +158,8 @@ OFCondition ReceiveDataset(T_ASC_Association* association, T_ASC_PresentationCon
     T_ASC_PresentationContext accepted;
     if (contextOfData != context || ASC_findAcceptedPresentationContext(association->params, context, &accepted).bad())
         return DIMSE_NOVALIDPRESENTATIONCONTEXTID;
-    return ReadDataset(dataset, stream.bytes, DcmXfer(accepted.acceptedTransferSyntax).getXfer());
+    const OFCondition read = ReadDataset(dataset, stream.bytes, DcmXfer(accepted.acceptedTransferSyntax).getXfer());
+    return read == EC_MemoryExhausted ? DIMSE_OUTOFRESOURCES : read;
 }
 
 // The status for the sender.
@@ -162,7 +168,7 @@ uint16_t Store(StorageServer& server, DcmFileFormat& file, const T_DIMSE_C_Store
     try {
         if (const uint16_t status = CheckInstance(*file.getDataset(), request); status != STATUS_Success)
             return status;
-        const ReceivedFile kept = KeepInstance(file, server.OutputFolder());
+        const ReceivedFile kept = KeepInstance(file, server.Output().Path());
         server.Announce(kept.path);
         if (kept.isWritten)
             return STATUS_Success;

@@ -22,12 +22,15 @@ struct Peer {
     }
     void CutOff()
     {
+        isCutOff = true;
         if (const auto connected = socket.Get())
             connected->ShutDown();
     }
 
     std::atomic<Stage> stage{Accepting};
+    std::atomic<bool> isCutOff{false};
     const int64_t arrivalMs = Milliseconds();
+    std::atomic<int64_t> lastActiveMs{arrivalMs};   // when something last went either way
     SharedObject<SocketHandle> socket;
 
     static constexpr int64_t Unlimited = INT64_MAX;

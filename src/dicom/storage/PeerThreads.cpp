@@ -1,9 +1,12 @@
 #include "dicom/storage/PeerThreads.h"
 
 #include "dicom/storage/Peer.h"
+#include "dicom/storage/StorageLog.h"
 #include "platform/MiniDumper.h"
 
+#include <algorithm>
 #include <system_error>
+#include <vector>
 
 namespace osmara {
 
@@ -51,12 +54,23 @@ void PeerThreads::Watch()
     });
 
     // A crowd of silent connections must leave descriptors for real senders, and for the rest of the program.
-    constexpr int mostRequests = 200;
-    int requests = 0;
-    for (const Running& one : running)
-        if (one.peer->stage == Peer::Requesting &&
-            (++requests > mostRequests || Milliseconds() - one.peer->arrivalMs > SecondsForRequest * 1000))
-            one.peer->CutOff();
+    constexpr size_t mostRequests = 200, mostAssociations = 200;
+    size_t requests = 0;
+    std::vector<std::pair<int64_t, Peer*>> associated;   // by when something last went either way
+    for (const Running& one : running) {
+        Peer& peer = *one.peer;
+        if (peer.stage == Peer::Requesting &&
+            (++requests > mostRequests || Milliseconds() - peer.arrivalMs > SecondsForRequest * 1000))
+            peer.CutOff();
+        if (peer.stage == Peer::Associated && !peer.isCutOff)
+            associated.emplace_back(peer.lastActiveMs, &peer);
+    }
+    if (associated.size() <= mostAssociations)
+        return;
+    std::sort(associated.begin(), associated.end(), std::greater());
+    OFLOG_WARN(StorageLog(), "More than " << mostAssociations << " associations: the longest idle are cut off");
+    for (size_t i = mostAssociations; i < associated.size(); ++i)
+        associated[i].second->CutOff();
 }
 
 }

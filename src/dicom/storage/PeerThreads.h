@@ -19,7 +19,8 @@ public:
     // Runs the task, which accepts a connection, on a new thread, and waits until it has. False when it could not.
     bool Start(std::function<void(Peer&)> task);
 
-    // Cuts off those whose request is overdue, and forgets those who are gone. Call it every second.
+    // Cuts off those whose request is overdue, and of too many the idlest; forgets those who are gone. Call it every
+    // second.
     void Watch();
 
 private:

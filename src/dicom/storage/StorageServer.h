@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dicom/StoreSCP.h"
+#include "dicom/storage/ReceivingFolder.h"
 
 #include <atomic>
 
@@ -14,13 +15,13 @@ class StorageServer {
 public:
     StorageServer();
 
-    void SetOutputFolder(const String& folder);
-    String OutputFolder() const;
+    void SetOutputFolder(const String& folder) { output = std::make_unique<ReceivingFolder>(folder); }
+    ReceivingFolder& Output() { return *output; }
     StoreSCP::State GetState() const { return state; }
     StoreScpSettingsEntry GetSettings() const;
 
-    void Prepare(std::weak_ptr<StoreSCP> newService);   // empties the output folder
-    void Run();                                         // serves until RequestStop, then tidies up
+    void Prepare(std::weak_ptr<StoreSCP> newService);
+    void Run();   // serves until RequestStop, then tidies up
     void RequestStop();
     bool IsStopping() const { return isStopping; }
 
@@ -32,16 +33,13 @@ public:
 private:
     bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried
     void AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEntry& entry);   // until the service stops
-    void DeleteOutputFolder();
 
     std::atomic<bool> isStopping{false};
     std::atomic<StoreSCP::State> state{StoreSCP::State::Trying};
     std::weak_ptr<StoreSCP> service;
-    std::atomic<bool> isFolderGiven{false};
-    bool isFolderOurs = false;   // emptied by Prepare, so Run deletes it
+    std::unique_ptr<ReceivingFolder> output;
 
-    mutable Mutex lock;   // guards all below
-    String outputFolder = ".";
+    mutable Mutex lock;   // guards settings
     StoreScpSettingsEntry settings;
 };
 

@@ -1,6 +1,7 @@
 #include "dicom/StoreSCP.h"
 
 #include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
 #include "platform/Files.h"
 
 #include <tinyxml2.h>
@@ -22,6 +23,29 @@ std::vector<StoreScpSettingsEntry> ReadEntry(const tinyxml2::XMLElement& element
     return {{alias.Trim(), title.Trim(), int(portNumber), useTLS == "true" || (useTLS != "false" && useTLS.ToBool())}};
 }
 
+// What somebody wrote stays, under another name. False when it must stay where it is.
+bool MakeRoom(const String& path, tinyxml2::XMLError result)
+{
+    try {
+        if (!PathExists(NativePath(path)))
+            return true;
+        if (result == tinyxml2::XML_ERROR_FILE_NOT_FOUND || result == tinyxml2::XML_ERROR_FILE_READ_ERROR) {
+            Log(path + " cannot be read: the default is used");
+            return false;
+        }
+        String kept = path + ".old";
+        for (int number = 2; PathExists(NativePath(kept)); ++number)
+            kept = path + ".old" + String(number);
+        if (!RenameFile(NativePath(path), NativePath(kept)))
+            return false;
+        Log(path + " has no usable entry, and is replaced by the default. The old text is in " + kept);
+        return true;
+    } catch (const std::exception& error) {
+        Log(String("The storage service's settings: ") + error.what());
+        return false;
+    }
+}
+
 }
 
 std::vector<StoreScpSettingsEntry> StoreSCP::SettingsList;
@@ -41,7 +65,8 @@ void StoreSCP::LoadSettings(const String& path)
 {
     SettingsList.clear();
     tinyxml2::XMLDocument document;
-    if (document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS) {
+    const tinyxml2::XMLError result = document.LoadFile(NativePath(path).c_str());
+    if (result == tinyxml2::XML_SUCCESS) {
         const tinyxml2::XMLElement* const root = document.FirstChildElement("Settings");
         if (!root) {
             ResetSettings();   // somebody else's file: leave it alone
@@ -51,10 +76,11 @@ void StoreSCP::LoadSettings(const String& path)
             for (const StoreScpSettingsEntry& entry : ReadEntry(*element))
                 SettingsList.push_back(entry);
     }
-    if (SettingsList.empty()) {
-        ResetSettings();
+    if (!SettingsList.empty())
+        return;
+    ResetSettings();
+    if (MakeRoom(path, result))
         SaveSettings(path);
-    }
 }
 
 void StoreSCP::SaveSettings(const String& path)

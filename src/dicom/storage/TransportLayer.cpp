@@ -33,11 +33,18 @@ public:
         const ssize_t count = Connection::read(buffer, size);
         if (count <= 0)
             return count;
+        peer.lastActiveMs = Milliseconds();
         socket->AcknowledgeAtOnce();
         if ((peer.bytesAllowed -= count) >= 0)
             return count;
         errno = EMSGSIZE;
         return -1;
+    }
+
+    ssize_t write(void* buffer, size_t size) override
+    {
+        peer.lastActiveMs = Milliseconds();
+        return Connection::write(buffer, size);
     }
 
 private:

@@ -21,6 +21,7 @@
 #include <sstream>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 using namespace osmara;
 
@@ -191,6 +192,42 @@ TEST_F(Archive, AFullDiskFailsAndChangesNothing)
     }
 }
 
+// Wherever the descriptors run out, the look that fails must not pass for "not there".
+TEST_F(Archive, TooManyOpenFilesLoseNoStudy)
+{
+    const auto study = List({SampleSeries()});
+    ASSERT_TRUE(Save(*study, "0"));
+    rlimit enough;
+    getrlimit(RLIMIT_NOFILE, &enough);
+    const int firstFree = dup(0);
+    close(firstFree);
+
+    String told = "0";
+    int failures = 0;
+    for (int more = 0; more < 24; ++more) {
+        ArchiveProgress progress;
+        rlimit limit{rlim_t(firstFree + more / 2), enough.rlim_max};
+        const auto scarce = [&] { setrlimit(RLIMIT_NOFILE, &limit); };
+        if (more % 2)
+            progress.filesCopied = scarce;
+        else
+            scarce();
+        const bool isSaved = !DicomDirectory::SaveArchive(*study, "Archive", String(more + 1), "", &progress).empty();
+        setrlimit(RLIMIT_NOFILE, &enough);
+        if (isSaved)
+            told = String(more + 1);
+        failures += !isSaved;
+
+        const auto rows = Rows();
+        ASSERT_EQ(rows.size(), 1u) << more;
+        EXPECT_EQ(rows[0]->GetTag(DCM_PatientID), told) << more;
+        for (const auto& image : rows[0]->GetChild(0)->GetChild(0)->GetImages())
+            EXPECT_EQ(image->GetTag(DCM_PatientID), told) << more;
+    }
+    EXPECT_GE(failures, 2);
+    EXPECT_EQ(told, "24");
+}
+
 TEST_F(Archive, TakesInWhatArrivesMeanwhile)
 {
     SampleSeries sample;
@@ -286,7 +323,7 @@ TEST_F(Archive, TheStartFinishesAChangeThatWasCutShort)
             std::ofstream(index) << indexText;
         }
         fs::copy("disc/new", patient + "/" + uid + "-2", fs::copy_options::recursive);
-        EXPECT_TRUE(TreeChange(ResolvedFolder("Archive"), key, uid + "-2").Begin());
+        TreeChange(ResolvedFolder("Archive"), key, uid + "-2").Begin();
         Rows();
         return Snapshot();
     };

@@ -1,17 +1,20 @@
 #include "dicom/StoreSCP.h"
 
 #include "dicom/DicomDirectory.h"
+#include "dicom/GrowingMemory.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/storage/ReceivedFile.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/DateTime.h"
+#include "foundation/Paths.h"
 #include "platform/Files.h"
 #include "testing/WaitUntil.h"
 
 #include <dcmtk/dcmnet/dimse.h>
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -20,6 +23,7 @@
 #include <sstream>
 
 #include <arpa/inet.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -217,15 +221,106 @@ TEST_F(StorageService, RefusesWhatItCannotWrite)
     series.slices = 1;
     WriteSeries(series, "refused");
     Start();
-    fs::remove("Scratch");
-    std::ofstream("Scratch") << "in the way";
-    const Outcome sent = Send("refused");
+    rlimit unlimited;
+    getrlimit(RLIMIT_FSIZE, &unlimited);
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{100, unlimited.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const Outcome sent = RunTool("ulimit -f unlimited; storescu -v +sd " + Target() + " refused");
+    setrlimit(RLIMIT_FSIZE, &unlimited);
     EXPECT_NE(sent.text.find("Refused: OutOfResources"), std::string::npos) << sent.text;
     const std::vector<String> received = Received();
     ASSERT_EQ(received.size(), 1u);   // told all the same
     EXPECT_FALSE(fs::exists(NativePath(received[0])));
-    service->Stop();
-    EXPECT_TRUE(fs::remove("Scratch"));   // not the service's to delete
+}
+
+TEST_F(StorageService, EachKeepsWhatItHasReceivedWhoeverSharesItsFolder)
+{
+    SampleSeries series;
+    series.slices = 2;
+    WriteSeries(series, "shared");
+    const auto sendTo = [&](StoreSCP& one) {
+        std::vector<String> files;
+        const boost::signals2::scoped_connection listening =
+            one.FileReceived.connect([&](auto, const String& path) { files.push_back(path); });
+        EXPECT_TRUE(RunTool("storescu +sd 127.0.0.1 " + std::to_string(one.GetSettings().port) + " shared").isGood);
+        EXPECT_EQ(files.size(), 2u);
+        return files;
+    };
+    const auto areThere = [](const std::vector<String>& files) {
+        return std::all_of(files.begin(), files.end(), FileExists);
+    };
+
+    Start();
+    const auto first = service;
+    const auto ofFirst = sendTo(*first);
+    Start();
+    const auto second = service;
+    const auto ofSecond = sendTo(*second);
+    EXPECT_TRUE(areThere(ofFirst));
+    first->Stop();
+    EXPECT_TRUE(areThere(ofSecond));
+
+    Start();
+    EXPECT_EQ(sendTo(*service), ofFirst) << "the folder was free again";
+    EXPECT_TRUE(areThere(ofSecond));
+    second->Stop();
+    EXPECT_TRUE(areThere(ofFirst));
+    fs::remove_all("Scratch");
+    EXPECT_EQ(sendTo(*service), ofFirst) << "made anew";
+    EXPECT_TRUE(areThere(ofFirst));
+}
+
+TEST_F(StorageService, TheNextStartDeletesWhatWasLeftBehind)
+{
+    for (const char* folder : {"Scratch", ".Scratch-1", ".Scratch-old-7", "Scratch-2", ".Scratch-mine"}) {
+        fs::create_directory(folder);
+        std::ofstream(std::string(folder) + "/left.dcm") << "x";
+    }
+    Start();
+    WaitUntil([] {
+        return !fs::exists(".Scratch-1") && !fs::exists(".Scratch-old-1") && !fs::exists(".Scratch-old-2") &&
+               !fs::exists(".Scratch-old-7");
+    });
+    EXPECT_TRUE(fs::is_empty("Scratch"));
+    for (const char* others : {"Scratch-2", ".Scratch-mine"})
+        EXPECT_EQ(fs::remove_all(others), 2u) << others;
+}
+
+TEST_F(StorageService, CutsOffTheLongestIdleOfACrowd)
+{
+    Start();
+    T_ASC_Network* network = nullptr;
+    ASSERT_TRUE(ASC_initializeNetwork(NET_REQUESTOR, 0, 10, &network).good());
+    std::vector<T_ASC_Association*> crowd(205);
+    for (T_ASC_Association*& association : crowd) {
+        T_ASC_Parameters* request = nullptr;
+        ASC_createAssociationParameters(&request, ASC_DEFAULTMAXPDU);
+        ASC_setPresentationAddresses(request, "localhost", ("127.0.0.1:" + std::to_string(port)).c_str());
+        const char* syntax = UID_LittleEndianImplicitTransferSyntax;
+        ASC_addPresentationContext(request, 1, UID_VerificationSOPClass, &syntax, 1);
+        ASSERT_TRUE(ASC_requestAssociation(network, request, &association).good());
+    }
+    const auto isCutOff = [](T_ASC_Association* association) { return bool(ASC_dataWaiting(association, 0)); };
+    WaitUntil([&] { return std::all_of(crowd.begin(), crowd.begin() + 5, isCutOff); });
+    EXPECT_TRUE(std::none_of(crowd.begin() + 5, crowd.end(), isCutOff));
+    for (T_ASC_Association*& association : crowd) {
+        ASC_abortAssociation(association);
+        ASC_destroyAssociation(&association);
+    }
+    ASC_dropNetwork(&network);
+}
+
+TEST(GrowingMemory, LeavesRoomForTheRestOfTheProgram)
+{
+    GrowingMemory small;
+    EXPECT_TRUE(small.Add(100 << 20));
+    {
+        GrowingMemory endless;
+        EXPECT_FALSE(endless.Add(AvailableMemory() * 2 / 3));
+        EXPECT_FALSE(endless.Add(1));
+        EXPECT_TRUE(small.Add(100 << 20)) << "what was refused is given back";
+    }
 }
 
 TEST_F(StorageService, OffersNothingButVerificationAndStorage)

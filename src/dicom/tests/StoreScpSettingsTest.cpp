@@ -7,6 +7,7 @@
 #include <sstream>
 
 using namespace osmara;
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -72,13 +73,17 @@ TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntry)
         {"no usable entry", R"(<Settings><Setting Alias="a"/></Settings>)", defaultFile},
         {"another root", othersFile, othersFile},
     };
+    for (const char* former : {"settings.xml.old", "settings.xml.old2"})
+        fs::remove(former);
     for (const auto& c : cases) {
         Load(c.contents);
         ASSERT_EQ(StoreSCP::SettingsList.size(), 1u) << c.name;
         EXPECT_EQ(StoreSCP::SettingsList[0].port, 104) << c.name;
         EXPECT_EQ(Contents("settings.xml"), c.afterwards) << c.name;
     }
-    std::filesystem::remove("settings.xml");
+    EXPECT_EQ(Contents("settings.xml.old"), cases[0].contents) << "somebody typed it";
+    EXPECT_EQ(Contents("settings.xml.old2"), cases[1].contents);
+    fs::remove("settings.xml");
     StoreSCP::LoadSettings("settings.xml");
     EXPECT_EQ(Contents("settings.xml"), defaultFile);
 }

@@ -86,6 +86,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         {"two echoes", [](int k) { return Elements{AtHeight(2.5 * (k / 2))}; }, "not evenly spaced"},
         {"other pixels", only(3, {DCM_PixelSpacing, "0.8\\1"}), "pixel spacing: pixels are shown up to 2.0 mm"},
         {"scout", only(11, {DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"}), "left out", 11},
+        {"spacing is no number", only(11, {DCM_PixelSpacing, "inf\\1"}), "left out", 11},
         {"undecodable", only(3, {DCM_BitsAllocated, ""}), "could not be decoded"},
     };
     for (const auto& c : cases) {

@@ -1,10 +1,11 @@
-#include "platform/Files.h"
+#include "platform/Folders.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 using namespace osmara;
@@ -75,6 +76,25 @@ TEST(ListFolder, SortsWithoutRegardToCaseAndFollowsLinksButNotInCircles)
     EXPECT_EQ(ListFolder("a")[2].size, 3u);
     EXPECT_TRUE(ListFolder("a")[0].isHidden);
     EXPECT_TRUE(Names("missing").empty());
+}
+
+TEST(Files, WhatCannotBeLookedAtIsNotTakenForMissing)
+{
+    Write("file");
+    EXPECT_TRUE(PathExists("file"));
+    EXPECT_FALSE(PathExists("missing"));
+    EXPECT_FALSE(PathExists("file/below"));
+    EXPECT_THROW(PathExists(std::string(300, 'a')), std::system_error);
+    EXPECT_THROW(ListFolder("file"), std::system_error);
+
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    std::error_code error;
+    ListFolder(".", error);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(error, std::errc::too_many_files_open);
 }
 
 TEST(DeleteTree, DeletesLinksButNotWhatTheyPointTo)

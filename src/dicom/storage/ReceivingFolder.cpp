@@ -1,0 +1,120 @@
+#include "dicom/storage/ReceivingFolder.h"
+
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+#include "platform/Folders.h"
+
+#include <filesystem>
+
+namespace osmara {
+
+namespace {
+
+// Hidden names beside the wanted folder: NAME with these and a number.
+const char* const inUse = "-";
+const char* const discarded = "-old-";   // never in use again, so it may be deleted at any time
+
+String WithoutSeparator(String folder)
+{
+    while (folder.size() > 1 && folder.ends_with('\\'))
+        folder.pop_back();
+    return folder;
+}
+
+}
+
+ReceivingFolder::ReceivingFolder(const String& wanted)
+    : parent(wanted.substr(0, WithoutSeparator(wanted).rfind('\\') + 1)), name(GetFileName(WithoutSeparator(wanted))),
+      path(parent + name)
+{
+}
+
+bool ReceivingFolder::Take()
+{
+    MutexLock guard(lock);
+    if (HoldsTheProgram(NativePath(parent + name)))
+        return false;
+    DeleteLeftovers();
+    bool isTaken = TakeFolder(parent + name);
+    for (int i = 0; i < 10 && !isTaken; ++i)   // another program may take the same free name
+        isTaken = TakeFolder(FreeName(inUse));
+    if (isTaken && path != parent + name)
+        Log("The folder " + parent + name + " is taken. Files are received into " + path);
+    return isTaken;
+}
+
+String ReceivingFolder::Path()
+{
+    MutexLock guard(lock);
+    if (!hold || !hold->IsOn(NativePath(path))) {
+        Log("The folder of received files has gone, and is made anew");
+        Take();
+    }
+    return path + "\\";
+}
+
+void ReceivingFolder::Discard()
+{
+    constexpr int patienceMs = 200;   // a few series are gone when the program is
+    MutexLock guard(lock);
+    if (hold && hold->IsOn(NativePath(path)))
+        SetAside(path, patienceMs);
+    hold = nullptr;
+}
+
+bool ReceivingFolder::TakeFolder(const String& folder)
+{
+    const std::string real = NativePath(folder);
+    if (!MakeFolders(real))
+        return false;
+    auto newHold = std::make_unique<FolderLock>(real);
+    if (!newHold->IsOn(real))
+        return false;
+    std::error_code error;
+    if (!std::filesystem::is_empty(real, error) || error)
+        return SetAside(folder, 0) && TakeFolder(folder);
+    path = folder;
+    hold = std::move(newHold);
+    return true;
+}
+
+void ReceivingFolder::DeleteLeftovers() const
+{
+    std::error_code error;
+    for (const FolderEntry& entry : ListFolder(NativePath(parent.empty() ? ".\\" : parent), error)) {
+        const String folder = parent + entry.name;
+        const auto isNamed = [&](const char* kind) {
+            const String start = "." + name + kind;
+            return entry.isFolder && entry.name.starts_with(start) && entry.name.size() > start.size() &&
+                   entry.name.find_first_not_of("0123456789", start.size()) == std::string::npos;
+        };
+        if (isNamed(discarded))
+            DeleteInBackground(NativePath(folder), {});
+        if (!isNamed(inUse))
+            continue;
+        if (const FolderLock found(NativePath(folder)); found.IsHeld())
+            SetAside(folder, 0);
+    }
+}
+
+bool ReceivingFolder::SetAside(const String& folder, int patienceMs) const
+{
+    const std::string real = NativePath(folder);
+    if (std::error_code notEmpty; std::filesystem::remove(real, notEmpty))
+        return true;
+    const std::string aside = NativePath(FreeName(discarded));
+    if (!RenameFile(real, aside))
+        return false;
+    if (!DeleteInBackground(aside, std::chrono::milliseconds(patienceMs)))
+        Log("Received files are left for the next start to delete, in " + FromNativePath(aside));
+    return true;
+}
+
+String ReceivingFolder::FreeName(const char* kind) const
+{
+    for (int number = 1;; ++number)
+        if (String free = parent + "." + name + kind + String(number); !PathExists(NativePath(free)))
+            return free;
+}
+
+}
