@@ -238,12 +238,12 @@ TEST_F(StorageService, EachKeepsWhatItHasReceivedWhoeverSharesItsFolder)
 {
     SampleSeries series;
     series.slices = 2;
-    WriteSeries(series, "shared");
+    WriteSeries(series, "for-both");
     const auto sendTo = [&](StoreSCP& one) {
         std::vector<String> files;
         const boost::signals2::scoped_connection listening =
             one.FileReceived.connect([&](auto, const String& path) { files.push_back(path); });
-        EXPECT_TRUE(RunTool("storescu +sd 127.0.0.1 " + std::to_string(one.GetSettings().port) + " shared").isGood);
+        EXPECT_TRUE(RunTool("storescu +sd 127.0.0.1 " + std::to_string(one.GetSettings().port) + " for-both").isGood);
         EXPECT_EQ(files.size(), 2u);
         return files;
     };
