@@ -187,6 +187,7 @@ void ImagesView::RenderToTexture()
         if (!picture)
             return;
         shownIndex = source.index;
+        isUnshowable = source.image && picture->channels == 0;
     }
     if (picture->channels == 0) {
         texture.Delete();
@@ -214,6 +215,8 @@ void ImagesView::Draw()
 {
     RequestPicture();   // drawn views only: what is scrolled out of sight costs nothing
     ImageViewBase::Draw();
+    if (isUnshowable)   // damaged, or of a kind that is not read: black alone would look like a picture
+        GuiFont->DrawTextCentered(Color::White, width / 2, height / 2, "This image cannot be shown");
     if (GetHoveredControl().get() != this)
         DrawCaption();
 }

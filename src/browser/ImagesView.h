@@ -62,7 +62,9 @@ private:
     bool isLoading = false;
     std::optional<DicomPicture> newPicture;   // waits for its upload
 
-    size_t shownIndex = 0;   // of the picture in the texture; main thread
+    // Of the picture in the texture; main thread.
+    size_t shownIndex = 0;
+    bool isUnshowable = false;
 
     // Main thread. They live as long as they are shown, and no longer than the view.
     std::shared_ptr<PropertiesForm> propertiesForm;

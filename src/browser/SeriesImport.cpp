@@ -53,6 +53,8 @@ std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const
         Log(error.what());
     }
     hasFailed |= !volume;
+    if (!report.failure.empty())
+        flaws += "'" + series.GetDisplayText(DCM_SeriesDescription) + "' was not loaded.\n" + report.failure + ".\n";
     if (!volume || !AddSceneVolume(volume, ticket))
         return nullptr;
 
@@ -86,7 +88,7 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
     mark->studyUid = first.GetTag(DCM_StudyInstanceUID);
     mark->seriesUid = first.GetTag(DCM_SeriesInstanceUID);
     mark->frameOfReferenceUid = first.GetTag(DCM_FrameOfReferenceUID);
-    for (const auto& [image, position, isDecoded] : report.slices)
+    for (const auto& [image, position, problem] : report.slices)
         mark->slices.push_back({image->GetTag(DCM_SOPClassUID),
                                 image->GetTag(DCM_SOPInstanceUID),
                                 {position[0], position[1], position[2]}});

@@ -44,6 +44,7 @@ public:
     std::shared_ptr<ImageRecord> GetKeptImageRecord() const;   // without loading it
     void SetImageRecord(std::shared_ptr<ImageRecord> newRecord);
     String GetTag(const DcmTagKey& tag);
+    String GetLongName();   // for messages: "The image" with its file's name and series, and the UIDs of both
 
     // False when the file says nothing about rows or columns.
     bool ReadGeometry();
@@ -54,21 +55,22 @@ public:
     // zeros when no source is complete; false with the values untouched when the image has no geometry.
     bool GetDiffusionInfo(double values[4]);
 
-    // Decodes the pixels unless that has been done, and keeps the picture. An image that the toolkit could not decode
-    // counts as loaded too: look at its status.
+    // For views: decodes the pixels unless that has been done, and keeps the picture. Nothing when that fails; the log
+    // tells why, once.
     bool LoadDicomImage();
-    std::shared_ptr<DicomImage> GetDicomImage();      // the kept picture, decoded on first use
-    std::shared_ptr<DicomImage> BorrowDicomImage();   // the kept picture, or one for this use only
+    std::shared_ptr<DicomImage> GetDicomImage();
     std::shared_ptr<DicomImage> GetKeptDicomImage() const;
-    std::shared_ptr<DicomImage> DecodeStoredValues();   // a picture for this use only, before slope and intercept
 
-    // Lets the kept picture go, and whatever the toolkit unpacked for it. The pixels as stored stay.
-    void ReleaseDicomImage();
+    // For volumes. Both throw the reason when there is no whole picture to be had.
+    std::shared_ptr<DicomImage> BorrowDicomImage();     // the kept picture, or one for this use only
+    std::shared_ptr<DicomImage> DecodeStoredValues();   // one for this use only, before slope and intercept
+
+    void ReleaseDicomImage();   // lets the kept picture go
 
     // In DCMTK's numbering, without decoding pixels that nobody has decoded yet; 0 when they cannot be decoded here.
     int GetPhotometricInterpretation();
 
-    std::atomic<bool> hasRefusedWindow{false};   // the log tells it once
+    std::atomic<bool> hasRefusedWindow{false}, hasToldFailure{false};   // the log tells each once
 
     // Emitted whenever LoadDicomImage succeeds, on the calling thread.
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageLoaded;

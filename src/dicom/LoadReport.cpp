@@ -6,7 +6,7 @@ namespace osmara {
 
 size_t LoadReport::CountUndecoded() const
 {
-    return std::count_if(slices.begin(), slices.end(), [](const Slice& slice) { return !slice.isDecoded; });
+    return std::count_if(slices.begin(), slices.end(), [](const Slice& slice) { return !slice.problem.empty(); });
 }
 
 String LoadReport::DescribeFlaws() const
@@ -20,8 +20,8 @@ String LoadReport::DescribeFlaws() const
             "The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n", spacingErrorMm);
     if (leftOut > 0)
         lines +=
-            "Images that were left out, since they cannot be read or do not lie like the others: " + String(leftOut) +
-            ".\n";
+            "Images that were left out, since they cannot be read, or differ from the others in direction or size: " +
+            String(leftOut) + ".\n";
     if (superseded > 0)
         lines +=
             "Images that were left out, since a later one at another place has the same UID: " + String(superseded) +

@@ -15,15 +15,17 @@ struct LoadReport {
     struct Slice {
         std::shared_ptr<ImportDicomImage> image;   // the same for all frames of a multi-frame image
         std::array<double, 3> positionMm{};        // of its first pixel, as the file tells it
-        bool isDecoded = false;                    // otherwise the slice holds zeros
+        String problem{};                          // why it could not be decoded: the slice then holds zeros
     };
     std::vector<Slice> slices;   // in the volume's order
 
     // Where the volume is not true to the images; all 0 for a clean one.
-    size_t leftOut = 0;          // images of another direction, or without a place
+    size_t leftOut = 0;          // images of another direction or size, or without a place
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if half a step or more
     double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
     size_t superseded = 0;       // images that gave way to a later one of the same UID, which lies elsewhere
+
+    String failure;   // why there is no volume
 
     size_t CountUndecoded() const;
     String DescribeFlaws() const;   // a line for each; empty for a clean volume

@@ -51,6 +51,18 @@ Direction MostFrequentDirection(const std::vector<ImageGeometry>& images)
     return chosen;
 }
 
+using Size = std::array<uint64_t, 3>;
+
+// Of those images. Among equally frequent ones the largest wins.
+Size MostFrequentSize(const std::vector<ImageGeometry>& images, const std::vector<size_t>& among)
+{
+    std::map<Size, size_t> counts;
+    std::pair<size_t, Size> most{};
+    for (const size_t i : among)
+        most = std::max(most, {++counts[images[i].size], images[i].size});
+    return most.second;
+}
+
 glm::dvec3 ToVector(const std::array<double, 3>& values)
 {
     return {values[0], values[1], values[2]};
@@ -144,6 +156,8 @@ SliceGrid StackSlices(const std::vector<ImageGeometry>& images)
             grid.slices.push_back(i);
     if (grid.slices.empty())
         return grid;
+    const Size size = MostFrequentSize(images, grid.slices);
+    std::erase_if(grid.slices, [&](size_t i) { return images[i].size != size; });
 
     // Each image was sorted along a normal of its own, which far from the scanner's origin tells.
     const glm::dmat3 axes = AxesOf(grid.direction);

@@ -31,9 +31,9 @@ struct SliceGrid {
     double placeErrorMm = 0, spacingErrorMm = 0;   // as in LoadReport
 };
 
-// Stacks the images that share the most frequent direction, evenly; the others (scouts) are left out. Where the
-// positions do not run along the normal (a tilted gantry) the grid grows to hold every image at its own place. Images
-// must come in slice order. There are no slices when no image has a place.
+// Stacks the images that share the most frequent direction, and of those the most frequent size, evenly; the others
+// (scouts) are left out. Where the positions do not run along the normal (a tilted gantry) the grid grows to hold every
+// image at its own place. Images must come in slice order. There are no slices when no image has a place.
 SliceGrid StackSlices(const std::vector<ImageGeometry>& images);
 
 // Moves an image of this size, which lies at the start of its slice of the grid, to its place in that slice.

@@ -40,22 +40,19 @@ bool IsSound(const SliceGrid& grid)
            grid.spacingMm[1] >= 0;
 }
 
-// The empty volume; nothing, with a line in the log, when the grid is impossible or too large for this machine.
+// The empty volume. Throws when the grid is impossible or too large for this machine.
 FloatImage::Pointer MakeVolume(const SliceGrid& grid, const char* unknownError)
 {
-    if (!IsSound(grid)) {
-        Log("The images' position, direction or spacing is no usable number");
-        return nullptr;
-    }
+    if (!IsSound(grid))
+        throw std::runtime_error("The images' position, direction or spacing is no usable number");
     const double slicePixels = double(grid.size[0]) * double(grid.size[1]);
-    // Each processor holds a picture beside the volume: its stored pixels and the values made of them.
+    // Each processor holds a picture beside the volume: its stored pixels and the values made of them. And whoever
+    // asked for the volume makes another of it: smoothed, or with values from 0 to 1.
     const uint64_t pictures = std::min<uint64_t>(grid.size[2], std::thread::hardware_concurrency());
-    const double bytes = slicePixels * sizeof(float) * double(grid.size[2] + 2 * pictures);
-    if (bytes > double(AvailableMemory())) {
-        Log("A volume of " + String(grid.size[0]) + " x " + String(grid.size[1]) + " x " + String(grid.size[2]) +
-            " voxels does not fit into memory");
-        return nullptr;
-    }
+    const double bytes = slicePixels * sizeof(float) * double(2 * grid.size[2] + 2 * pictures);
+    if (bytes > double(AvailableMemory()))
+        throw std::runtime_error("A volume of " + std::to_string(grid.size[0]) + " x " + std::to_string(grid.size[1]) +
+                                 " x " + std::to_string(grid.size[2]) + " voxels does not fit into memory");
 
     // The image library knows no negative spacing: slices that run against the normal turn the normal round.
     const double alongNormal = grid.spacingMm[2] < 0 ? -1 : 1;
@@ -72,11 +69,11 @@ FloatImage::Pointer MakeVolume(const SliceGrid& grid, const char* unknownError)
         volume->Allocate();
         return volume;
     } catch (const itk::ExceptionObject& error) {
-        Log(String(error.GetLocation()) + "(" + String(error.GetLine()) + "): " + error.GetDescription());
+        throw std::runtime_error(String(error.GetLocation()) + "(" + String(error.GetLine()) +
+                                 "): " + error.GetDescription());
     } catch (...) {
-        Log(unknownError);
+        throw std::runtime_error(unknownError);
     }
-    return nullptr;
 }
 
 // An image's pixels, and what is left to do to make the scanner's values of them.
@@ -117,50 +114,37 @@ float DoseScale(ImportDicomImage& image)
     return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
 }
 
-// Writers disagree on which half of a 32-bit value comes first in a big-endian file, and the file does not say. Read
-// the wrong way round, a smooth dose is noise.
-bool HasHalvesSwapped(DcmDataset& dataset)
-{
-    Uint16 bits = 0;
-    const Uint16* halves = nullptr;
-    unsigned long count = 0;
-    if (dataset.getOriginalXfer() != EXS_BigEndianExplicit || dataset.findAndGetUint16(DCM_BitsAllocated, bits).bad() ||
-        bits != 32 || dataset.findAndGetUint16Array(DCM_PixelData, halves, &count).bad())
-        return false;
-    uint64_t roughness[2] = {};   // of the halves that are taken for the low and the high ones
-    for (unsigned long i = 2; i < count; ++i)
-        roughness[i % 2] += std::abs(halves[i] - halves[i - 2]);
-    return roughness[1] > roughness[0];
-}
-
-// The toolkit rescales to whole numbers of 32 bits at most, which would leave a PET with eight different values.
+// Greyscale pixels only; throws the reason where there are none. The toolkit rescales to whole numbers of 32 bits at
+// most, which would leave a PET with eight different values.
 Decoded Decode(ImportDicomImage& image)
 {
     double slope = 1, intercept = 0;
     Uint16 bits = 16;
-    bool isRescaled = false, isSwapped = false;
+    bool isRescaled = false;
     if (const auto record = image.GetImageRecord())
         record->Read([&](DcmDataset& dataset) {
             isRescaled = dataset.findAndGetFloat64(DCM_RescaleSlope, slope).good() && slope != 0 &&
                          dataset.findAndGetFloat64(DCM_RescaleIntercept, intercept).good() &&
                          !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
             dataset.findAndGetUint16(DCM_BitsStored, bits);
-            isSwapped = HasHalvesSwapped(dataset);
         });
-    if (isSwapped || (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))) {
-        Log(isSwapped ? "The byte order of an image's 32-bit pixels is in doubt" : "An image's rescaling is no number");
-        return {};
-    }
+    if (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))
+        throw std::runtime_error("its rescaling is no number");
 
     const double unit = DoseScale(image);
     const bool mayOverflow = std::ldexp(std::abs(slope), bits) + std::abs(intercept) > INT32_MAX;
-    if (isRescaled && (slope != std::round(slope) || intercept != std::round(intercept) || mayOverflow))
-        return {image.DecodeStoredValues(), slope * unit, intercept * unit};
-    return {image.BorrowDicomImage(), unit, 0};
+    const bool needsFractions =
+        isRescaled && (slope != std::round(slope) || intercept != std::round(intercept) || mayOverflow);
+    const Decoded decoded = needsFractions ? Decoded{image.DecodeStoredValues(), slope * unit, intercept * unit}
+                                           : Decoded{image.BorrowDicomImage(), unit, 0};
+    if (!decoded.picture->isMonochrome())
+        throw std::runtime_error("it is not greyscale");
+    return decoded;
 }
 
-// Once they are in a volume, the stored pixels need not stay in memory for as long as the study is listed: the toolkit
-// fetches them from the file again. It would then forget to turn big-endian ones round.
+// An image of the archive is in memory with its whole file. Once they are in a volume, its pixels need not stay there
+// for as long as the study is listed: the toolkit fetches them again. It would then forget to turn big-endian ones
+// round.
 void ReleaseStoredPixels(ImportDicomImage& image)
 {
     if (const auto record = image.GetImageRecord())
@@ -172,48 +156,24 @@ void ReleaseStoredPixels(ImportDicomImage& image)
         });
 }
 
-// Empty when all went well, else why the slice cannot be filled.
-String FillSlice(ImportDicomImage& image, const ImageGeometry& first, float* slice)
+void FillSlice(ImportDicomImage& image, const ImageGeometry& first, float* slice)
 {
-    const size_t pixelCount = first.size[0] * first.size[1];
-    const ImageGeometry geometry = image.GetGeometry();
-    if (geometry.frames > 1)
-        return "it has several frames";
-    if (geometry.size != first.size)
-        return "its size differs from the first image's";
-
-    const Decoded decoded = Decode(image);
-    const auto& picture = decoded.picture;
-    if (!picture)
-        return "it has no usable pixels";
-    if (picture->getStatus() != EIS_Normal)
-        return DicomImage::getString(picture->getStatus());
-    const DiPixel* const values = picture->getInterData();
-    if (!picture->isMonochrome() || !values)
-        return "it is not greyscale";
-    if (values->getCount() != pixelCount)
-        return "its pixel data has another size";
-    CopyValues(decoded, pixelCount, slice);
+    if (image.GetGeometry().frames > 1)
+        throw std::runtime_error("it has several frames");
+    CopyValues(Decode(image), first.size[0] * first.size[1], slice);
     ReleaseStoredPixels(image);
-    return "";
 }
 
-bool LoadSlice(ImportDicomImage& image, const SliceGrid& grid, const ImageGeometry& first, float* slice)
-{
-    String problem;
-    try {
-        problem = FillSlice(image, first, slice);
-    } catch (const std::exception& error) {
-        problem = error.what();
-    }
-    if (problem.empty())
-        return true;
-
+// Empty when all went well. Otherwise the slice is left black, and this is why.
+String LoadSlice(ImportDicomImage& image, const SliceGrid& grid, const ImageGeometry& first, float* slice)
+try {
+    FillSlice(image, first, slice);
+    return "";
+} catch (const std::exception& error) {
     std::fill_n(slice, grid.size[0] * grid.size[1], 0.0f);
-    const String line = "Error: cannot load DICOM image (" + problem + ")";
-    std::cerr << line + "\n";
-    Log(line + ", SOP Instance UID " + image.GetTag(DCM_SOPInstanceUID), false);
-    return false;
+    std::cerr << String("Error: cannot load DICOM image (") + error.what() + ")\n";
+    Log(image.GetLongName() + " cannot be decoded: " + error.what());
+    return error.what();
 }
 
 // Each image lies at the start of its slice, and goes to its place there. Around it is the scan's lowest value.
@@ -221,7 +181,7 @@ void ShiftSlices(const SliceGrid& grid, const ImageGeometry& first, const LoadRe
 {
     const auto forDecoded = [&](const auto& job) {
         RunParallel(grid.slices.size(), [&](size_t k) {
-            if (report.slices[k].isDecoded)
+            if (report.slices[k].problem.empty())
                 job(k, voxels + k * grid.size[0] * grid.size[1]);
         });
     };
@@ -235,36 +195,26 @@ void ShiftSlices(const SliceGrid& grid, const ImageGeometry& first, const LoadRe
 FloatImage::Pointer LoadFrames(ImportDicomImage& image)
 {
     const Decoded decoded = Decode(image);
-    const auto& picture = decoded.picture;
-    if (!picture || picture->getStatus() != EIS_Normal || !picture->isMonochrome() || !picture->getInterData()) {
-        Log("Unable to Load DicomImage for Multi-frame import");
-        return nullptr;
-    }
-
+    const DicomImage& picture = *decoded.picture;
     const ImageGeometry geometry = image.GetGeometry();
     SliceGrid grid;
-    grid.size = {picture->getWidth(), picture->getHeight(), picture->getFrameCount()};
+    grid.size = {picture.getWidth(), picture.getHeight(), picture.getFrameCount()};
     grid.originMm = geometry.positionMm;
     grid.spacingMm = geometry.spacingMm;
     grid.direction = geometry.direction;
 
-    const int depth = picture->getDepth();
-    const size_t voxelCount = grid.size[0] * grid.size[1] * grid.size[2];
-    if ((depth != 8 && depth != 16 && depth != 32) || picture->getInterData()->getCount() != voxelCount)
-        return nullptr;
-
+    const int depth = picture.getDepth();
+    if (depth != 8 && depth != 16 && depth != 32)
+        throw std::runtime_error("it has " + std::to_string(depth) + " bits a pixel");
     const FrameOffsets offsets(image.GetTag(DCM_GridFrameOffsetVector), grid.size[2]);
-    if (!std::isfinite(offsets.stepMm)) {
-        Log("The frames of a multi-frame image make no stack");
-        return nullptr;
-    }
+    if (!std::isfinite(offsets.stepMm))
+        throw std::runtime_error("its frames make no stack");
+    const size_t voxelCount = grid.size[0] * grid.size[1] * grid.size[2];
     grid.size[2] = offsets.sliceCount;
     if (offsets.stepMm != 0)
         grid.spacingMm[2] = offsets.stepMm;
 
     const auto volume = MakeVolume(grid, "Unknown exception 2");
-    if (!volume)
-        return nullptr;
     if (offsets.IsEven()) {
         CopyValues(decoded, voxelCount, volume->GetBufferPointer());
         return volume;
@@ -275,36 +225,27 @@ FloatImage::Pointer LoadFrames(ImportDicomImage& image)
     return volume;
 }
 
-FloatImage::Pointer LoadFramesAndReport(const std::shared_ptr<ImportDicomImage>& image, LoadReport* report)
+FloatImage::Pointer LoadFramesAndReport(const std::shared_ptr<ImportDicomImage>& image, LoadReport& report)
 {
-    const auto volume = LoadFrames(*image);
+    FloatImage::Pointer volume;
+    try {
+        volume = LoadFrames(*image);
+    } catch (const std::exception& error) {
+        Log("Unable to Load DicomImage for Multi-frame import");
+        throw std::runtime_error(image->GetLongName() + " cannot be decoded: " + error.what());
+    }
     ReleaseStoredPixels(*image);
-    if (!volume || !report)
-        return volume;
-    *report = {};
     for (size_t k = 0; k < volume->GetBufferedRegion().GetSize(2); ++k) {
         FloatImage::PointType corner;
         volume->TransformIndexToPhysicalPoint({0, 0, long(k)}, corner);
-        report->slices.push_back({image, {corner[0], corner[1], corner[2]}, true});
+        report.slices.push_back({image, {corner[0], corner[1], corner[2]}});
     }
     return volume;
 }
 
-}
-
-FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
+FloatImage::Pointer LoadStack(const DicomImages& withCopies, LoadReport& report)
 {
-    // Images that nobody has asked for anything yet load their files here.
-    DicomImages images = GetImages();
-    RunParallel(images.size(), [&](size_t i) { images[i]->ReadGeometry(); });
-    {
-        MutexLock guard(childLock);
-        isSorted = false;
-    }
-    const DicomImages withCopies = GetSortedImages();
-    images = WithoutOlderCopies(withCopies);
-    if (images.empty())
-        return nullptr;
+    const DicomImages images = WithoutOlderCopies(withCopies);
     if (images.size() == 1 && images[0]->GetGeometry().frames >= 2)
         return LoadFramesAndReport(images[0], report);
 
@@ -313,40 +254,72 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
         geometries.push_back(image->GetGeometry());
     const SliceGrid grid = StackSlices(geometries);
     const auto volume = MakeVolume(grid, "Unknown exception 1");
-    if (!volume)
-        return nullptr;
 
-    LoadReport outcome{std::vector<LoadReport::Slice>(grid.slices.size()), images.size() - grid.slices.size(),
-                       grid.placeErrorMm, grid.spacingErrorMm, CountLostPlaces(withCopies, images)};
+    report = {std::vector<LoadReport::Slice>(grid.slices.size()),
+              images.size() - grid.slices.size(),
+              grid.placeErrorMm,
+              grid.spacingErrorMm,
+              CountLostPlaces(withCopies, images),
+              {}};
     const ImageGeometry& first = geometries[grid.slices.front()];
     float* const voxels = volume->GetBufferPointer();
     RunParallel(grid.slices.size(), [&](size_t k) {
         const size_t i = grid.slices[k];
-        outcome.slices[k] = {images[i], geometries[i].positionMm,
-                             LoadSlice(*images[i], grid, first, voxels + k * grid.size[0] * grid.size[1])};
+        report.slices[k] = {images[i], geometries[i].positionMm,
+                            LoadSlice(*images[i], grid, first, voxels + k * grid.size[0] * grid.size[1])};
     });
-    if (outcome.CountUndecoded() == outcome.slices.size()) {
-        Log("No image of the series " + GetTag(DCM_SeriesInstanceUID) + " can be decoded");
+    if (report.CountUndecoded() == report.slices.size())
+        throw std::runtime_error("Not one of its images can be decoded: " + report.slices[0].problem);
+    if (!grid.shifts.empty())
+        ShiftSlices(grid, first, report, voxels);
+    return volume;
+}
+
+// Runs a load that throws where no volume can be made.
+template <class Load>
+FloatImage::Pointer TellingFailures(const ImportDicomSeries& series, LoadReport* asked, const Load& load)
+{
+    LoadReport unread;
+    LoadReport& report = asked ? *asked : unread;
+    report = {};
+    const String name = "Series " + series.GetTag(DCM_SeriesInstanceUID) + ": ";
+    try {
+        const FloatImage::Pointer volume = load(report);
+        if (const String flaws = report.DescribeFlaws(); !flaws.empty())
+            Log(name + flaws);
+        return volume;
+    } catch (const std::exception& error) {
+        report.failure = error.what();
+        Log(name + report.failure);
         return nullptr;
     }
-    if (!grid.shifts.empty())
-        ShiftSlices(grid, first, outcome, voxels);
+}
 
-    if (const String flaws = outcome.DescribeFlaws(); !flaws.empty())
-        Log("Series " + GetTag(DCM_SeriesInstanceUID) + ": " + flaws);
-    if (report)
-        *report = std::move(outcome);
-    return volume;
+}
+
+FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
+{
+    // Images that nobody has asked for anything yet load their files here.
+    const DicomImages images = GetImages();
+    RunParallel(images.size(), [&](size_t i) { images[i]->ReadGeometry(); });
+    {
+        MutexLock guard(childLock);
+        isSorted = false;
+    }
+    const DicomImages sorted = GetSortedImages();
+    if (sorted.empty())
+        return nullptr;
+    return TellingFailures(*this, report, [&](LoadReport& outcome) { return LoadStack(sorted, outcome); });
 }
 
 FloatImage::Pointer ImportDicomSeries::LoadMultiFrameVolume(size_t imageIndex, LoadReport* report)
 {
-    const auto image = GetChild(imageIndex);
-    if (!image || !image->ReadGeometry() || image->GetGeometry().frames < 2) {
-        Log("Unable to load multi-frame image.");
-        return nullptr;
-    }
-    return LoadFramesAndReport(image, report);
+    return TellingFailures(*this, report, [&](LoadReport& outcome) {
+        const auto image = GetChild(imageIndex);
+        if (!image || !image->ReadGeometry() || image->GetGeometry().frames < 2)
+            throw std::runtime_error("Unable to load multi-frame image.");
+        return LoadFramesAndReport(image, outcome);
+    });
 }
 
 }

@@ -8,7 +8,7 @@ namespace osmara {
 // The two files in which the result for one series is kept.
 struct TensorCache {
     String tensorPath, b0Path;
-    String digest;   // of the series' instances: one that has grown since is another
+    String digest;   // of the series as its files tell it: one that has grown or was mended since is another
 };
 
 // What a diffusion series gives: both images, or the reason why not.

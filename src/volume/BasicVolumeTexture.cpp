@@ -284,7 +284,9 @@ void BasicVolumeTexture::ComputeHistogram()
 void BasicVolumeTexture::SetHistogram(std::vector<glm::vec4> bins)
 {
     histogram = std::move(bins);
-    SetTableSize(histogram.size());
+    // The narrowest range has a few bins, and a window is a small part of the widest.
+    constexpr size_t fewestEntries = 4096;
+    SetTableSize(std::max({fewestEntries, histogram.size(), size_t(std::max(histogramBins, 0))}));
     UpdateTransferFunction();
 }
 

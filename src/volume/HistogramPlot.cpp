@@ -33,11 +33,12 @@ void HistogramPlot::DrawCurves() const
 {
     if (bins->empty() || channels == 0)
         return;
-    glBegin(GL_LINE_STRIP);
-    for (int channel = 0; channel < channels; ++channel)
+    for (int channel = 0; channel < channels; ++channel) {
+        glBegin(GL_LINE_STRIP);
         for (size_t i = 0; i < bins->size(); ++i)
             glVertex2f(i / static_cast<float>(bins->size()), (*bins)[i][channel]);
-    glEnd();
+        glEnd();
+    }
 }
 
 }

@@ -57,11 +57,12 @@ std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Conver
     return voxels;
 }
 
-// Narrow ranges get bins for parts of a unit.
+// Narrow ranges get bins for parts of a unit, and the narrowest (diffusivities in mm²/s) enough to see something.
 int CountBins(double range)
 {
+    constexpr double fewest = 256, most = std::numeric_limits<int>::max();
     const double bins = range < 51.2 ? range * 1000 : range < 512 ? range * 100 : range;
-    return static_cast<int>(std::min<double>(bins, std::numeric_limits<int>::max()));
+    return range > 0 ? static_cast<int>(std::clamp(bins, fewest, most)) : 0;
 }
 
 size_t CountPixels(const itk::ImageBase<3>& image)
@@ -92,8 +93,11 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
 
 bool SeriesVolume::SetValueRange(float lowest, float highest)
 {
-    histogramBins = CountBins(std::abs(double(highest) - lowest));
-    threshold = 0.01f;
+    const double range = std::abs(double(highest) - lowest);
+    histogramBins = CountBins(range);
+    // Air, but never more than in a scan of 12 bits: with metal on the extended scale it would be lungs too.
+    constexpr double usualRange = 4095;
+    threshold = static_cast<float>(0.01 * std::min(1.0, usualRange / range));
     StoreWindow(0, 1);
     const bool fillsUnitRange = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
     minimum = fillsUnitRange ? 0 : lowest;

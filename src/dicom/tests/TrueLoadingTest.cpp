@@ -2,10 +2,12 @@
 
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/LoadReport.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
+#include <dcmtk/dcmdata/dcpxitem.h>
 #include <gtest/gtest.h>
 #include <itkImage.h>
 
@@ -87,6 +89,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         {"other pixels", only(3, {DCM_PixelSpacing, "0.8\\1"}), "pixel spacing: pixels are shown up to 2.0 mm"},
         {"scout", only(11, {DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"}), "left out", 11},
         {"spacing is no number", only(11, {DCM_PixelSpacing, "inf\\1"}), "left out", 11},
+        {"an odd size first", only(0, {DCM_Rows, "2"}), "left out", 11},
         {"undecodable", only(3, {DCM_BitsAllocated, ""}), "could not be decoded"},
     };
     for (const auto& c : cases) {
@@ -166,4 +169,123 @@ TEST(TrueLoading, TheNextDiscDoesNotLendItsPixels)
         WriteSeries(sample, "drive");
         EXPECT_FALSE(directory->FindSeries(sample.seriesUid)->LoadVolume()) << encoding;
     }
+}
+
+TEST(TrueLoading, TheSecondTimeIsLikeTheFirst)
+{
+    const E_TransferSyntax encodings[] = {
+        EXS_LittleEndianImplicit, EXS_BigEndianExplicit, EXS_DeflatedLittleEndianExplicit,
+        EXS_RLELossless,          EXS_JPEGProcess1,      EXS_JPEGProcess14,
+        EXS_JPEGProcess14SV1,     EXS_JPEGLSLossless,    EXS_JPEGLSLossy};
+    for (const E_TransferSyntax encoding : encodings)
+        for (const char* slope : {"1", "0.37"}) {
+            SampleSeries sample;
+            sample.columns = sample.rows = 16;
+            sample.bitsAllocated = encoding == EXS_JPEGProcess1 ? 8 : 16;
+            sample.encoding = encoding;
+            sample.elements = {{DCM_RescaleSlope, slope}, {DCM_RescaleIntercept, "-3"}};
+            const std::vector<std::string> paths = WriteSeries(sample, "again");
+            const auto open = [&] {
+                auto directory = std::make_shared<DicomDirectory>();
+                for (const std::string& path : paths)
+                    directory->AddFile(LoadDatasetHeader(path), path);
+                return directory;
+            };
+            const auto untouched = open(), shown = open();
+            const auto series = shown->FindSeries(sample.seriesUid);
+            const auto expected = untouched->FindSeries(sample.seriesUid)->LoadVolume();
+            ASSERT_TRUE(expected) << DcmXfer(encoding).getXferName();
+            const float* const values = expected->GetBufferPointer();
+            for (int time = 0; time < 3; ++time) {
+                for (const auto& image : series->GetImages()) {   // paged through, there and back
+                    ASSERT_TRUE(image->LoadDicomImage()) << DcmXfer(encoding).getXferName() << time;
+                    if (time != 1)
+                        image->ReleaseDicomImage();
+                }
+                LoadReport report;
+                const auto volume = series->LoadVolume(&report);
+                ASSERT_TRUE(volume);
+                EXPECT_EQ(report.DescribeFlaws(), "");
+                EXPECT_TRUE(std::equal(values, values + 16 * 16 * 3, volume->GetBufferPointer()))
+                    << DcmXfer(encoding).getXferName() << ", slope " << slope << ", time " << time;
+            }
+        }
+}
+
+TEST(TrueLoading, AnImageThatIsNotWholeCountsAsNone)
+{
+    using Change = std::function<void(DcmDataset&)>;
+    const Change halvePixels = [](DcmDataset& dataset) {
+        const Uint16* pixels = nullptr;
+        unsigned long count = 0;
+        dataset.findAndGetUint16Array(DCM_PixelData, pixels, &count);
+        const std::vector<Uint16> half(pixels, pixels + count / 2);
+        dataset.putAndInsertUint16Array(DCM_PixelData, half.data(), half.size());
+    };
+    const auto changePacked = [](auto change) -> Change {
+        return [=](DcmDataset& dataset) {
+            DcmElement* pixels = nullptr;
+            DcmPixelSequence* frames = nullptr;
+            DcmPixelItem* last = nullptr;
+            dataset.findAndGetElement(DCM_PixelData, pixels);
+            static_cast<DcmPixelData*>(pixels)->getEncapsulatedRepresentation(dataset.getOriginalXfer(), nullptr,
+                                                                              frames);
+            frames->getItem(last, frames->card() - 1);
+            change(*frames, last);
+        };
+    };
+    const Change halveFrame = changePacked([](DcmPixelSequence&, DcmPixelItem* frame) {
+        Uint8* bytes = nullptr;
+        frame->getUint8Array(bytes);
+        const std::vector<Uint8> half(bytes, bytes + frame->getLength() / 4 * 2);
+        frame->putUint8Array(half.data(), half.size());
+    });
+    const Change loseFrame = changePacked([](DcmPixelSequence& frames, DcmPixelItem* frame) {
+        frames.remove(frame);
+        delete frame;
+    });
+    const auto put = [](const DcmTagKey& tag, Uint16 value) -> Change {
+        return [=](DcmDataset& dataset) { dataset.putAndInsertUint16(tag, value); };
+    };
+    const struct {
+        const char* name;
+        E_TransferSyntax encoding;
+        unsigned frames;
+        Change damage;
+    } cases[] = {
+        {"half of its pixels", EXS_LittleEndianExplicit, 1, halvePixels},
+        {"half of its frames", EXS_LittleEndianExplicit, 4, halvePixels},
+        {"claims 12,000 rows", EXS_LittleEndianExplicit, 1, put(DCM_Rows, 12000)},
+        {"claims 32,767 samples", EXS_LittleEndianExplicit, 1, put(DCM_SamplesPerPixel, 32767)},
+        {"half a frame of run lengths", EXS_RLELossless, 1, halveFrame},
+        {"half a JPEG frame", EXS_JPEGProcess14SV1, 1, halveFrame},
+        {"half a JPEG-LS frame", EXS_JPEGLSLossless, 1, halveFrame},
+        {"a frame of run lengths less", EXS_RLELossless, 3, loseFrame},
+        {"a JPEG frame less", EXS_JPEGProcess14SV1, 3, loseFrame},
+        {"a JPEG of fewer rows", EXS_JPEGProcess14SV1, 1, put(DCM_Rows, 64)},
+        {"a JPEG-LS of fewer rows", EXS_JPEGLSLossless, 1, put(DCM_Rows, 64)},
+    };
+    for (const auto& c : cases)
+        for (const bool isDamaged : {false, true}) {
+            SampleSeries sample;
+            sample.columns = sample.rows = 32;
+            sample.slices = 1;
+            sample.framesPerImage = c.frames;
+            sample.intercept = 0;
+            sample.encoding = c.encoding;
+            const std::string path = WriteSeries(sample, "short")[0];
+            DcmFileFormat file;
+            ASSERT_TRUE(file.loadFile(path.c_str()).good());
+            if (isDamaged)
+                c.damage(*file.getDataset());
+            ASSERT_TRUE(file.saveFile("short/damaged", c.encoding).good()) << c.name;
+
+            const auto directory = std::make_shared<DicomDirectory>();
+            directory->AddFile(LoadDatasetHeader("short\\damaged"), "short\\damaged");
+            const auto series = directory->FindSeries(sample.seriesUid);
+            LoadReport report;
+            EXPECT_EQ(series->LoadVolume(&report).IsNull(), isDamaged) << c.name;
+            EXPECT_EQ(report.failure.empty(), !isDamaged) << c.name;
+            EXPECT_EQ(series->GetChild(0)->LoadDicomImage(), !isDamaged) << c.name;
+        }
 }

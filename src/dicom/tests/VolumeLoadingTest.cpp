@@ -163,7 +163,6 @@ TEST(LoadVolume, DamagedImagesLeaveTheOthersUnharmed)
     frames.framesPerImage = 2;
     write(2, colour, {});
     write(3, frames, {});
-    write(4, ct, {{DCM_Rows, "16"}});
     write(5, ct, {{DCM_PixelData, ""}});
 
     const auto series = SeriesOf(paths);
@@ -171,7 +170,7 @@ TEST(LoadVolume, DamagedImagesLeaveTheOthersUnharmed)
     const auto volume = series->LoadVolume();
     ASSERT_NE(volume, nullptr);
     for (long z = 0; z < 12; ++z) {
-        const bool isLost = (z >= 2 && z <= 5) || z == 7;
+        const bool isLost = z == 2 || z == 3 || z == 5 || z == 7;
         EXPECT_EQ(ValueAt(ct, *volume, 47, 31, z), isLost ? 0 : ExpectedAt(ct, 47, 31, z)) << z;
     }
 }

@@ -170,7 +170,7 @@ std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
     const glm::vec4 base = ColorToVec4(baseColor);
     const float end = entries - 1.0f;
     const float from = std::clamp(entries * windowLower, 0.0f, end), to = std::clamp(entries * windowUpper, 0.0f, end);
-    const size_t first = static_cast<size_t>(from), last = static_cast<size_t>(to);
+    const size_t first = static_cast<size_t>(from), last = static_cast<size_t>(std::ceil(to));
     for (size_t i = first; i < last; ++i)
         table[i] = glm::vec4(glm::vec3(base) * Within01((i - from) / (to - from)), base.a);
     std::fill(table.begin() + last, table.end(), base);

@@ -181,7 +181,7 @@ TEST_F(VolumeInGL, UploadsOnceAndOnlyWhatIsWhole)
     EXPECT_TRUE(volume->Upload());
     ASSERT_EQ(volume->histogram.size(), 256u);
     EXPECT_EQ(volume->histogram.front().r, 1);
-    EXPECT_EQ(volume->TransferTexture().Width(), 256);
+    EXPECT_EQ(volume->TransferTexture().Width(), 4096) << "a window may be a small part of the values";
 
     volume->dimensions.z = 0;
     EXPECT_FALSE(MakeVolume("Flat", {20, 16, 0})->Upload());

@@ -1,6 +1,8 @@
 // dicom_load FOLDER [OUT.nrrd]: files every file below a folder, prints the tree, and loads each greyscale series. The
 // last volume is written to the file.
 #include "dicom/ImageRecord.h"
+#include "dicom/ImportDicomImage.h"
+#include "dicom/LoadReport.h"
 #include "dicom/tests/programs/AllSeries.h"
 #include "dicom/tests/programs/DicomTree.h"
 #include "foundation/DateTime.h"
@@ -62,11 +64,17 @@ int main(int argc, char** argv)
             continue;
         std::cout << series->GetTag(DCM_SeriesInstanceUID) << "\n";
         const int64_t start = Milliseconds();
-        if (const auto volume = series->LoadVolume()) {
+        LoadReport report;
+        const auto volume = series->LoadVolume(&report);
+        for (const LoadReport::Slice& slice : report.slices)
+            if (!slice.problem.empty())
+                std::cerr << slice.image->GetLongName() << " cannot be decoded: " << slice.problem << "\n";
+        if (volume) {
             Print(*volume, Milliseconds() - start);
             last = volume;
         } else {
             std::cout << "  no volume\n";
+            std::cerr << report.failure << "\n";
         }
     }
     if (argc > 2 && last)
