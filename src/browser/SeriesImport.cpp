@@ -101,13 +101,11 @@ void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume)
     DicomWindow window = series.GetWindow();
     if (const auto middle = series.GetChild(series.GetChildCount() / 2); middle && window.width < 0)
         window = WindowOf(series, *middle);
-    if (window.width < 0) {
-        volume.SetLower(0);
-        volume.SetUpper(1);
-        return;
-    }
-    volume.SetLower(volume.ToNormalizedValue(float(window.centre - window.width / 2)));
-    volume.SetUpper(volume.ToNormalizedValue(float(window.centre + window.width / 2)));
+    if (window.width < 0)
+        volume.SetWindow(0, 1);
+    else
+        volume.SetWindow(volume.ToNormalizedValue(float(window.centre - window.width / 2)),
+                         volume.ToNormalizedValue(float(window.centre + window.width / 2)));
 }
 
 }

@@ -162,8 +162,7 @@ void DataSynk::ReadAlignment()
             }
         }
         if (alignment.thresholds) {
-            volume->SetLower(alignment.thresholds->minimum);
-            volume->SetUpper(alignment.thresholds->maximum);
+            volume->SetWindow(alignment.thresholds->minimum, alignment.thresholds->maximum);
             volume->threshold = alignment.thresholds->threshold;
         }
     }

@@ -23,7 +23,7 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
     maximum = white;
     histogramBins = hasBytes ? 256 : 255;
     threshold = hasBytes ? 1 : 0.01f;   // as for grey bytes: shows nothing until somebody sets another
-    StoreWindow(0, 1);
+    SetWindow(0, 1);
     SetGeometryFromImage(*image);
 
     const Pixel* const pixels = image->GetBufferPointer();

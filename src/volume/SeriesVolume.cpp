@@ -98,7 +98,7 @@ bool SeriesVolume::SetValueRange(float lowest, float highest)
     // Air, but never more than in a scan of 12 bits: with metal on the extended scale it would be lungs too.
     constexpr double usualRange = 4095;
     threshold = static_cast<float>(0.01 * std::min(1.0, usualRange / range));
-    StoreWindow(0, 1);
+    SetWindow(0, 1);
     const bool fillsUnitRange = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
     minimum = fillsUnitRange ? 0 : lowest;
     maximum = fillsUnitRange ? 1 : highest;
@@ -146,12 +146,12 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
     if constexpr (sizeof(Pixel) == 1) {
         histogramBins = 256;
         threshold = 1;   // shows nothing until somebody sets another
-        StoreWindow(0, 1);
+        SetWindow(0, 1);
     } else {
         const ValueRange range = FindRange(voxels.data(), count);
         histogramBins = largest;
         threshold = range.minimum;
-        StoreWindow(range.minimum, range.maximum);
+        SetWindow(range.minimum, range.maximum);
     }
     SetGeometryFromImage(*image);
     FinishLoading(newName);

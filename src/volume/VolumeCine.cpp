@@ -28,8 +28,7 @@ void VolumeTexture::StepCine()
     BasicVolumeTexture &volume = *volumes[next], &first = *volumes[0];
     volume.band = first.band;
     volume.threshold = first.threshold;
-    volume.SetLower(first.GetLower());
-    volume.SetUpper(first.GetUpper());
+    volume.SetWindow(first.GetLower(), first.GetUpper());
     volume.SetPresets(first.GetSortedPresets());
     volume.UpdateTransferFunction();
 }

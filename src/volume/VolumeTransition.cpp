@@ -27,9 +27,10 @@ glm::dvec4 Towards(const glm::dvec4& current, const glm::dvec4& target, double s
 // A target that the volume could not take would never be reached.
 void MakeReachable(VolumeSetState::TextureState& state)
 {
-    const auto within01 = [](float value) { return value > 0 ? std::min(value, 1.0f) : 0; };
-    state.upper = within01(state.upper);
-    state.lower = std::min(within01(state.lower), state.upper);
+    if (!std::isfinite(state.lower) || !std::isfinite(state.upper) || state.lower > state.upper) {
+        state.lower = state.texture->GetLower();
+        state.upper = state.texture->GetUpper();
+    }
     if (!std::isfinite(state.band))
         state.band = state.texture->band;
     if (!std::isfinite(state.threshold))
@@ -77,8 +78,7 @@ void VolumeTexture::StepTransition()
             areVolumesReached = false;
             volume.band = Towards<float>(volume.band, wanted.band, step);
             volume.threshold = Towards<float>(volume.threshold, wanted.threshold, step);
-            volume.SetLower(Towards(lower, wanted.lower, step));
-            volume.SetUpper(Towards(upper, wanted.upper, step));
+            volume.SetWindow(Towards(lower, wanted.lower, step), Towards(upper, wanted.upper, step));
             volume.UpdateTransferFunction();
         }
         if (areVolumesReached && isClipReached)

@@ -77,6 +77,13 @@ TEST(TransferFunction, FewerThanTwoPresetsGiveTheRamp)
     function.SetLower(0.75f);   // an empty window
     EXPECT_EQ(Channel(function.MakeTable(8), 0), (std::vector<float>{0, 0, 0, 0, 0, 0, 1, 1}));
     EXPECT_TRUE(function.MakeTable(0).empty());
+
+    function.SetWindow(-0.5f, 0.5f);   // begins below all values
+    EXPECT_EQ(Channel(function.MakeTable(8), 0), (std::vector<float>{0.5f, 0.625f, 0.75f, 0.875f, 1, 1, 1, 1}));
+    function.SetWindow(0.5f, 1.5f);
+    EXPECT_EQ(Channel(function.MakeTable(8), 0), (std::vector<float>{0, 0, 0, 0, 0, 0.125f, 0.25f, 0.375f}));
+    function.SetWindow(0, NaN);
+    EXPECT_EQ(function.GetUpper(), 1.5f);
 }
 
 TEST(TransferFunction, SortsTheSharedPresetsThemselves)

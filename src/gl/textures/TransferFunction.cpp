@@ -75,11 +75,13 @@ void UseTransferFunction::SetUpper(float newUpper)
     lower = std::min(lower, upper);
 }
 
-void UseTransferFunction::StoreWindow(float newLower, float newUpper)
+void UseTransferFunction::SetWindow(float newLower, float newUpper)
 {
+    if (!std::isfinite(newLower) || !std::isfinite(newUpper))
+        return;
     MutexLock guard(windowLock);
-    lower = newLower;
-    upper = newUpper;
+    lower = std::min(newLower, newUpper);
+    upper = std::max(newLower, newUpper);
 }
 
 void UseTransferFunction::AddPreset(std::shared_ptr<TransferFunctionPreset> preset)
@@ -161,19 +163,18 @@ std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
     if (entries == 0)
         return table;
 
-    float windowLower, windowUpper;
+    const glm::vec4 base = ColorToVec4(baseColor);
+    const float end = entries - 1.0f;   // the largest value has the last entry
+    float from, upTo;
     {
         MutexLock guard(windowLock);
-        windowLower = std::min(lower, upper);
-        windowUpper = std::max(lower, upper);
+        from = std::min(entries * lower, end);
+        upTo = entries * upper;
     }
-    const glm::vec4 base = ColorToVec4(baseColor);
-    const float end = entries - 1.0f;
-    const float from = std::clamp(entries * windowLower, 0.0f, end), to = std::clamp(entries * windowUpper, 0.0f, end);
-    const size_t first = static_cast<size_t>(from), last = static_cast<size_t>(std::ceil(to));
-    for (size_t i = first; i < last; ++i)
-        table[i] = glm::vec4(glm::vec3(base) * Within01((i - from) / (to - from)), base.a);
-    std::fill(table.begin() + last, table.end(), base);
+    const float to = upTo > entries ? upTo : std::min(upTo, end);
+    const size_t first = static_cast<size_t>(std::max(from, 0.0f));
+    for (size_t i = first; i < entries; ++i)
+        table[i] = i < to ? glm::vec4(glm::vec3(base) * Within01((i - from) / (to - from)), base.a) : base;
     return table;
 }
 

@@ -42,11 +42,12 @@ public:
     UseTransferFunction(const UseTransferFunction&) = delete;
     UseTransferFunction& operator=(const UseTransferFunction&) = delete;
 
-    // The ends of the window, 0 <= lower <= upper <= 1: each setter moves the other end along. NaN changes nothing.
+    // The ends of the window, lower <= upper. What is no number changes nothing.
     float GetLower() const;
     float GetUpper() const;
     void SetLower(float newLower);
-    void SetUpper(float newUpper);
+    void SetUpper(float newUpper);                    // each keeps to 0..1, and moves the other end along
+    void SetWindow(float newLower, float newUpper);   // also beyond the scan's values: that of lungs begins below air
 
     void AddPreset(std::shared_ptr<TransferFunctionPreset> preset);
     void RemovePreset(const std::shared_ptr<TransferFunctionPreset>& preset);
@@ -71,10 +72,6 @@ public:
     // The table itself: red, green, blue and alpha from 0 to 1.
     std::vector<glm::vec4> MakeTable(size_t entries) const;
     std::vector<glm::vec4> MakeRampTable(size_t entries) const;
-
-protected:
-    // Some scans have a window that begins below 0, which the setters would not allow.
-    void StoreWindow(float newLower, float newUpper);
 
 private:
     mutable Mutex windowLock;   // guards lower and upper

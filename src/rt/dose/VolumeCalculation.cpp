@@ -51,8 +51,7 @@ void PutInFront(const Volume& stencil, const Volume& source)
     const auto set = scene->GetVolumeTexture();
     stencil->CopySettingsFrom(source);
     stencil->threshold = float(source->threshold);
-    stencil->SetLower(source->GetLower());
-    stencil->SetUpper(source->GetUpper());
+    stencil->SetWindow(source->GetLower(), source->GetUpper());
     stencil->UpdateTransferFunction();
 
     const VolumePlacement place = set->placement.Get();

@@ -90,8 +90,7 @@ void TakeValueRange(BasicVolumeTexture& result, const BasicVolumeTexture& input)
     result.maximum = input.maximum;
     result.histogramBins = input.histogramBins;
     result.threshold = float(input.threshold);
-    result.SetLower(input.GetLower());
-    result.SetUpper(input.GetUpper());
+    result.SetWindow(input.GetLower(), input.GetUpper());
 }
 
 // On the main thread, where the scene is emptied too: it may show another patient by now.

@@ -1,5 +1,6 @@
 #include "tools/windowing/HistogramHandles.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace osmara {
@@ -11,7 +12,7 @@ ValueLine HitTestWindow(const ValueLines& lines, double x, int plotWidth)
     ValueLine found = ValueLine::None;
     double nearest = INFINITY;
     const auto offer = [&](ValueLine line, float place) {
-        const double distance = std::abs(place - x);
+        const double distance = std::abs(std::clamp(place, 0.0f, 1.0f) - x);
         if (distance <= reach / plotWidth && distance < nearest) {
             found = line;
             nearest = distance;

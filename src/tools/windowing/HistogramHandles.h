@@ -16,7 +16,8 @@ struct ValueLines {
     bool hasWindow;   // else only the threshold can be taken
 };
 
-// The nearest within reach; of equally near ones the threshold, then the lower bound.
+// The nearest within reach; of equally near ones the threshold, then the lower bound. A line beyond the plot is at its
+// edge.
 ValueLine HitTestWindow(const ValueLines& lines, double x, int plotWidth);
 
 // Of those within reach the nearest along the values; empty when there is none.

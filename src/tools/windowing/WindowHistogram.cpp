@@ -12,6 +12,7 @@
 
 #include <glm/common.hpp>
 
+#include <algorithm>
 #include <random>
 
 namespace osmara {
@@ -72,9 +73,9 @@ void WindowHistogram::MoveLine(ValueLine line, float place)
     if (!scan)
         return;
     if (line == ValueLine::Lower)
-        scan->SetLower(place);
+        scan->SetWindow(place, std::max(place, scan->GetUpper()));
     else if (line == ValueLine::Upper)
-        scan->SetUpper(place);
+        scan->SetWindow(std::min(place, scan->GetLower()), place);
     else if (line == ValueLine::Threshold)
         scan->threshold = place;
     UpdateTransferFunction();

@@ -11,6 +11,8 @@
 
 #include <GL/glew.h>
 
+#include <algorithm>
+
 namespace osmara {
 
 static void DrawLine(unsigned mode, const Color& color, const std::vector<glm::vec2>& points)
@@ -39,7 +41,8 @@ void WindowHistogram::Draw()
     DrawPlot(*scan);
 
     const auto presets = scan->GetSortedPresets();
-    const float lower = scan->GetLower(), upper = scan->GetUpper(), threshold = scan->threshold;
+    const float lower = std::clamp(scan->GetLower(), 0.0f, 1.0f), upper = std::clamp(scan->GetUpper(), 0.0f, 1.0f),
+                threshold = scan->threshold;
     glLineWidth(2);
     if (presets.size() < 2)
         DrawLine(GL_LINE_STRIP, Color::Green, {{lower, 1}, {lower, 0}, {upper, 1}, {upper, 0}});

@@ -61,6 +61,24 @@ TEST_F(HistogramInGL, CountsChannelsApart)
     EXPECT_FALSE(Histogram::Compute(0, bins, 3, 0));
 }
 
+TEST_F(HistogramInGL, DrawsACurveForEachChannel)
+{
+    // One low at the left, one high at the right: a line from one's end to the other's start would cross the plot.
+    Histogram::Bins bins(64, glm::vec4(0.9f, 0.1f, 0, 0));
+    screen->Clear(Color::Black);
+    glPushMatrix();
+    glScaled(64, 64, 1);
+    glColor4ub(255, 255, 255, 255);
+    HistogramPlot{&bins, 2}.DrawCurves();
+    glPopMatrix();
+    int lit = 0;
+    for (int y = 12; y < 52; ++y)
+        for (int x = 0; x < 64; ++x)
+            lit += screen->At(x, y).r > 0;
+    EXPECT_EQ(lit, 0);
+    EXPECT_GT(screen->At(32, 6).r + screen->At(32, 7).r + screen->At(32, 5).r, 0);
+}
+
 TEST(Histogram, CumulatesAndStretches)
 {
     const Histogram::Bins bins = {{0, 2, 0, 5}, {0, 0, 0, 0}, {2, 2, 0, 0}, {2, 4, 0, 0}};

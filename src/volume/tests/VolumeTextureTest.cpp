@@ -218,7 +218,7 @@ TEST_F(VolumeSet, GlidesToAStoredSetting)
     EXPECT_TRUE(RendererClip.Get().enabled);
     for (int frame = 0; frame < 60; ++frame)
         set->Update();
-    EXPECT_EQ(a->GetLower(), 0) << "below 0 nobody can go";
+    EXPECT_EQ(a->GetLower(), -0.03f) << "a window may begin below the scan's values";
     EXPECT_EQ(a->GetUpper(), 0.7f);
     EXPECT_EQ(RendererClip.Get().normal, state.clip.normal);
 
