@@ -5,6 +5,7 @@
 #include "browser/PictureLoader.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/StructureSet.h"
+#include "foundation/Paths.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Mutex.h"
+#include "foundation/Paths.h"
 #include "foundation/String.h"
 
 #include <atomic>
@@ -19,10 +20,6 @@ namespace osmara {
 
 // What AddFile has to tell once the collection's add lock is free again, innermost record first.
 using Announcements = std::vector<std::function<void()>>;
-
-// A text from a file in the program's own characters. UTF-8 is known by its bytes, which text of the one-byte character
-// sets does not form in practice: so it is also known where no character set is at hand, as in the archive's index.
-String ForDisplay(const String& text);
 
 // The attribute texts of one record, ordered by tag.
 class TagTexts {

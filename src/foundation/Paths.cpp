@@ -1,6 +1,7 @@
 #include "foundation/Paths.h"
 
 #include "platform/Fonts.h"
+#include "platform/WindowsText.h"
 
 #include <algorithm>
 #include <fstream>
@@ -42,6 +43,11 @@ String GetLastPathPart(const String& path)
 String GetFileName(const String& path)
 {
     return path.substr(path.rfind('\\') + 1);
+}
+
+String ForDisplay(const String& text)
+{
+    return IsUtf8(text) ? FromUtf8(text) : text;
 }
 
 bool FileExists(const String& path)

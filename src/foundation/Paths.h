@@ -20,6 +20,10 @@ String GetExtension(const String& path);      // from the last dot on, wherever 
 String GetLastPathPart(const String& path);   // from the last backslash on
 String GetFileName(const String& path);       // what follows the last backslash
 
+// A path, or a text from a file, as the user is to read it. UTF-8 is known by its bytes, which text of the one-byte
+// character sets does not form in practice: so it is also known where nothing tells the character set.
+String ForDisplay(const String& text);
+
 bool FileExists(const String& path);   // false for a folder
 int GetFileSize(const String& path);   // 0 when it can't be read; larger files count as 2147483647
 std::vector<uint8_t> ReadFileBytes(const String& path);

@@ -1,5 +1,6 @@
 #include "nifti/NiftiCollectionForm.h"
 
+#include "foundation/Paths.h"
 #include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
@@ -27,7 +28,8 @@ public:
     {
         const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
         Listen(importAll->clicked, [this](auto) { NiftiImport::ImportAll(*collection); });
-        const auto folder = MakeControl<Label>("LabelFolder", 0, 0, 500, FromUtf8(collection->GetName()), Label::Left);
+        const auto folder =
+            MakeControl<Label>("LabelFolder", 0, 0, 500, ForDisplay(collection->GetName()), Label::Left);
         SetContent(Row({fileCount, folder, importAll}));
         OnUpdate();
     }

@@ -4,6 +4,7 @@
 #include "browser/Scene.h"
 #include "foundation/Hash.h"
 #include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -34,7 +35,7 @@ static void AddGeometryToHash(SeriesVolume& volume)
 std::shared_ptr<SeriesVolume> MakeVolume(const NiftiFile& file)
 {
     const auto volume = SeriesVolume::Create("NifTI Objects");
-    if (!volume->LoadFloatImage(FromUtf8(file.GetName()), file.GetImage()))
+    if (!volume->LoadFloatImage(ForDisplay(file.GetName()), file.GetImage()))
         return nullptr;
     AddGeometryToHash(*volume);
     return volume;

@@ -82,8 +82,8 @@ bool SeriesSet::BuildFromFiles(const String& folder, const String& uid)
     });
     const auto series = directory->FindSeries(uid);
     if (!series) {
-        ShowMessageBox("File Not Found",
-                       "There was no Series matching the requested Series Instance UID found in: " + folder + "\\");
+        ShowMessageBox("File Not Found", "There was no Series matching the requested Series Instance UID found in: " +
+                                             ForDisplay(folder) + "\\");
         return false;
     }
     const auto image = series->IsMonochrome() ? series->LoadVolume() : nullptr;

@@ -1,6 +1,7 @@
 #include "gui/forms/FileSetForm.h"
 
 #include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/layouts/Layouts.h"
@@ -93,7 +94,7 @@ FileSetForm::Outcome FileSetForm::CallHandlers(const FileTypes& types, const Str
         bool good = false;   // stays so when the handler throws
         RunGuarded(path, [&] { good = type.handlers[handler](path); });
         String& list = good ? outcome.success : outcome.failure;
-        list += (list.empty() ? "" : ", ") + path;
+        list += (list.empty() ? "" : ", ") + ForDisplay(path);
     }
     return outcome;
 }

@@ -7,7 +7,6 @@
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/Workers.h"
-#include "platform/WindowsText.h"
 
 namespace osmara {
 
@@ -63,7 +62,7 @@ void SaveForm::SaveSelected(const String& path)
     for (const FileType& type : types) {
         const String file = base + type.extension;
         if (FileExists(file) && FromNativePath(NativePath(file)) != path)
-            replaced += "\n" + (IsUtf8(file) ? FromUtf8(file) : file);
+            replaced += "\n" + ForDisplay(file);
     }
     if (replaced.empty()) {
         Save(types, base);

@@ -170,12 +170,12 @@ TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
 
     form->AddLoadType("Draw Tools", "", ".draw", load("append ", false), load("replace ", false));
     form->AddLoadType("Hierarchy", "", ".info", load("append ", true), load("replace ", true));
-    DialogRuns("echo /plan.info/case7.info");
+    DialogRuns("echo /M\xC3\xBCller.info/case7.info");
     Press(form, "ButtonLoadReplace");
     EXPECT_EQ(NextMessage(),
               "Part of your work was not loaded successfully, please make sure the filename exists and try "
-              "again.\n(Success loading: \\plan.info\\case7.info)\n(Failure loading: \\plan.info\\case7.draw)");
-    EXPECT_EQ(loaded, "replace \\plan.info\\case7.draw|replace \\plan.info\\case7.info|");
+              "again.\n(Success loading: \\M\xFCller.info\\case7.info)\n(Failure loading: \\M\xFCller.info\\case7.draw)");
+    EXPECT_EQ(loaded, "replace \\M\xC3\xBCller.info\\case7.draw|replace \\M\xC3\xBCller.info\\case7.info|");
 }
 
 TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)

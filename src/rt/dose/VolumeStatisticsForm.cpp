@@ -187,7 +187,7 @@ bool VolumeStatisticsForm::ExportHistograms(String path) const
         return false;
     if (WriteHistogramFile(path, all, maximumGy))
         return true;
-    ShowMessageBox("Save Notification", "Unable to save the DVH(s) to file '" + path + "'.");
+    ShowMessageBox("Save Notification", "Unable to save the DVH(s) to file '" + ForDisplay(path) + "'.");
     return false;
 }
 

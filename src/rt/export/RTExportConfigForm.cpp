@@ -159,7 +159,7 @@ void RTExportConfigForm::SelectStudy(const std::weak_ptr<ImportDicomStudy>& chos
 {
     chosenStudy = chosen;
     const auto study = chosen.lock();
-    destination->SetText(study ? FindDestination(*study) : "(No Destination Selected)");
+    destination->SetText(study ? ForDisplay(FindDestination(*study)) : "(No Destination Selected)");
     patientInfo->SetText(study ? ForDisplay(FindTag(*study, DCM_PatientID)) : "(No Patient Selected)");
     studyInfo->SetText(study ? FindTag(*study, DCM_StudyInstanceUID) : "(No Patient Selected)");
     if (study)
@@ -184,7 +184,7 @@ void RTExportConfigForm::BeginScan(const String& folder)
     if (IsHidden())   // the user has left while the dialog was open
         return;
     EndScan();
-    destination->SetText(folder);
+    destination->SetText(ForDisplay(folder));
     RunDetachedTask("RTExportConfigForm::SelectFolder",
                     [form = Self(), folder, isOver = scan.Begin()] { form->SelectFolder(folder, isOver); });
 }
@@ -272,7 +272,7 @@ void RTExportConfigForm::ConfirmOverwriting(const Export& content, const String&
 {
     if (!FileExists(path))
         return Write(content, path);
-    Ask("The file '" + path + "' exists already.  Overwrite it?",
+    Ask("The file '" + ForDisplay(path) + "' exists already.  Overwrite it?",
         [form = Self(), content, path] { form->Write(content, path); });
 }
 
@@ -292,7 +292,8 @@ void RTExportConfigForm::Write(const Export& content, const String& path)
         const String problem = WriteStructureSet(*content, path);
         PostToGuiThread("RTExportConfigForm::OnSaved", [form, problem, path, ticket] {
             if (problem.empty())
-                return ShowMessageBox("RT Export Sucess", "RT Struct Successfully Exported to file '" + path + "'.");
+                return ShowMessageBox("RT Export Sucess",
+                                      "RT Struct Successfully Exported to file '" + ForDisplay(path) + "'.");
             if (ticket.IsValid())
                 form->Show(true);
             ReportError(problem);

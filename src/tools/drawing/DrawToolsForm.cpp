@@ -122,7 +122,7 @@ bool DrawToolsForm::OnSaveDrawFile(String path)
     Log("Saving: " + path);
     if (!area->SaveDrawing(path))
         return false;
-    SetText(Title + (": " + GetLastPathPart(path)));
+    SetText(Title + (": " + ForDisplay(GetLastPathPart(path))));
     if (const auto servers = ServerInterfaceInstance.Get())
         servers->SaveFiles(true, path);
     return true;
@@ -145,7 +145,7 @@ bool DrawToolsForm::Load(const String& path, bool append)
     Log("Draw File Exists");
     if (!area->LoadDrawing(path, append))
         return false;
-    SetText(Title + (": " + GetLastPathPart(path)));
+    SetText(Title + (": " + ForDisplay(GetLastPathPart(path))));
     return true;
 }
 

@@ -18,7 +18,7 @@ void WindowHistogram::LoadPresets(const Scan& chosen, const String& path)
 static void Save(const WindowHistogram::Scan& chosen, const String& path)
 {
     if (const auto scan = chosen.lock(); !scan || !scan->SaveTransferFunction(path))
-        ShowMessageBox("File Save Error", "The transfer function could not be saved.\n" + path);
+        ShowMessageBox("File Save Error", "The transfer function could not be saved.\n" + ForDisplay(path));
 }
 
 void WindowHistogram::SavePresets(const Scan& scan, const String& path)
@@ -32,8 +32,8 @@ void WindowHistogram::SavePresets(const Scan& scan, const String& path)
         Save(scan, file);
         return;
     }
-    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + file, YesButton | NoButton,
-                   [scan, file](int answer) {
+    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + ForDisplay(file),
+                   YesButton | NoButton, [scan, file](int answer) {
                        if (answer == YesAnswer)
                            Save(scan, file);
                    });
