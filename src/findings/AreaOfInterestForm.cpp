@@ -104,12 +104,10 @@ void AreaOfInterestForm::OnChangeColor()
         picker->Hide();
         return;
     }
-    // The picker writes on the mouse input thread, so it gets a colour of its own, which the function keeps alive.
     const auto shown = OpenArea();
-    const auto tried = std::make_shared<Color>((shown ? shown->GetSettings() : CurrentDrawSettings()).RoiColor);
-    picker->Edit(tried.get(), [tried](const Color& chosen) {
+    picker->Edit((shown ? shown->GetSettings() : CurrentDrawSettings()).RoiColor, [](const Color& tried) {
         if (const auto area = OpenArea())
-            area->SetRoiColor(chosen);
+            area->SetRoiColor(tried);
     });
 }
 

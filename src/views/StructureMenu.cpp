@@ -123,16 +123,21 @@ void ShowAll(const StructureChoice& choice, bool show)
 
 }
 
-// The picker writes into a colour of its own while the user tries others; the last function keeps it alive.
 void PickColour(const Color& colour, const Structures& structures)
 {
     const auto picker = ColorFormInstance.Get();
     if (!picker)
         return;
-    const auto tried = std::make_shared<Color>(colour);
-    picker->Edit(tried.get(), [tried, structures](const Color& chosen) {
+    const auto paint = [structures](const Color& tried) {
         for (const auto& structure : structures)
-            structure->SetColor(chosen);
+            structure->SetColor(tried);
+    };
+    std::vector<Color> former;
+    for (const auto& structure : structures)
+        former.push_back(structure->colour);
+    picker->Edit(colour, paint, [structures, former] {
+        for (size_t i = 0; i < structures.size(); ++i)
+            structures[i]->SetColor(former[i]);
     });
 }
 

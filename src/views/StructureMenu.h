@@ -14,7 +14,7 @@ std::shared_ptr<Menu> BuildStructureMenu(const std::shared_ptr<Element>& structu
                                          const HierarchyItem* item = nullptr);
 std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item);
 
-// Opens the colour picker at this colour; what the user tries there goes to the structures.
+// Opens the colour picker at this colour. The structures wear what the user tries there.
 void PickColour(const Color& colour, const std::vector<std::shared_ptr<Element>>& structures);
 
 void AddStructureActions(struct FeatureTable& table);   // those that need no other feature

@@ -63,10 +63,9 @@ static void AddTyping(HeadControl& root, const Tell& tell)
 
 static void AddTools(HeadControl& root, const Tell& tell)
 {
-    static Color color(255, 128, 0);
     const auto row = MakeControl<VerticalLayout>();
     row->AddContent(MakeControl<Label>("Text", 0, 0, 120, "Leave me alone for a second and I am gone.", 0));
-    const auto selector = MakeControl<ColorSelector>("Color", 0, 0, 60, 20, &color);
+    const auto selector = MakeControl<ColorSelector>("Color", 0, 0, 60, 20, Color(255, 128, 0));
     selector->ColorChanged.connect([tell](auto, const Color& now) { tell("Color " + ToHex(now)); });
     row->AddContent(MakeControl<FixedSizeLayout>(selector));
 

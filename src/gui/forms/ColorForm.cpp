@@ -71,7 +71,6 @@ void ColorForm::Connect()
     Listen(wheel->ColorChanged, [this](auto, const Color& color) { SetNewColor(color); });
     Listen(brightness->valueChanged, [this](auto, float value) { wheel->SetBrightness(value); });
     Listen(saveButton->clicked, [this](auto) { OnSave(); });
-    Listen(closeBox->clicked, [this](auto) { OnClose(); });
     for (const auto& example : namedColors)
         Listen(example->ColorClicked, [this](auto, const Color& color) { SetNewColor(color); });
     SetContent(MakeLayout());
@@ -106,17 +105,14 @@ std::shared_ptr<Control> ColorForm::MakeLayout() const
     return MakeControl<BottomPriorityLayout>(top, MakeControl<AlignLayout>(AlignLayout::Right, saveButton), 4);
 }
 
-void ColorForm::Edit(Color* color, SavedCallback onSaved)
+void ColorForm::Edit(const Color& color, std::function<void(Color)> show, std::function<void()> takeBack)
 {
-    {
-        MutexLock guard(lock);
-        bound = color;
-        if (color)
-            newColor->color = ReadColor(*color);
-        previousColor->color = color ? Color(newColor->color) : Color::Black;
-        saved.swap(onSaved);   // the former one dies after the lock, as the argument
-    }
-    wheel->SetColor(newColor->color);
+    if (!takeBack)
+        takeBack = [show, color] { show(color); };
+    trial.Set(std::make_shared<Trial>(std::move(show), std::move(takeBack)));
+    previousColor->color = color;
+    newColor->color = color;
+    wheel->SetColor(color);
     brightness->SetPosition(wheel->GetBrightness(), false);
     top = std::max(std::min<int>(top, GuiHeight() - height), 0);
     left = std::max(std::min<int>(left, GuiWidth() - width), 0);
@@ -129,34 +125,30 @@ void ColorForm::SetNewColor(const Color& color)
     red->SetText(String(int(color.r)));
     green->SetText(String(int(color.g)));
     blue->SetText(String(int(color.b)));
-    MutexLock guard(lock);
-    if (bound)
-        WriteColor(*bound, color);
+    if (const auto current = trial.Get())
+        current->show(color);
 }
 
-// What the callback holds may own the colour, so it goes last.
+std::shared_ptr<const ColorForm::Trial> ColorForm::EndTrial()
+{
+    std::shared_ptr<const Trial> ended;
+    trial.Change([&](std::shared_ptr<const Trial>& current) { ended.swap(current); });
+    return ended;
+}
+
 void ColorForm::OnSave()
 {
+    const auto ended = EndTrial();
     Hide();
-    const Color color = newColor->color;
-    SetNewColor(color);
-    SavedCallback called;
-    {
-        MutexLock guard(lock);
-        bound = nullptr;
-        called.swap(saved);
-    }
-    if (called)
-        called(color);
+    if (ended)
+        ended->show(newColor->color);
 }
 
-void ColorForm::OnClose()
+void ColorForm::Hide()
 {
-    SetNewColor(previousColor->color);
-    SavedCallback dropped;
-    MutexLock guard(lock);
-    bound = nullptr;
-    dropped.swap(saved);
+    Form::Hide();
+    if (const auto ended = EndTrial())
+        ended->takeBack();
 }
 
 }

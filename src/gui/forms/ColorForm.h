@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Guarded.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
@@ -13,24 +14,29 @@ class ColorKey;
 class Label;
 class Slider;
 
-// The program's one colour picker. It changes the caller's colour while the user tries others; its close box brings the
-// old one back.
+// The program's one colour picker. Each colour that the user tries is seen at once where it belongs. Whatever hides the
+// picker without "Save" takes it back.
 class ColorForm : public Form {
 public:
     ColorForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Opens the picker. The colour must live until the picker is closed or opened on another one; it may be null. The
-    // callback gets the colour when "Save" is pressed, on the mouse input thread. Any thread.
-    using SavedCallback = std::function<void(Color)>;
-    void Edit(Color* color, SavedCallback onSaved);
+    // Opens the picker, from any thread. `show` gets each colour that is tried, and with "Save" the last one again.
+    // `takeBack` undoes that; without it, `show` gets the first colour once more. Both run on the mouse input thread.
+    void Edit(const Color& color, std::function<void(Color)> show, std::function<void()> takeBack = {});
 
     void SetNewColor(const Color& color);
+    void Hide() override;
 
 private:
     std::shared_ptr<Control> MakeLayout() const;
     void OnSave();
-    void OnClose();
+
+    struct Trial {
+        std::function<void(Color)> show;
+        std::function<void()> takeBack;
+    };
+    std::shared_ptr<const Trial> EndTrial();
 
     const std::shared_ptr<Label> description;
     const std::shared_ptr<ColorKey> wheel;
@@ -41,9 +47,7 @@ private:
     const std::shared_ptr<Button> saveButton;
     std::vector<std::shared_ptr<ColorExample>> namedColors;
 
-    Mutex lock;   // guards the next two, and is held while the bound colour is written
-    Color* bound = nullptr;
-    SavedCallback saved;
+    Guarded<std::shared_ptr<const Trial>> trial;   // null while nothing is picked
 };
 
 inline Instance<ColorForm> ColorFormInstance;

@@ -89,40 +89,56 @@ protected:
     std::shared_ptr<ColorForm> form;
 };
 
-TEST_F(ColorFormTest, TheCloseBoxBringsTheOldColorBack)
+TEST_F(ColorFormTest, WhatIsTriedIsShownAtOnceAndTakenBackWithoutSave)
 {
     const Color old(10, 20, 30, 40);
     Color color = old;
-    int saved = 0;
-    form->Edit(&color, [&](Color) { ++saved; });
-    EXPECT_GE(form->top, 0);
-    EXPECT_LE(form->Right(), 1024);
+    for (const bool byCloseBox : {true, false}) {
+        form->Edit(color, [&](Color tried) { color = tried; });
+        EXPECT_GE(form->top, 0);
+        EXPECT_LE(form->Right(), 1024);
+        PickRed();
+        EXPECT_EQ(color, Color(30, 0, 0, 40));
+        byCloseBox ? form->closeBox->PerformClick() : form->Hide();
+        EXPECT_EQ(color, old);
+        form->SetNewColor(Color::Green);
+        EXPECT_EQ(color, old) << "the picker has let go of it";
+    }
+}
+
+TEST_F(ColorFormTest, SeveralColorsComeBackEachToItsOwn)
+{
+    Color colors[] = {Color::Blue, Color::White};
+    const auto paint = [&](Color tried) { colors[0] = colors[1] = tried; };
+    const auto takeBack = [&] { colors[0] = Color::Blue, colors[1] = Color::White; };
+    form->Edit(Color::White, paint, takeBack);
     PickRed();
-    EXPECT_EQ(color, Color(30, 0, 0, 40));
+    EXPECT_EQ(colors[0], Color::Red);
     form->closeBox->PerformClick();
-    EXPECT_EQ(color, old);
-    form->SetNewColor(Color::Green);
-    EXPECT_EQ(color, old) << "the picker has let go of it";
-    EXPECT_EQ(saved, 0);
+    EXPECT_EQ(colors[0], Color::Blue);
+    EXPECT_EQ(colors[1], Color::White);
+
+    form->Edit(Color::White, paint, takeBack);
+    Child("OK")->PerformClick();
+    EXPECT_EQ(colors[0], Color::White) << "the first colour can be saved too";
 }
 
 TEST_F(ColorFormTest, OnlyTheLatestCallerHearsOfSave)
 {
     Color first = Color::White, second = Color::White;
-    String heard;
-    form->Edit(&first, [&](Color) { heard += "first "; });
+    form->Edit(first, [&](Color tried) { first = tried; });
     PickRed();
-    form->Edit(&second, [&](Color now) { heard += "second " + ToHex(now); });
+    form->Edit(second, [&](Color tried) { second = tried; });
+    form->SetNewColor(Color::Green);
     Child("OK")->PerformClick();
-    EXPECT_EQ(heard, "second FFFFFFFF");
+    EXPECT_EQ(second, Color::Green);
     EXPECT_EQ(first, Color::Red) << "stays as it was shown";
     EXPECT_TRUE(form->hidden);
 }
 
 TEST_F(ColorFormTest, ASelectorOpensThePickerOnItsColor)
 {
-    Color color = Color::Blue;
-    const auto selector = MakeControl<ColorSelector>("s", 0, 0, 20, 20, &color);
+    const auto selector = MakeControl<ColorSelector>("s", 0, 0, 20, 20, Color::Blue);
     root->AddChild(selector);
     Color heard;
     selector->ColorChanged.connect([&](auto, const Color& now) { heard = now; });
@@ -130,7 +146,7 @@ TEST_F(ColorFormTest, ASelectorOpensThePickerOnItsColor)
     EXPECT_FALSE(form->hidden);
     PickRed();
     Child("OK")->PerformClick();
-    EXPECT_EQ(color, Color::Red);
+    EXPECT_EQ(Color(selector->color), Color::Red);
     EXPECT_EQ(heard, Color::Red);
 }
 

@@ -107,8 +107,8 @@ TEST_F(ThreadsTest, FormsAreUsedWhileAWorkerChangesThem)
     typing->SetContent(layout);
     const auto tools = MakeControl<MinimalForm>("tools", 120, 0, 60, 60);
     tools->SetDockSide(MinimalForm::DockedRight, true);
-    static Color color;
-    root->AddChild(MakeControl<ColorSelector>("color", 200, 0, 40, 40, &color));
+    const auto selector = MakeControl<ColorSelector>("color", 200, 0, 40, 40, Color::White);
+    root->AddChild(selector);
     for (const auto& form : {typing, std::static_pointer_cast<Form>(tools)}) {
         root->AddChild(form);
         form->Show(true);
@@ -130,7 +130,8 @@ TEST_F(ThreadsTest, FormsAreUsedWhileAWorkerChangesThem)
                 choice->SelectFirst(true);
             }
             if (round % 8 == 0)
-                ShowMessageBox("Round", String(round), OkButton | NoButton, [](int) { WriteColor(color, Color::Red); });
+                ShowMessageBox("Round", String(round), OkButton | NoButton,
+                               [selector](int) { selector->color = Color::Red; });
             tools->SetAutoHide(round % 2);
         }
     });

@@ -6,21 +6,10 @@
 
 #include <GL/glew.h>
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <glm/trigonometric.hpp>
 
 namespace osmara {
-
-Color ReadColor(Color& color)
-{
-    return std::atomic_ref<Color>(color).load();
-}
-
-void WriteColor(Color& color, const Color& newColor)
-{
-    std::atomic_ref<Color>(color).store(newColor);
-}
 
 // --- The wheel
 
@@ -111,16 +100,9 @@ void ColorExample::OnLeftDrag(MouseEventArgs& event)
         OnLeftClick(event);
 }
 
-ColorSelector::ColorSelector(String name, int top, int left, int width, int height, Color* bound)
-    : Control(std::move(name), top, left, width, height), bound(bound)
+ColorSelector::ColorSelector(String name, int top, int left, int width, int height, Color color)
+    : ColorExample(std::move(name), top, left, width, height, color, "")
 {
-}
-
-void ColorSelector::Draw()
-{
-    DrawBorder(DefaultBorderColor);
-    if (Color* const color = bound)
-        FillRect(ReadColor(*color));
 }
 
 void ColorSelector::OnLeftClick(MouseEventArgs& event)
@@ -128,7 +110,10 @@ void ColorSelector::OnLeftClick(MouseEventArgs& event)
     if (event.handled || !HitTest(event))
         return;
     if (const auto form = ColorFormInstance.Get())
-        form->Edit(bound, [self = SharedFromThisAs<ColorSelector>()](Color color) { self->ColorChanged(self, color); });
+        form->Edit(color, [self = SharedFromThisAs<ColorSelector>()](Color tried) {
+            self->color = tried;
+            self->ColorChanged(self, tried);
+        });
     event.handled = true;
 }
 

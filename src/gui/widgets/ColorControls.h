@@ -40,27 +40,16 @@ public:
     void OnLeftDrag(MouseEventArgs& event) override;
 };
 
-// Shows a colour of the caller's, which must outlive the control or be unbound with Bind(nullptr). A click opens the
-// picker on it.
-class ColorSelector : public Control {
+// Shows a colour that the user may change: a click opens the picker on it.
+class ColorSelector : public ColorExample {
 public:
-    ColorSelector(String name, int top, int left, int width, int height, Color* bound);
+    ColorSelector(String name, int top, int left, int width, int height, Color color);
 
-    boost::signals2::signal<void(std::shared_ptr<ColorSelector>, Color)>
-        ColorChanged;   // when the picker's "Save" was pressed
+    // Each colour that is tried in the picker, and the old one again when that is closed without "Save".
+    boost::signals2::signal<void(std::shared_ptr<ColorSelector>, Color)> ColorChanged;
 
-    void Bind(Color* color) { bound = color; }
-
-    void Draw() override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnLeftDrag(MouseEventArgs& event) override { OnLeftClick(event); }
-
-private:
-    Relaxed<Color*> bound;
 };
-
-// The four bytes as one: another thread may be at work on the same colour.
-Color ReadColor(Color& color);
-void WriteColor(Color& color, const Color& newColor);
 
 }

@@ -22,7 +22,8 @@ class StructureSetting : public ListRow {
 public:
     explicit StructureSetting(const RTStructure& structure)
         : ListRow("StructureSetting_" + structure.name), structureName(structure.name),
-          colour(std::make_shared<Color>(structure.color))
+          colour(MakeControl<ColorSelector>("DisplayColor", 0, 0, GuiMetrics().GetLineHeight(),
+                                            GuiMetrics().GetLineHeight(), structure.color))
     {
         margin = 0;
         drawBorder = false;
@@ -34,20 +35,16 @@ public:
     void Connect() override
     {
         Panel::Connect();
-        const int size = GuiMetrics().GetLineHeight();
-        const auto selector = MakeControl<ColorSelector>("DisplayColor", 0, 0, size, size, colour.get());
-        // The slot keeps the colour alive: the picker may still be at work on it when the row has gone.
-        selector->ColorChanged.connect([colour = colour](auto, Color chosen) { WriteColor(*colour, chosen); });
         const auto label = MakeControl<Label>("LabelName", 0, 0, 450, structureName, Label::Left);
         Listen(label->clicked, [this](auto) { OnNameClicked(); });
-        SetContent(Row({box, FixedSize(selector), label}));
+        SetContent(Row({box, FixedSize(colour), label}));
     }
 
     RTStructure GetStructure() const
     {
         RTStructure structure(structureName);
         structure.isWanted = box->GetState();
-        structure.color = ReadColor(*colour);
+        structure.color = colour->color;
         return structure;
     }
 
@@ -55,7 +52,7 @@ private:
     void OnNameClicked() { box->SetState(!box->GetState()); }
 
     const String structureName;
-    const std::shared_ptr<Color> colour;
+    const std::shared_ptr<ColorSelector> colour;
     const std::shared_ptr<CheckBox> box = MakeControl<CheckBox>("ToggleImport", 0, 0, nullptr, false, true);
 };
 

@@ -89,12 +89,10 @@ void DrawToolsForm::OnUpdate()
     bindings.Update();
 }
 
-// The picker writes into a colour of its own, which the function keeps alive.
 void DrawToolsForm::OnColorClicked()
 {
-    const auto tried = std::make_shared<Color>(swatch->color);
     if (const auto picker = ColorFormInstance.Get())
-        picker->Edit(tried.get(), [tried, swatch = swatch](const Color& chosen) { swatch->color = chosen; });
+        picker->Edit(swatch->color, [swatch = swatch](const Color& tried) { swatch->color = tried; });
 }
 
 void DrawToolsForm::OnResetClicked()

@@ -135,7 +135,6 @@ void WindowHistogram::OnSavePresets()
 
 // --- One point
 
-// The colour form writes into the point, so its callback holds it: the scan may drop it meanwhile.
 struct WindowHistogram::ColorEdit {
     Preset preset;
     std::weak_ptr<BasicVolumeTexture> scan;
@@ -148,17 +147,15 @@ void WindowHistogram::ChangePresetColor()
         return;
     const auto edit = std::make_shared<ColorEdit>(menuPreset, SelectedScan());
     colorEdit = edit;
-    // Both are nothing but an atomic colour, and the form treats every colour as one.
-    static_assert(std::is_standard_layout_v<Relaxed<Color>> && sizeof(Relaxed<Color>) == sizeof(Color));
-    form->Edit(reinterpret_cast<Color*>(&menuPreset->Colour),
-               [edit, weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](Color) {
-                   if (const auto self = weak.lock())
-                       self->OnPresetColorChanged(*edit);
-               });
+    form->Edit(menuPreset->Colour, [edit, weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](Color tried) {
+        if (const auto self = weak.lock())
+            self->ShowPresetColor(*edit, tried);
+    });
 }
 
-void WindowHistogram::OnPresetColorChanged(const ColorEdit& edit)
+void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
+    edit.preset->Colour = color;
     if (const auto scan = edit.scan.lock())   // another one may be the selected one by now
         scan->UpdateTransferFunction();
     UpdateTransferFunction();

@@ -49,7 +49,7 @@ private:
     glm::dvec2 PlaceOf(const MouseEventArgs& event) const;
     void UpdateTooltip(double x);
     void ChangePresetColor();
-    void OnPresetColorChanged(const ColorEdit& edit);
+    void ShowPresetColor(const ColorEdit& edit, const Color& color);
     void RemovePreset();
     void DrawPlot(BasicVolumeTexture& scan) const;
     void DrawPresets(const UseTransferFunction::Presets& presets) const;
