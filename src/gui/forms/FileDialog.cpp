@@ -9,17 +9,20 @@ namespace osmara {
 FileDialog::FileDialog(const Kind& kind, Callback callback) : kind(kind), callback(std::move(callback)) {}
 
 OpenFileDialog::OpenFileDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Open, "OpenFileDialog::Start", PostBackgroundOpenGLTask}, std::move(callback))
+    : FileDialog({FileDialogRequest::Open, "OpenFileDialog::Start", "Open File", PostBackgroundOpenGLTask},
+                 std::move(callback))
 {
 }
 
 SaveFileDialog::SaveFileDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Save, "SaveFileDialog::Start", PostBackgroundOpenGLTask}, std::move(callback))
+    : FileDialog({FileDialogRequest::Save, "SaveFileDialog::Start", "Save File", PostBackgroundOpenGLTask},
+                 std::move(callback))
 {
 }
 
 OpenFolderDialog::OpenFolderDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Folder, "OpenFolderDialog::Start", RunDetachedTask}, std::move(callback))
+    : FileDialog({FileDialogRequest::Folder, "OpenFolderDialog::Start", "Select Folder", RunDetachedTask},
+                 std::move(callback))
 {
 }
 

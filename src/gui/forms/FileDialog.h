@@ -26,7 +26,7 @@ public:
 protected:
     struct Kind {
         FileDialogRequest::Kind kind;
-        const char* taskName;
+        const char *taskName, *title;
         void (*run)(String name, std::function<void()> task);
     };
     FileDialog(const Kind& kind, Callback callback);
@@ -39,7 +39,7 @@ private:
     std::atomic<bool> busy = false;
     mutable Mutex lock;   // guards all below, never held while the dialog is open
     Callback callback;
-    String title, folder = "c:\\";
+    String title = kind.title, folder = "c:\\";
     std::vector<FileFilter> filters{{"All Files (*.*)", "*.*"}};
     String result;
 };
