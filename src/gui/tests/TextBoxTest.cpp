@@ -69,6 +69,17 @@ TEST_F(TextBoxTest, KeysThatEditAreTold)
     EXPECT_EQ(std::static_pointer_cast<Control>(box)->GetText(), "ab");
 }
 
+TEST_F(TextBoxTest, TabLeavesABoxOfOneLine)
+{
+    for (const bool hasLines : {false, true}) {
+        const auto box = AddBox(MakeControl<TextBox>("t", 0, 0, 200, hasLines, false, 0));
+        box->TakeKeyboardFocus();
+        box->OnKey(9);
+        EXPECT_EQ(Control::GetKeyboardFocus() == box, hasLines);
+        EXPECT_EQ(box->GetText(), hasLines ? "\t" : "");
+    }
+}
+
 TEST_F(TextBoxTest, TheClipboardHasLineEndsOfItsOwn)
 {
     const auto box = AddBox(MakeControl<TextBox>("t", 0, 0, 200, true, false, 0));

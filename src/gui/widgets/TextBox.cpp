@@ -137,8 +137,11 @@ void TextBox::SelectAll()
     edit.SelectAll();
 }
 
+// Out of a box of one line: what is typed next must not land in it.
 void TextBox::Tab()
 {
+    if (!multiLine)
+        SetKeyboardFocus(nullptr);
     MutexLock guard(textLock);
     edit.Tab(IsShiftHeld());
 }
