@@ -326,7 +326,7 @@ void AddToolbar(FeatureTable& table)
     };
     table.goingHome[HomeStep::ShowSearch] = [] {
         if (const auto toolbar = SearchFormInstance.Get())
-            toolbar->Show(true);
+            toolbar->Show(false);   // the choice of a body area stays in front of it
     };
 }
 

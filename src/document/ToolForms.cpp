@@ -23,10 +23,10 @@ static void MakeToolForms(GLDocument& document)
         if (row.attached)
             row.attached();
     }
-    if (const auto selection = FindForm(ToolForm::BodyAreaSelection))
-        selection->SetHidden(false);
     if (const auto toolbar = FindForm(ToolForm::Search))
         toolbar->Show(true);
+    if (const auto selection = FindForm(ToolForm::BodyAreaSelection))
+        selection->Show(true);   // in front: a low window has no room for both
     // The agreement's button is no longer under the pointer: else the toolbar would slide away before it was seen.
     Control::SetHoveredControl(nullptr);
 }

@@ -244,6 +244,8 @@ TEST_F(MenuTest, StaysInsideTheWindow)
     EXPECT_EQ(menu->Bottom(), 295);
     EXPECT_EQ(menu->height, 3 * 16 + 2 * 3);
     EXPECT_EQ(OpenAt(395, 20)->Right(), 395);
+    UpdateWindowGeometry(400, 80);
+    EXPECT_EQ(OpenAt(50, 40)->top, 0) << "there is no room above either";
 }
 
 TEST_F(MenuTest, OfASliderSetsItsValue)

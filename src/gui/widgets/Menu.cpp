@@ -4,6 +4,8 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 static void CloseMenu(MouseEventArgs& event)
@@ -36,8 +38,8 @@ void Menu::Show(bool)
     Relayout();
     const MouseEventArgs mouse = LastGuiMouseEvent();
     const int x = static_cast<int>(mouse.x), y = static_cast<int>(mouse.y);
-    SetLeft(x + width >= GuiWidth() ? x - width : x);
-    SetTop(y + height >= GuiHeight() ? y - height : y);
+    SetLeft(x + width >= GuiWidth() ? std::max(x - width, 0) : x);
+    SetTop(y + height >= GuiHeight() ? std::max(y - height, 0) : y);
     OpenPopup.Set(shared_from_this());
 }
 

@@ -20,7 +20,9 @@ void ShareWindowWithPanels(Control& controls)
     }
     if (info) {
         const int left = GuiWidth() - info->width, bottom = controls.Right() > left ? int(controls.top) : GuiHeight();
-        info->SetBounds(info->top, left, info->width, bottom - info->top);
+        const auto toolbar = FindForm(ToolForm::Search);
+        const int top = toolbar ? toolbar->Bottom() + 10 : int(info->top);   // a smaller window may have moved it up
+        info->SetBounds(top, left, info->width, bottom - top);
     }
 }
 

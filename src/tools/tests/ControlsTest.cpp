@@ -80,11 +80,15 @@ TEST_F(Controls, ShareAFramedWindowWithKeyAndInfo)
                info = MakeControl<MinimalForm>("Info", 110, 0, 500, 900);
     Features.forms[ToolForm::Key].form.Set(key);
     Features.forms[ToolForm::Info].form.Set(info);
+    const auto toolbar = MakeControl<MinimalForm>("Toolbar", 0, 0, 1280, 100);
+    Features.forms[ToolForm::Search].form.Set(toolbar);
     const auto controls = OpacityFormInstance.Get();
     Settings::FullScreen = false;
     for (const glm::ivec2 size : {glm::ivec2(1280, 1024), {1920, 1080}, {2560, 1440}, {1600, 900}}) {
         UpdateWindowGeometry(size.x, size.y);
+        info->SetTop(0);   // as a smaller window does
         root->Update();
+        EXPECT_GT(int(info->top), toolbar->Bottom());
         EXPECT_LE(key->Right(), int(controls->left)) << size.x;
         EXPECT_LE(controls->Right(), size.x);
         EXPECT_EQ(info->Right(), size.x);
