@@ -1,5 +1,6 @@
 #include "nifti/NiftiStudyInfo.h"
 
+#include "foundation/Paths.h"
 #include "gui/BindWeak.h"
 #include "gui/layouts/Panel.h"
 #include "gui/tasks/FrameRequest.h"
@@ -56,6 +57,9 @@ private:
         button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture,
                                             picture, "");
         button->framed = true;
+        const String fileName = ForDisplay(shown->GetName());
+        view->SetTooltip(fileName);
+        button->SetTooltip(fileName);
         Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
         AddChild(button);
         AddChild(view);

@@ -52,7 +52,7 @@ static void Print(const NiftiFile& file, const SeriesVolume& volume)
 
 int main(int count, char** arguments)
 {
-    if (count != 2) {
+    if (count != 2 || IsOption(arguments[1])) {
         std::fprintf(stderr, "nifti_load FOLDER\n");
         return 2;
     }
