@@ -29,6 +29,12 @@ inline void KeepLogOffOutput()
     AnswerStream();
 }
 
+// Such as --help: no file or folder of that name is meant, and above all none to be made.
+inline bool IsOption(const char* argument)
+{
+    return argument[0] == '-';
+}
+
 inline std::istream& operator>>(std::istream& words, glm::dvec3& point)
 {
     return words >> point.x >> point.y >> point.z;

@@ -63,7 +63,7 @@ import_the_plan() {
     press ButtonImportAll
     look import
     press "Load Images, Structures, and Doses"
-    press "StructureSetting_Spinal cord.ToggleImport"   # body and target are ticked already
+    press "StructureSetting_Spinal cord.ToggleImport"   # the target is ticked already
     look structures
     press RTStructSelectionForm.ButtonAccept
     await shown "$(row PTV)"

@@ -4,6 +4,7 @@
 #include "dicom/tests/samples/DiffusionSample.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "nifti/reading/VolumeFile.h"
+#include "testing/Trial.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -79,7 +80,7 @@ void Write(const Picture& head, const std::string& folder)
 int main(int argc, char** argv)
 {
     const bool isDiffusion = argc > 1 && argv[1] == std::string("--diffusion");
-    if (argc < 2 + isDiffusion) {
+    if (argc < 2 + isDiffusion || IsOption(argv[1 + isDiffusion])) {
         std::cerr << "dicom_sample FOLDER [PICTURE.nii.gz]\ndicom_sample --diffusion FOLDER\n";
         return 2;
     }
