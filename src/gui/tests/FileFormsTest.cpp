@@ -172,9 +172,10 @@ TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
     form->AddLoadType("Hierarchy", "", ".info", load("append ", true), load("replace ", true));
     DialogRuns("echo /M\xC3\xBCller.info/case7.info");
     Press(form, "ButtonLoadReplace");
-    EXPECT_EQ(NextMessage(),
-              "Part of your work was not loaded successfully, please make sure the filename exists and try "
-              "again.\n(Success loading: \\M\xFCller.info\\case7.info)\n(Failure loading: \\M\xFCller.info\\case7.draw)");
+    EXPECT_EQ(
+        NextMessage(),
+        "Part of your work was not loaded successfully, please make sure the filename exists and try "
+        "again.\n(Success loading: \\M\xFCller.info\\case7.info)\n(Failure loading: \\M\xFCller.info\\case7.draw)");
     EXPECT_EQ(loaded, "replace \\M\xC3\xBCller.info\\case7.draw|replace \\M\xC3\xBCller.info\\case7.info|");
 }
 
