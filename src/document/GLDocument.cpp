@@ -196,19 +196,38 @@ void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     KeepFormsInside();
 }
 
-// A smaller window must not leave a form out of reach. Those at an edge keep to it by themselves. None gets smaller,
-// since it would stay so.
+// Where a form stood before a smaller window moved it, and where it went.
+struct MovedForm {
+    std::weak_ptr<Form> form;
+    glm::ivec2 from, to;
+};
+static std::vector<MovedForm> movedForms;   // main thread
+
+static int KeepInside(int start, int length, int end)
+{
+    return start + length > end ? std::max(end - length, 0) : start;
+}
+
+// A smaller window must not leave a form out of reach, and a larger one gives it its place back, unless the user has
+// found it another one. Those at an edge keep to it by themselves. None gets smaller, since it would stay so.
 void GLDocument::KeepFormsInside()
 {
+    const std::vector<MovedForm> former = std::exchange(movedForms, {});
     for (const auto& child : GetChildren()) {
         const auto form = std::dynamic_pointer_cast<Form>(child);
         const auto docked = std::dynamic_pointer_cast<MinimalForm>(child);
         if (!form || (docked && !docked->IsFloating()))
             continue;
-        if (form->Right() > GuiWidth())
-            form->SetLeft(std::max(GuiWidth() - form->width, 0));
-        if (form->Bottom() > GuiHeight())
-            form->SetTop(std::max(GuiHeight() - form->height, 0));
+        const glm::ivec2 now(form->left, form->top);
+        const auto moved =
+            std::ranges::find_if(former, [&](const auto& m) { return m.form.lock() == form && m.to == now; });
+        const glm::ivec2 wanted = moved == former.end() ? now : moved->from;
+        const glm::ivec2 place(KeepInside(wanted.x, form->width, GuiWidth()),
+                               KeepInside(wanted.y, form->height, GuiHeight()));
+        form->SetLeft(place.x);
+        form->SetTop(place.y);
+        if (place != wanted)
+            movedForms.push_back({form, wanted, place});
     }
 }
 

@@ -75,6 +75,22 @@ TEST_F(ToolbarTest, AcceptingMakesAllFormsOnceAndInOrder)
     }
 }
 
+TEST_F(ToolbarTest, AFormComesBackWhenTheWindowGrowsAgain)
+{
+    const auto left = MakeControl<Form>("left alone", 300, 200, 100, 400, true),
+               dragged = MakeControl<Form>("dragged", 300, 200, 100, 400, true);
+    document->AddChild(left);
+    document->AddChild(dragged);
+    for (const int height : {768, 500, 450, 768}) {
+        UpdateWindowGeometry(1024, height);
+        document->SetBounds(0, 0, 1024, height);
+        EXPECT_EQ(int(left->top), std::min(300, height - 400));
+        if (height == 450)
+            dragged->SetTop(20);
+    }
+    EXPECT_EQ(int(dragged->top), 20);
+}
+
 TEST_F(ToolbarTest, DecliningMakesNothing)
 {
     AddForm(ToolForm::Lighting);
