@@ -1,6 +1,5 @@
 #include "browser/OpenPrompt.h"
 
-#include "browser/Scene.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/PromptForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -49,7 +48,7 @@ void OpenPrompt::Ask(String name, String title, String question, std::vector<Str
     });
 }
 
-void OpenPrompt::AskAppendOrReplace(String name, String title, std::function<void()> import)
+void OpenPrompt::AskImportMode(String name, String title, std::function<void(ImportMode)> import)
 {
     static constexpr char append[] = "Append To Images", replace[] = "Replace All Images", cancel[] = "Cancel Import";
     const String question = "Please select the method you would like to use when importing this image set. \n\n"
@@ -59,10 +58,8 @@ void OpenPrompt::AskAppendOrReplace(String name, String title, std::function<voi
                             "for loading a new patient) \n"
                             "\"Cancel Import\" cancels loading the series.";
     Ask(std::move(name), std::move(title), question, {append, replace, cancel}, [import](const String& answer) {
-        if (answer == replace)
-            ClearSceneVolumes();
         if (answer != cancel)
-            import();
+            import(answer == replace ? ImportMode::Replace : ImportMode::Append);
     });
 }
 

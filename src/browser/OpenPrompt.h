@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/Scene.h"
 #include "foundation/String.h"
 
 #include <functional>
@@ -14,9 +15,9 @@ namespace OpenPrompt {
 void Ask(String name, String title, String question, std::vector<String> answers,
          std::function<void(const String& answer)> answered);
 
-// Whether new images join those of the scene or take their place. Unless the user cancels, `import` runs, after the
-// scene was cleared if that is the answer.
-void AskAppendOrReplace(String name, String title, std::function<void()> import);
+// Whether new images join those of the scene or take their place. Unless the user cancels, `import` runs with the
+// answer.
+void AskImportMode(String name, String title, std::function<void(ImportMode)> import);
 
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/String.h"
+#include "browser/Scene.h"
 
 #include <functional>
 #include <memory>
@@ -10,7 +10,6 @@ namespace osmara {
 
 class ImportDicomSeries;
 class ImportDicomStudy;
-class SeriesImport;
 
 // Brings a series into the scene. Kinds that need more than a volume have importers of their own, which are asked
 // first.
@@ -18,10 +17,10 @@ class PACSImport {
 public:
     // Asks whether the series joins the images of the scene or takes their place. Nothing while another such question
     // is open. Any thread.
-    static void PromptImportMode(std::weak_ptr<ImportDicomSeries> series);
+    static void PromptImportMode(const std::weak_ptr<ImportDicomSeries>& series);
 
     // What the answer leads to. Main thread.
-    static void ImportVolume(const std::shared_ptr<ImportDicomSeries>& series);
+    static void ImportVolume(const std::shared_ptr<ImportDicomSeries>& series, ImportMode mode);
 
     // Puts all series of a study in the place of the scene's volumes. Main thread.
     static void ImportAll(const std::shared_ptr<ImportDicomStudy>& study);
@@ -30,15 +29,15 @@ public:
     // priority.
     struct SpecialImporter {
         std::function<bool(const ImportDicomSeries&)> takes;
-        std::function<void(const std::shared_ptr<ImportDicomSeries>&)> import;
+        std::function<void(const std::shared_ptr<ImportDicomSeries>&, ImportMode)> import;
         // Where set, ImportAll hands it a study of which it takes any series, and does nothing itself.
         std::function<void(const std::shared_ptr<ImportDicomStudy>&)> importAll = {};
     };
     static inline std::vector<SpecialImporter> SpecialImporters;
 
 private:
-    static void LoadSeriesVolume(ImportDicomSeries& series, SeriesImport import);
-    static void ImportAllSeriesTask(const ImportDicomStudy& study, SeriesImport import);
+    static void LoadSeriesVolume(ImportDicomSeries& series, const SceneTicket& ticket);
+    static void ImportAllSeriesTask(const ImportDicomStudy& study, const SceneTicket& ticket);
 };
 
 }

@@ -1,8 +1,10 @@
 #include "browser/Scene.h"
 
+#include "foundation/StopFlag.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
 #include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
@@ -68,8 +70,10 @@ void ClearSceneVolumes()
         ++clearingCount;
     }
     volumes->ClearTextures();
-    if (const auto scene = DataSynkInstance.Get())
+    if (const auto scene = DataSynkInstance.Get()) {
         scene->RefreshVolumes();
+        scene->FollowScans();
+    }
 }
 
 SceneTicket::SceneTicket() : volumes(OpenSceneVolumes()), bodyAreaNumber(OpenBodyAreaNumber()), clearings(clearingCount)
@@ -80,6 +84,25 @@ bool SceneTicket::IsValid() const
 {
     const auto open = OpenSceneVolumes();
     return open && open == volumes.lock() && bodyAreaNumber == OpenBodyAreaNumber() && clearings == clearingCount;
+}
+
+void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load)
+{
+    if (!RequireSceneVolumes())
+        return;
+    if (mode == ImportMode::Replace)
+        ClearSceneVolumes();
+    const SceneTicket ticket;
+    PostSceneTask(std::move(taskName), ticket, [load = std::move(load), ticket] { load(ticket); });
+}
+
+void PostSceneTask(String name, const SceneTicket& ticket, std::function<void()> task)
+{
+    PostBackgroundOpenGLTask(std::move(name), [ticket, task = std::move(task)] {
+        const StopScope scope([&] { return !ticket.IsValid(); });
+        if (!IsStopped())
+            task();
+    });
 }
 
 bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const SceneTicket& ticket)

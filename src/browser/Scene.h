@@ -1,6 +1,9 @@
 #pragma once
 
+#include "foundation/String.h"
+
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 namespace osmara {
@@ -16,8 +19,7 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes();
 
 void ClearSceneVolumes();   // main thread
 
-// The scene that a load is meant for. Make one on the main thread when the user asks for the load, after any
-// ClearSceneVolumes, and give the worker a copy: one patient's scan must not join the scene of the next.
+// The scene that a load is meant for, made on the main thread: one patient's scan must not join the scene of the next.
 class SceneTicket {
 public:
     SceneTicket();
@@ -28,6 +30,18 @@ private:
     int bodyAreaNumber;
     uint64_t clearings;
 };
+
+// Whether an import joins the images of the scene or takes their place.
+enum class ImportMode { Append, Replace };
+
+// How every import begins, once nothing is left to be asked or to be missing: only now the scene is emptied, if it is
+// to be. The load runs on the OpenGL worker, for the scene of its ticket. Without a body area the user is told. Main
+// thread.
+void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load);
+
+// The same for the further steps of a load. They don't begin when the ticket is no longer valid, and are stopped
+// (IsStopped) as soon as it isn't. Any thread.
+void PostSceneTask(String name, const SceneTicket& ticket, std::function<void()> task);
 
 // After the others; upload it first, where time is. False, and the scan is dropped, when the ticket is no longer valid.
 // When the current slice misses the scan, the views go to its middle.

@@ -63,15 +63,20 @@ std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const
     return volume;
 }
 
+void TellThatNothingLoads()
+{
+    ShowMessageBox("Error",
+                   "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
+                   "dicom image series.");
+}
+
 void SeriesImport::Finish()
 {
     if (!ticket.IsValid())
         return;   // the user has turned to something else
 
     if (hasFailed)
-        ShowMessageBox("Error",
-                       "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
-                       "dicom image series.");
+        TellThatNothingLoads();
     if (!flaws.empty())
         ShowMessageBox("Load Notification", flaws);
 }

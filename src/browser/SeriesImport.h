@@ -13,14 +13,16 @@ class SeriesVolume;
 struct LoadReport;
 struct ScanMark;
 
-// Makes scene volumes of the series that the user asked for with one click. Made on the main thread, like its ticket;
-// a copy then works on the OpenGL worker:
-//     PostBackgroundOpenGLTask(name, [import = SeriesImport(), series]() mutable {
+// Makes scene volumes of the series that the user asked for with one click, on the OpenGL worker:
+//     StartSceneLoad(mode, name, [series](const SceneTicket& ticket) {
+//         SeriesImport import(ticket);
 //         import.Add(*series);
 //         import.Finish();
 //     });
 class SeriesImport {
 public:
+    explicit SeriesImport(const SceneTicket& ticket = SceneTicket()) : ticket(ticket) {}
+
     struct Options {
         String objectsName = "Imported Volume Objects";   // of the volume's tool group
         std::shared_ptr<SeriesVolume> volume;             // an empty one of a kind of its own, to load into
@@ -39,12 +41,14 @@ public:
     // Tells the user that a series has failed, and which volumes are not true to their images: each in one message.
     void Finish();
 
-    SceneTicket ticket;
+    const SceneTicket ticket;
 
 private:
     bool hasFailed = false;
     String flaws;
 };
+
+void TellThatNothingLoads();   // as Finish does after a failure
 
 // From the images themselves, since a series of the archive does not know its UID.
 std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report);

@@ -63,7 +63,8 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
     });
 }
 
-void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series)
+// "Finish" always replaces the scene's images.
+void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series, ImportMode)
 {
     const auto form = DTIImportFormInstance.Get();
     const auto calculator = std::make_shared<DTICalculator>();
@@ -152,9 +153,8 @@ void DTIImportForm::OnFinish()
         return;
     SetCalculator(nullptr);   // a second click finds nothing
     Hide();
-    ClearSceneVolumes();
-    PostBackgroundOpenGLTask("DTIImportForm::OnFinish",
-                             [results, ticket = SceneTicket()] { AddToScene(results, ticket); });
+    StartSceneLoad(ImportMode::Replace, "DTIImportForm::OnFinish",
+                   [results](const SceneTicket& ticket) { AddToScene(results, ticket); });
 }
 
 // The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the

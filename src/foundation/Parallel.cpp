@@ -1,5 +1,6 @@
 #include "foundation/Parallel.h"
 
+#include "foundation/StopFlag.h"
 #include "platform/MiniDumper.h"
 
 #include <algorithm>
@@ -32,7 +33,10 @@ void RunParallel(size_t count, const std::function<void(size_t)>& job)
     const size_t wanted = std::min<size_t>(count, std::max(1u, std::thread::hardware_concurrency()));
     try {
         while (helpers.size() + 1 < wanted)
-            helpers.emplace_back(work);
+            helpers.emplace_back([&work, isStopped = StopFlagOfThread()] {
+                const StopScope scope(isStopped);
+                work();
+            });
     } catch (const std::exception&) {
         // The system gives no more threads: those that are there do all the work.
     }

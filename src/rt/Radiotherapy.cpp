@@ -81,7 +81,9 @@ void AddRadiotherapy(FeatureTable& table)
     AddForms(table);
     AddActions(table);
     PACSImport::SpecialImporters.push_back({BelongsToPlan,
-                                            [](const auto& series) { ImportPlan(series->GetParent(), false); },
+                                            [](const auto& series, ImportMode mode) {
+                                                ImportPlan(series->GetParent(), mode == ImportMode::Replace);
+                                            },
                                             [](const auto& study) { ImportPlan(study, true); }});
 }
 

@@ -19,6 +19,7 @@
 #include "template/AlignmentFiles.h"
 #include "template/BMPSet.h"
 #include "template/SeriesSet.h"
+#include "volume/RendererState.h"
 #include "volume/VolumeRenderer.h"
 
 #include <tinyxml2.h>
@@ -53,6 +54,7 @@ void DataSynk::Connect()
         ReadAlignment();
         if (const auto area = GetBodyArea())
             EndBendingByRemovedVolume(*area);
+        FollowScans();
     });
 
     const struct {
@@ -115,12 +117,43 @@ void DataSynk::RefreshVolumes()
 
 // --- Opening and closing
 
-static void ForgetFormerArea()
+void DataSynk::ForgetFormerArea()
 {
     ElementManager::ClearSelection(true);
     ElementManager::HideAll();
     ElementManager::ClearHighlights();
+    WireframeMode = HighlightMultipleFlag = false;
     BodyAreaClosed();
+    ForgetPatient();
+}
+
+void DataSynk::FollowScans()
+{
+    std::vector<std::shared_ptr<const ScanMark>> scans;
+    if (const auto set = GetVolumeTexture())
+        for (const auto& volume : set->GetTextures())
+            scans.push_back(volume->mark);
+    const auto isThere = [&](const auto& former) {
+        return std::ranges::any_of(scans, [&](const auto& scan) { return scan->IsOfSameScan(*former); });
+    };
+    const bool hasLeft = !shownScans.empty() && std::ranges::none_of(shownScans, isThere);
+    shownScans = std::move(scans);
+    if (hasLeft)
+        ForgetPatient();
+}
+
+// What was drawn on the scans, and how they were cut.
+void DataSynk::ForgetPatient()
+{
+    RendererClip.Set({});
+    UseObliqueFlag = VolumeRenderFlag = false;
+    if (const auto area = GetBodyArea()) {
+        area->LoadDrawing("", false);
+        if (!area->roiPool.GetElements().empty())
+            area->ClearRegionsOfInterest();
+        area->ClickCaption.Set("");
+    }
+    PatientLeft();
 }
 
 void DataSynk::ChangeBodyArea(int number)
@@ -128,10 +161,8 @@ void DataSynk::ChangeBodyArea(int number)
     if (number == GetBodyAreaNumber())
         return;
     alignmentFiles->WriteNow();
-    if (const auto area = GetBodyArea()) {
+    if (const auto area = GetBodyArea())
         area->ResetView();
-        area->LoadDrawing("", false);
-    }
     bodyArea.Set(nullptr);
     sceneVolume.Set(nullptr);
     ForgetFormerArea();

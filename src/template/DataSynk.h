@@ -12,6 +12,7 @@ namespace osmara {
 
 class AlignmentFiles;
 struct FeatureTable;
+struct ScanMark;
 
 // The scene: the open body area together with the scans that it lies on. It opens and closes body areas, remembers for
 // each scan how the template was aligned, and hands the mouse events that no control takes to the views.
@@ -39,6 +40,8 @@ public:
     // Main thread
     void ChangeBodyArea(int number);   // closes what is open; a number above 0 is opened
     void OpenBodyArea(int number, int tumourKey, int side);
+
+    void FollowScans();   // tells at once when the patient has left, and not with the notice of the change
 
     // After new scans came in: scans and template lie as they did at first.
     void RefreshVolumes();
@@ -95,12 +98,15 @@ private:
     void RouteTo(MouseEventArgs& event, Handler2D<glm::dvec4> in2D, Handler3D in3D);
 
     void HandOver(BodyArea& area) const;
+    void ForgetFormerArea();
+    void ForgetPatient();
     bool LoadPicture(int number, int tumourKey, int side);
     void Show(const std::shared_ptr<BasicVolumeTexture>& picture);
     void Reorient(bool toBodyArea);
 
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;
+    std::vector<std::shared_ptr<const ScanMark>> shownScans;   // main thread
 
     Mutex alignmentLock;   // held while all values are read or written; taken before any other
     const std::shared_ptr<AlignmentFiles> alignmentFiles;
@@ -111,9 +117,10 @@ inline Instance<DataSynk> DataSynkInstance;
 std::shared_ptr<BodyArea> OpenArea();   // null while there is no scene or no body area
 // Each opening has a geometry of its own: work that takes time keeps it, to ask whether its result is still wanted.
 bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
-// On the main thread, when the body area goes or becomes another: what a tool knows of it must not pass to the next
-// patient.
-inline boost::signals2::signal<void()> BodyAreaClosed;
+// Both on the main thread: when the body area goes or becomes another, and when the patient does, which is then and
+// whenever none of the scans is left that were there, as with "Replace All Images". What a tool knows of a patient must
+// not pass to the next.
+inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;

@@ -127,6 +127,7 @@ void VolumeTexture::RemoveTexturesFrom(size_t first)
         VolumeSelectionIndex = -1;
     }
     bodyAreaExtentMm = nullptr;
+    transition.Set({});   // it would cut the next scans as it was to cut these
     NotifyTexturesModified();
 }
 

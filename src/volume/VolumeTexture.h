@@ -95,7 +95,8 @@ public:
     // The tools of all volumes near a scene point, by distance in millimetres.
     void FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const;
 
-    // Selection and hidden flags at once; windows, thresholds and the clip plane glide there frame by frame.
+    // Selection and hidden flags at once; windows, thresholds and the clip plane glide there frame by frame. Volumes
+    // that the state doesn't know are hidden, unless it knows none of them.
     void RestoreState(const VolumeSetState& state);
 
     // Playing the volumes one after the other.

@@ -42,11 +42,13 @@ void MakeReachable(VolumeSetState::TextureState& state)
 void VolumeTexture::RestoreState(const VolumeSetState& state)
 {
     VolumeSetState target = state;
-    std::erase_if(target.entries, [](const auto& entry) { return !entry.texture; });
+    std::erase_if(target.entries, [this](const auto& entry) { return IndexOf(entry.texture) < 0; });
     std::for_each(target.entries.begin(), target.entries.end(), MakeReachable);
 
-    VolumeSelectionIndex = target.selection;
-    HideTexturesFrom(0);
+    if (!target.entries.empty()) {   // else it is of other scans, and would leave a black picture
+        VolumeSelectionIndex = target.selection;
+        HideTexturesFrom(0);
+    }
     for (const auto& entry : target.entries)
         entry.texture->hidden = entry.hidden;
     transition.Set(std::move(target));

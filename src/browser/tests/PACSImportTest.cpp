@@ -141,6 +141,33 @@ TEST_F(PACSImportTest, TellsWhyNothingWasImported)
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), before);
 }
 
+TEST_F(PACSImportTest, TheSceneStaysUntilAnImportBegins)
+{
+    Open(Area);
+    const auto before = VolumeNames();
+    int departures = 0;
+    const boost::signals2::scoped_connection counting = PatientLeft.connect([&] { ++departures; });
+    SampleSeries colour = Scan();
+    colour.isColour = true;
+    Import(colour, "Replace All Images");
+    EXPECT_EQ(box->Form::GetText(), "Import Error");
+    PACSImport::ImportAll(StudyOf({colour}));
+    EXPECT_EQ(VolumeNames(), before);
+    EXPECT_EQ(departures, 0);
+
+    PACSImport::PromptImportMode(StudyOf({Scan()})->GetChild(0));
+    RunGuiTasks();
+    directory = nullptr;   // another folder is listed while the question stands
+    Press("Replace All Images");
+    EXPECT_EQ(VolumeNames(), std::vector<String>{"Chest"});
+    EXPECT_EQ(departures, 1);
+
+    box->Hide();
+    PACSImport::PromptImportMode(std::weak_ptr<ImportDicomSeries>());
+    RunGuiTasks();
+    EXPECT_FALSE(box->IsHidden()) << "of a list that has gone";
+}
+
 static SampleSeries Named(const char* name, const char* uid)
 {
     SampleSeries scan = Scan();

@@ -46,7 +46,7 @@ void FileDialog::Start()
         return;
     // Goes with the task, whether it ends, throws or never runs.
     const std::shared_ptr<void> untilTheEnd(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
-    kind.run(kind.taskName, [this, untilTheEnd] { Show(); });
+    RunDetachedTask(kind.taskName, [this, untilTheEnd] { Show(untilTheEnd); });
 }
 
 FileDialogRequest FileDialog::MakeRequest() const
@@ -69,7 +69,7 @@ static void TellThatNoneCanBeShown()
                                           String(FileDialogProgram) + "\" is not installed.");
 }
 
-void FileDialog::Show()
+void FileDialog::Show(const std::shared_ptr<void>& untilTheEnd)
 {
     const FileDialogAnswer answer = ShowFileDialog(MakeRequest());
     if (!answer.shown)
@@ -84,7 +84,7 @@ void FileDialog::Show()
         chosen = callback;
     }
     if (chosen)
-        chosen(path);
+        kind.runCallback(kind.taskName, [chosen, path, untilTheEnd] { chosen(path); });
 }
 
 }

@@ -27,12 +27,12 @@ protected:
     struct Kind {
         FileDialogRequest::Kind kind;
         const char *taskName, *title;
-        void (*run)(String name, std::function<void()> task);
+        void (*runCallback)(String name, std::function<void()> task);
     };
     FileDialog(const Kind& kind, Callback callback);
 
 private:
-    void Show();
+    void Show(const std::shared_ptr<void>& untilTheEnd);
     FileDialogRequest MakeRequest() const;
 
     const Kind kind;
@@ -44,14 +44,14 @@ private:
     String result;
 };
 
-// These two run on the OpenGL worker, and with them what their callbacks load and save.
+// The callbacks of these two load and save on the OpenGL worker, which is free until the user has answered.
 struct OpenFileDialog : FileDialog {
     explicit OpenFileDialog(Callback callback);
 };
 struct SaveFileDialog : FileDialog {
     explicit SaveFileDialog(Callback callback);
 };
-// On a thread of its own.
+// Its callback has a thread of its own.
 struct OpenFolderDialog : FileDialog {
     explicit OpenFolderDialog(Callback callback);
 };

@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
+#include "foundation/StopFlag.h"
 #include "foundation/Thread.h"
 #include "gl/GLName.h"
 #include "gui/tasks/RunGuarded.h"
@@ -37,6 +38,7 @@ struct TaskThread {
 
     void Run(const NamedTask& task)
     {
+        const StopScope scope(ProgramIsEnding);
         SetRunning(task.name);
         RunLoggedTask(task);
         SetRunning("");

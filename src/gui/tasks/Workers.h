@@ -28,7 +28,8 @@ void StartBackgroundRegularTask();
 // are logged, and the result is false: the program must then leave without destroying its statics.
 bool StopBackgroundTasks(int milliseconds);
 
-// True from the first moment of StopBackgroundTasks on. Tasks that take long look at it now and then.
+// True from the first moment of StopBackgroundTasks on. Tasks that take long look at it now and then, or at IsStopped
+// (foundation/StopFlag.h) where their result may have become unwanted.
 bool ProgramIsEnding();
 
 }

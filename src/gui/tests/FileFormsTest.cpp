@@ -139,6 +139,19 @@ TEST_F(FileFormsTest, ADialogIsReadyAgainHoweverItEnds)
     EXPECT_NE(NextMessage().Find("not installed"), String::npos);
 }
 
+TEST_F(FileFormsTest, AnOpenDialogHoldsNobodyUp)
+{
+    DialogRuns("while [ ! -e " + folder + "/answered ]; do sleep 0.01; done; echo /tmp/x");
+    const auto dialog = std::make_shared<OpenFileDialog>(nullptr);
+    dialog->Start();
+    Semaphore done;
+    PostBackgroundOpenGLTask("An import", [&] { done.Release(); });
+    EXPECT_TRUE(done.Wait(20000));
+    EXPECT_TRUE(dialog->IsBusy());
+    std::ofstream(folder + "/answered").flush();
+    WaitFor(*dialog);
+}
+
 TEST_F(FileFormsTest, ADialogBeginsWhereTheLastOneEnded)
 {
     DialogRuns("echo " + folder + "/chosen.txt");

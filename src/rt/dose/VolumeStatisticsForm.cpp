@@ -54,7 +54,7 @@ void VolumeStatisticsForm::Connect()
     saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::ExportHistograms));
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());
-    Listen(BodyAreaClosed, [this] {   // curves have no patient's name: the next one's would stand among them
+    Listen(PatientLeft, [this] {   // curves have no patient's name: the next one's would stand among them
         ClearHistograms();
         Hide();
     });

@@ -92,7 +92,7 @@ void RTExportConfigForm::Connect()
         RunOnGuiThread("RTExportConfigForm::OnButtonSave", [form = Self()] { form->OnButtonSave(); });
     });
     Listen(PatientSelection->StudySelected, [this](const auto& study) { SelectStudy(study); });
-    Listen(BodyAreaClosed, [this] { ForgetPatient(); });
+    Listen(PatientLeft, [this] { ForgetPatient(); });
 
     SetExportContent(
         *this,

@@ -48,7 +48,7 @@ const Answer Answers[] = {
 struct PlanLoad {
     std::shared_ptr<ImportDicomStudy> study;
     Answer answer;
-    SeriesImport import = {};
+    SeriesImport import;
     std::optional<ShownProgress> progress = {};
 
     std::vector<Series> scans = {}, doses = {};
@@ -141,7 +141,7 @@ void LoadPlan(const std::shared_ptr<PlanLoad>& load)
             return;
         scene->ReadAlignment();
         OfferStructures(*load);
-        PostBackgroundOpenGLTask("RTImport::LoadDoses", [load] {
+        PostSceneTask("RTImport::LoadDoses", load->import.ticket, [load] {
             LoadDoses(*load);
             load->import.Finish();
         });
@@ -176,13 +176,13 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
     const auto scene = DataSynkInstance.Get();
     if (answer == std::end(Answers) || !scene || !OpenSceneVolumes())
         return;
-    LastPlanStudy.Set(study);
-    if (replace)
-        ClearSceneVolumes();
-    else
+    if (!replace)
         scene->RefreshVolumes();
-    const std::shared_ptr<PlanLoad> load(new PlanLoad{study, *answer});
-    PostBackgroundOpenGLTask("RTImport::PromptCallback", [load] { LoadPlan(load); });
+    StartSceneLoad(replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback",
+                   [study, answer](const SceneTicket& ticket) {
+                       LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket)}));
+                   });
+    LastPlanStudy.Set(study);   // the patient before has left
 }
 
 }

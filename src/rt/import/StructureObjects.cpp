@@ -2,8 +2,8 @@
 
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
+#include "foundation/StopFlag.h"
 #include "gl/mesh/ContourExtrusion.h"
-#include "gui/tasks/Workers.h"
 #include "structures/ElementManager.h"
 #include "volume/BasicVolumeTexture.h"
 
@@ -71,7 +71,7 @@ void BuildStructureObjects(const std::weak_ptr<BasicVolumeTexture>& target, RTSt
         named.push_back(&structure);
     }
     RunParallel(named.size(), [&](size_t i) {
-        if (!ProgramIsEnding())
+        if (!IsStopped())
             BuildStructureObject(target, *named[i]);
     });
     if (const auto volume = target.lock())

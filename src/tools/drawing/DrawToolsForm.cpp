@@ -65,7 +65,7 @@ void DrawToolsForm::Connect()
     Listen(reset->clicked, [this](auto) { OnResetClicked(); });
     Listen(save->clicked, [](auto) { Open(SaveFormInstance.Get(), "DrawToolsForm Save Draw File"); });
     Listen(load->clicked, [](auto) { Open(LoadFormInstance.Get(), "DrawToolsForm Load Draw File"); });
-    Listen(BodyAreaClosed, [this] { SetText(Title); });   // the drawing of that file has gone with it
+    Listen(PatientLeft, [this] { SetText(Title); });   // the drawing of that file has gone with it
     RegisterFileType();
 }
 

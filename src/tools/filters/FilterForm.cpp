@@ -1,6 +1,7 @@
 #include "tools/filters/FilterForm.h"
 
 #include "document/Features.h"
+#include "foundation/StopFlag.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
@@ -14,6 +15,7 @@
 #include "gui/widgets/Label.h"
 #include "tools/filters/ParameterControl.h"
 #include "tools/filters/ScanFilters.h"
+#include "volume/VolumeTexture.h"
 
 #include <algorithm>
 
@@ -91,8 +93,18 @@ void FilterForm::OnStart()
                              [definition = choice->definition, values] { RunFilterTask(definition, values); });
 }
 
+// A filter ends when a volume that it works on has left its set: the next patient waits for the worker.
 void FilterForm::RunFilterTask(const FilterDefinition& definition, const FilterValues& values)
 {
+    const StopScope scope([&] {
+        return std::ranges::any_of(values.volumes, [](const auto& chosen) {
+            const auto volume = chosen.second.lock();
+            const auto set = volume ? volume->GetParent() : nullptr;
+            return !set || std::ranges::count(set->GetTextures(), volume) == 0;
+        });
+    });
+    if (IsStopped())
+        return;
     const ShownProgress progress("FilterTaskProgressBarForm", "Processing.... " + definition.name);
     definition.run(values);
 }

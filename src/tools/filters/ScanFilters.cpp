@@ -1,8 +1,8 @@
 #include "tools/filters/ScanFilters.h"
 
+#include "foundation/StopFlag.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "tools/filters/FilterRegistry.h"
 #include "volume/TextureTools.h"
 #include "volume/VolumeTexture.h"
@@ -143,7 +143,7 @@ try {
     result->Prepare();
     PostToGuiThread("ScanFilters::JoinInput", [input, result] { JoinInput(input, result); });
 } catch (const Complaint& complaint) {
-    if (!ProgramIsEnding())
+    if (!IsStopped())
         ShowMessageBox(filter.name, complaint.what());
 }
 

@@ -175,12 +175,25 @@ void ScanVolumeTextureInfo::OnRemove()
     SelectVolume();
 }
 
+// Where the shown one was removed: a black picture tells nobody that there are others.
+static void ShowAnotherScan()
+{
+    const auto scans = SceneScans();
+    const auto isHidden = [](const auto& scan) -> bool { return scan->hidden; };
+    if (scans && std::ranges::all_of(scans->GetTextures(), isHidden))
+        if (const auto selected = SelectedOrFirstScan())
+            selected->Show();
+}
+
 void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
 {
     if (answer == YesAnswer)
         RunOnGuiThread("ScanVolumeTextureInfo::OnRemoveConfirmed", [self = SharedFromThisAs<ScanVolumeTextureInfo>()] {
-            Rearrange(&VolumeTexture::RemoveTexture, self->GetTexture());
+            const auto volume = self->GetTexture();
+            Rearrange(&VolumeTexture::RemoveTexture, volume);
             self->SetTexture(nullptr);
+            if (volume && !volume->hidden)
+                ShowAnotherScan();
         });
 }
 

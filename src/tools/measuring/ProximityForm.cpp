@@ -40,7 +40,7 @@ void ProximityForm::Connect()
         {Row({track, reset, Column({Stretched(instructions), location})}), MakeControl<StretchFullLayout>(scroller)}));
 
     Listen(reset->clicked, [this](auto) { OnReset(); });
-    Listen(BodyAreaClosed, [this] {
+    Listen(PatientLeft, [this] {
         OnReset();
         location->SetText("");
         FillList({});

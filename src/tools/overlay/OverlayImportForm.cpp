@@ -90,7 +90,7 @@ void OverlayImportForm::Connect()
         Listen(value->box->changed, onMainThread(&OverlayImportForm::OnTextChanged));
     }
     // It may be the patient's, and would lie under the next one's scan.
-    Listen(BodyAreaClosed, [this] { ForgetPicture(); });
+    Listen(PatientLeft, [this] { ForgetPicture(); });
 }
 
 void OverlayImportForm::OnUpdate()

@@ -122,13 +122,24 @@ TEST_F(FilterFormTest, ResultIsAWholeVolumeInThePlaceOfTheSelectedInput)
 
 TEST_F(FilterFormTest, ResultDoesNotJoinTheNextPatient)
 {
-    const auto head = AddHead(1);
+    AddHead(1);
     Go("Equalization");
     Start();
     volumes->ClearTextures();
     AddHead(0.5f);
     Finish();
     EXPECT_EQ(volumes->Count(), 1u);
+}
+
+TEST_F(FilterFormTest, DoesNotHoldUpTheNextPatient)
+{
+    AddHead(1);
+    Go("Diffusion");
+    Find<TextBox>("Diffusion2.Value")->SetText("2000000000");
+    Start();
+    scene->ChangeBodyArea(-1);
+    Finish();
+    EXPECT_TRUE(MessageBoxFormInstance.Get()->IsHidden()) << "and nobody asks why";
 }
 
 TEST_F(FilterFormTest, WrongEntriesAreTold)

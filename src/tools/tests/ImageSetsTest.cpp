@@ -104,6 +104,19 @@ TEST_F(ImageSets, ARemovedVolumeLeavesTheOthersInPlaceAndBendsNothing)
     EXPECT_LT(glm::distance(PlaceOf(*small), before), 0.001);
 }
 
+TEST_F(ImageSets, WhereTheShownScanIsRemovedAnotherIsShown)
+{
+    EXPECT_TRUE(large->hidden);
+    Remove(small, "Yes");
+    EXPECT_FALSE(large->hidden);
+
+    const auto next = AddScan("Next");
+    large->Hide();
+    next->Hide();
+    Remove(next, "Yes");
+    EXPECT_TRUE(large->hidden) << "the user has hidden it";
+}
+
 TEST_F(ImageSets, ThePageFitsEveryWindow)
 {
     for (const glm::ivec2 size : {glm::ivec2(1600, 900), {1000, 600}, {1080, 1920}, {1280, 1024}, {1920, 1080}}) {

@@ -93,6 +93,47 @@ TEST_F(Windowing, ADraggedBoundChangesThePictureAndIsRemembered)
     EXPECT_EQ(AddScan("Scan")->GetUpper(), 0.625f);
 }
 
+TEST_F(Windowing, ADragStaysWithTheScanThatItBeganOn)
+{
+    Send(&Control::OnMouseMove, 1, 0.5);
+    Send(&Control::OnLeftDrag, 0.8, 0.5);
+    const auto next = AddScan("Next");
+    Send(&Control::OnLeftDrag, 0.625, 0.5);
+    Settle();
+    EXPECT_EQ(scan->GetUpper(), 0.625f);
+    EXPECT_EQ(next->GetUpper(), 1);
+    EXPECT_EQ(editor->GetTooltip(), "At 1535.37500 (62.50000%)");
+
+    Drag({1, 0.5}, {0.75, 0.5});
+    EXPECT_EQ(next->GetUpper(), 0.75f);
+}
+
+TEST_F(Windowing, TheNextPatientIsNotCutAsTheLastOneWas)
+{
+    const auto cut = [&] {
+        VolumeRenderFlag = UseObliqueFlag = WireframeMode = HighlightMultipleFlag = true;
+        form->clipDirection->SelectByValue("Left", false);
+        form->UpdateClip();
+        Settle();
+    };
+    const auto isWhole = [&] {
+        Settle();
+        return !VolumeRenderFlag && !UseObliqueFlag && !RendererClip.Get().enabled &&
+               form->clipDirection->GetSelectedValue() == "None";
+    };
+    cut();
+    AddScan("Of the same patient");
+    SceneScans()->RemoveTexture(scan);
+    EXPECT_FALSE(isWhole());
+    SceneScans()->ClearTextures();
+    EXPECT_TRUE(isWhole());
+    EXPECT_TRUE(WireframeMode) << "it is the template's";
+
+    cut();
+    scene->ChangeBodyArea(-1);
+    EXPECT_TRUE(isWhole() && !WireframeMode && !HighlightMultipleFlag);
+}
+
 TEST_F(Windowing, PointsKeepTheirValuesInAFile)
 {
     ChooseAt(0.5, 0.5, "Create Heatmap");

@@ -49,27 +49,30 @@ void WindowHistogram::Connect()
     editMenu = makeMainMenu("Save Transfer Function", "Reset Transfer Function");
     presetMenu = makeMenu(
         {{"Change Color", &WindowHistogram::ChangePresetColor}, {"Remove Preset", &WindowHistogram::RemovePreset}});
+    Listen(PatientLeft, [this] { editMode = false; });
 }
 
 // --- Changes
 
+std::shared_ptr<BasicVolumeTexture> WindowHistogram::GetScan() const
+{
+    return isDragging ? pointedScan.Get().lock() : SelectedScan();
+}
+
 void WindowHistogram::UpdateTransferFunction()
 {
     if (DataSynkInstance.Get())
-        PostToGuiThreadUnique("Update Transfer Function", ApplyTransferFunction);
-}
-
-void WindowHistogram::ApplyTransferFunction()
-{
-    if (const auto scan = SelectedScan())
-        scan->UpdateTransferFunction();
-    if (const auto scene = DataSynkInstance.Get())
-        scene->SaveAlignment();
+        PostToGuiThreadUnique("Update Transfer Function", [changed = std::weak_ptr(GetScan())] {
+            if (const auto scan = changed.lock())
+                scan->UpdateTransferFunction();
+            if (const auto scene = DataSynkInstance.Get())
+                scene->SaveAlignment();
+        });
 }
 
 void WindowHistogram::MoveLine(ValueLine line, float place)
 {
-    const auto scan = SelectedScan();
+    const auto scan = GetScan();
     if (!scan)
         return;
     if (line == ValueLine::Lower)
@@ -183,7 +186,7 @@ glm::dvec2 WindowHistogram::PlaceOf(const MouseEventArgs& event) const
 
 void WindowHistogram::UpdateTooltip(double x)
 {
-    const auto scan = SelectedScan();
+    const auto scan = GetScan();
     if (!scan)
         return;
     const auto raw = [&](double place) { return String(double(scan->ToRawValue(float(place)))); };
@@ -207,7 +210,10 @@ void WindowHistogram::OnMouseMove(MouseEventArgs& event)
     const glm::dvec2 place = PlaceOf(event);
     ValueLine line = ValueLine::None;
     Preset preset;
-    if (const auto scan = SelectedScan()) {
+    isDragging = false;
+    const auto scan = SelectedScan();
+    pointedScan.Set(scan);
+    if (scan) {
         const auto presets = scan->GetSortedPresets();
         line = HitTestWindow({scan->GetLower(), scan->GetUpper(), scan->threshold, presets.size() < 2 && !editMode},
                              place.x, width);
@@ -235,6 +241,7 @@ void WindowHistogram::OnLeftClick(MouseEventArgs& event)
 void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
 {
     const glm::vec2 place = glm::clamp(PlaceOf(event), 0.0, 1.0);
+    isDragging = true;
     if (dragTarget != ValueLine::None) {
         MoveLine(dragTarget, place.x);
     } else if (const Preset preset = hoveredPreset.Get()) {
@@ -242,11 +249,13 @@ void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
         preset->Alpha = place.y;
         UpdateTransferFunction();
     } else {
+        isDragging = false;
         if (!event.leftDown)
             OnLeftClick(event);
         return;
     }
     UpdateTooltip(0);
+    isDragging = event.leftDown;
     event.handled = true;
 }
 

@@ -45,7 +45,8 @@ private:
     using Preset = std::shared_ptr<TransferFunctionPreset>;
     struct ColorEdit;
 
-    static void ApplyTransferFunction();
+    // The selected one; during a drag that on which it began, whatever joins the scene meanwhile.
+    std::shared_ptr<BasicVolumeTexture> GetScan() const;
     glm::dvec2 PlaceOf(const MouseEventArgs& event) const;
     void UpdateTooltip(double x);
     void ChangePresetColor();
@@ -61,6 +62,8 @@ private:
     // What the pointer found when it moved last, and a drag takes along.
     Relaxed<ValueLine> dragTarget{ValueLine::None};
     SharedObject<TransferFunctionPreset> hoveredPreset;
+    Guarded<std::weak_ptr<BasicVolumeTexture>> pointedScan;
+    Relaxed<bool> isDragging{false};
 
     // Mouse input thread only
     Preset menuPreset;

@@ -6,7 +6,6 @@
 #include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/WindowGeometry.h"
-#include "template/OpenScene.h"
 #include "volume/Histogram.h"
 
 #include <GL/glew.h>
@@ -30,7 +29,7 @@ void WindowHistogram::Draw()
     BeginScissor(clip, shared_from_this());
     SetGuiColor(Color::PaleBlue);
     FillBox(0, 0, width, height);
-    const auto scan = SelectedScan();
+    const auto scan = GetScan();
     if (!scan)
         return;
 

@@ -1,7 +1,7 @@
 #include "volume/filters/FilterPass.h"
 
+#include "foundation/StopFlag.h"
 #include "gl/shaders/CurrentProgram.h"
-#include "gui/tasks/Workers.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/TextureTools.h"
 #include "volume/filters/CopyTexture.h"
@@ -95,7 +95,7 @@ bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, c
     for (size_t pass = 0; pass < passes; ++pass) {
         FilterImages images = unchanging;
         images.insert(images.end(), {{last, format}, {next, format}});
-        if (ProgramIsEnding() || !RunFilterPass(program, images, uniforms))
+        if (IsStopped() || !RunFilterPass(program, images, uniforms))
             return false;
         std::swap(last->volumeTexture, next->volumeTexture);
     }

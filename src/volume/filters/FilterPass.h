@@ -19,7 +19,7 @@ class BasicVolumeTexture;
 //
 // A filter says false, and leaves its output as it was, when a volume is missing or not uploaded, when one has other
 // dimensions or another format than the filter needs, when its program did not compile, when there is no room for its
-// working textures, and when the program ends in the midst of its passes.
+// working textures, and when it is stopped (IsStopped) in the midst of its passes.
 
 using FilterProgram = std::shared_ptr<glComputeShader>;
 using FilterVolume = std::shared_ptr<BasicVolumeTexture>;

@@ -228,6 +228,18 @@ TEST_F(VolumeSet, GlidesToAStoredSetting)
     EXPECT_EQ(a->GetUpper(), 0.9f);
 }
 
+TEST_F(VolumeSet, ASettingOfOtherScansHidesNone)
+{
+    const auto former = MakeVolume("Former", {8, 8, 4}), next = MakeVolume("Next", {8, 8, 4});
+    set->AddTexture(next, false);
+    VolumeSetState state;
+    state.selection = 3;
+    state.entries = {{former}, {nullptr}};
+    set->RestoreState(state);
+    EXPECT_FALSE(next->hidden);
+    EXPECT_EQ(set->GetSelectedTexture(), next);
+}
+
 TEST_F(VolumeSet, PlaysItsVolumesLikeAFilm)
 {
     const auto a = MakeVolume("A", {8, 8, 4}), b = MakeVolume("B", {8, 8, 4});
