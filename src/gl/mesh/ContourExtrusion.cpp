@@ -47,7 +47,7 @@ using Outlines = std::vector<Prism::Outline>;
 struct Plane {
     double height;
     Outlines outlines;
-    double bottom = 0, top = 0;   // of its slab
+    Slab slab = {};
 };
 
 // From the lowest up, in the frame's coordinates.
@@ -103,37 +103,24 @@ bool IsTangled(const Outlines& outlines)
     return false;
 }
 
-// Slabs that all but touch get the very same height there: no plane slips between.
-void FindSlabEnds(std::vector<Plane>& planes, double thickness, double offset)
-{
-    const auto endTowards = [&](size_t plane, size_t neighbour, double side) {
-        const double height = planes[plane].height, half = std::abs(thickness) / 2;
-        const bool meet =
-            neighbour < planes.size() && std::abs(planes[neighbour].height - height) < 2 * (half + SamePlaneMm);
-        return (meet ? (height + planes[neighbour].height) / 2 : height + side * half) + (offset + thickness / 2);
-    };
-    for (size_t i = 0; i < planes.size(); ++i) {
-        planes[i].bottom = endTowards(i, i - 1, -1);
-        planes[i].top = endTowards(i, i + 1, 1);
-    }
-}
-
 // What is bare of the lids. Where two slabs touch, that is what lies in one of them only.
 std::vector<Faces> MakeSteps(const std::vector<Plane>& planes)
 {
     std::vector<Faces> steps;
-    const auto touchesNext = [&](size_t i) { return i + 1 < planes.size() && planes[i].top == planes[i + 1].bottom; };
+    const auto touchesNext = [&](size_t i) {
+        return i + 1 < planes.size() && planes[i].slab.top == planes[i + 1].slab.bottom;
+    };
     for (size_t i = 0; i < planes.size(); ++i) {
         Outlines outlines = planes[i].outlines;
         if (i == 0 || !touchesNext(i - 1))
-            steps.push_back(MakeSheet(outlines, planes[i].bottom));
+            steps.push_back(MakeSheet(outlines, planes[i].slab.bottom));
         if (touchesNext(i)) {
             if (outlines == planes[i + 1].outlines)
                 continue;
             outlines.insert(outlines.end(), planes[i + 1].outlines.begin(), planes[i + 1].outlines.end());
         }
         if (!IsTangled(outlines))
-            steps.push_back(MakeSheet(outlines, planes[i].top));
+            steps.push_back(MakeSheet(outlines, planes[i].slab.top));
     }
     return steps;
 }
@@ -149,34 +136,34 @@ std::shared_ptr<ComplexObject> MakeMesh(std::vector<Faces> parts, const glm::dma
 
 }
 
-std::vector<double> FindPlaneGaps(const std::vector<Contour>& contours)
+ContourPlanes FindPlanes(const std::vector<Contour>& contours)
 {
-    const std::vector<Plane> planes = SortIntoPlanes(contours, FrameAround(FindNormal(contours)));
-    std::vector<double> gaps;
-    for (size_t i = 1; i < planes.size(); ++i)
-        gaps.push_back(planes[i].height - planes[i - 1].height);
-    return gaps;
+    ContourPlanes found{FindNormal(contours), {}};
+    for (const Plane& plane : SortIntoPlanes(contours, FrameAround(found.normal)))
+        found.heights.push_back(plane.height);
+    return found;
 }
 
-std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, double thickness, double offset,
+std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, const std::vector<Slab>& slabs,
                                                const glm::dmat4& matrix, std::shared_ptr<ComplexObject>* skin)
 {
     const glm::dmat4 frame = FrameAround(FindNormal(contours));
     std::vector<Plane> planes = SortIntoPlanes(contours, frame);
     contours.clear();
+    for (size_t i = 0; i < planes.size(); ++i)
+        planes[i].slab = slabs.at(i);
     if (const size_t count = std::erase_if(planes, [](const Plane& plane) { return IsTangled(plane.outlines); }))
         Log("Planes whose contours are too tangled to be filled are left out: " + String(count));
-    FindSlabEnds(planes, thickness, offset);
 
-    std::vector<Prism> slabs;
+    std::vector<Prism> prisms;
     for (const Plane& plane : planes)
-        slabs.emplace_back(plane.outlines, Prism::OddCount, plane.bottom, plane.top);
+        prisms.emplace_back(plane.outlines, Prism::OddCount, plane.slab.bottom, plane.slab.top);
     if (skin) {
         std::vector<Faces> outside = MakeSteps(planes);
-        std::ranges::transform(slabs, std::back_inserter(outside), &Prism::Walls);
+        std::ranges::transform(prisms, std::back_inserter(outside), &Prism::Walls);
         *skin = MakeMesh(std::move(outside), matrix * frame);
     }
-    return MakeMesh({std::move_iterator(slabs.begin()), std::move_iterator(slabs.end())}, matrix * frame);
+    return MakeMesh({std::move_iterator(prisms.begin()), std::move_iterator(prisms.end())}, matrix * frame);
 }
 
 }

@@ -2,24 +2,12 @@
 
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
-#include "foundation/StopFlag.h"
-#include "gl/mesh/ContourExtrusion.h"
+#include "gui/tasks/Workers.h"
+#include "rt/import/StructureSlabs.h"
 #include "structures/ElementManager.h"
 #include "volume/BasicVolumeTexture.h"
 
-#include <algorithm>
-
 namespace osmara {
-
-double FindSlabThickness(std::vector<double> gapsMm, double sliceMm, double toldMm)
-{
-    constexpr double roundingMm = 0.02;
-    std::erase_if(gapsMm, [&](double gap) { return gap > 2 * sliceMm + roundingMm; });
-    if (gapsMm.empty())
-        return toldMm > 0 ? toldMm : sliceMm;
-    std::ranges::sort(gapsMm);
-    return (gapsMm[(gapsMm.size() - 1) / 2] + gapsMm[gapsMm.size() / 2]) / 2;
-}
 
 // Into the box first: there the contours of a tilted scan are level, whatever their last digits say.
 static std::shared_ptr<ComplexObject> MakeSlabs(const BasicVolumeTexture& volume, const RTStructure& structure,
@@ -30,9 +18,9 @@ static std::shared_ptr<ComplexObject> MakeSlabs(const BasicVolumeTexture& volume
     for (const auto& [z, points] : structure.contours)
         for (glm::dvec3& point : contours.emplace_back(points))
             point = boxFromPatient * glm::dvec4(point, 1);
-    const double thicknessMm =
-        FindSlabThickness(FindPlaneGaps(contours), volume.spacingMm.z, structure.slabThicknessMm);
-    return ExtrudeContours(contours, thicknessMm, -thicknessMm / 2, glm::dmat4(1), &skin);
+    const auto [normal, heights] = FindPlanes(contours);
+    const auto slabs = FindSlabs(heights, SliceScale::Of(volume, normal), structure.slabThicknessMm);
+    return ExtrudeContours(contours, slabs, glm::dmat4(1), &skin);
 }
 
 void BuildStructureObject(const std::weak_ptr<BasicVolumeTexture>& target, const RTStructure& structure)

@@ -13,8 +13,4 @@ void BuildStructureObjects(const std::weak_ptr<BasicVolumeTexture>& volume, RTSt
 // The element of the structure's name gets its colour and a slab for each plane of contours, in the volume's box.
 void BuildStructureObject(const std::weak_ptr<BasicVolumeTexture>& volume, const RTStructure& structure);
 
-// The median of the gaps between a structure's planes. One of more than two slices is a break in the structure and does
-// not count; without any other, it is what the file tells, or else a slice.
-double FindSlabThickness(std::vector<double> gapsMm, double sliceMm, double toldMm);
-
 }
