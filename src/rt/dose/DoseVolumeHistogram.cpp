@@ -24,10 +24,10 @@ double ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, double re
 }
 
 DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure,
-                                         double volumeMm3)
-    : structure(std::move(newStructure)), structureVolumeMm3(volumeMm3), minimumGy(counts.minimumGy),
-      maximumGy(counts.maximumGy), binCount(double(counts.bins.size())), voxelCount(double(counts.count)),
-      voxelVolumeCm3(counts.voxelVolumeCm3)
+                                         double volumeMm3, std::shared_ptr<const ScanMark> newScan)
+    : structure(std::move(newStructure)), structureVolumeMm3(volumeMm3), scan(std::move(newScan)),
+      minimumGy(counts.minimumGy), maximumGy(counts.maximumGy), binCount(double(counts.bins.size())),
+      voxelCount(double(counts.count)), voxelVolumeCm3(counts.voxelVolumeCm3)
 {
     if (counts.count == 0)
         return;

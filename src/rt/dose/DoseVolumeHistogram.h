@@ -7,13 +7,15 @@ namespace osmara {
 
 class Element;
 struct DoseCounts;
+struct ScanMark;
 
 // How much of one structure gets each dose. Made once and then only read, on any thread.
 class DoseVolumeHistogram {
 public:
     using Curve = std::map<double, double>;   // by dose in Gy; a bin's dose is its lower edge
 
-    DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> structure, double structureVolumeMm3);
+    DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> structure, double structureVolumeMm3,
+                        std::shared_ptr<const ScanMark> scan = nullptr);
 
     // The dose and the curve's value there; 0 beyond the curve's ends.
     std::pair<double, double> DifferentialAt(double doseGy) const;
@@ -22,7 +24,8 @@ public:
     double BinWidthGy() const { return (maximumGy - minimumGy) / binCount; }
 
     std::shared_ptr<Element> structure;
-    double structureVolumeMm3;   // kept here, since the mesh goes with the body area
+    double structureVolumeMm3;              // kept here, since the mesh goes with the body area
+    std::shared_ptr<const ScanMark> scan;   // whose dose it is; with that scan the histogram leaves the scene
 
     double meanGy = 0, deviationGy = 0, lowestGy = 0, highestGy = 0;   // inside the structure
     double minimumGy, maximumGy;                                       // of the whole dose

@@ -16,6 +16,16 @@ namespace osmara {
 namespace {
 
 constexpr Color SelectionBlue(25, 25, 255), ReadoutBackground(255, 255, 224);
+constexpr int tickPixels = 8, labelEndPixels = 10;   // from the volume axis
+
+// With room for the axis' title, for its longest figure, and between the two.
+double FindLeftMargin(const std::vector<String>& labels)
+{
+    int widest = 0;
+    for (const String& label : labels)
+        widest = std::max(widest, GuiFont->GetTextWidth(label));
+    return std::max(80, labelEndPixels + widest + GuiFont->GetLineHeight() * 3 / 2);
+}
 
 void DrawLines(unsigned mode, float lineWidth, const std::vector<glm::vec2>& points)
 {
@@ -88,7 +98,7 @@ void HistogramCollection::SetHistograms(const Histograms& histograms)
 void HistogramCollection::OnUpdate()
 {
     if (curves.empty())
-        shownStructure.Set(nullptr);
+        shown.Set(nullptr);
 }
 
 // --- Curves
@@ -118,14 +128,6 @@ std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& 
     return line;
 }
 
-const DoseVolumeHistogram* HistogramCollection::FindShownHistogram() const
-{
-    const auto shown = shownStructure.Get();
-    const auto found =
-        std::ranges::find_if(curves, [&](const Curve& curve) { return curve.histogram->structure == shown; });
-    return found == curves.end() ? nullptr : found->histogram.get();
-}
-
 std::pair<double, double> HistogramCollection::UnderPointer(const DoseVolumeHistogram& histogram) const
 {
     return kind == Differential ? histogram.DifferentialAt(DoseAt(pointerX)) : histogram.CumulativeAt(DoseAt(pointerX));
@@ -138,6 +140,7 @@ void HistogramCollection::Draw()
     FillRect(Color::White);
     if (!GuiFont || PlotWidth() <= 0 || PlotHeight() <= 0)
         return;
+    leftMargin = FindLeftMargin(VolumeLabels());
     DrawBorder(Color::Blue);
     {
         const PushedMatrix matrix;
@@ -163,11 +166,29 @@ void HistogramCollection::DrawBorder(const Color&)
     DrawLines(GL_LINE_LOOP, 1, {{leftMargin, topMargin}, {leftMargin, bottom}, {right, bottom}, {right, topMargin}});
 }
 
+std::vector<std::pair<double, String>> HistogramCollection::DoseTicks() const
+{
+    constexpr int stepPixels = 45;
+    std::vector<std::pair<double, String>> ticks;
+    for (int i = 0; i <= std::max(1, int(PlotWidth() / stepPixels)); ++i)
+        ticks.emplace_back(stepPixels * i, String::Format("%3.1f", float(DoseAt(stepPixels * i / PlotWidth()))));
+    return ticks;
+}
+
+std::vector<String> HistogramCollection::VolumeLabels() const
+{
+    const double topValue = kind == Differential ? largestNormaliserCm3 * 1000 : 100;
+    std::vector<String> labels;
+    for (int i = 0; i <= 10; ++i)
+        labels.push_back(String::Format("%3.1lf", i * topValue / 10));
+    return labels;
+}
+
 void HistogramCollection::DrawGrid() const
 {
     std::vector<glm::vec2> ends;
-    for (int i = 0; i <= std::max(1, int(PlotWidth() / 50)); ++i)
-        ends.insert(ends.end(), {{50 * i, 0}, {50 * i, PlotHeight()}});
+    for (const auto& [x, label] : DoseTicks())
+        ends.insert(ends.end(), {{x, 0}, {x, PlotHeight()}});
     for (int i = 0; i <= 10; ++i)
         ends.insert(ends.end(), {{0, i * PlotHeight() / 10}, {PlotWidth(), i * PlotHeight() / 10}});
     glColor4f(0, 0, 0, 0.25f);
@@ -176,10 +197,10 @@ void HistogramCollection::DrawGrid() const
 
 void HistogramCollection::DrawCursor() const
 {
-    const DoseVolumeHistogram* const shown = IsMouseOver() ? FindShownHistogram() : nullptr;
-    if (!shown)
+    const auto histogram = IsMouseOver() ? shown.Get() : nullptr;
+    if (!histogram)
         return;
-    const auto [doseGy, value] = UnderPointer(*shown);
+    const auto [doseGy, value] = UnderPointer(*histogram);
     const glm::vec2 place = PlaceOf(doseGy, value);
     SetGuiColor(Color::Grey);
     DrawLines(GL_LINE_STRIP, 0.75f, {{place.x, PlotHeight()}, place, {0, place.y}});
@@ -187,7 +208,8 @@ void HistogramCollection::DrawCursor() const
 
 void HistogramCollection::DrawCurve(Curve& curve) const
 {
-    if (const std::tuple<int, int, int> now(kind, width, height); std::exchange(curve.lineFor, now) != now)
+    if (const std::tuple<int, double, double> now(kind, PlotWidth(), PlotHeight());
+        std::exchange(curve.lineFor, now) != now)
         curve.line = MakeLine(*curve.histogram);
     const Element& structure = *curve.histogram->structure;
     const Color own = structure.colour;   // white where the file tells none
@@ -197,13 +219,10 @@ void HistogramCollection::DrawCurve(Curve& curve) const
 
 void HistogramCollection::DrawDoseAxis() const
 {
-    constexpr int tickPixels = 45;
     std::vector<glm::vec2> ticks;
-    for (int i = 0; i <= std::max(1, int(PlotWidth() / tickPixels)); ++i) {
-        const double x = tickPixels * i;
-        ticks.insert(ticks.end(), {{x, PlotHeight()}, {x, PlotHeight() + 8}});
-        GuiFont->DrawTextCentered(Color::Black, x, PlotHeight() + 10,
-                                  String::Format("%3.1f", float(DoseAt(x / PlotWidth()))));
+    for (const auto& [x, label] : DoseTicks()) {
+        ticks.insert(ticks.end(), {{x, PlotHeight()}, {x, PlotHeight() + tickPixels}});
+        GuiFont->DrawTextCentered(Color::Black, x, PlotHeight() + 10, label);
     }
     GuiFont->DrawTextCentered(Color::Black, PlotWidth() / 2, PlotHeight() + GuiFont->GetLineHeight() + 10, "Dose");
     SetGuiColor(Color::Black);
@@ -213,29 +232,30 @@ void HistogramCollection::DrawDoseAxis() const
 void HistogramCollection::DrawVolumeAxis() const
 {
     const int lineHeight = GuiFont->GetLineHeight();
-    const double topValue = kind == Differential ? largestNormaliserCm3 * 1000 : 100;
+    const std::vector<String> labels = VolumeLabels();
     std::vector<glm::vec2> ticks;
-    for (int i = 0; i <= 10; ++i) {
-        const double y = PlotHeight() - i * PlotHeight() / 10;
-        ticks.insert(ticks.end(), {{-8, y}, {0, y}});
-        GuiFont->DrawTextCentered(Color::Black, -28, y - lineHeight / 2, String::Format("%3.1lf", i * topValue / 10));
+    for (size_t i = 0; i < labels.size(); ++i) {
+        const double y = PlotHeight() - double(i) * PlotHeight() / double(labels.size() - 1);
+        ticks.insert(ticks.end(), {{-tickPixels, y}, {0, y}});
+        GuiFont->DrawText(Color::Black, -labelEndPixels - GuiFont->GetTextWidth(labels[i]), y - lineHeight / 2,
+                          labels[i]);
     }
     SetGuiColor(Color::Black);
     DrawLines(GL_LINES, 1, ticks);
 
     const PushedMatrix matrix;
     glRotated(-90, 0, 0, 1);
-    GuiFont->DrawTextCentered(Color::Black, -PlotHeight() / 2, lineHeight - leftMargin,
+    GuiFont->DrawTextCentered(Color::Black, -PlotHeight() / 2, -leftMargin,
                               kind == Differential ? "Volume (mm^3)" : "Volume (%)");
 }
 
 void HistogramCollection::DrawReadout() const
 {
-    const DoseVolumeHistogram* const shown = IsMouseOver() ? FindShownHistogram() : nullptr;
-    if (!shown)
+    const auto histogram = IsMouseOver() ? shown.Get() : nullptr;
+    if (!histogram)
         return;
-    const auto [doseGy, value] = UnderPointer(*shown);
-    const String amount = kind == Differential ? String::Format("%.3lf mm^3", value * shown->normaliserCm3 * 1000)
+    const auto [doseGy, value] = UnderPointer(*histogram);
+    const String amount = kind == Differential ? String::Format("%.3lf mm^3", value * histogram->normaliserCm3 * 1000)
                                                : String::Format("%.3lf%%", value * 100);
     const String readout = amount + " -> " + String(doseGy);
     const glm::dvec2 place = PlaceOf(doseGy, value);

@@ -8,9 +8,7 @@
 
 namespace osmara {
 
-class Element;
-
-// The plot of dose-volume histograms: all curves on one dose axis, and a cursor on that of the shown structure.
+// The plot of dose-volume histograms: all curves on one dose axis, and a cursor on the shown one.
 class HistogramCollection : public Panel {
 public:
     enum Kind { Differential = 1, Cumulative = 2 };
@@ -18,7 +16,7 @@ public:
     explicit HistogramCollection(String name);
 
     Relaxed<int> kind{Cumulative};
-    SharedObject<Element> shownStructure;
+    SharedObject<const DoseVolumeHistogram> shown;
 
     void SetHistograms(const Histograms& histograms);   // main thread; the axes follow them
     double GetMaximumDose() const { return maximumGy; }
@@ -33,7 +31,7 @@ public:
     void OnRightDrag(MouseEventArgs& event) override { OnLeftClick(event); }
 
 private:
-    static constexpr double leftMargin = 80, rightMargin = 10, topMargin = 40, bottomMargin = 60;
+    static constexpr double rightMargin = 10, topMargin = 40, bottomMargin = 60;
     double PlotWidth() const { return width - leftMargin - rightMargin; }
     double PlotHeight() const { return height - topMargin - bottomMargin; }
     double DoseAt(double shareOfWidth) const { return minimumGy + shareOfWidth * (maximumGy - minimumGy); }
@@ -42,12 +40,13 @@ private:
     struct Curve {
         std::shared_ptr<const DoseVolumeHistogram> histogram;
         std::vector<glm::vec2> line;
-        std::tuple<int, int, int> lineFor{};   // kind, width and height
+        std::tuple<int, double, double> lineFor{};   // kind, width and height
     };
     std::vector<glm::vec2> MakeLine(const DoseVolumeHistogram& histogram) const;
-    const DoseVolumeHistogram* FindShownHistogram() const;
     std::pair<double, double> UnderPointer(const DoseVolumeHistogram& histogram) const;
 
+    std::vector<std::pair<double, String>> DoseTicks() const;   // from the left, in pixels
+    std::vector<String> VolumeLabels() const;                   // from 0 up, evenly
     void DrawGrid() const;
     void DrawCursor() const;
     void DrawCurve(Curve& curve) const;
@@ -57,6 +56,7 @@ private:
 
     std::vector<Curve> curves;   // the main thread's
     Relaxed<double> minimumGy{0}, maximumGy{1}, largestNormaliserCm3{0};
+    Relaxed<double> leftMargin{80};
     Relaxed<double> pointerX{0};   // as a share of the plot's width
 };
 

@@ -8,7 +8,8 @@
 namespace osmara {
 
 class DoseVolumeHistogram;
-using Histograms = std::vector<std::shared_ptr<const DoseVolumeHistogram>>;
+using Histogram = std::shared_ptr<const DoseVolumeHistogram>;
+using Histograms = std::vector<Histogram>;
 
 // Statistics and cumulative curves as JSON, in steps of a hundredth of the maximum dose, which must be above 0. Whole
 // or not at all.

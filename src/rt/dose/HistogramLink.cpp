@@ -9,6 +9,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
+#include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "structures/ElementManager.h"
 #include "views/StructureMenu.h"
@@ -40,12 +41,11 @@ private:
     const std::shared_ptr<Element> structure;
 };
 
-HistogramLink::HistogramLink(String newName, std::shared_ptr<Element> structure,
-                             std::weak_ptr<VolumeStatisticsForm> newForm)
-    : StructureRow(std::move(newName)), form(std::move(newForm)),
+HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_ptr<VolumeStatisticsForm> newForm)
+    : StructureRow(std::move(newName)), histogram(std::move(newHistogram)), form(std::move(newForm)),
       shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
 {
-    element = std::move(structure);
+    element = histogram->structure;
 }
 
 void HistogramLink::Connect()
@@ -56,11 +56,11 @@ void HistogramLink::Connect()
     removeBox->drawBorder = false;
 
     // Always posted: the row must not go inside its own handler.
-    const auto post = [this](const char* task, void (VolumeStatisticsForm::*change)(const std::shared_ptr<Element>&)) {
+    const auto post = [this](const char* task, void (VolumeStatisticsForm::*change)(const Histogram&)) {
         return [=, this](auto, bool) {
-            PostToGuiThread(task, [change, form = form, structure = element] {
+            PostToGuiThread(task, [change, form = form, histogram = histogram] {
                 if (const auto living = form.lock())
-                    (*living.*change)(structure);
+                    (*living.*change)(histogram);
             });
         };
     };
@@ -78,7 +78,7 @@ void HistogramLink::SetBounds(int newTop, int newLeft, int newWidth, int newHeig
 void HistogramLink::OnUpdate()
 {
     const auto living = form.lock();
-    shownBox->SetState(living && living->GetShownStructure() == element);
+    shownBox->SetState(living && living->GetShownHistogram() == histogram);
 }
 
 void HistogramLink::OnMouseMove(MouseEventArgs& event)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/layouts/ListRow.h"
+#include "rt/dose/HistogramFile.h"
 #include "views/StructureRow.h"
 
 namespace osmara {
@@ -11,7 +12,7 @@ class VolumeStatisticsForm;
 // A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
 class HistogramLink : public StructureRow<ListRow> {
 public:
-    HistogramLink(String name, std::shared_ptr<Element> structure, std::weak_ptr<VolumeStatisticsForm> form);
+    HistogramLink(String name, Histogram histogram, std::weak_ptr<VolumeStatisticsForm> form);
     void Connect() override;
 
     void SetBounds(int top, int left, int width, int height) override;
@@ -22,6 +23,7 @@ public:
 private:
     class ChildLabel;
 
+    const Histogram histogram;
     const std::weak_ptr<VolumeStatisticsForm> form;
     const std::shared_ptr<CheckBox> shownBox;
 };

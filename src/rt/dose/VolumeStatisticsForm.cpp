@@ -10,12 +10,13 @@
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/dose/HistogramLink.h"
-#include "template/DataSynk.h"
+#include "template/OpenScene.h"
 
 #include <algorithm>
 
@@ -23,6 +24,11 @@ namespace osmara {
 namespace {
 
 constexpr int LabelWidth = 150;
+
+String WithExtension(const String& path)
+{
+    return GetFileName(path).Find("json") == String::npos ? path + ".json" : path;
+}
 
 const struct {
     const char* name;
@@ -51,10 +57,19 @@ void VolumeStatisticsForm::Connect()
 {
     Form::Connect();
     SetText("Dose-Volume Histograms");
-    saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::ExportHistograms));
+    saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::SaveHistograms));
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());
-    Listen(PatientLeft, [this] {   // curves have no patient's name: the next one's would stand among them
+    Listen(TexturesModifiedSignal, [this] {   // curves go with their scan
+        const auto scans = SceneScans();
+        const auto isGone = [&](const Histogram& histogram) {
+            return histogram->scan && !(scans && scans->FindScan(*histogram->scan));
+        };
+        Histograms left = GetHistograms();
+        if (std::erase_if(left, isGone) > 0)
+            SetHistograms(left);
+    });
+    Listen(BodyAreaClosed, [this] {   // curves have no patient's name: the next one's would stand among them
         ClearHistograms();
         Hide();
     });
@@ -104,40 +119,34 @@ void VolumeStatisticsForm::OnUpdate()
 void VolumeStatisticsForm::AddHistograms(const Histograms& added)
 {
     Histograms all = GetHistograms();
-    const bool wasEmpty = all.empty();
     all.insert(all.end(), added.begin(), added.end());
     SetHistograms(all);
-    if (!all.empty())   // the shown one may have been calculated anew, after an imprint or another alignment
-        ShowStatistics(wasEmpty ? all[0]->structure : GetShownStructure());
+    for (const Histogram& histogram : added)   // the shown one was calculated anew, after an imprint or an alignment
+        if (histogram->structure == GetShownHistogram()->structure)
+            ShowStatistics(histogram);
 }
 
-void VolumeStatisticsForm::RemoveHistogram(const std::shared_ptr<Element>& structure)
+void VolumeStatisticsForm::RemoveHistogram(const Histogram& histogram)
 {
     Histograms all = GetHistograms();
-    const auto isOfStructure = [&](const auto& histogram) { return histogram->structure == structure; };
-    if (structure != GetShownStructure()) {
-        std::erase_if(all, isOfStructure);
-    } else if (const auto first = std::ranges::find_if(all, isOfStructure); first != all.end()) {
-        if (first != all.begin())
-            ShowStatistics(first[-1]->structure);
-        else if (all.size() == 1)
-            ShowStatistics(nullptr);
-        all.erase(first);
-    }
+    std::erase(all, histogram);
     SetHistograms(all);
 }
 
-void VolumeStatisticsForm::ClearHistograms()
-{
-    SetHistograms({});
-    ShowStatistics(nullptr);
-}
-
+// Where the shown one goes, the one before it is shown, or else the first that is left.
 void VolumeStatisticsForm::SetHistograms(const Histograms& all)
 {
+    Histogram shown = all.empty() ? nullptr : all[0];
+    for (const Histogram& histogram : GetHistograms()) {
+        if (std::ranges::count(all, histogram) > 0)
+            shown = histogram;
+        if (histogram == GetShownHistogram())
+            break;
+    }
     histograms.Set(all);
     UpdateRanges();
     RebuildRows();
+    ShowStatistics(shown);
 }
 
 void VolumeStatisticsForm::UpdateRanges()
@@ -151,8 +160,7 @@ void VolumeStatisticsForm::RebuildRows()
         const ControlGroup::Batch filling(rows);
         rows->ClearChildren();
         for (const auto& histogram : GetHistograms()) {
-            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram->structure,
-                                                 SharedFromThisAs<VolumeStatisticsForm>()));
+            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram, SharedFromThisAs<VolumeStatisticsForm>()));
             rows->Add(SingleSpacer());
         }
     }
@@ -161,26 +169,38 @@ void VolumeStatisticsForm::RebuildRows()
 
 // --- What it tells
 
-std::shared_ptr<Element> VolumeStatisticsForm::GetShownStructure() const
+Histogram VolumeStatisticsForm::GetShownHistogram() const
 {
-    return plot->shownStructure.Get();
+    return plot->shown.Get();
 }
 
-void VolumeStatisticsForm::ShowStatistics(const std::shared_ptr<Element>& structure)
+void VolumeStatisticsForm::ShowStatistics(const Histogram& histogram)
 {
-    plot->shownStructure.Set(structure);
-    std::shared_ptr<const DoseVolumeHistogram> latest;
-    for (const auto& histogram : GetHistograms())
-        if (histogram->structure == structure)
-            latest = histogram;
+    plot->shown.Set(histogram);
     for (size_t i = 0; i < values.size(); ++i)
-        values[i]->SetText(latest ? Statistics[i].text(*latest) : String());
+        values[i]->SetText(histogram ? Statistics[i].text(*histogram) : String());
+}
+
+// The dialog has asked about the name that was typed, and about no other.
+void VolumeStatisticsForm::SaveHistograms(const String& typed)
+{
+    const String path = WithExtension(typed);
+    if (path == typed || !FileExists(path)) {
+        ExportHistograms(path);
+        return;
+    }
+    const auto save = [form = SharedFromThisAs<VolumeStatisticsForm>(), path](int answer) {
+        if (answer == YesAnswer)
+            PostBackgroundOpenGLTask("VolumeStatisticsForm::ExportHistograms",
+                                     [form, path] { form->ExportHistograms(path); });
+    };
+    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + path, YesButton | NoButton,
+                   save);
 }
 
 bool VolumeStatisticsForm::ExportHistograms(String path) const
 {
-    if (GetFileName(path).Find("json") == String::npos)
-        path += ".json";
+    path = WithExtension(path);
     const Histograms all = GetHistograms();
     const double maximumGy = plot->GetMaximumDose();
     if (all.empty() || !(maximumGy > 0))

@@ -10,37 +10,36 @@
 namespace osmara {
 
 class Button;
-class Element;
 class HistogramCollection;
 class Label;
 class ToggleButton;
 class VerticalControlGroup;
 struct SaveFileDialog;
 
-// The dose-volume histograms that were calculated: their plot, a row for each, and the statistics of one structure.
+// The dose-volume histograms that were calculated: their plot, a row for each, and the statistics of one.
 class VolumeStatisticsForm : public Form {
 public:
     VolumeStatisticsForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
     // Main thread
-    void AddHistogram(const std::shared_ptr<const DoseVolumeHistogram>& histogram) { AddHistograms({histogram}); }
+    void AddHistogram(const Histogram& histogram) { AddHistograms({histogram}); }
     void AddHistograms(const Histograms& added);
-    // All of that structure; of the shown one only the first.
-    void RemoveHistogram(const std::shared_ptr<Element>& structure);
-    void ClearHistograms();
-    void ShowStatistics(const std::shared_ptr<Element>& structure);   // or of none
+    void RemoveHistogram(const Histogram& histogram);
+    void ClearHistograms() { SetHistograms({}); }
+    void ShowStatistics(const Histogram& histogram);   // or of none
     void OnUpdate() override;
 
     // Any thread
     Histograms GetHistograms() const { return histograms.Get(); }
-    std::shared_ptr<Element> GetShownStructure() const;
+    Histogram GetShownHistogram() const;
     bool ExportHistograms(String path) const;   // as JSON; tells the user when that fails
 
 private:
     std::shared_ptr<Control> MakeTopRow();
     std::shared_ptr<Control> MakeStatistics();
     void SetHistograms(const Histograms& all);
+    void SaveHistograms(const String& typed);
     void UpdateRanges();
     void RebuildRows();
 

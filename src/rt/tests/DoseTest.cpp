@@ -4,7 +4,7 @@
 #include "gui/Projection.h"
 #include "rt/dose/DoseCounts.h"
 #include "rt/dose/HistogramCollection.h"
-#include "rt/import/StructureObjects.h"
+#include "rt/import/StructureSlabs.h"
 
 #include <vtkPolyData.h>
 
@@ -217,10 +217,10 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     FindControls<CheckBox>(form, "BoxSelected").at(1)->Check(true);
     RunGuiTasks();
     EXPECT_NEAR(minimum->GetFullText().ToDouble(), 11.8, 0.1);
-    form->ShowStatistics(all[0]->structure);
+    form->ShowStatistics(all[0]);
     EXPECT_GT(FindControls<Label>(form, "LabelMaxDoseValue").at(0)->GetFullText().ToDouble(), 59.999)
         << "not a bin's edge";
-    form->ShowStatistics(all[1]->structure);
+    form->ShowStatistics(all[1]);
 
     std::filesystem::create_directory(temporary.Path() + "/json");
     ASSERT_TRUE(form->ExportHistograms(FromNativePath(temporary.Path() + "/json/dvh")));
@@ -235,7 +235,7 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     FindControls<CheckBox>(form, "RemoveCheckbox").at(1)->Uncheck(true);
     RunGuiTasks();
     EXPECT_EQ(form->GetHistograms().size(), 5u);
-    EXPECT_EQ(form->GetShownStructure(), all[0]->structure);
+    EXPECT_EQ(form->GetShownHistogram(), all[0]);
     Press(form, "Clear");
     RunGuiTasks();
     EXPECT_EQ(minimum->GetFullText(), "");
@@ -244,14 +244,25 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     EXPECT_TRUE(Has(TakeMessage(), "the value (65 exceeds"));
 }
 
-TEST_F(PlanTest, TheFiguresAreThoseOfTheLatestCalculation)
+TEST_F(PlanTest, EachCurveOfAStructureIsARowOfItsOwn)
 {
     const DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
     const auto form = VolumeStatisticsFormInstance.Get();
     for (const double volumeMm3 : {17000, 21000})
         form->AddHistograms(
             {std::make_shared<DoseVolumeHistogram>(counts, ElementManager::GetElement(BallId, false), volumeMm3)});
-    EXPECT_EQ(FindControls<Label>(form, "LabelVolumeValue").at(0)->GetFullText().ToDouble(), 21);
+    const auto volume = [&] { return FindControls<Label>(form, "LabelVolumeValue").at(0)->GetFullText().ToDouble(); };
+    EXPECT_EQ(volume(), 21) << "the latest";
+    const auto boxes = FindControls<CheckBox>(form, "BoxSelected");
+    for (const auto& row : FindControls<Control>(form, "HistogramLink"))
+        row->OnUpdate();
+    EXPECT_NE(boxes.at(0)->GetState(), boxes.at(1)->GetState());
+
+    const Histograms all = form->GetHistograms();
+    FindControls<CheckBox>(form, "RemoveCheckbox").at(1)->Uncheck(true);
+    RunGuiTasks();
+    ASSERT_EQ(form->GetHistograms().size(), 1u);
+    EXPECT_EQ(volume(), form->GetHistograms()[0]->structureVolumeMm3 / 1000);
 }
 
 TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
@@ -292,10 +303,29 @@ TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
     EXPECT_DOUBLE_EQ(histogram.DifferentialAt(49).second * histogram.normaliserCm3, 1);
 }
 
-TEST(StructureObjects, ASlabIsAsThickAsTheUsualGap)
+TEST(StructureSlabs, MeetHalfwayUnlessTheStructureBreaks)
 {
-    EXPECT_EQ(FindSlabThickness({2, 2, 30, 2, 4}, 2, 9), 2);
-    EXPECT_EQ(FindSlabThickness({4, 4}, 2, 9), 4) << "drawn on every other slice";
-    EXPECT_EQ(FindSlabThickness({30}, 2, 3), 3);
-    EXPECT_EQ(FindSlabThickness({}, 2, 0), 2);
+    const struct {
+        const char* name;
+        std::vector<double> slices, planes;
+        double toldMm;
+        std::vector<double> ends;   // bottom and top of each
+    } cases[] = {
+        {"on each slice", {0, 2}, {4, 6, 8}, 9, {3, 5, 5, 7, 7, 9}},
+        {"a slice without its contour", {0, 2}, {4, 6, 10}, 9, {2.5, 5, 5, 8, 8, 11.5}},
+        {"a break", {0, 2}, {4, 6, 20, 22}, 9, {3, 5, 5, 7, 19, 21, 21, 23}},
+        {"uneven slices", {0, 3, 6, 7.5, 9}, {3, 6, 7.5, 9}, 0, {1.5, 4.5, 4.5, 6.75, 6.75, 8.25, 8.25, 9.75}},
+        {"alone, as thick as told", {0, 2}, {4}, 3, {2.5, 5.5}},
+        {"alone", {0, 2}, {4}, 0, {3, 5}},
+        {"thicker than two slices, as told", {0, 2}, {0, 5, 10}, 5, {-2.5, 2.5, 2.5, 7.5, 7.5, 12.5}},
+        {"nearer than a slice", {0, 3}, {0, 1}, 3, {-0.5, 0.5, 0.5, 1.5}},
+    };
+    for (const auto& c : cases) {
+        const std::vector<Slab> slabs = FindSlabs(c.planes, SliceScale(c.slices, 2), c.toldMm);
+        ASSERT_EQ(slabs.size() * 2, c.ends.size()) << c.name;
+        for (size_t i = 0; i < slabs.size(); ++i) {
+            EXPECT_NEAR(slabs[i].bottom, c.ends[2 * i], 1e-9) << c.name << i;
+            EXPECT_NEAR(slabs[i].top, c.ends[2 * i + 1], 1e-9) << c.name << i;
+        }
+    }
 }
