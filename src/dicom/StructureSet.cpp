@@ -99,7 +99,9 @@ std::vector<glm::dvec3> ReadPoints(DicomItemHandle contour)
 
 void ReadContour(RTStructure& structure, DicomItemHandle contour)
 {
-    if (ReadItemString(contour, DCM_ContourGeometricType) != "CLOSED_PLANAR")
+    // Rings come as either: what lies in an odd number of a plane's contours is inside.
+    const String type = ReadItemString(contour, DCM_ContourGeometricType);
+    if (type != "CLOSED_PLANAR" && type != "CLOSEDPLANAR_XOR")
         return;
     std::vector<glm::dvec3> points = ReadPoints(contour);
     if (points.empty()) {
@@ -136,10 +138,21 @@ void ReadImage(ImportDicomImage& image, const std::function<void(DcmDataset&)>& 
         record->Read(read);
 }
 
+String TimeOf(ImportDicomImage& image)
+{
+    return image.GetTag(DCM_StructureSetDate) + image.GetTag(DCM_StructureSetTime);
+}
+
+// The latest set last, whatever the files are called and in whatever order they arrived.
 void ForEachImage(ImportDicomSeries& series, const std::function<void(const std::shared_ptr<ImportDicomImage>&)>& read)
 {
     try {
-        std::ranges::for_each(WithoutOlderCopies(series.GetImages()), read);
+        DicomImages images = WithoutOlderCopies(series.GetImages());
+        std::ranges::stable_sort(images, {}, [](const auto& image) {
+            return std::tuple(TimeOf(*image), image->GetTag(DCM_InstanceNumber).ToDouble(),
+                              image->GetTag(DCM_SOPInstanceUID));
+        });
+        std::ranges::for_each(images, read);
     } catch (...) {
         Log("Unknown exception 8");
     }
@@ -165,6 +178,13 @@ void ReadStructureSetROIs(RTStructureMap& structures, const std::shared_ptr<Impo
 void ReadStructureSetContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series)
 {
     ForEachImage(*series, [&](const auto& image) { ReadImageContours(structures, image); });
+}
+
+String ReadStructureSetTime(const std::shared_ptr<ImportDicomSeries>& series)
+{
+    String latest;
+    ForEachImage(*series, [&](const auto& image) { latest = TimeOf(*image); });
+    return latest;
 }
 
 std::vector<String> ReadReferencedSeries(const std::shared_ptr<ImportDicomSeries>& series)

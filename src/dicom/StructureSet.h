@@ -38,6 +38,9 @@ void ReadImageROIs(RTStructureMap& structures, const std::shared_ptr<ImportDicom
 void ReadStructureSetContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomSeries>& series);
 void ReadImageContours(RTStructureMap& structures, const std::shared_ptr<ImportDicomImage>& image);
 
+// When the latest of them was made, as a text that sorts; empty when the files do not tell.
+String ReadStructureSetTime(const std::shared_ptr<ImportDicomSeries>& series);
+
 // The Series Instance UIDs of the images on which the contours were drawn.
 std::vector<String> ReadReferencedSeries(const std::shared_ptr<ImportDicomSeries>& series);
 

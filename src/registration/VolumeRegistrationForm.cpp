@@ -128,11 +128,22 @@ void VolumeRegistrationForm::OnClose()
 
 // --- In the program
 
+// A dose lies on the scan that it was planned on, and goes along with it.
+static std::shared_ptr<BasicVolumeTexture> FindScanToMove()
+{
+    const auto selected = SelectedScan();
+    if (!selected || !selected->mark->plannedOn)
+        return selected;
+    const auto scans = SceneScans();
+    const auto scan = scans->FindScan(*selected->mark->plannedOn);
+    return scan == scans->GetTexture(0) ? nullptr : scan;
+}
+
 void RegisterSelectedVolume()
 {
     PostToGuiThread("VolumeRegistrationForm::OpenForVolume", [] {
         const auto form = VolumeRegistrationFormInstance.Get();
-        const auto volume = SelectedScan();
+        const auto volume = FindScanToMove();
         if (form && volume)
             form->OpenForVolume(volume);
         else if (form)

@@ -331,8 +331,10 @@ void VolumeTexture::FindElementsAt(const glm::dvec4& point, std::multimap<double
 void VolumeTexture::Update()
 {
     StepTransition();
-    for (const auto& volume : GetTextures())
+    for (const auto& volume : GetTextures()) {
+        volume->Follow();
         volume->Reload();
+    }
     AttachTextures();
     ElementGroup::GetElementFBO();
     PlaceVolumes();

@@ -35,20 +35,48 @@ struct Job {
     String problem = {};   // why there is none
 };
 
-std::shared_ptr<BasicVolumeTexture> FindDose(const BodyArea& area, const VolumeTexture& set, const Element& structure)
+// The scans and doses by which one sees whose dose is meant; all of them, when each is hidden.
+VolumeTexture::Volumes ShownOfPatients(VolumeTexture::Volumes volumes)
 {
-    const auto scan = FindVolumeOf(area, structure);
-    for (const auto& volume : set.GetTextures())
-        if (const auto dose = std::dynamic_pointer_cast<PlanDose>(volume);
-            dose && dose->shaderKind == DoseVolume && dose->BelongsTo(scan))
-            return dose;
-    return set.GetTextureByKind(DoseVolume);
+    std::erase_if(volumes, [](const auto& volume) { return !volume->mark->IsFromScanner(); });
+    const auto isHidden = [](const auto& volume) { return bool(volume->hidden); };
+    if (!std::ranges::all_of(volumes, isHidden))
+        std::erase_if(volumes, isHidden);
+    return volumes;
+}
+
+// Never another patient's. A plan's structure gets the first dose of its own scan, or else one in the same frame of
+// reference; any other the first that is shown, or else one of the only patient who is.
+std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Element& structure)
+{
+    const auto volumes = set.GetTextures();
+    const auto find = [&](const auto& fits) {
+        const auto found = std::ranges::find_if(
+            volumes, [&](const auto& volume) { return volume->shaderKind == DoseVolume && fits(*volume); });
+        return found == volumes.end() ? nullptr : *found;
+    };
+    using Dose = const BasicVolumeTexture&;
+    if (const auto scan = structure.scan) {
+        const auto own = find([&](Dose dose) { return dose.mark->IsOfSameScan(*scan); });
+        return own ? own : find([&](Dose dose) { return dose.mark->SharesFrameWith(*scan); });
+    }
+    const auto shown = find([](Dose dose) { return !dose.hidden; });
+    return shown ? shown : find([patient = ShownOfPatients(volumes)](Dose dose) {
+        return std::ranges::all_of(
+            patient, [&](Dose volume) { return volume.mark->IsOfSamePatient(*dose.mark); },
+            [](const auto& volume) -> Dose { return *volume; });
+    });
 }
 
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    Job job{structure, structure->GetVolume(), FindDose(area, set, *structure)};
-    if (job.dose && !job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
+    Job job{structure, structure->GetVolume(), FindDose(set, *structure)};
+    if (!job.dose) {
+        job.problem = NoDose;
+        return job;
+    }
+    job.dose->Follow();   // its scan may have been moved since the last frame
+    if (!job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
         job.mesh = PlaceInVolume(area, *structure, *job.dose);
     if (job.mesh.isClosed)
         ElementManager::SetVisible(structure, true, true, true, true, true);
@@ -63,7 +91,8 @@ void Count(Job& job)
         return;
     const DoseCounts counts = CountDoses(PlanDose::FieldOf(*job.dose), job.mesh);
     if (counts.HasDose())
-        job.histogram = std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3);
+        job.histogram =
+            std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);
 }
 
 void Present(const std::vector<Job>& jobs)
@@ -72,12 +101,12 @@ void Present(const std::vector<Job>& jobs)
     Histograms histograms;
     String problems;
     for (const Job& job : jobs) {
+        const String problem =
+            job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem;
         if (job.histogram && form)
             histograms.push_back(job.histogram);
-        else
-            problems +=
-                (problems.empty() ? "" : "\n") +
-                (job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem);
+        else if (problems.Find(problem) == String::npos)
+            problems += (problems.empty() ? "" : "\n") + problem;
     }
     if (!histograms.empty()) {
         form->AddHistograms(histograms);

@@ -5,15 +5,14 @@
 
 namespace osmara {
 
-// The dose of a plan, which remembers the scan that the plan was made on.
+// The dose of a plan. It lies on the scan that the plan was made on, as the contours do, wherever that is moved.
 class PlanDose : public SeriesVolume {
 public:
     PlanDose() : SeriesVolume("RT Dose Objects") {}
 
-    // Once, when it is loaded and before it joins the scene: it takes that scan's grid for counting, and goes wherever
-    // the scan has been moved.
+    // Once, when it is loaded and before it joins the scene. It takes that scan's grid for counting.
     void AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan);
-    bool BelongsTo(const std::shared_ptr<BasicVolumeTexture>& scan) const { return scan && reference.lock() == scan; }
+    void Follow() override;
 
     // Refers to the voxels. A dose of no plan is counted on its own grid.
     static DoseField FieldOf(const BasicVolumeTexture& dose);
@@ -22,6 +21,7 @@ private:
     std::weak_ptr<BasicVolumeTexture> reference;
     VoxelGrid countingGrid;
     glm::dmat4 doseFromCounting{1};
+    std::pair<glm::dmat4, glm::dmat4> followed{0, 0};   // the scan's place and its own, when it last went there
 };
 
 }

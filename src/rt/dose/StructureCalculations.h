@@ -10,13 +10,14 @@ class Element;
 // What a structure's menu can have worked out. Any thread may ask; the user is told by message boxes, and the slow part
 // runs on a worker.
 
-// Against the first dose of the structure's own plan, or else of the scene. The histograms go to the statistics form.
+// Against the plan's own dose; for the template's structures, against one that is shown. The histograms go to the
+// statistics form.
 void CalculateDVH(const std::shared_ptr<Element>& structure);
 void CalculateDVHs(std::vector<std::shared_ptr<Element>> structures);   // at most 64
 
 void CalculateVolume(const std::shared_ptr<Element>& structure);
 
-// A new first volume: the former one, as far as it lies inside the structure.
+// A new first volume: the structure's own scan, or for the template's structures the first, as far as it lies inside.
 void CreateStencilVolume(const std::shared_ptr<Element>& structure);
 
 }

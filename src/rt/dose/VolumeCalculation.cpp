@@ -15,15 +15,32 @@
 
 #include <vtkPolyData.h>
 
+#include <algorithm>
+
 namespace osmara {
 namespace {
 
 using Volume = std::shared_ptr<BasicVolumeTexture>;
 
+class StencilVolume : public SeriesVolume {
+    using SeriesVolume::SeriesVolume;
+};
+
+// A plan's structure is cut from its own scan, all others from the first volume that is no stencil itself.
+Volume FindSource(const VolumeTexture& set, const Element& structure)
+{
+    if (structure.scan)
+        return set.FindScan(*structure.scan);
+    const auto volumes = set.GetTextures();
+    const auto found = std::ranges::find_if(
+        volumes, [](const Volume& volume) { return !std::dynamic_pointer_cast<StencilVolume>(volume); });
+    return found == volumes.end() ? nullptr : *found;
+}
+
 // With the source's own values, and 0 outside.
 Volume CutOut(const BasicVolumeTexture& source, const PlacedMesh& mesh, const String& name)
 {
-    const auto stencil = SeriesVolume::Create(name);
+    const auto stencil = std::make_shared<StencilVolume>(name);
     stencil->dimensions = source.dimensions;
     stencil->spacingMm = source.spacingMm;
     stencil->pixelFormat = source.pixelFormat;
@@ -71,7 +88,7 @@ void BeginStencil(const Element& structure)
     if (!area)
         return;
     const auto set = OpenSceneVolumes();
-    const Volume source = set ? set->GetTexture(0) : nullptr;
+    const Volume source = set ? FindSource(*set, structure) : nullptr;
     if (!source) {
         Log(set ? "Missing Texture for Stencil" : "Missing Volumes for Stencil");
         return;

@@ -69,7 +69,7 @@ void VolumeStatisticsForm::Connect()
         if (std::erase_if(left, isGone) > 0)
             SetHistograms(left);
     });
-    Listen(BodyAreaClosed, [this] {   // curves have no patient's name: the next one's would stand among them
+    Listen(PatientLeft, [this] {   // curves have no patient's name: the next one's would stand among them
         ClearHistograms();
         Hide();
     });
@@ -182,14 +182,14 @@ void VolumeStatisticsForm::ShowStatistics(const Histogram& histogram)
 }
 
 // The dialog has asked about the name that was typed, and about no other.
-void VolumeStatisticsForm::SaveHistograms(const String& typed)
+void VolumeStatisticsForm::SaveHistograms(const String& typed) const
 {
     const String path = WithExtension(typed);
     if (path == typed || !FileExists(path)) {
         ExportHistograms(path);
         return;
     }
-    const auto save = [form = SharedFromThisAs<VolumeStatisticsForm>(), path](int answer) {
+    const auto save = [form = SharedFromThisAs<const VolumeStatisticsForm>(), path](int answer) {
         if (answer == YesAnswer)
             PostBackgroundOpenGLTask("VolumeStatisticsForm::ExportHistograms",
                                      [form, path] { form->ExportHistograms(path); });

@@ -58,6 +58,16 @@ bool HasVolume()
     return set && set->Count() > 0;
 }
 
+std::weak_ptr<ImportDicomStudy> FindPlanOf(const BodyArea& area,
+                                           const std::vector<std::shared_ptr<Element>>& structures)
+{
+    const auto plans = RTImport::LastPlanStudy.Get();
+    for (const String& uid : ListStudies(area, structures))
+        if (const auto plan = plans.find(uid); plan != plans.end() && !plan->second.expired())
+            return plan->second;
+    return {};
+}
+
 bool CompareExportElements(const std::shared_ptr<Element>& a, const std::shared_ptr<Element>& b)
 {
     const auto order = [](const auto& structure) {
@@ -132,8 +142,7 @@ void RTExportConfigForm::Fill(std::vector<std::shared_ptr<Element>> structures)
     std::ranges::sort(structures, CompareExportElements);
     SetRows(structures);
     series->SetText("");
-    const auto plan = RTImport::LastPlanStudy.Get().lock();
-    SelectStudy(plan && IsInScene(*area, *plan) ? plan : nullptr);
+    SelectStudy(FindPlanOf(*area, structures));
     Show(true);
 }
 
@@ -255,7 +264,7 @@ void RTExportConfigForm::OnButtonSave()
 
 void RTExportConfigForm::ConfirmPatient(const Export& content, const String& path)
 {
-    const ScanMark& scan = content->origin;
+    const ScanMark& scan = *content->owner;
     const StructureSetExport::Study& study = content->study;
     if (scan.studyUid == study.uid && scan.patientId == study.patientId && scan.patientName == study.patientName)
         return ConfirmOverwriting(content, path);

@@ -33,12 +33,25 @@ bool IsDose(const std::shared_ptr<BasicVolumeTexture>& volume)
     return volume->shaderKind == DoseVolume || (!slices.empty() && slices[0].sopClassUid == UID_RTDoseStorage);
 }
 
-std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String& studyUid)
+using Structures = std::vector<std::shared_ptr<Element>>;
+
+// The scan that the first of them belongs to for which that holds; null without any.
+std::shared_ptr<const ScanMark> FindOwner(const Structures& structures, const auto& holds)
+{
+    const auto found = std::ranges::find_if(
+        structures, [&](const auto& structure) { return structure->scan && holds(*structure->scan); });
+    return found == structures.end() ? nullptr : (*found)->scan;
+}
+
+std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String& studyUid, const Structures& structures)
 {
     auto scans = PatientVolumes(area);
     std::erase_if(scans, IsDose);
-    const auto own = std::ranges::find_if(scans, [&](const auto& scan) { return scan->mark->studyUid == studyUid; });
-    return own != scans.end() ? *own : scans.empty() ? nullptr : scans[0];
+    const auto owner = FindOwner(structures, [](const ScanMark&) { return true; });
+    const auto likeliest = std::ranges::min_element(scans, {}, [&](const auto& scan) {
+        return std::pair(scan->mark->studyUid != studyUid, !owner || !scan->mark->IsOfSameScan(*owner));
+    });
+    return likeliest == scans.end() ? nullptr : *likeliest;
 }
 
 StructureSetExport::Study Describe(const ImportDicomStudy& study)
@@ -61,21 +74,31 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
                                                const ImportDicomStudy& study, const String& seriesUid)
 {
     const StructureSetExport::Study texts = Describe(study);
-    const auto scan = FindScan(area, texts.uid);
+    const auto scan = FindScan(area, texts.uid, structures);
     if (!scan)
         return std::nullopt;
     StructureSetExport content{
         {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->mark, texts, seriesUid};
+    content.owner = FindOwner(structures, [&](const ScanMark& mark) { return mark.studyUid != texts.uid; });
+    if (!content.owner)
+        content.owner = scan->mark;
     for (const auto& structure : structures)
         content.structures.push_back(
             {structure->id, structure->GetName(), structure->colour, PlaceInVolume(area, *structure, *scan)});
     return content;
 }
 
-bool IsInScene(const BodyArea& area, const ImportDicomStudy& study)
+std::vector<String> ListStudies(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures)
 {
-    const String uid = FindTag(study, DCM_StudyInstanceUID);
-    return std::ranges::any_of(PatientVolumes(area), [&](const auto& volume) { return volume->mark->studyUid == uid; });
+    if (const auto owner = FindOwner(structures, [](const ScanMark& mark) { return mark.IsFromScanner(); }))
+        return {owner->studyUid};
+    auto volumes = PatientVolumes(area);
+    std::ranges::reverse(volumes);
+    std::ranges::stable_sort(volumes, {}, [](const auto& volume) { return bool(volume->hidden); });
+    std::vector<String> uids;
+    for (const auto& volume : volumes)
+        uids.push_back(volume->mark->studyUid);
+    return uids;
 }
 
 String FindDestination(const ImportDicomStudy& study)

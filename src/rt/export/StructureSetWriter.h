@@ -20,6 +20,7 @@ struct StructureSetExport {
     VoxelGrid grid;
     glm::dmat4 boxFromPatient{1};
     ScanMark origin;
+    std::shared_ptr<const ScanMark> owner = {};   // of a structure that comes from another study, or else that scan's
 
     // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its
     // own.

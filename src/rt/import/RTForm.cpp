@@ -17,21 +17,40 @@
 namespace osmara {
 namespace {
 
-// By name: the image whose frames make the dose, or none for the whole series.
-std::map<String, std::optional<size_t>> ListDoses(ImportDicomSeries& series, SeriesImport& import)
+struct Dose {
+    String name;
+    std::optional<size_t> image;   // whose frames make it; none for the whole series
+};
+
+// Those of the whole plan come first: a structure gets the first dose, and one beam's is not what the organ gets.
+bool IsOfOneBeam(ImportDicomImage& image)
+{
+    const String type = image.GetTag(DCM_DoseSummationType);
+    return type != "PLAN" && type != "MULTI_PLAN";
+}
+
+std::vector<Dose> ListDoses(ImportDicomSeries& series, SeriesImport& import)
 {
     const String uid = FindTag(series, DCM_SeriesInstanceUID);
-    if (!series.IsMultiFrame())
+    const DicomImages all = series.GetImages();
+    DicomImages images = WithoutOlderCopies(all);
+    const auto isPlane = [](const auto& image) { return !image->ReadGeometry() || image->GetGeometry().frames < 2; };
+    const size_t planes = std::erase_if(images, isPlane);
+    if (images.empty())
         return {{uid, std::nullopt}};
+    if (planes > 0)
+        Log(uid + " has " + String(planes) + " single planes beside its doses, which are left out");
 
-    std::map<String, std::optional<size_t>> doses;
-    const DicomImages images = series.GetImages(), latest = WithoutOlderCopies(images);
-    for (size_t i = 0; i < images.size(); ++i) {
-        if (std::ranges::count(latest, images[i]) == 0)
-            continue;
-        const String name = uid + " Dose Volume" + String(i + 1);
-        if (images[i]->GetTag(DCM_DoseGridScaling).ToDouble() > 0) {
-            doses[name] = i;
+    // The same whatever the files are called, and in whatever order they arrived.
+    std::ranges::sort(images, {}, [](const auto& image) {
+        return std::tuple(IsOfOneBeam(*image), image->GetTag(DCM_InstanceNumber).ToDouble(),
+                          image->GetTag(DCM_SOPInstanceUID));
+    });
+    std::vector<Dose> doses;
+    for (const auto& image : images) {
+        const String name = uid + " Dose Volume" + String(doses.size() + 1);
+        if (image->GetTag(DCM_DoseGridScaling).ToDouble() > 0) {
+            doses.push_back({name, std::ranges::find(all, image) - all.begin()});
         } else {
             Log(name + " has no Dose Grid Scaling");
             import.NoteFailure();
@@ -50,6 +69,11 @@ void MakeItADose(SeriesVolume& volume)
     volume.SetDefaultPresets(0.1f);
 }
 
+}
+
+bool RTForm::HasPlanDose(const ImportDicomSeries& series)
+{
+    return !std::ranges::all_of(series.GetImages(), [](const auto& image) { return IsOfOneBeam(*image); });
 }
 
 void RTForm::ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,

@@ -14,6 +14,8 @@ public:
     // On the OpenGL worker. Nothing when the plan's scan has gone; the import hears of doses that cannot be loaded.
     void ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,
                     const std::shared_ptr<ImportDicomSeries>& series, SeriesImport& import) const;
+
+    static bool HasPlanDose(const ImportDicomSeries& series);   // and not only those of single beams
 };
 
 inline Instance<RTForm> RTFormInstance;

@@ -49,10 +49,10 @@ struct PlanLoad {
     std::shared_ptr<ImportDicomStudy> study;
     Answer answer;
     SeriesImport import;
+    Series structureSet = {};   // the one that was asked for, or else the latest
     std::optional<ShownProgress> progress = {};
 
     std::vector<Series> scans = {}, doses = {};
-    Series structureSet = {};   // of several, the last
     std::weak_ptr<BasicVolumeTexture> reference = {};
 };
 
@@ -80,16 +80,33 @@ String FindFreeGroupName()
     }
 }
 
+// Beam's-eye pictures are no slices of the patient.
+bool IsScan(const ImportDicomSeries& series)
+{
+    return series.IsMonochrome() && !series.IsRtDose() && !series.IsRtStructureSet() &&
+           series.GetTag(DCM_Modality) != "RTIMAGE";
+}
+
+// The same whatever the files are called, and in whatever order they arrived.
 void SortSeries(PlanLoad& load)
 {
-    for (const Series& series : load.study->GetSeries()) {
+    auto all = load.study->GetSeries();
+    std::ranges::sort(all, {}, [](const Series& series) {
+        return std::pair(series->GetTag(DCM_SeriesNumber).ToDouble(), FindTag(*series, DCM_SeriesInstanceUID));
+    });
+    std::vector<Series> structureSets;
+    for (const Series& series : all) {
         if (series->IsRtStructureSet())
-            load.structureSet = series;
+            structureSets.push_back(series);
         else if (series->IsRtDose())
             load.doses.push_back(series);
-        else if (series->IsMonochrome())
+        else if (IsScan(*series))
             load.scans.push_back(series);
     }
+    std::ranges::stable_sort(load.doses, {}, [](const Series& series) { return !RTForm::HasPlanDose(*series); });
+    std::ranges::stable_sort(structureSets, {}, ReadStructureSetTime);
+    if (!load.structureSet && !structureSets.empty())
+        load.structureSet = structureSets.back();
 }
 
 // The reference comes first, so that the scene stands on it and not on a localizer.
@@ -106,6 +123,10 @@ void LoadScans(PlanLoad& load)
         if (load.reference.expired() && fitness(scan) != Localizer)
             load.reference = volume;
     }
+    const bool needsPlace =
+        (load.answer.loadsStructures && load.structureSet) || (load.answer.loadsDoses && !load.doses.empty());
+    if (needsPlace && load.reference.expired())
+        load.import.NoteFailure();
 }
 
 void OfferStructures(const PlanLoad& load)
@@ -114,7 +135,6 @@ void OfferStructures(const PlanLoad& load)
     if (!form || !load.answer.loadsStructures || !load.structureSet || load.reference.expired())
         return;
     (*load.progress)->SetMessage("Loading RT Structure Set Info...");
-    form->ClearStructures();
     form->SetStructureSet(load.reference, load.structureSet);
 }
 
@@ -150,12 +170,18 @@ void LoadPlan(const std::shared_ptr<PlanLoad>& load)
 
 }
 
-void RTImport::PromptImport(const std::weak_ptr<ImportDicomStudy>& asked, bool replace)
+void RTImport::PromptImport(const std::weak_ptr<ImportDicomStudy>& asked, bool replace,
+                            const std::shared_ptr<ImportDicomSeries>& structureSet)
 {
-    LastPlanStudy.Set({});
     const auto study = asked.lock();
     if (!study)
         return;
+    if (std::ranges::none_of(study->GetSeries(), [](const Series& series) { return IsScan(*series); })) {
+        SeriesImport import;   // contours and doses have no place without the images
+        import.NoteFailure();
+        import.Finish();
+        return;
+    }
     String question = "Please select the method you would like to use when importing this image set. \n\n";
     std::vector<String> buttons;
     for (const Answer& answer : Answers)
@@ -166,10 +192,11 @@ void RTImport::PromptImport(const std::weak_ptr<ImportDicomStudy>& asked, bool r
     question += "\"Cancel Import\" cancels loading the RT Plan.";
     buttons.push_back("Cancel Import");
     OpenPrompt::Ask("RTPromptForm", "RT Plan Import", question, buttons,
-                    [study, replace](const String& answer) { PromptCallback(answer, study, replace); });
+                    [=](const String& answer) { PromptCallback(answer, study, replace, structureSet); });
 }
 
-void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDicomStudy>& study, bool replace)
+void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
+                              const std::shared_ptr<ImportDicomSeries>& structureSet)
 {
     study->ClassifySeries();
     const Answer* const answer = std::ranges::find_if(Answers, [&](const Answer& known) { return text == known.text; });
@@ -179,10 +206,12 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
     if (!replace)
         scene->RefreshVolumes();
     StartSceneLoad(replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback",
-                   [study, answer](const SceneTicket& ticket) {
-                       LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket)}));
+                   [=](const SceneTicket& ticket) {
+                       LoadPlan(std::shared_ptr<PlanLoad>(
+                           new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
                    });
-    LastPlanStudy.Set(study);   // the patient before has left
+    // The patient before has left.
+    LastPlanStudy.Change([&](auto& known) { known[FindTag(*study, DCM_StudyInstanceUID)] = study; });
 }
 
 }

@@ -3,23 +3,28 @@
 #include "foundation/Guarded.h"
 #include "foundation/String.h"
 
+#include <map>
 #include <memory>
 
 namespace osmara {
 
+class ImportDicomSeries;
 class ImportDicomStudy;
 
 // Brings a radiotherapy study into the scene: its scans, then the choice of its structures, and its doses.
 namespace RTImport {
 
-// Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Any
-// thread.
-void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace);
+// Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Of
+// several structure sets that one is offered, or else the latest. Any thread.
+void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
+                  const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
 // What the answer, a button's text, leads to. Main thread.
-void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace);
+void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
+                    const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
-inline Guarded<std::weak_ptr<ImportDicomStudy>> LastPlanStudy;
+// The records that plans were loaded from, each study's latest by its Study Instance UID.
+inline Guarded<std::map<String, std::weak_ptr<ImportDicomStudy>>> LastPlanStudy;
 
 }
 

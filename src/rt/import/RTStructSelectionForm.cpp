@@ -13,7 +13,8 @@
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Label.h"
 #include "rt/import/StructureObjects.h"
-#include "template/DataSynk.h"
+#include "template/OpenScene.h"
+#include "volume/VolumeTexture.h"
 
 namespace osmara {
 
@@ -82,56 +83,72 @@ void RTStructSelectionForm::Connect()
     Listen(cancel->clicked, [self](auto) {
         RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); });
     });
-    Listen(BodyAreaClosed, [this] { OnButtonCancel(); });
+    Listen(BodyAreaClosed, [this] {
+        offers.clear();
+        ShowNextOffer();
+    });
 
     SetContent(MakeControl<BottomPriorityLayout>(
         Column({Stretched(instruction), Scrolled("ScrollList", list)}, NullSpacer()), Row({accept, cancel}), 4));
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
-void RTStructSelectionForm::SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume,
-                                            std::shared_ptr<ImportDicomSeries> newSeries)
+bool RTStructSelectionForm::Offer::IsOpen() const
 {
-    ClearStructures();
-    target = std::move(volume);
-    series = std::move(newSeries);
+    const auto scan = target.lock();
+    const auto scans = SceneScans();
+    return scan && scans && scans->FindScan(*scan->mark) == scan;
+}
+
+void RTStructSelectionForm::SetStructureSet(const std::weak_ptr<BasicVolumeTexture>& volume,
+                                            const std::shared_ptr<ImportDicomSeries>& series)
+{
+    offers.push_back({series, volume});
+    if (offers.size() == 1)
+        ShowNextOffer();
+}
+
+void RTStructSelectionForm::ShowNextOffer()
+{
+    std::erase_if(offers, [](const Offer& offer) { return !offer.IsOpen(); });
     RTStructureMap structures;
-    ReadStructureSetROIs(structures, series);
+    if (!offers.empty())
+        ReadStructureSetROIs(structures, offers.front().series);
     {
         const ControlGroup::Batch filling(list);
+        list->ClearChildren();
+        rows.clear();
         for (const auto& [number, structure] : structures) {
             list->Add(rows[number] = MakeControl<StructureSetting>(structure));
             list->Add(TinySpacer());
         }
     }
     Relayout();
-    Show(true);
-}
-
-void RTStructSelectionForm::ClearStructures()
-{
-    list->ClearChildren();
-    rows.clear();
-    series = nullptr;
+    if (offers.empty())
+        Hide();
+    else
+        Show(true);
 }
 
 // The offer ends with its scan: the next one may be another patient's.
 void RTStructSelectionForm::OnUpdate()
 {
-    if (series && target.expired())
-        OnButtonCancel();
+    if (!offers.empty() && !offers.front().IsOpen())
+        ShowNextOffer();
 }
 
 void RTStructSelectionForm::OnButtonCancel()
 {
-    ClearStructures();
-    Relayout();
-    Hide();
+    if (!offers.empty())
+        offers.pop_front();
+    ShowNextOffer();
 }
 
 void RTStructSelectionForm::OnButtonAccept()
 {
-    Selection selection{{}, series, target};
+    if (offers.empty())   // the second half of a double click
+        return;
+    Selection selection{{}, offers.front()};
     for (const auto& [number, row] : rows)
         if (RTStructure structure = row->GetStructure(); structure.isWanted)
             selection.structures.emplace(number, std::move(structure));
@@ -142,13 +159,13 @@ void RTStructSelectionForm::OnButtonAccept()
 
 void RTStructSelectionForm::LoadSelectedStructures(Selection selection)
 {
-    if (!selection.series || selection.structures.empty()) {
-        Log(selection.series ? "No Structures to load!" : "No series to load!");
+    if (selection.structures.empty()) {
+        Log("No Structures to load!");
         return;
     }
     const ShownProgress progress("RTStructProgressBarForm", "Loading RT Structure Set...");
-    ReadStructureSetContours(selection.structures, selection.series);
-    BuildStructureObjects(selection.target, std::move(selection.structures));
+    ReadStructureSetContours(selection.structures, selection.offer.series);
+    BuildStructureObjects(selection.offer.target, std::move(selection.structures));
 }
 
 }

@@ -4,6 +4,8 @@
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
+#include <deque>
+
 namespace osmara {
 
 class BasicVolumeTexture;
@@ -16,27 +18,31 @@ public:
     RTStructSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Shows the form. The structures will lie in that volume.
-    void SetStructureSet(std::weak_ptr<BasicVolumeTexture> volume, std::shared_ptr<ImportDicomSeries> series);
-    void ClearStructures();
+    // Shows the form, once the sets before it are answered. The structures will lie in that volume.
+    void SetStructureSet(const std::weak_ptr<BasicVolumeTexture>& volume,
+                         const std::shared_ptr<ImportDicomSeries>& series);
 
     void OnButtonAccept();
     void OnButtonCancel();
     void OnUpdate() override;
 
 private:
+    struct Offer {
+        std::shared_ptr<ImportDicomSeries> series;
+        std::weak_ptr<BasicVolumeTexture> target;
+        bool IsOpen() const;   // its scan is still in the scene
+    };
     // All that one press of "Import" asks for: by the time it is loaded, the form may offer another plan.
     struct Selection {
         RTStructureMap structures;
-        std::shared_ptr<ImportDicomSeries> series;
-        std::weak_ptr<BasicVolumeTexture> target;
+        Offer offer;
     };
     static void LoadSelectedStructures(Selection selection);
+    void ShowNextOffer();
 
     const std::shared_ptr<VerticalControlGroup> list;
     std::map<int32_t, std::shared_ptr<StructureSetting>> rows;   // by ROI number
-    std::shared_ptr<ImportDicomSeries> series;
-    std::weak_ptr<BasicVolumeTexture> target;
+    std::deque<Offer> offers;                                    // the first is shown
 };
 
 inline Instance<RTStructSelectionForm> RTStructSelectionFormInstance;

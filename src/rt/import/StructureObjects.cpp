@@ -2,7 +2,7 @@
 
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
-#include "gui/tasks/Workers.h"
+#include "foundation/StopFlag.h"
 #include "rt/import/StructureSlabs.h"
 #include "structures/ElementManager.h"
 #include "volume/BasicVolumeTexture.h"

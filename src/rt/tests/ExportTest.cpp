@@ -218,7 +218,7 @@ TEST_F(PlanTest, NothingOfThePatientIsLeftAfterGoingHome)
         EXPECT_TRUE(Has(before, text)) << text;
         EXPECT_FALSE(Has(textsOf(*root), text)) << text;
     }
-    EXPECT_TRUE(RTImport::LastPlanStudy.Get().expired());
+    EXPECT_TRUE(RTImport::LastPlanStudy.Get().empty());
 }
 
 TEST(ContourText, LosesThePointsThatMatterLeastUntilItFits)

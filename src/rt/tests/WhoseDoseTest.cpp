@@ -1,0 +1,230 @@
+// Which dose, which structures and whose scan, where there are several.
+#include "rt/tests/PlanTest.h"
+
+#include "dicom/ImportDicomSeries.h"
+#include "rt/export/RTExportConfigForm.h"
+#include "rt/import/RTStructSelectionForm.h"
+
+using namespace osmara;
+namespace fs = std::filesystem;
+
+namespace {
+
+// A copy with other values, as another program would have added it to the study.
+void CopyFile(const std::string& from, const std::string& to, const std::vector<SampleSeries::Element>& elements)
+{
+    DcmFileFormat file;
+    ASSERT_TRUE(file.loadFile(from.c_str()).good() && file.loadAllDataIntoMemory().good());
+    for (const auto& [tag, value] : elements)
+        ASSERT_TRUE(file.getDataset()->putAndInsertString(tag, value.c_str()).good());
+    file.getMetaInfo()->clear();
+    ASSERT_TRUE(file.saveFile(to.c_str(), EXS_LittleEndianExplicit).good());
+}
+
+SamplePlan MakePlanOf(const char* patient, double doseScale)
+{
+    SamplePlan plan = MakePhantom();
+    plan.patientId = patient;
+    plan.studyUid += String(".") + String(int(100 * doseScale));
+    plan.dose.valueAt = [whole = plan.dose.valueAt, doseScale](const glm::dvec3& place) {
+        return whole(place) * doseScale;
+    };
+    return plan;
+}
+
+std::shared_ptr<Element> Named(const ElementGroup::Elements& structures, const char* name)
+{
+    const auto found = std::ranges::find(structures, name, [](const auto& structure) { return structure->name; });
+    return found == structures.end() ? nullptr : *found;
+}
+
+double MeanOf(const Histograms& histograms)
+{
+    return histograms.size() == 1 ? histograms[0]->meanGy : -1;
+}
+
+constexpr char NeedsDose[] =
+    "DVH Calculation Error: A dose image is needed to be loaded before DVH Calculations can proceed.";
+
+}
+
+TEST_F(PlanTest, TheNamesOfTheFilesDecideNothing)
+{
+    SamplePlan drawnLater = MakePhantom();
+    drawnLater.regions = {{"Later", "", drawnLater.Ball({0, 0, 0}, 20)}};
+    const std::string later = Write(drawnLater) + "/structures", uid = drawnLater.studyUid;
+    for (const bool isEarly : {true, false}) {
+        const std::string folder = Write(MakePhantom()), dose = folder + "/dose";
+        const std::string first = folder + (isEarly ? "/0" : "/z"), last = folder + (isEarly ? "/z" : "/0");
+        CopyFile(
+            dose, first + "beam",
+            {{DCM_SOPInstanceUID, uid + ".3.0"}, {DCM_DoseSummationType, "BEAM"}, {DCM_DoseGridScaling, "0.0005"}});
+        CopyFile(dose, last + "beam",
+                 {{DCM_SOPInstanceUID, uid + ".0.1"},
+                  {DCM_SeriesInstanceUID, uid + ".0"},
+                  {DCM_SeriesNumber, "0"},
+                  {DCM_DoseSummationType, "BEAM"},
+                  {DCM_DoseGridScaling, "0.0005"}});
+        CopyFile(dose, first + "plane", {{DCM_SOPInstanceUID, uid + ".3.5"}, {DCM_NumberOfFrames, "1"}});
+        CopyFile(folder + "/ct7", first + "beamseye",
+                 {{DCM_SOPInstanceUID, uid + ".5.1"},
+                  {DCM_SeriesInstanceUID, uid + ".5"},
+                  {DCM_SeriesNumber, "0"},
+                  {DCM_SOPClassUID, UID_RTImageStorage},
+                  {DCM_Modality, "RTIMAGE"}});
+        CopyFile(later, first + "structures",
+                 {{DCM_SOPInstanceUID, uid + ".6.1"},
+                  {DCM_SeriesInstanceUID, uid + ".6"},
+                  {DCM_StructureSetDate, "20240201"}});
+        const auto study = Read(folder);
+
+        const auto structures = ImportWholePlan(study);
+        EXPECT_EQ(TakeMessage(), "");
+        EXPECT_EQ(scene->GetVolumeTexture()->Count(), 4u) << "the CT, the plan's dose and two of a beam";
+        ASSERT_TRUE(Named(structures, "Later")) << "the latest set is offered";
+        EXPECT_NEAR(MeanOf(Calculate({Named(structures, "Later")})), 59.97, 0.1);
+
+        PACSImport::ImportVolume(study->FindSeries(uid + ".2"));   // its tile brings the older one
+        RunGuiTasks();
+        Press(OpenPopup.Get(), "Load Images and Structures Only");
+        FinishTasks();
+        const auto boxes = FindControls<CheckBox>(RTStructSelectionFormInstance.Get(), "ToggleImport");
+        EXPECT_EQ(boxes.size(), MakePhantom().regions.size());
+        Press(RTStructSelectionFormInstance.Get(), "Cancel");
+        RunGuiTasks();
+    }
+}
+
+TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
+{
+    Import(MakePhantom());
+    const std::string folder = Write(MakePlanOf("OTHER", 0.5));
+    for (const auto& file : fs::directory_iterator(folder))
+        if (file.path().filename().string().starts_with("ct"))
+            fs::remove(file);
+    const auto study = Read(folder);
+    for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }),
+                               std::function([&] { PACSImport::ImportVolume(study->GetSeries().at(0)); })}) {
+        import();
+        FinishTasks();
+        EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
+        EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+    }
+}
+
+TEST_F(PlanTest, TheSecondPlansStructuresWaitForTheAnswerToTheFirst)
+{
+    const auto form = RTStructSelectionFormInstance.Get();
+    for (const char* patient : {"A", "B"})
+        RTImport::PromptCallback("Load Images and Structures Only", Read(Write(MakePlanOf(patient, 1))), false);
+    FinishTasks();
+    for (const size_t scan : {1, 2}) {
+        ASSERT_FALSE(form->IsHidden());
+        Press(form, "Import");
+        FinishTasks();
+        EXPECT_TRUE(Volume(scan)->toolGroup->FindByName("PTV", false)) << scan;
+    }
+    EXPECT_TRUE(form->IsHidden());
+}
+
+TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
+{
+    for (const bool isFirst : {true, false}) {
+        SCOPED_TRACE(isFirst ? "the plan without a dose came first" : "it came last");
+        scene->GetVolumeTexture()->ClearTextures();
+        ElementGroup::Elements with, without;
+        for (const bool hasDose : {!isFirst, isFirst}) {
+            SamplePlan plan = MakePlanOf(hasDose ? "WITH" : "WITHOUT", hasDose ? 0.5 : 1);
+            plan.scan.valueAt = [hasDose](const glm::dvec3&) { return hasDose ? 500 : 100; };
+            plan.scan.valueAt = [=, former = plan.scan.valueAt](const glm::dvec3& place) {
+                return place.x > 70 ? 0 : former(place);
+            };
+            if (!hasDose)
+                plan.dose.valueAt = nullptr;
+            (hasDose ? with : without) = Import(plan, false);
+        }
+        const auto ball = ElementManager::GetElement(BallId, false);
+        const auto volumes = scene->GetVolumeTexture()->GetTextures();
+        const auto dose = scene->GetVolumeTexture()->GetTextureByKind(DoseVolume);
+        const auto scan = scene->GetVolumeTexture()->FindScan(*dose->mark->plannedOn);
+        PutBallAt(*scan, {0, 0, 0});
+
+        EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
+        EXPECT_TRUE(Calculate({Named(without, "PTV")}).empty());
+        EXPECT_EQ(TakeMessage(), NeedsDose);
+        EXPECT_GT(MeanOf(Calculate({ball})), 20);
+
+        // Only the other patient is shown.
+        for (const auto& volume : volumes)
+            volume->hidden = volume->mark->IsOfSamePatient(*dose->mark);
+        EXPECT_TRUE(Calculate({ball}).empty());
+        EXPECT_EQ(TakeMessage(), NeedsDose);
+        EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
+        scan->Show();
+        for (const auto& volume : volumes)
+            volume->hidden = !volume->mark->IsOfSamePatient(*dose->mark) || volume == dose;
+        EXPECT_GT(MeanOf(Calculate({ball})), 20) << "the dose is hidden, and its patient shown";
+
+        // Each stencil is a piece of its own scan, also behind another one.
+        for (const auto& [structures, value] : {std::pair(with, 500), std::pair(without, 100), std::pair(with, 500)}) {
+            CreateStencilVolume(Named(structures, "PTV"));
+            FinishTasks();
+            const auto stencil = Volume(0);
+            const size_t middle = VoxelGrid{stencil->dimensions, stencil->spacingMm}.Index({80, 80, 25});
+            EXPECT_NEAR(stencil->ToRawValue(stencil->voxels[middle]), value, 1);
+        }
+
+        // And the file joins the study of its own scan.
+        const auto form = RTExportConfigFormInstance.Get();
+        for (const auto& [structures, patient] : {std::pair(with, "WITH"), std::pair(without, "WITHOUT")}) {
+            form->Open({Named(structures, "PTV")});
+            RunGuiTasks();
+            EXPECT_EQ(FindControls<Label>(form, "LabelPatientInfo").at(0)->GetText(), patient);
+        }
+        form->SelectStudy(RTImport::LastPlanStudy.Get().at(dose->mark->studyUid));
+        Press(form, "Save");
+        RunGuiTasks();
+        EXPECT_TRUE(Has(TakeMessage(), "images of patient 'Sample^Phantom' (WITHOUT)"));
+        form->Hide();
+    }
+}
+
+TEST_F(PlanTest, AfterItsScanWasRegisteredATargetHasItsDose)
+{
+    Import(MakePlanOf("FIRST", 0.5));
+    const auto structures = Import(MakePhantom(), false);
+    const auto scan = Volume(2), dose = Volume(3);
+    for (const auto& moved : {scan, dose}) {
+        scene->ChangeAlignment(
+            [&] {
+                moved->placement.Change([](VolumePlacement& place) {
+                    place.translation.x += 60;
+                    place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1});
+                });
+            },
+            moved);
+        EXPECT_NEAR(MeanOf(Calculate({Named(structures, "PTV")})), 59.97, 0.1);
+        scene->OnUpdate();
+        const glm::dvec4 place(3, 20, 5, 1);   // of the patient
+        EXPECT_LT(glm::distance(SceneFromVolume(*area, *scan) * scan->GetScannerMatrix() * place,
+                                SceneFromVolume(*area, *dose) * dose->GetScannerMatrix() * place),
+                  1e-6)
+            << "it is drawn on its scan";
+    }
+}
+
+TEST_F(PlanTest, CurvesGoWithTheirScan)
+{
+    const auto first = Import(MakePlanOf("A", 0.5)), second = Import(MakePlanOf("B", 1), false);
+    const Histograms all = Calculate({Named(first, "PTV"), Named(second, "PTV")});
+    ASSERT_EQ(all.size(), 2u);
+    const auto form = VolumeStatisticsFormInstance.Get();
+    EXPECT_EQ(form->GetShownHistogram(), all[0]);
+    const auto set = scene->GetVolumeTexture();
+    for (const auto& volume : set->GetTextures())
+        if (volume->mark->patientId == "A")
+            set->RemoveTexture(volume);
+    RunGuiTasks();
+    EXPECT_EQ(form->GetHistograms(), Histograms{all[1]});
+    EXPECT_EQ(form->GetShownHistogram(), all[1]);
+}
