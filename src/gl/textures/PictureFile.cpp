@@ -6,8 +6,12 @@
 #include <png.h>
 
 #include <algorithm>
+#include <csetjmp>
+#include <cstdio>
 #include <cstdlib>
 #include <memory>
+
+#include <jpeglib.h>   // wants <cstdio> before it
 
 namespace osmara {
 namespace {
@@ -43,16 +47,51 @@ struct PngReading {
     int64_t pixels = 0;
 };
 
-int64_t JpegPixels(Bytes file)
+bool IsJpeg(Bytes file)
 {
-    constexpr int baselineFrame = 0xC0;   // the only kind that SOIL reads
-    for (size_t place = 2; place + 4 <= file.size() && file[place] == 0xFF;) {
-        if (file[place + 1] == baselineFrame)
-            return int64_t(Number(file, place + 5, 2, true)) * Number(file, place + 7, 2, true);
-        place += file[place + 1] == 0xFF ? 1 : 2 + Number(file, place + 2, 2, true);
-    }
-    return 0;
+    return Number(file, 0, 2, true) == 0xFFD8;
 }
+
+// Its library leaves by longjmp: what calls it here holds nothing that has a destructor.
+class JpegReading {
+public:
+    explicit JpegReading(Bytes file)
+    {
+        info.err = jpeg_std_error(&errors);
+        info.client_data = &leave;
+        errors.error_exit = [](j_common_ptr failed) { std::longjmp(*static_cast<std::jmp_buf*>(failed->client_data), 1); };
+        errors.output_message = [](j_common_ptr) {};
+        if (setjmp(leave) != 0)
+            return;
+        jpeg_create_decompress(&info);
+        jpeg_mem_src(&info, file.data(), file.size());
+        jpeg_read_header(&info, TRUE);
+        if (!jpeg_has_multiple_scans(&info))   // a small file can have hundreds, which take minutes
+            pixels = int64_t(info.image_width) * info.image_height;
+    }
+    ~JpegReading() { jpeg_destroy_decompress(&info); }
+    JpegReading(const JpegReading&) = delete;
+
+    bool Decode(uint8_t* rgba)
+    {
+        if (setjmp(leave) != 0)
+            return false;
+        info.out_color_space = JCS_EXT_RGBA;
+        jpeg_start_decompress(&info);
+        while (info.output_scanline < info.output_height) {
+            uint8_t* row = rgba + size_t(4) * info.output_width * info.output_scanline;
+            jpeg_read_scanlines(&info, &row, 1);
+        }
+        return true;
+    }
+
+    jpeg_decompress_struct info{};
+    int64_t pixels = 0;
+
+private:
+    jpeg_error_mgr errors{};
+    std::jmp_buf leave;
+};
 
 int64_t BmpPixels(Bytes file)
 {
@@ -90,6 +129,16 @@ std::optional<DecodedPicture> DecodePng(Bytes file)
     return picture;
 }
 
+std::optional<DecodedPicture> DecodeJpeg(Bytes file)
+{
+    JpegReading jpeg(file);
+    DecodedPicture picture{int(jpeg.info.image_width), int(jpeg.info.image_height),
+                           std::vector<uint8_t>(4 * jpeg.pixels)};
+    if (!jpeg.Decode(picture.rgba.data()))
+        return {};
+    return picture;
+}
+
 std::optional<DecodedPicture> DecodeOther(Bytes file)
 {
     static Mutex decoding;   // SOIL keeps its last error in a global
@@ -112,8 +161,9 @@ int64_t AnnouncedPixels(Bytes file)
 {
     if (IsPng(file))
         return PngReading(file).pixels;
-    const uint32_t signature = Number(file, 0, 2, true);
-    return signature == 0xFFD8 ? JpegPixels(file) : signature == ('B' << 8 | 'M') ? BmpPixels(file) : TgaPixels(file);
+    if (IsJpeg(file))
+        return JpegReading(file).pixels;
+    return Number(file, 0, 2, true) == ('B' << 8 | 'M') ? BmpPixels(file) : TgaPixels(file);
 }
 
 std::optional<DecodedPicture> DecodePicture(Bytes file)
@@ -121,7 +171,7 @@ std::optional<DecodedPicture> DecodePicture(Bytes file)
     const int64_t pixels = AnnouncedPixels(file);
     if (pixels == 0 || pixels > MostPicturePixels || file.size() > INT32_MAX)
         return {};
-    return IsPng(file) ? DecodePng(file) : DecodeOther(file);
+    return IsPng(file) ? DecodePng(file) : IsJpeg(file) ? DecodeJpeg(file) : DecodeOther(file);
 }
 
 }
