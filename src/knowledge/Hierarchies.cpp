@@ -19,8 +19,7 @@ namespace {
 
 struct Record : HierarchyItem {
     Record(int32_t key, HierarchyItem item) : HierarchyItem(std::move(item)), key(key) {}
-    int32_t key;           // the id of the item that it hangs below
-    bool linked = false;   // its own children are attached
+    int32_t key;   // the id of the item that it hangs below
 };
 
 using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;   // equal keys in the file's order
@@ -56,20 +55,17 @@ static Record ReadItem(KnowledgeReader& reader)
     return {key, HierarchyItem(id, parentId, elementId, order, reader.Text())};
 }
 
-// An item can hang below several others of one id; its own children are linked once.
-static void LinkHierarchy(const RecordsByKey& records, Record& item)
+// Of several items with one id the highest takes all that hangs below it: shared branches would multiply at each level.
+static void LinkHierarchy(RecordsByKey& records, Record& top)
 {
-    if (item.linked)
-        return;
-    item.linked = true;
-    if (const auto found = records.find(item.id); found != records.end()) {
-        item.children.reserve(found->second.size());
-        for (Record* record : found->second)
-            if (!item.Adopt(record))
-                Log("Hierarchy item " + String(record->id) + " can't hang below item " + String(item.id));
+    for (std::deque<HierarchyItem*> waiting{&top}; !waiting.empty(); waiting.pop_front()) {
+        HierarchyItem& item = *waiting.front();
+        if (const auto found = records.extract(item.id))
+            for (Record* record : found.mapped())
+                if (!item.Adopt(record))
+                    Log("Hierarchy item " + String(record->id) + " can't hang below item " + String(item.id));
+        waiting.insert(waiting.end(), item.children.begin(), item.children.end());
     }
-    for (size_t i = 0; i < item.children.size(); ++i)
-        LinkHierarchy(records, static_cast<Record&>(*item.children[i]));
 }
 
 void LoadHierarchies()

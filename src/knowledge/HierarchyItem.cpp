@@ -20,20 +20,9 @@ static auto LastToFirst(const std::vector<HierarchyItem*>& children)
            std::views::filter([](const HierarchyItem* child) { return child != nullptr; });
 }
 
-// Looks downwards: an item that hangs below two others knows only one of them as its parent.
 bool HierarchyItem::IsOrLiesBelow(const HierarchyItem* item) const
 {
-    if (item->children.empty())
-        return item == this;
-    std::set<const HierarchyItem*> seen{item};
-    for (std::vector waiting{item}; !waiting.empty();) {
-        const HierarchyItem* next = waiting.back();
-        waiting.pop_back();
-        for (const HierarchyItem* child : LastToFirst(next->children))
-            if (seen.insert(child).second)
-                waiting.push_back(child);
-    }
-    return seen.contains(this);
+    return item == this || (parent && parent->IsOrLiesBelow(item));
 }
 
 bool HierarchyItem::Adopt(HierarchyItem* candidate)
@@ -42,7 +31,7 @@ bool HierarchyItem::Adopt(HierarchyItem* candidate)
         return std::ranges::any_of(LastToFirst(children),
                                    [&](HierarchyItem* child) { return child->Adopt(candidate); });
     constexpr int deepest = 1000;   // all walks through the tree call themselves
-    if (depth >= deepest || IsOrLiesBelow(candidate))
+    if (depth >= deepest || candidate->parent || IsOrLiesBelow(candidate))
         return false;
     candidate->depth = depth + 1;
     candidate->parent = this;

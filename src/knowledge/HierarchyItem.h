@@ -23,7 +23,7 @@ public:
     virtual ~HierarchyItem() = default;
 
     // Takes the candidate as a child, or hands it to the child below which its parent is found. False when it belongs
-    // nowhere here, would end up below itself, or a thousand levels deep.
+    // nowhere here, hangs somewhere already, or would end up below itself or a thousand levels deep.
     bool Adopt(HierarchyItem* candidate);
     void SortChildren();
     HierarchyItem* FindById(int32_t wantedId);

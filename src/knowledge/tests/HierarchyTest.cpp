@@ -45,26 +45,23 @@ using Ids = std::vector<int32_t>;
 TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
 {
     std::vector<Record> records = {
-        {0, 1, 0, 0, 0, "root"},
+        {-7, 1, -7, 0, 0, "root"},
         {1, 2, 1, 0, 0xFFFFFFFF, "last"},
         {1, 3, 1, 0, 1, "first"},
         {3, 4, 3, 5000001, 0, "leaf"},
-        {2, 3, 2, 0, 0, "another item 3"},   // shares the leaf with the first one
+        {2, 3, 2, 0, 0, "another item 3"},   // the higher one has the leaf
         {4, 3, 4, 0, 0, "below its own child"},
         {4, 4, 4, 0, 0, "below its own id"},
         {99, 5, 99, 0, 0, "without a parent"},
-        // Below two items of one id, and then above the first of them.
-        {4, 11, 4, 0, 0, ""},
-        {11, 13, 11, 0, 0, ""},
-        {11, 13, 14, 0, 0, ""},
-        {11, 13, 11, 0, 0, ""},
-        {11, 12, 13, 0, 0, ""},
-        {13, 12, 13, 0, 0, ""},
-        {11, 11, 12, 0, 0, ""},
+        {4, -7, 4, 0, 0, "the root hangs below this one"},
         {4, 1000, 4, 0, 0, "top of an endless chain"},
     };
     for (int id = 1001; id < 100000; ++id)
         records.push_back({id - 1, id, id - 1, 0, 0, "link"});
+    records.push_back({4, 200000, 4, 0, 0, "top of 2 to the power of 60 ways down"});
+    for (int id = 200001; id <= 200060; ++id)
+        for (int twice = 0; twice < 2; ++twice)
+            records.push_back({id - 1, id, id - 1, 0, 0, "one of two"});
     WriteHierarchy(records);
     LoadHierarchies();
     HierarchyItem* root = HierarchyRoot();
@@ -72,6 +69,7 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
     EXPECT_EQ(ChildIds(*root), (Ids{3, 2})) << "by order, which has no sign";
     EXPECT_EQ(ChildIds(*root->children[0]), Ids{4});
     EXPECT_EQ(ChildIds(*root->children[1]), Ids{3});
+    EXPECT_EQ(root->parent, nullptr);
     EXPECT_EQ(root->FindById(5), nullptr);
     EXPECT_TRUE(root->FindById(1500));
     EXPECT_FALSE(root->FindById(5000));
@@ -82,12 +80,12 @@ TEST(Hierarchies, LinkEachItemOnceAndNeverBelowItself)
     EXPECT_EQ(HierarchyRoot(), root);
 }
 
-TEST(Hierarchies, AnItemBelowTwoOthersClosesNoCircle)
+TEST(Hierarchies, AnItemHangsInOnePlaceAndNeverBelowItself)
 {
-    HierarchyItem top(1, 0, 0, 0, ""), first(3, 1, 0, 0, ""), second(3, 1, 0, 0, ""), shared(2, 3, 0, 0, "");
-    ASSERT_TRUE(top.Adopt(&first) && top.Adopt(&second) && first.Adopt(&shared) && second.Adopt(&shared));
-    first.parentId = 2;
-    EXPECT_FALSE(shared.Adopt(&first));
+    HierarchyItem top(1, 3, 0, 0, ""), first(2, 1, 0, 0, ""), second(2, 1, 0, 0, ""), leaf(3, 2, 0, 0, "");
+    ASSERT_TRUE(top.Adopt(&first) && top.Adopt(&second) && first.Adopt(&leaf));
+    EXPECT_FALSE(second.Adopt(&leaf));
+    EXPECT_FALSE(leaf.Adopt(&top));
 }
 
 // root(1): branch 2 with leaves 21 and 22, branch 3 with leaf 31; a leaf's element is its id + 1000.
