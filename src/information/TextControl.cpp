@@ -91,12 +91,12 @@ std::shared_ptr<Control> MakeLink(const PageBlock& block, int width)
 
 }
 
-PreparedPage::PreparedPage(const String& text) : blocks(ParsePage(text))
+PreparedPage::PreparedPage(const String& text, const StopFlag& isLeft) : blocks(ParsePage(text))
 {
     PagePictureBudget budget;
     for (const PageBlock& block : blocks)
         if (block.kind == PageBlock::Picture)
-            pictures.push_back(ProgramIsEnding() ? nullptr : LoadPagePicture(block.target, budget));
+            pictures.push_back(isLeft() || ProgramIsEnding() ? nullptr : LoadPagePicture(block.target, budget));
 }
 
 TextControl::TextControl(String name, int top, int left, int width, int height)
@@ -106,19 +106,23 @@ TextControl::TextControl(String name, int top, int left, int width, int height)
 
 void TextControl::ShowWaiting(int32_t id)
 {
-    currentId = id;
+    currentId.Set(id);
     ++pageNumber;
     ClearChildren();
 }
 
 void TextControl::SetText(String text)
 {
-    currentId.reset();
+    currentId.Set(std::nullopt);
     ClearChildren();
     RunDetachedTask("TextControl::SetText", [weak = std::weak_ptr(SharedFromThisAs<TextControl>()),
                                              number = ++pageNumber, text = std::move(text)] {
-        PostToGuiThread("TextControl::Fill", [weak, number, page = PreparedPage(text)] {
-            if (const auto self = weak.lock(); self && self->pageNumber == number)
+        const StopFlag isLeft = [weak, number] {
+            const auto self = weak.lock();
+            return !self || self->pageNumber != number;
+        };
+        PostToGuiThread("TextControl::Fill", [weak, isLeft, page = PreparedPage(text, isLeft)] {
+            if (const auto self = weak.lock(); self && !isLeft())
                 self->Fill(page);
         });
     });
@@ -126,9 +130,10 @@ void TextControl::SetText(String text)
 
 void TextControl::ShowPage(int32_t id, const String& text)
 {
+    const StopFlag isLeft = [this, id] { return CurrentId() != id; };
     PostToGuiThread("TextControl::Fill",
-                    [weak = std::weak_ptr(SharedFromThisAs<TextControl>()), id, page = PreparedPage(text)] {
-                        if (const auto self = weak.lock(); self && self->currentId == id)
+                    [weak = std::weak_ptr(SharedFromThisAs<TextControl>()), id, page = PreparedPage(text, isLeft)] {
+                        if (const auto self = weak.lock(); self && self->CurrentId() == id)
                             self->Fill(page);
                     });
 }

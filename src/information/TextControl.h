@@ -1,15 +1,18 @@
 #pragma once
 
+#include "foundation/Guarded.h"
+#include "foundation/StopFlag.h"
 #include "gui/ControlGroup.h"
 #include "knowledge/Page.h"
 
+#include <atomic>
 #include <optional>
 
 namespace osmara {
 
 // A page with its pictures decoded: all that takes long, done before the main thread sees it.
 struct PreparedPage {
-    explicit PreparedPage(const String& text);
+    PreparedPage(const String& text, const StopFlag& isLeft);   // once it is left, the next page waits for this one
 
     std::vector<PageBlock> blocks;
     std::vector<std::shared_ptr<GLTexture>> pictures;   // one for each picture block; null for one that is not shown
@@ -23,7 +26,7 @@ public:
     // Main thread. Both empty the page; its lines come later.
     void ShowWaiting(int32_t id);
     void SetText(String text);   // a page that was made here, without an id
-    std::optional<int32_t> CurrentId() const { return currentId; }
+    std::optional<int32_t> CurrentId() const { return currentId.Get(); }
 
     void ShowPage(int32_t id, const String& text);   // any thread but the main one, which it would hold up
     boost::signals2::signal<void()> filled;          // main thread
@@ -33,8 +36,8 @@ public:
 private:
     void Fill(const PreparedPage& page);
 
-    std::optional<int32_t> currentId;
-    int pageNumber = 0;   // counts what was asked for
+    Guarded<std::optional<int32_t>> currentId;
+    std::atomic<int> pageNumber = 0;   // counts what was asked for
 };
 
 }

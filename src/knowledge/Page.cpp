@@ -60,7 +60,9 @@ std::vector<PageBlock> ParsePage(const String& text)
     return blocks;
 }
 
-PagePictureBudget::PagePictureBudget() : pixels(4 * MostPicturePixels) {}
+static constexpr int64_t MostPictureBytes = 5 * MostPicturePixels;
+
+PagePictureBudget::PagePictureBudget() : pixels(4 * MostPicturePixels), fileBytes(4 * MostPictureBytes) {}
 
 std::shared_ptr<GLTexture> LoadPagePicture(const String& name, PagePictureBudget& budget)
 {
@@ -68,9 +70,12 @@ std::shared_ptr<GLTexture> LoadPagePicture(const String& name, PagePictureBudget
         Log("The picture " + name.Substring(0, 260) + " of a page is not shown: " + reason);
         return nullptr;
     };
-    const auto file = ReadFileInside(BaseDirectory, name, 5 * MostPicturePixels);
+    if (budget.pixels <= 0 || budget.fileBytes <= 0)
+        return refuse("those before it took all that a page may");
+    const auto file = ReadFileInside(BaseDirectory, name, std::min(MostPictureBytes, budget.fileBytes));
     if (!file)
         return refuse("it is no file inside the program's folder");
+    budget.fileBytes -= file->size();   // whatever is in it
     const std::span bytes(reinterpret_cast<const uint8_t*>(file->data()), file->size());
     const int64_t pixels = AnnouncedPixels(bytes);
     if (pixels > std::min(MostPicturePixels, budget.pixels))

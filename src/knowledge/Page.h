@@ -31,10 +31,10 @@ inline constexpr size_t MostPageFileBytes = 4 * (MostPageBytes + 1);
 // A longer page ends with a line which says that it was cut. Any thread.
 std::vector<PageBlock> ParsePage(const String& text);
 
-// What the pictures of one page may still take.
+// What the pictures of one page may still take. Once either is spent, no further file is opened.
 struct PagePictureBudget {
     PagePictureBudget();
-    int64_t pixels;
+    int64_t pixels, fileBytes;
 };
 
 // Decodes on the calling thread, which needs no context. Null, with a line in the log, for what is no regular file

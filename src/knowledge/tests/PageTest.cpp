@@ -81,5 +81,12 @@ TEST(Page, PicturesComeFromInsideTheProgramsFolderAndWithinLimits)
     ASSERT_TRUE(picture);
     EXPECT_EQ(std::pair(picture->Width(), picture->Height()), std::pair(3, 2));
     EXPECT_FALSE(LoadPagePicture("Sub\\in.png", budget)) << "the page has had its share";
+
+    budget = PagePictureBudget();
+    const int64_t before = budget.fileBytes;
+    EXPECT_FALSE(LoadPagePicture("palette.png", budget));
+    EXPECT_LT(budget.fileBytes, before) << "reading takes time, whatever is in the file";
+    budget.fileBytes = 0;
+    EXPECT_FALSE(LoadPagePicture("Sub\\in.png", budget));
     BaseDirectory = around;
 }
