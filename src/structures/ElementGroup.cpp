@@ -232,15 +232,25 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     return InPickOrder(found);
 }
 
-// The structure itself, then those that the knowledge content reports along with it.
-static void AddFindings(const OverlapInfo& found, const StructureKnowledge& knowledge,
-                        std::vector<OverlapInfo>& findings)
+// The structure itself, then those that the knowledge content reports along with it. They get the sides that were really
+// touched: their sentences may name one where its own does not.
+static std::vector<OverlapInfo> FindTouched(Element& element, const std::shared_ptr<ComplexObject>& tool,
+                                            const DividingPlane& midline, const StructureKnowledge& knowledge)
 {
-    findings.push_back(found);
-    for (const int32_t id : knowledge.relatedIds(found.element->id)) {
+    const OverlapInfo found = element.FindOverlap(tool, midline);
+    if (found.sides == OverlapInfo::None)
+        return {};
+    std::vector<OverlapInfo> findings{found};
+    const std::vector<int32_t> relatedIds = knowledge.relatedIds(element.id);
+    if (relatedIds.empty())
+        return findings;
+    const ComplexObject::Sides touched = element.GetReferenceObject()->IntersectionSides(tool, midline);
+    const int32_t sides = (touched.negative ? OverlapInfo::Left : 0) + (touched.positive ? OverlapInfo::Right : 0);
+    for (const int32_t id : relatedIds) {
         const DiagEntry* entry = knowledge.findEntry(id);
-        findings.push_back({found.sides, ElementManager::GetElement(id, true), entry ? entry : knowledge.emptyEntry});
+        findings.push_back({sides, ElementManager::GetElement(id, true), entry ? entry : knowledge.emptyEntry});
     }
+    return findings;
 }
 
 void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::shared_ptr<ComplexObject>& tool,
@@ -256,10 +266,10 @@ void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::share
 
     Mutex findingsLock;   // guards findings
     RunParallel(elements.size(), [&](size_t i) {
-        const OverlapInfo found = elements[i]->FindOverlap(tool, midline);
-        if (found.sides != OverlapInfo::None) {
+        const std::vector<OverlapInfo> found = FindTouched(*elements[i], tool, midline, *knowledge);
+        {
             MutexLock guard(findingsLock);
-            AddFindings(found, *knowledge, findings);
+            findings.insert(findings.end(), found.begin(), found.end());
         }
         progress.Increment();
     });

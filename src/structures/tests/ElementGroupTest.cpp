@@ -163,7 +163,8 @@ TEST_F(ToolContact, ReportsRelatedStructuresToo)
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(findings[i].element->id, ids[i]);
         EXPECT_EQ(findings[i].entry, found[i]);
-        EXPECT_EQ(findings[i].sides, OverlapInfo::Both);
+        EXPECT_EQ(findings[i].sides, i == 0 ? OverlapInfo::Both : OverlapInfo::Right)
+            << "a related one's sentence may name the side that its own leaves open";
     }
     EXPECT_EQ(progress.GetCount(), 2);
     group->ParallelProcess(progress, nullptr, midline, findings);
