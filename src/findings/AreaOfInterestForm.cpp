@@ -82,7 +82,8 @@ void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure
         {"AreaOfInterestForm::CustomQEVTool", "AreaOfInterestOverlapForm", "Calculating QEV Tool Intersections...",
          [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
              area.CalculateToolIntersections(progress, callback, structure);
-         }});
+         },
+         true, structure});
 }
 
 void AreaOfInterestForm::OnClearArea()

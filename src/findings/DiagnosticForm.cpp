@@ -1,6 +1,7 @@
 #include "findings/DiagnosticForm.h"
 
 #include "findings/ReportRows.h"
+#include "findings/ToolSearch.h"
 #include "foundation/Clipboard.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
@@ -28,7 +29,7 @@ void DiagnosticForm::Connect()
     SetText("QEV Report");
     scroller->SetContent(textGroup);
     SetContent(Column({MakeTabRow(), MakeControl<StretchFullLayout>(scroller)}, TinySpacer()));
-    Listen(BodyAreaClosed, [this] { Clear(); });
+    Listen(BodyAreaClosed, HideReport);
 }
 
 std::shared_ptr<Control> DiagnosticForm::MakeTabRow()
@@ -62,8 +63,9 @@ static size_t CountRows(const std::vector<ReportHeading>& report)
     return count;
 }
 
-void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings)
+void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings, std::optional<ReportGround> newGround)
 {
+    ground = std::move(newGround);
     findings = ReportableFindings(newFindings);
     Show(true);
     Rebuild();
@@ -77,6 +79,19 @@ void DiagnosticForm::Clear()
     headings.clear();
     pieces.clear();
     textGroup->ClearChildren();
+    ground.reset();
+    if (!copiedReport.empty())
+        WithdrawClipboardText(std::exchange(copiedReport, {}));
+}
+
+// Also while it is hidden: its text is on the clipboard until somebody pastes it.
+void DiagnosticForm::Update()
+{
+    if (ground && !ground->Holds()) {
+        Clear();
+        ReportExpired();
+    }
+    Form::Update();
 }
 
 void DiagnosticForm::Rebuild()
@@ -150,6 +165,7 @@ String DiagnosticForm::CopyReportToClipboard()
     for (const auto& piece : pieces)
         report += piece->GetBufferText();
     SetClipboardText(report);
+    copiedReport = report;
     return report;
 }
 

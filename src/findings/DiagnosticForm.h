@@ -1,6 +1,7 @@
 #pragma once
 
 #include "findings/Report.h"
+#include "findings/ReportGround.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
@@ -18,8 +19,10 @@ public:
     DiagnosticForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    void SetFindings(const std::vector<OverlapInfo>& newFindings);   // shows the form
-    void Clear();                                                    // hides it; the clipboard stays as it is
+    // Shows the form. The report goes, from the clipboard too, as soon as its ground no longer holds.
+    void SetFindings(const std::vector<OverlapInfo>& newFindings, std::optional<ReportGround> newGround = {});
+    void Clear();
+    void Update() override;
     String CopyReportToClipboard();
 
     void MoveHeading(const DiagHeader& header, HeadingMove move);
@@ -38,6 +41,8 @@ private:
     const std::shared_ptr<CheckBoxGroup> tabGroup;
 
     std::vector<OverlapInfo> findings;
+    std::optional<ReportGround> ground;
+    String copiedReport;   // empty when there is none, like the ground
     std::vector<int32_t> headings;   // in the order of the last build, with those that its tab does not show
     std::vector<std::shared_ptr<ClipboardBufferControl>> pieces;
     int32_t currentTab = 0;
@@ -45,5 +50,8 @@ private:
 };
 
 inline Instance<DiagnosticForm> DiagnosticFormInstance;
+
+// On the main thread, when a report was taken away because its ground no longer holds.
+inline boost::signals2::signal<void()> ReportExpired;
 
 }

@@ -1,12 +1,14 @@
 #include "findings/ToolSearch.h"
 
 #include "findings/DiagnosticForm.h"
+#include "foundation/Guarded.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/RunGuarded.h"
 #include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
+#include "template/MeshState.h"
 
 #include <atomic>
 
@@ -15,49 +17,69 @@ namespace osmara {
 namespace {
 
 std::atomic<unsigned> latestWish = 0;
+Guarded<std::weak_ptr<const ShownProgress>> latestProgress;   // of that wish; its window goes with its job
 
 struct Job {
     ToolSearch search;
     std::shared_ptr<BodyArea> area;
-    std::shared_ptr<const TemplateGeometry> opening;
-    unsigned wish;
+    ReportGround ground;
+    std::shared_ptr<const ShownProgress> progress;   // null without a tool
+    unsigned wish = 0;
 
-    bool IsWanted() const { return wish == latestWish && IsOpen(opening); }
+    bool IsWanted() const { return wish == latestWish && ground.IsOpen(); }
+    void Explain(const String& sentence) const
+    {
+        if (search.hasTool && IsWanted())
+            ShowMessageBox("QEV Report", sentence);
+    }
 };
 
 void ShowFindings(const Job& job, std::vector<OverlapInfo> findings)
 {
     PostToGuiThread("ToolSearch::OnIntersectionsReady", [job, findings = std::move(findings)] {
         const auto report = DiagnosticFormInstance.Get();
-        if (report && job.IsWanted() && !findings.empty())
-            report->SetFindings(findings);
+        if (!report || !job.IsWanted())
+            return;
+        if (!job.ground.Holds())
+            job.Explain("The template or the images have changed since the search began. Please ask for the report "
+                        "again.");
+        else if (findings.empty())
+            job.Explain(NothingTouched);
+        else
+            report->SetFindings(findings, job.ground);
     });
 }
 
-// A report that stays away must not be taken for "nothing is touched".
 void Run(const Job& job)
 {
     if (!job.IsWanted())
         return;
     if (job.search.hasTool && !HasDiagnosticInformation()) {
-        ShowMessageBox("QEV Report", "The diagnostic information could not be loaded, so no report can be made.");
+        job.Explain("The diagnostic information could not be loaded, so no report can be made.");
         return;
     }
-    const ShownProgress progress(job.search.progressFormName, job.search.progressMessage);
-
+    if (job.search.hasTool && !HasAllStructures) {
+        job.Explain(MissingStructures);
+        return;
+    }
+    ProgressIndicator unseen;
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {
-        job.search.operation(*job.area, *progress->bar,
+        job.search.operation(*job.area, job.progress ? *(*job.progress)->bar : unseen,
                              [&](std::vector<OverlapInfo> findings) { ShowFindings(job, std::move(findings)); });
         isComplete = true;
     });
-    if (!isComplete && job.IsWanted())
-        ShowMessageBox("QEV Report", "The search for touched structures failed, so no report can be made.");
+    if (!isComplete)
+        job.Explain("The search for touched structures failed, so no report can be made.");
 }
 
-unsigned WithdrawReport()
+unsigned WithdrawReport(const std::shared_ptr<const ShownProgress>& next = nullptr)
 {
     const unsigned wish = ++latestWish;
+    std::weak_ptr<const ShownProgress> former = next;
+    latestProgress.Change([&](auto& latest) { latest.swap(former); });
+    if (const auto progress = former.lock())
+        (*progress)->Hide();
     RunOnGuiThread("ToolSearch::HideReport", [] {
         if (const auto report = DiagnosticFormInstance.Get())
             report->Clear();
@@ -69,10 +91,15 @@ unsigned WithdrawReport()
 
 unsigned StartSearch(ToolSearch search)
 {
-    const unsigned wish = WithdrawReport();
-    if (const auto area = OpenArea())
-        PostBackgroundOpenGLTask(search.taskName, [job = Job{search, area, area->GetGeometry(), wish}] { Run(job); });
-    return wish;
+    const auto area = OpenArea();
+    if (!area)
+        return WithdrawReport();
+    Job job{search, area, ReportGround(area, search.structure), nullptr};
+    if (search.hasTool)
+        job.progress = std::make_shared<const ShownProgress>(search.progressFormName, search.progressMessage);
+    job.wish = WithdrawReport(job.progress);
+    PostBackgroundOpenGLTask(search.taskName, [job] { Run(job); });
+    return job.wish;
 }
 
 void HideReport()

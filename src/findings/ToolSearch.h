@@ -5,15 +5,22 @@
 
 namespace osmara {
 
+// A report that stays away must not be taken for "nothing is touched".
+inline constexpr const char* MissingStructures =
+    "Anatomical structures of this body area are missing, so no report can be made.";
+inline constexpr const char* NothingTouched = "The tool touches no structure.";
+
 // A search for what a tool touches: regions, a structure or the drill.
 struct ToolSearch {
     String taskName, progressFormName, progressMessage;
     std::function<void(const BodyArea&, ProgressIndicator&, const BodyArea::FindingsCallback&)> operation;
-    bool hasTool = true;   // without one, nobody waits for a report
+    bool hasTool = true;                    // without one, nobody waits for a report
+    std::shared_ptr<Element> structure{};   // the tool, when it is one
 };
 
-// Takes the report away at once, searches the open body area on the OpenGL worker, behind the loading of its meshes,
-// and shows the new report. Only the latest search gets one, and only while its body area is open. Any thread.
+// Takes the former report away and shows at once that a new one is coming. The search itself runs on the OpenGL worker,
+// behind the loading of the meshes, and ends with its report or with a sentence that tells why there is none; unless
+// another search has followed it, or the body area was closed. Any thread.
 unsigned StartSearch(ToolSearch search);   // gives the search its number
 void HideReport();                         // also that of a search that is under way
 void HideReportOf(unsigned search);        // nothing when another search has followed it

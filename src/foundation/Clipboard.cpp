@@ -15,9 +15,19 @@ String GetClipboardText()
     return text.RemoveAll("\r");
 }
 
+static std::string ToClipboard(const String& text)
+{
+    return ToUtf8(text.RemoveAll("\r").ReplaceAll("\n", "\r\n"));
+}
+
 void SetClipboardText(const String& text)
 {
-    WriteClipboard(ToUtf8(text.RemoveAll("\r").ReplaceAll("\n", "\r\n")));
+    WriteClipboard(ToClipboard(text));
+}
+
+void WithdrawClipboardText(const String& text)
+{
+    WithdrawFromClipboard(ToClipboard(text));
 }
 
 }

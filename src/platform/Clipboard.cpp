@@ -4,8 +4,31 @@
 #include "platform/Window.h"
 
 #include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
 
 namespace osmara {
+namespace {
+
+// The window whose program has copied last; 0 outside X11, where only the text can tell.
+unsigned long ClipboardOwner()
+{
+    SDL_SysWMinfo system;
+    SDL_VERSION(&system.version);
+    if (!SDL_GetWindowWMInfo(SDL_GL_GetCurrentWindow(), &system) || system.subsystem != SDL_SYSWM_X11)
+        return 0;
+    Display* const display = system.info.x11.display;
+    return XGetSelectionOwner(display, XInternAtom(display, "CLIPBOARD", False));
+}
+
+unsigned long ownerAfterWriting = 0;   // main thread
+
+void Write(const std::string& text)
+{
+    SDL_SetClipboardText(text.c_str());
+    ownerAfterWriting = ClipboardOwner();
+}
+
+}
 
 std::string ReadClipboard()
 {
@@ -18,9 +41,15 @@ std::string ReadClipboard()
 void WriteClipboard(std::string text)
 {
     if (ThreadNumber() == 1)
-        SDL_SetClipboardText(text.c_str());
+        Write(text);
     else
-        MainWindow::Later([text = std::move(text)] { SDL_SetClipboardText(text.c_str()); });
+        MainWindow::Later([text = std::move(text)] { Write(text); });
+}
+
+void WithdrawFromClipboard(const std::string& text)
+{
+    if (ClipboardOwner() == ownerAfterWriting && ReadClipboard() == text)
+        Write("");
 }
 
 }

@@ -12,6 +12,7 @@
 #include "registration/Imprint.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
+#include "template/MeshState.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
@@ -137,6 +138,7 @@ void DeformationForm::PerformPasses()
     const auto area = OpenArea();
     if (isResetWanted.exchange(false) && grid->Clear()) {
         ResetReferenceMeshes(*area->anatomicalStructures);
+        ++ImprintCount;
         ImprintedGrid.reset();
         changed = true;
         HandOverGrid();
@@ -242,6 +244,8 @@ void DeformationForm::OnStampOver(bool succeeded, bool wasOn, const std::shared_
         onOff->Check(false);
     onOff->Enable();
     resetButton->Enable();
+    if (succeeded)
+        ++ImprintCount;
     if (!grid || grid->volume != imprinted)
         return;
     changed = !succeeded;

@@ -18,6 +18,7 @@
 #include "structures/ElementShaders.h"
 #include "template/AlignmentFiles.h"
 #include "template/BMPSet.h"
+#include "template/MeshState.h"
 #include "template/SeriesSet.h"
 #include "volume/RendererState.h"
 #include "volume/VolumeRenderer.h"
@@ -188,7 +189,8 @@ static void LoadStructures(const std::weak_ptr<BodyArea>& opened, int number)
     ReturnFreeMemory();
     progress->SetMessage("Loading Anatomical Objects...");
     const String path = BaseDirectory + "\\Viewer\\Data\\Y" + String(number) + ".zip.tiny";
-    if (!ElementManager::LoadObjects(*area->anatomicalStructures, *progress->bar, path))
+    HasAllStructures = ElementManager::LoadObjects(*area->anatomicalStructures, *progress->bar, path);
+    if (!HasAllStructures)
         ReportMissingStructures();
     PostToGuiThread("GLDocument::FocusSelectedStructure", [] {
         if (const auto document = Document.Get())

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Relaxed.h"
+#include "foundation/String.h"
 #include "platform/headset/TrackedDevices.h"
 
 #include <memory>
@@ -8,8 +9,10 @@
 
 namespace osmara {
 
+class BodyArea;
 class Controller3D;
 class Form3D;
+class ReportGround;
 class TextWindow3D;
 class Tooltip3D;
 class VolumeFrame3D;
@@ -33,8 +36,9 @@ public:
 
 private:
     void AreaCreatedCallback();
-    void CheckIntersections();                                        // OpenGL worker
-    void OnIntersections(const std::vector<OverlapInfo>& findings);   // main thread
+    void CheckIntersections(const BodyArea& area, const ReportGround& ground);   // OpenGL worker
+    // Main thread. The text stands in place of a report that can't be made.
+    void OnIntersections(const std::vector<OverlapInfo>& findings, String text);
 
     Relaxed<int> lastElementId{0};
     Relaxed<int> awaitedPage{0};   // the text of another one comes too late

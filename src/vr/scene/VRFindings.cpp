@@ -2,10 +2,13 @@
 #include "vr/VRDocument.h"
 
 #include "findings/Report.h"
+#include "findings/ReportGround.h"
+#include "findings/ToolSearch.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/ProgressIndicator.h"
 #include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
+#include "template/MeshState.h"
 #include "vr/kit/TextWindow3D.h"
 #include "vr/scene/SceneInRoom.h"
 
@@ -23,31 +26,35 @@ static void AppendHeadingText(const ReportHeading& heading, String& text)
 // The worker runs one check after the other, so the last page is that of the last change.
 void VRDocument::AreaCreatedCallback()
 {
-    if (ShownArea())
+    if (const auto area = ShownArea())
         PostBackgroundOpenGLTask("VRDocument::AreaCreatedCallback",
-                                 [self = shared_from_this()] { self->CheckIntersections(); });
+                                 [self = shared_from_this(), area, ground = ReportGround(area)] {
+                                     self->CheckIntersections(*area, ground);
+                                 });
 }
 
-void VRDocument::CheckIntersections()
+void VRDocument::CheckIntersections(const BodyArea& area, const ReportGround& ground)
 {
-    const auto area = ShownArea();
-    if (!area)
-        return;
+    const bool hasTool = !area.roiPool.GetElements().empty();
     ProgressIndicator unseen;
-    area->CheckRoiIntersections(unseen, [this, opening = area->GetGeometry()](std::vector<OverlapInfo> findings) {
+    area.CheckRoiIntersections(unseen, [&, this](std::vector<OverlapInfo> findings) {
+        const String sentence = !hasTool                  ? ""
+                                : !HasAllStructures ? MissingStructures
+                                : findings.empty()       ? NothingTouched
+                                                         : "";
         PostToGuiThread("VRDocument::OnIntersections",
-                        [self = shared_from_this(), opening, findings = std::move(findings)] {
-                            if (IsOpen(opening))
-                                self->OnIntersections(findings);
+                        [self = shared_from_this(), ground, sentence, findings = std::move(findings)] {
+                            if (ground.Holds())
+                                self->OnIntersections(findings, sentence);
                         });
     });
 }
 
-void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings)
+void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, String text)
 {
-    String text;
-    for (const ReportHeading& heading : BuildReport(findings, std::nullopt))
-        AppendHeadingText(heading, text);
+    if (text.empty())
+        for (const ReportHeading& heading : BuildReport(findings, std::nullopt))
+            AppendHeadingText(heading, text);
     ReportWindow->SetText(text);
     lastElementId = 0;   // the page that was read last may be asked for again from this one
 }

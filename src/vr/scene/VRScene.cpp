@@ -2,6 +2,7 @@
 #include "vr/VRDocument.h"
 
 #include "document/GLDocument.h"
+#include "findings/DiagnosticForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "template/DataSynk.h"
@@ -173,10 +174,12 @@ void VRDocument::BuildScene()
         });
     }
     listen(RegionsOfInterestChanged, [this] { AreaCreatedCallback(); });
-    listen(BodyAreaClosed, [this] {   // what was found in one patient must not be read with the next
-        ReportWindow->ForgetPages();
-        lastElementId = 0;
-    });
+    // What was found in one patient must not be read with the next.
+    for (auto* signal : {&BodyAreaClosed, &ReportExpired})
+        listen(*signal, [this] {
+            ReportWindow->ForgetPages();
+            lastElementId = 0;
+        });
 }
 
 }
