@@ -64,15 +64,14 @@ MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
     return event;
 }
 
-template <class Handler, class Argument>
-void BodyArea2DView::Forward(MouseEventArgs& event, Handler handler, const Argument& argument)
+void BodyArea2DView::Forward(MouseEventArgs& event, void (BodyArea::*handler)(const SliceView&, MouseEventArgs&))
 {
     const auto area = OpenArea();
     const auto picture = FindFrameBufferObject(framebufferName).lock();
     if (!area || !picture || event.handled)
         return;
     MouseEventArgs onSlice = ToTemplateEvent(event);
-    (*area.*handler)(picture, onSlice, argument, showStructures);
+    (*area.*handler)({.picture = picture, .step = plane.Normal(), .picksStructures = showStructures}, onSlice);
     event.handled = onSlice.handled;
 }
 
@@ -89,27 +88,27 @@ void BodyArea2DView::OnMouseEvent(MouseEventArgs& event)
 
 void BodyArea2DView::OnMouseMove(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnMouseMove2D, GetViewNormal());
+    Forward(event, &BodyArea::OnMouseMove2D);
 }
 void BodyArea2DView::OnLeftClick(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnLeftClick2D, GetViewNormal());
+    Forward(event, &BodyArea::OnLeftClick2D);
 }
 void BodyArea2DView::OnRightClick(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnRightClick2D, GetViewNormal());
+    Forward(event, &BodyArea::OnRightClick2D);
 }
 void BodyArea2DView::OnLeftDrag(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnLeftDrag2D, plane.orientation);
+    Forward(event, &BodyArea::OnLeftDrag2D);
 }
 void BodyArea2DView::OnRightDrag(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnRightDrag2D, GetViewNormal());
+    Forward(event, &BodyArea::OnRightDrag2D);
 }
 void BodyArea2DView::OnMouseWheel(MouseEventArgs& event)
 {
-    Forward(event, &BodyArea::OnMouseWheel2D, GetViewNormal());
+    Forward(event, &BodyArea::OnMouseWheel2D);
 }
 
 }

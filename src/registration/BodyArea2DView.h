@@ -5,6 +5,8 @@
 
 namespace osmara {
 
+struct SliceView;
+
 // The slice through the click position in one plane, with the mouse of the main 2D view. Its framebuffer has its name.
 class BodyArea2DView : public KeyView {
 public:
@@ -12,7 +14,6 @@ public:
     BodyArea2DView(String name, const glm::dmat4& orientation);   // one of the three planes, upright
 
     const ViewPlane plane;
-    glm::dvec4 GetViewNormal() const { return {plane.Normal(), 1}; }
     virtual glm::dvec4 GetClickPosition() const;
     MouseEventArgs ToTemplateEvent(MouseEventArgs event) const;   // with the point under it, in the space of the views
 
@@ -34,8 +35,7 @@ protected:
 
 private:
     void DrawPicture(const FrameBufferObject& picture) const override;
-    template <class Handler, class Argument>
-    void Forward(MouseEventArgs& event, Handler handler, const Argument& argument);
+    void Forward(MouseEventArgs& event, void (BodyArea::*handler)(const SliceView&, MouseEventArgs&));
 };
 
 }

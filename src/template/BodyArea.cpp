@@ -69,10 +69,17 @@ void BodyArea::ResetView()
     CameraMap.FindOrMake("MainView")->Reset();
     UpdateMatrices();   // "Track" is off now
     ResetClickPosition();
-    SliceDown();
+    StepAxialSlice(-1);
 }
 
 // Spaces
+
+TemplateMatrices BodyArea::GetCurrentMatrices() const
+{
+    TemplatePlacement place = placement.Get();
+    place.LimitScales();
+    return {place, GetExtentMm(), GetSettings()};
+}
 
 glm::dvec3 BodyArea::TransformPoint(const glm::dvec3& pointInTemplate, const glm::dmat4& matrix) const
 {
@@ -144,10 +151,10 @@ void BodyArea::SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, cons
     ClickCaption.Set("");
 }
 
-void BodyArea::MoveClickPosition(const glm::dvec4& step)
+void BodyArea::MoveClickPosition(const glm::dvec3& step)
 {
-    const glm::dvec3 voxel = GetGeometry()->voxelSizeMm;
-    SetClickPosition(GetClickPosition() + glm::dvec4(glm::dvec3(step) * voxel, 0));
+    const glm::dvec3 voxelInView = GetGeometry()->voxelSizeMm * GetCurrentMatrices().StretchInView();
+    SetClickPosition(GetClickPosition() + glm::dvec4(step * voxelInView, 0));
 }
 
 void BodyArea::FocusElement(int elementId)
@@ -159,25 +166,28 @@ void BodyArea::FocusElement(int elementId)
     element->GetBounds().GetCenter(&centre.x);
     SetClickPosition({TransformPoint(centre), 1});
     if (IsBetweenSlices(GetCurrentSliceNumber())) {
-        SliceDown();
-        SliceUp();
+        StepAxialSlice(-1);
+        StepAxialSlice(1);
     }
 }
 
 // Slices
 
-static double DepthOfClick(const TemplatePlacement& place)
+// From the template's middle, in its own millimetres: stretched, it has as many slices as before.
+double BodyArea::DepthOfClick(int axis) const
 {
-    return OrMiddle(place.clickPosition).z - place.CentreInView().z;
+    const TemplateMatrices matrices = GetCurrentMatrices();
+    return (GetClickPosition()[axis] - matrices.templateCentre[axis]) / matrices.StretchInView()[axis];
 }
 
 int BodyArea::GetCurrentSliceIndex() const
 {
-    return GetGeometry()->SliceIndexAt(DepthOfClick(placement.Get()));
+    const int axis = ViewPlane{placement.Get().viewOrientation}.DepthAxis();
+    return GetGeometry()->SliceIndexAt(DepthOfClick(axis), axis);
 }
 int BodyArea::GetCurrentSliceNumber() const
 {
-    return GetGeometry()->SliceNumberAt(DepthOfClick(placement.Get()));
+    return GetGeometry()->SliceNumberAt(DepthOfClick(2));
 }
 bool BodyArea::IsBetweenSlices(int number) const
 {
@@ -186,26 +196,37 @@ bool BodyArea::IsBetweenSlices(int number) const
 
 glm::dvec4 BodyArea::ClickPositionOnSlice(int number) const
 {
+    const TemplateMatrices matrices = GetCurrentMatrices();
     glm::dvec4 position = GetClickPosition();
-    position.z = placement.Get().CentreInView().z + GetGeometry()->DepthOfSlice(number);
+    position.z = matrices.templateCentre.z + GetGeometry()->DepthOfSlice(number) * matrices.StretchInView().z;
     return position;
 }
 
-void BodyArea::GoToSlice(std::optional<int> number, int otherwiseStep)
+void BodyArea::StepSlice(int step)
 {
-    if (number)
-        SetClickPosition(ClickPositionOnSlice(*number));
+    glm::dvec3 way(0);
+    const int axis = ViewPlane{placement.Get().viewOrientation}.DepthAxis();
+    way[axis] = step;
+    axis == 2 ? StepAxialSlice(step) : MoveClickPosition(way);
+}
+
+void BodyArea::StepAxialSlice(int step)
+{
+    const auto slices = GetGeometry();
+    const int number = GetCurrentSliceNumber();
+    if (const auto next = step > 0 ? slices->ExistingSliceAbove(number) : slices->ExistingSliceBelow(number))
+        SetClickPosition(ClickPositionOnSlice(*next));
     else
-        MoveClickPosition({0, 0, otherwiseStep, 0});
+        MoveClickPosition({0, 0, step});
 }
 
 void BodyArea::SliceUp()
 {
-    GoToSlice(GetGeometry()->ExistingSliceAbove(GetCurrentSliceNumber()), 1);
+    StepSlice(1);
 }
 void BodyArea::SliceDown()
 {
-    GoToSlice(GetGeometry()->ExistingSliceBelow(GetCurrentSliceNumber()), -1);
+    StepSlice(-1);
 }
 
 }

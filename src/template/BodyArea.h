@@ -37,6 +37,14 @@ struct TrackedDeviceState;
 
 inline constexpr int32_t BodySurfaceId = 5004664;   // the structure that is drawn first, below all others
 
+// What a 2D view tells of itself with each event of the mouse.
+struct SliceView {
+    std::shared_ptr<FrameBufferObject> picture;
+    glm::dvec3 step;               // of the wheel: along the axes of the views, in voxels of the template
+    bool pagesBySlices = false;    // the wheel does what the keys do, which pass over slices without an image
+    bool picksStructures = true;   // and serves the tools
+};
+
 // The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is
 // looked at, and the 2D and 3D views of it all. DataSynk holds the current one and makes another for the next body
 // area.
@@ -61,6 +69,7 @@ public:
     // Where everything lies, and what followed from it when the views were drawn last.
     Guarded<TemplatePlacement> placement;
     TemplateMatrices GetMatrices() const { return drawn.Get().matrices; }
+    TemplateMatrices GetCurrentMatrices() const;   // of this moment, like the click position
     CurrentDrawSettings GetSettings() const { return drawn.Get().settings; }
     void ResetTransforms();
 
@@ -75,18 +84,20 @@ public:
     void SetClickPosition(const glm::dvec4& position);   // with "Track" on, the views then move it to their middle
     void SetHoverPosition(const glm::dvec4& position);
     void SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix);
-    void MoveClickPosition(const glm::dvec4& step);   // x and y in pixels of the template, z in slices
+    void MoveClickPosition(const glm::dvec3& step);   // x and y in pixels of the template, z in slices
     void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
     void FocusElement(int elementId);   // the middle of that structure
     Guarded<String> ClickCaption;       // stands beside the clicked point of the 2D view, until the next click
 
-    // Slices
+    // Slices: those of the plane that the main view shows
     int GetCurrentSliceIndex() const;
+    void SliceUp();
+    void SliceDown();
+
+    // and the axial ones, which have numbers
     int GetCurrentSliceNumber() const;
     bool IsBetweenSlices(int number) const;
     glm::dvec4 ClickPositionOnSlice(int number) const;   // where the click position would go for that slice
-    void SliceUp();
-    void SliceDown();
 
     // Changes of the views
     void ResetView();
@@ -139,17 +150,16 @@ public:
     Picked PickPoint(const glm::dvec3& startInTemplate, const glm::dvec3& endInTemplate) const;
     Picked PickAtScreenPoint(const MouseEventArgs& event) const;   // GUI pixels, as if the 3D view filled the window
 
-    // Mouse input of the views. In 2D the event's position is a point in the space of the views, and the normal that of
-    // the slice; in 3D it is in GUI pixels.
-    using View = std::shared_ptr<FrameBufferObject>;
-    void OnLeftClick2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
-    void OnMiddleClick2D(const View&, MouseEventArgs&, const glm::dvec4&, bool) {}
-    void OnRightClick2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
-    void OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::dmat4& orientation, bool enabled);
-    void OnMiddleDrag2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
-    void OnRightDrag2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
-    void OnMouseMove2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
-    void OnMouseWheel2D(const View& view, MouseEventArgs& event, const glm::dvec4& normal, bool enabled);
+    // Mouse input of the views. In 2D the event's position is a point in the space of the views, in 3D it is in GUI
+    // pixels.
+    void OnLeftClick2D(const SliceView& view, MouseEventArgs& event);
+    void OnMiddleClick2D(const SliceView&, MouseEventArgs&) {}
+    void OnRightClick2D(const SliceView& view, MouseEventArgs& event);
+    void OnLeftDrag2D(const SliceView& view, MouseEventArgs& event);
+    void OnMiddleDrag2D(const SliceView& view, MouseEventArgs& event);
+    void OnRightDrag2D(const SliceView& view, MouseEventArgs& event);
+    void OnMouseMove2D(const SliceView& view, MouseEventArgs& event);
+    void OnMouseWheel2D(const SliceView& view, MouseEventArgs& event);
     void OnLeftClick3D(MouseEventArgs& event, bool enabled);
     void OnMiddleClick3D(MouseEventArgs&, bool) {}
     void OnRightClick3D(MouseEventArgs& event, bool enabled);
@@ -170,6 +180,7 @@ public:
     void PresentViews();   // lays them on the screen, with letters and slice numbers
 
     // The same views for others, into their own framebuffers. A single volume is drawn in place of all that are shown.
+    using View = std::shared_ptr<FrameBufferObject>;
     double GetFitScale(double width, double height) const;   // pixels a millimetre; any thread
     glm::dmat4 GetViewMatrix(double width, double height, const glm::dmat4& orientation) const;
     void Draw2DView(const View& view, const glm::dvec4& position, const glm::dmat4& orientation,
@@ -179,7 +190,7 @@ public:
 
 private:
     using ElementNotice = void (Element::*)(MouseEventArgs&);
-    void PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
+    void PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
     template <class Notify>
     void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
     bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
@@ -187,7 +198,9 @@ private:
     void PlaceClick(const glm::dvec4& position);   // without tracking it
     void TrackClick();
     class TrackedClick;
-    void GoToSlice(std::optional<int> number, int otherwiseStep);
+    double DepthOfClick(int axis) const;
+    void StepSlice(int step);
+    void StepAxialSlice(int step);
     void UpdateMatrices();
     void StepViewTransition();
     void UpdateIdleSway();

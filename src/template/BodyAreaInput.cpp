@@ -30,10 +30,10 @@ bool IsModifierHeld()
 }
 
 // No form or control lies over the scene there. Where the mouse lies tells nothing of a drag in the headset's slice.
-bool IsPointerOnScene(const BodyArea::View& view)
+bool IsPointerOnScene(const SliceView& view)
 {
     const auto hovered = Control::GetHoveredControl();
-    return (!hovered || hovered == RootControl.Get()) && (!view || view->name == "BodyArea2D");
+    return (!hovered || hovered == RootControl.Get()) && (!view.picture || view.picture->name == "BodyArea2D");
 }
 
 void Deselect()
@@ -97,10 +97,10 @@ void BodyArea::DrawOutline(const glm::dvec4& pointInTemplate)
 // --- 2D
 
 // Selects what lies under the pointer and tells of it; the event that goes out carries the point in the template.
-void BodyArea::PickIn2D(const View& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const
+void BodyArea::PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const
 {
     const double justBelowOnePixel = 0.99 / std::max(GetSettings().ViewZoom, 0.01f);
-    const auto picked = anatomicalStructures->PickAt(view, {event.x, event.y, event.z}, justBelowOnePixel);
+    const auto picked = anatomicalStructures->PickAt(view.picture, {event.x, event.y, event.z}, justBelowOnePixel);
     if (picked.empty())
         return;
     if (!isHover || !picked.front()->selected) {
@@ -113,7 +113,7 @@ void BodyArea::PickIn2D(const View& view, MouseEventArgs& event, ElementNotice n
     (*picked.front().*notify)(event);
 }
 
-void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     const TrackedClick click(*this, position);
@@ -122,7 +122,7 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
     if (event.handled)
         return;
     transitionActive = false;
-    if (!enabled)
+    if (!view.picksStructures)
         return;
 
     MouseEventArgs inTemplate = event;
@@ -142,7 +142,7 @@ void BodyArea::OnLeftClick2D(const View& view, MouseEventArgs& event, const glm:
     event.handled = inTemplate.handled;
 }
 
-void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+void BodyArea::OnRightClick2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     const TrackedClick click(*this, position);
@@ -150,7 +150,7 @@ void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm
     if (event.handled)
         return;
     transitionActive = false;
-    if (!enabled)
+    if (!view.picksStructures)
         return;
 
     MouseEventArgs inTemplate = event;
@@ -161,7 +161,7 @@ void BodyArea::OnRightClick2D(const View& view, MouseEventArgs& event, const glm
     event.handled = inTemplate.handled;
 }
 
-void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::dmat4&, bool enabled)
+void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetHoverPosition(position);
@@ -170,7 +170,7 @@ void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::
         return;
     transitionActive = false;
 
-    if (enabled) {
+    if (view.picksStructures) {
         const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(position);
         MouseEventArgs inTemplate = event;
         SetPoint(inTemplate, pointInTemplate);
@@ -202,7 +202,7 @@ void BodyArea::OnLeftDrag2D(const View& view, MouseEventArgs& event, const glm::
         event.leftDown ? PlaceClick(position) : SetClickPosition(position);
 }
 
-void BodyArea::OnMiddleDrag2D(const View&, MouseEventArgs& event, const glm::dvec4&, bool)
+void BodyArea::OnMiddleDrag2D(const SliceView&, MouseEventArgs& event)
 {
     const auto camera = CameraMap.Find("Camera2D");
     if (event.handled || !camera)
@@ -214,24 +214,24 @@ void BodyArea::OnMiddleDrag2D(const View&, MouseEventArgs& event, const glm::dve
     event.handled = opposite.handled;
 }
 
-void BodyArea::OnRightDrag2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool)
+void BodyArea::OnRightDrag2D(const SliceView& view, MouseEventArgs& event)
 {
     SetHoverPosition({event.x, event.y, event.z, 1});
     if (event.handled || GetSettings().Show3DView || event.dy == 0)
         return;
-    MoveClickPosition(event.dy > 0 ? normal : -normal);
+    MoveClickPosition(event.dy > 0 ? view.step : -view.step);
     ClickCaption.Set("");
     event.handled = true;
 }
 
-void BodyArea::OnMouseMove2D(const View& view, MouseEventArgs& event, const glm::dvec4&, bool enabled)
+void BodyArea::OnMouseMove2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
     SetHoverPosition(position);
     const CurrentDrawSettings settings = GetSettings();
     if (event.handled)
         return;
-    if (enabled) {
+    if (view.picksStructures) {
         MouseEventArgs inTemplate = event;
         SetPoint(inTemplate, GetMatrices().ToTemplate(position));
         if (settings.RoiDrawMode) {
@@ -257,7 +257,7 @@ void BodyArea::OnMouseMove2D(const View& view, MouseEventArgs& event, const glm:
         camera->Reset();
 }
 
-void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dvec4& normal, bool enabled)
+void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
 {
     SetHoverPosition({event.x, event.y, event.z, 1});
     const CurrentDrawSettings settings = GetSettings();
@@ -267,23 +267,23 @@ void BodyArea::OnMouseWheel2D(const View&, MouseEventArgs& event, const glm::dve
     const double step = event.wheel;
     const bool isFine = IsHeld(Key::Shift);
 
-    if (enabled && IsHeld(Key::Ctrl)) {
+    if (view.picksStructures && IsHeld(Key::Ctrl)) {
         ChangeSettings([degrees = step * (isFine ? 5 : 1)](CurrentDrawSettings& current) {
             current.ViewRoll = std::clamp(current.ViewRoll + degrees, -90.0, 90.0);
         });
-    } else if (enabled && settings.WheelStepsSlices) {
-        if (normal != glm::dvec4(0, 0, 1, 0))
-            MoveClickPosition(step > 0 ? normal : -normal);
+    } else if (view.picksStructures && settings.WheelStepsSlices) {
+        if (!view.pagesBySlices)
+            MoveClickPosition(step > 0 ? view.step : -view.step);
         else if (step > 0)
             SliceUp();
         else
             SliceDown();
-    } else if (enabled && settings.Show2DView && step != 0) {
+    } else if (view.picksStructures && settings.Show2DView && step != 0) {
         ChangeSettings([share = (step > 0 ? 1 : -1) / (isFine ? 25.0 : 5.0)](CurrentDrawSettings& current) {
             current.ViewZoom = static_cast<float>(std::clamp(current.ViewZoom * (1 + share), 0.5, 32.0));
         });
     } else if (!settings.Show2DView) {
-        MoveClickPosition(step > 0 ? normal : -normal);
+        MoveClickPosition(step > 0 ? view.step : -view.step);
         ClickCaption.Set("");
     } else {
         return;

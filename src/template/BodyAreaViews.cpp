@@ -245,7 +245,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 
     const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);
     write(corner, String(GetCurrentSliceIndex()));
-    if (IsBetweenSlices(GetCurrentSliceNumber()))
+    if (matrices.flatPlane.DepthAxis() == 2 && IsBetweenSlices(GetCurrentSliceNumber()))
         write(corner - zoom * glm::dvec2(-10, 20), "Between Osmara Slices");
 }
 

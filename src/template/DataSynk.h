@@ -90,12 +90,9 @@ public:
     bool OnKey(unsigned) override { return true; }
 
 private:
-    template <class Argument>
-    using Handler2D = void (BodyArea::*)(const BodyArea::View&, MouseEventArgs&, const Argument&, bool);
+    using Handler2D = void (BodyArea::*)(const SliceView&, MouseEventArgs&);
     using Handler3D = void (BodyArea::*)(MouseEventArgs&, bool);
-    template <class Argument>
-    void Route(MouseEventArgs& event, Handler2D<Argument> in2D, const Argument& argument, Handler3D in3D);
-    void RouteTo(MouseEventArgs& event, Handler2D<glm::dvec4> in2D, Handler3D in3D);
+    void Route(MouseEventArgs& event, Handler2D in2D, Handler3D in3D);
 
     void HandOver(BodyArea& area) const;
     void ForgetFormerArea();

@@ -12,8 +12,8 @@ TemplateGeometry::TemplateGeometry(int number, const BodyAreaRecord& record)
     : bodyAreaNumber(number), extentMm(record.extentMm), sliceThicknessMm(record.sliceThicknessMm),
       firstSlice(record.firstSlice), lastSlice(record.lastSlice), existingSlices(record.existingSlices)
 {
-    gridSize.z = static_cast<unsigned>(std::max(SliceIndexAt(extentMm.z / 2), 1));
     voxelSizeMm = {extentMm.x / gridSize.x, extentMm.y / gridSize.y, sliceThicknessMm};
+    gridSize.z = static_cast<unsigned>(std::max(SliceIndexAt(extentMm.z / 2), 1));
 }
 
 double TemplateGeometry::DiagonalMm() const
@@ -25,11 +25,11 @@ double TemplateGeometry::LargestVoxelMm() const
     return std::max({voxelSizeMm.x, voxelSizeMm.y, voxelSizeMm.z});
 }
 
-int TemplateGeometry::SliceIndexAt(double depthMm) const
+int TemplateGeometry::SliceIndexAt(double depthMm, int axis) const
 {
     // A depth that was made from a slice must lead back to it, and not to the one before.
     constexpr double rounding = 1e-6;
-    const double index = (extentMm.z / 2 + depthMm) / sliceThicknessMm + rounding;
+    const double index = (extentMm[axis] / 2 + depthMm) / voxelSizeMm[axis] + rounding;
     return static_cast<int>(std::clamp(std::floor(index), -1e9, 1e9));
 }
 

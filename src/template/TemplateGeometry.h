@@ -9,8 +9,9 @@
 namespace osmara {
 
 // The box of a body area's template and its slices. Template space runs from 0 to the extent on every axis.
-// Slices have a number, which counts from the body area's first slice, and an index, which counts from 0. A depth is a
-// z of the views, counted from the middle of the box.
+// Slices have a number, which counts from the body area's first slice, and an index, which counts from 0. A depth is
+// counted from the middle of the box. Across the body, along another axis than the third, the slices are as thick as
+// the pixels of the template's images, and have an index only.
 struct TemplateGeometry {
     int bodyAreaNumber = -1;
     glm::uvec3 gridSize{512};
@@ -26,7 +27,7 @@ struct TemplateGeometry {
     double DiagonalMm() const;
     double LargestVoxelMm() const;
 
-    int SliceIndexAt(double depthMm) const;
+    int SliceIndexAt(double depthMm, int axis = 2) const;
     int SliceNumberAt(double depthMm) const { return SliceIndexAt(depthMm) + firstSlice; }
     double DepthOfSlice(int number) const { return DepthOfIndex(number - firstSlice); }
     double DepthOfIndex(int index) const { return (index + 0.5) * sliceThicknessMm - extentMm.z / 2; }   // its middle

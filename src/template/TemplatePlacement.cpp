@@ -41,11 +41,6 @@ glm::dmat4 TemplatePlacement::PlacementMatrix(const glm::dvec3& extentMm) const
            Move(-centre);
 }
 
-glm::dvec3 TemplatePlacement::CentreInView() const
-{
-    return glm::dvec3(viewTranslate) + glm::dmat3(viewRotate) * glm::dvec3(templateTranslate);
-}
-
 void TemplatePlacement::BringClickToOrigin()
 {
     const glm::dvec4 way(-glm::dvec3(clickPosition), 0);
@@ -70,6 +65,12 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(Move(centre), zoom) * Move(-centre);
     flatRotationMatrix = glm::rotate(Move(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
+}
+
+glm::dvec3 TemplateMatrices::StretchInView() const
+{
+    const glm::dmat3 toTemplate(glm::inverse(ViewFromTemplate()));
+    return 1.0 / glm::dvec3(glm::length(toTemplate[0]), glm::length(toTemplate[1]), glm::length(toTemplate[2]));
 }
 
 glm::dvec4 TemplateMatrices::ToTemplate(const glm::dvec4& pointInView) const

@@ -32,8 +32,7 @@ struct TemplatePlacement {
     void ResetTransforms();   // leaves the orientation and the points
     void LimitScales();       // so that every matrix made from them has an inverse
     glm::dmat4 PlacementMatrix(const glm::dvec3& extentMm) const;
-    glm::dvec3 CentreInView() const;   // of the template; slices are counted from it
-    void BringClickToOrigin();         // by moving the views: it stays the same point of the template
+    void BringClickToOrigin();   // by moving the views: it stays the same point of the template
 };
 
 // What follows from a placement. A point of the template goes by the placement matrix to the scene, where the scans
@@ -43,13 +42,14 @@ struct TemplateMatrices {
     // The 2D view's way to the screen, without the offset: turned first, then zoomed, stretched and mirrored.
     glm::dmat4 flatRotationMatrix{1}, flatViewMatrix{1};
     ViewPlane flatPlane;            // comes before both
-    glm::dvec4 templateCentre{0};   // in the space of the views
+    glm::dvec4 templateCentre{0};   // in the space of the views; slices are counted from it
 
     TemplateMatrices() = default;
     TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
                      const CurrentDrawSettings& settings);
 
     glm::dmat4 ViewFromTemplate() const { return viewMatrix * placementMatrix; }
+    glm::dvec3 StretchInView() const;   // how much longer than in itself the template is along each axis of the views
     glm::dvec4 ToTemplate(const glm::dvec4& pointInView) const;
     glm::dvec3 ToScene(const glm::dvec4& pointInView) const;
     glm::dvec4 ToView(const glm::dvec3& pointInScene) const { return viewMatrix * glm::dvec4(pointInScene, 1); }

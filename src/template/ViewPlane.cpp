@@ -14,6 +14,12 @@ ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
     return plane;
 }
 
+int ViewPlane::DepthAxis() const
+{
+    const glm::dvec3 along = glm::abs(Depth());
+    return along.z >= along.x && along.z >= along.y ? 2 : along.y >= along.x ? 1 : 0;
+}
+
 glm::dmat4 ViewPlane::ScreenFromView() const
 {
     return glm::scale(glm::dmat4(1), {1, flipVertical ? -1 : 1, 1}) * orientation;

@@ -26,6 +26,7 @@ struct ViewPlane {
     glm::dvec3 Across() const { return Row(0); }
     glm::dvec3 Along() const { return Row(1); }
     glm::dvec3 Depth() const { return Row(2); }
+    int DepthAxis() const;   // of the views' axes the one that runs through the slices: 2 for an axial one
     glm::dvec3 Normal() const { return negateNormal ? -Depth() : Depth(); }   // turns about it are clockwise
 
     glm::dmat4 ScreenFromView() const;

@@ -378,6 +378,42 @@ TEST_F(SceneInput, WheelAndKeysGoThroughTheSlices)
     EXPECT_EQ(DrawSettings()->ViewZoom, 32);
 }
 
+// Whatever the plane, and however the template is stretched.
+TEST_F(SceneInput, KeysWheelAndNumberFollowTheShownPlane)
+{
+    const auto area = Open(Area);
+    const glm::dvec3 firstVoxels(20, 60, 40);
+    const std::pair<glm::dmat4, int> planes[] = {{SagittalPlane, 0}, {CoronalPlane, 1}, {AxialPlane, 2}};
+    for (const double stretch : {1.0, 1.3})
+        for (const auto& [orientation, axis] : planes) {
+            SCOPED_TRACE(String(axis) + " " + String(stretch));
+            const auto inTemplate = [&] {
+                return glm::dvec3(area->GetMatrices().ToTemplate(area->GetClickPosition()));
+            };
+            const glm::dvec3 voxel = area->GetGeometry()->voxelSizeMm;
+            area->placement.Change([&](TemplatePlacement& place) {
+                place.viewOrientation = orientation;
+                place.templateScale = glm::dvec4(stretch, stretch * stretch, 1 / stretch, 1);
+                place.templateTranslate = {5, -7, 9, 1};
+            });
+            DrawSettings()->WheelStepsSlices = true;
+            DrawFrame();
+            area->SetClickPosition({area->TransformPoint((firstVoxels + 0.5) * voxel), 1});
+            EXPECT_EQ(area->GetCurrentSliceIndex(), firstVoxels[axis]);
+
+            HotkeyManager::Get()->OnKeyDown(Key::PageUp);
+            MouseEventArgs wheel = At(400, 300, MouseEventArgs::Wheel);
+            wheel.wheel = 1;
+            Send(wheel);
+            EXPECT_EQ(area->GetCurrentSliceIndex(), firstVoxels[axis] + 2);
+            glm::dvec3 expected = (firstVoxels + 0.5) * voxel;
+            expected[axis] += 2 * voxel[axis];
+            EXPECT_LT(glm::distance(inTemplate(), expected), 1e-6);
+            HotkeyManager::Get()->OnKeyDown(Key::Down);
+            EXPECT_EQ(area->GetCurrentSliceIndex(), firstVoxels[axis] + 1);
+        }
+}
+
 // The user goes on with the mouse while areas are closed, opened and loaded.
 TEST_F(SceneInput, HandsMayBeFasterThanTheProgram)
 {

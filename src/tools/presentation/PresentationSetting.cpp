@@ -5,12 +5,6 @@
 
 namespace osmara {
 
-// Of this moment, like the click position; the body area's own matrices are those of the last frame.
-static TemplateMatrices CurrentMatrices(const BodyArea& area)
-{
-    return {area.placement.Get(), area.GetExtentMm(), area.GetSettings()};
-}
-
 PresentationSetting PresentationSetting::Take(const DataSynk& scene)
 {
     PresentationSetting preset;
@@ -19,7 +13,8 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
     preset.drawSettings = *DrawSettings();
     preset.visibility = ElementManager::GetVisibilityList();
     if (const auto area = scene.GetBodyArea()) {
-        preset.clickInTemplate = CurrentMatrices(*area).ToTemplate(area->GetClickPosition());
+        preset.clickInTemplate = area->GetCurrentMatrices().ToTemplate(area->GetClickPosition());
+        preset.mainPlane = area->placement.Get().viewOrientation;
         preset.castsRays = VolumeRenderFlag;
     }
     preset.volumeState.clip = RendererClip.Get();
@@ -36,7 +31,8 @@ PresentationSetting PresentationSetting::Take(const DataSynk& scene)
 
 void PresentationSetting::GoToSlice(const BodyArea& area, int number)
 {
-    clickInTemplate = CurrentMatrices(area).ToTemplate(area.ClickPositionOnSlice(number));
+    clickInTemplate = area.GetCurrentMatrices().ToTemplate(area.ClickPositionOnSlice(number));
+    mainPlane = AxialPlane;
 }
 
 void PresentationSetting::Apply(const DataSynk& scene) const
@@ -44,8 +40,9 @@ void PresentationSetting::Apply(const DataSynk& scene) const
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
         const glm::dvec3 click = clickInTemplate.value_or(area->GetExtentMm() / 2.0);
+        area->placement.Change([this](TemplatePlacement& place) { place.viewOrientation = mainPlane; });
         area->ApplyPresentationSetting(drawSettings, camera,
-                                       CurrentMatrices(*area).ViewFromTemplate() * glm::dvec4(click, 1));
+                                       area->GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(click, 1));
         VolumeRenderFlag = castsRays;
     }
     if (const auto set = scene.GetVolumeTexture()) {

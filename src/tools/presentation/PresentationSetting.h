@@ -3,6 +3,7 @@
 #include "gl/view/Camera.h"
 #include "gl/view/DrawSettings.h"
 #include "structures/ElementManager.h"
+#include "template/ViewPlane.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
@@ -23,6 +24,7 @@ struct PresentationSetting {
     CurrentDrawSettings drawSettings = CurrentDrawSettings();
     std::vector<VisibilityEntry> visibility;
     std::optional<glm::dvec3> clickInTemplate;   // the space of the views moves with "Track" and with every alignment
+    glm::dmat4 mainPlane = AxialPlane;
     bool castsRays = false;
 
     // A scan that the user has removed must go, so the state's entries are without theirs: they stand here, in that

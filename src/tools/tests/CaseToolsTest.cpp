@@ -253,8 +253,9 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     const double yaw = camera->Pose().Yaw;
     Show(BallId, Color::Red);
     DrawSettings()->AlignAnatomy = true;
+    Place([](TemplatePlacement& place) { place.viewOrientation = CoronalPlane; });
     form->CreatePreset();
-    Frame();
+    Place([](TemplatePlacement& place) { place.viewOrientation = SagittalPlane; });
 
     ElementManager::HideAll();
     DrawSettings()->AlignAnatomy = false;
@@ -270,6 +271,7 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     EXPECT_FALSE(area->transitionActive);
     EXPECT_NEAR(camera->Pose().Yaw, yaw, 1e-6);
     EXPECT_FALSE(DrawSettings()->AlignAnatomy);
+    EXPECT_EQ(area->placement.Get().viewOrientation, CoronalPlane);
     EXPECT_TRUE(ElementManager::GetElement(BallId, false)->IsShown());
 
     const std::weak_ptr scan = scene->GetVolumeTexture()->GetTexture(0);
@@ -285,11 +287,16 @@ TEST_F(CaseTools, AListGivesAPresetForEachLineOfThisBodyArea)
 
     const auto form = MakeForm<PresentationForm>();
     ElementManager::GetElement(BallId, false)->name = "Ball";
-    Place([](TemplatePlacement& place) { place.templateTranslate.z = 12; });
+    Place([](TemplatePlacement& place) {
+        place.templateTranslate.z = 12;
+        place.templateScale.z = 1.2;
+        place.viewOrientation = SagittalPlane;
+    });
     form->LoadPresets(ReadPresetLines("1 42 030\r\n2 42 10\r\n1 4711 10\r\n1 0 10\r\n1 42 50\r\n"));
     Frame();
     EXPECT_EQ(form->GetText(), "Presentation: 42 on slice 030 (Ball)");
     EXPECT_EQ(area->GetCurrentSliceNumber(), 30);
+    EXPECT_EQ(area->placement.Get().viewOrientation, AxialPlane);
     EXPECT_TRUE(ElementManager::GetElement(BallId, false)->IsShown());
     Place([](TemplatePlacement& place) { place.BringClickToOrigin(); });   // as "Track" does
     form->Next();

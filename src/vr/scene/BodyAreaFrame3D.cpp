@@ -129,11 +129,8 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& onPanel, bool isDow
         return true;
     mouse = {device, onPanel, event};
 
-    const ViewPlane plane{viewMatrix.Get()};
-    if (isDown)
-        area->OnLeftDrag2D(target, event, plane.orientation, true);
-    else
-        area->OnMouseMove2D(target, event, {plane.Depth(), 0}, true);
+    const SliceView slice{target, ViewPlane{viewMatrix.Get()}.Depth()};
+    isDown ? area->OnLeftDrag2D(slice, event) : area->OnMouseMove2D(slice, event);
     return true;
 }
 
