@@ -55,21 +55,34 @@ void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const st
     }
 }
 
-void ListVolumes(DropDownBox& box, const VolumeTexture& set)
-{
-    box.Clear();
-    for (const auto& volume : set.GetTextures())
-        box.AddItem({String(box.GetItemCount() + 1) + ") " + volume->name, volume->name, "", 0});
 }
 
-// Two series often have one name: then the entry's number tells which is meant.
-std::shared_ptr<BasicVolumeTexture> FindChosenVolume(const DropDownBox& box, const VolumeTexture& set)
+VolumeChoice::VolumeChoice(const char* boxName) : box(MakeControl<DropDownBox>(boxName, 0, 0, 500)) {}
+
+// Two series often have one name, and so each entry has a number.
+void VolumeChoice::List(const VolumeTexture& set)
 {
-    const String name = box.GetSelectedValue();
-    const auto numbered = set.GetTexture(std::atoi(box.GetSelectedText().c_str()) - 1);
-    return numbered && numbered->name == name ? numbered : set.FindTexture(name);
+    const auto chosen = Get();
+    Clear();
+    for (const auto& volume : set.GetTextures()) {
+        listed.push_back(volume);
+        const String text = String(listed.size()) + ") " + volume->name;
+        box->AddItem({text, volume->name, "", 0});
+        if (volume == chosen)
+            box->SelectByText(text, false);
+    }
 }
 
+void VolumeChoice::Clear()
+{
+    box->Clear();
+    listed.clear();
+}
+
+std::shared_ptr<BasicVolumeTexture> VolumeChoice::Get() const
+{
+    const size_t number = size_t(std::atoi(box->GetSelectedText().c_str()));
+    return number >= 1 && number <= listed.size() ? listed[number - 1].lock() : nullptr;
 }
 
 void HistogramControl::Draw()
@@ -89,9 +102,7 @@ void HistogramControl::Draw()
 
 AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
-      computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")),
-      goals(MakeControl<DropDownBox>("DropTexture", 0, 0, 500)),
-      grids(MakeControl<DropDownBox>("DropAtlas", 0, 0, 500)),
+      computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")), goals("DropTexture"), grids("DropAtlas"),
       rows(MakeControl<VerticalControlGroup>("ListElements", 0, 0, 450, height, true)),
       scroll(MakeControl<ScrollingControl>("ScrollElements", 0, 0, 450, height)),
       histogram(MakeControl<HistogramControl>("EntropyHistogram", 0, 0, width, height))
@@ -119,14 +130,15 @@ void AutoRegistrationForm::Connect()
               &AutoRegistrationForm::ShowEntropy),
     });
     Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
 
     scroll->SetContent(rows);
     const auto halves = MakeControl<EqualHorizontalLayout>(4);
     halves->AddContent(MakeControl<StretchFullLayout>(scroll));
     halves->AddContent(MakeControl<StretchFullLayout>(histogram));
-    SetContent(
-        Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goals), DefaultSpacer(), Stretched(grids), halves},
-               nullptr));
+    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goals.box), DefaultSpacer(),
+                       Stretched(grids.box), halves},
+                      nullptr));
 }
 
 // --- The goal
@@ -165,9 +177,27 @@ void AutoRegistrationForm::RefreshElements()
     std::ranges::stable_sort(
         structures, [](const auto& a, const auto& b) { return a->GetName().ToLower() < b->GetName().ToLower(); });
     ListStructures(structures);
-    ListVolumes(*goals, *set);
-    ListVolumes(*grids, *scene->overlayVolume);
+    ListVolumes();
     Relayout();
+}
+
+void AutoRegistrationForm::ListVolumes()
+{
+    if (const auto set = SceneScans()) {
+        goals.List(*set);
+        grids.List(*DataSynkInstance.Get()->overlayVolume);
+    }
+}
+
+// The curve goes with the volumes that it was taken from.
+void AutoRegistrationForm::OnTexturesModified()
+{
+    if (registrationGrid && !IsListed(registrationGrid->volume))
+        registrationGrid.reset();
+    if (!rows->GetChildren().empty())
+        ListVolumes();
+    if (!IsListed(measuredGoal.lock()) || !IsListed(measuredGrid.lock()))
+        ClearMeasure();
 }
 
 void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Element>>& structures)
@@ -194,8 +224,15 @@ void AutoRegistrationForm::OnBodyAreaClosed()
     registrationGrid.reset();
     selectedElement = 0;
     ListStructures({});
-    goals->Clear();
-    grids->Clear();
+    goals.Clear();
+    grids.Clear();
+    ClearMeasure();
+}
+
+void AutoRegistrationForm::ClearMeasure()
+{
+    measuredGoal.reset();
+    measuredGrid.reset();
     histogram->bins.clear();
     SetText("");
 }
@@ -212,16 +249,19 @@ void AutoRegistrationForm::OnElementClicked(int elementId)
 
 void AutoRegistrationForm::ShowEntropy()
 {
-    const auto set = SceneScans();
-    if (selectedElement <= 0 || !set)
+    if (selectedElement <= 0)
         return;
+    const auto goal = goals.Get(), grid = grids.Get();
     Histogram::Bins bins;
-    if (!ElementMetric::CalculateSimilarity(ElementManager::GetElement(selectedElement, true),
-                                            FindChosenVolume(*grids, *DataSynkInstance.Get()->overlayVolume),
-                                            FindChosenVolume(*goals, *set), bins, 256, Histogram::ShareOfLargest))
+    if (!ElementMetric::CalculateSimilarity(ElementManager::GetElement(selectedElement, true), grid, goal, bins, 256,
+                                            Histogram::ShareOfLargest)) {
+        ClearMeasure();
         return;
+    }
     SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
     histogram->bins = std::move(bins);
+    measuredGoal = goal;
+    measuredGrid = grid;
 }
 
 void AddFitMeasure(FeatureTable& table)

@@ -65,6 +65,7 @@ void SymmetryForm::Connect()
     Form::Connect();
     SetText("Symmetry Finder");
     Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
     SetContent(Column({Row({values, go}), MakeControl<StretchFullLayout>(preview)}));
 }
 
@@ -91,6 +92,7 @@ void SymmetryForm::OnUpdate()
         return;
     running = std::make_shared<Step>();
     running->angles = ChooseCandidate();
+    searched = scan;
     PostBackgroundOpenGLTask("SymmetryForm::Step", [self = SharedFromThisAs<SymmetryForm>(), step = running, scan] {
         RunGuarded("SymmetryForm::Step", [&] {
             if (!self->symmetryFinder)
@@ -127,10 +129,25 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
         SetTop(std::max(GuiHeight() - height, 0));
 }
 
+// What was found in one scan says nothing of another.
+void SymmetryForm::OnTexturesModified()
+{
+    const auto set = SceneScans();
+    if (const auto scan = searched.lock(); !scan || !set || set->GetTexture(0) != scan)
+        StartAnew();
+}
+
 void SymmetryForm::OnBodyAreaClosed()
 {
     go->Uncheck(false);
-    OnUpdate();
+    StartAnew();
+}
+
+void SymmetryForm::StartAnew()
+{
+    search = {};
+    if (running)
+        running->isWanted = false;
     preview->texture = 0;
     shown = nullptr;
     values->SetText("");

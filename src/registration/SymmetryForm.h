@@ -10,6 +10,7 @@
 
 namespace osmara {
 
+class BasicVolumeTexture;
 class GLSLSymmetryFinder;
 class Label;
 class TextureViewerControl;
@@ -34,7 +35,9 @@ private:
 
     glm::vec2 ChooseCandidate();
     void OnStepDone(const std::shared_ptr<Step>& step);
+    void OnTexturesModified();
     void OnBodyAreaClosed();
+    void StartAnew();
 
     const std::shared_ptr<Label> values;
     const std::shared_ptr<ToggleButton> go;
@@ -42,6 +45,7 @@ private:
 
     // Main thread
     Search search;
+    std::weak_ptr<BasicVolumeTexture> searched;
     std::shared_ptr<Step> running, shown;
     std::minstd_rand random;
 

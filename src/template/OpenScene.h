@@ -3,6 +3,8 @@
 #include "template/DataSynk.h"
 #include "volume/VolumeTexture.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 // The scans of the scene at this moment. Each is empty while there is none, as after going home.
@@ -13,12 +15,19 @@ inline std::shared_ptr<VolumeTexture> SceneScans()
     return scene ? scene->GetVolumeTexture() : nullptr;
 }
 
-// Whether what was made from a scan still has one; what no scan has is always there. Ask it when the result of some work
-// arrives, when a question is answered, and at TexturesModifiedSignal.
+// Whether what was made from a scan still has one; what no scan has is always there. Ask it when the result of some
+// work arrives, when a question is answered, and at TexturesModifiedSignal.
 inline bool IsInScene(const std::shared_ptr<const ScanMark>& mark)
 {
     const auto scans = SceneScans();
     return !mark || (scans && scans->Holds(*mark));
+}
+
+// Whether the volume is still in its list. One that the user has removed lives on with whoever holds it.
+inline bool IsListed(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    const auto set = volume ? volume->GetParent() : nullptr;
+    return set && std::ranges::count(set->GetTextures(), volume) > 0;
 }
 
 inline std::shared_ptr<BasicVolumeTexture> SelectedScan()
