@@ -11,8 +11,8 @@
 #include "gui/widgets/Slider.h"
 #include "registration/Imprint.h"
 #include "structures/ElementManager.h"
-#include "template/DataSynk.h"
 #include "template/MeshState.h"
+#include "template/OpenScene.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
@@ -22,7 +22,9 @@ constexpr int LabelWidth = 150;
 
 // Both tools write the same meshes. Main thread.
 bool IsImprinting = false;
-std::weak_ptr<BasicVolumeTexture> ImprintedGrid;   // that the meshes were made by, as it was then
+std::weak_ptr<DeformationForm> LastImprinter;   // since the last reset
+boost::signals2::signal<void()> ImprintOver;
+boost::signals2::signal<void(const DeformationForm* by)> TemplateReset;
 
 ControlPtr MakeSliderRow(const char* labelName, const char* text, const ControlPtr& slider)
 {
@@ -49,6 +51,12 @@ void DeformationForm::Connect()
     massEffect->Bind(massEffectValue, 0, 0, 1);
     infiltration->Bind(infiltrationValue, 0, 0, 0.03125f);
     Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(ImprintOver, [this] { PerformPasses(); });
+    Listen(TemplateReset, [this](const DeformationForm* by) { OnTemplateReset(by); });
+    Listen(TexturesModifiedSignal, [this] {
+        if (grid && !IsListed(grid->volume))
+            DropGrid();
+    });
 
     SetContent(Column({MakeButtonRow(), MakeSliderRow("LabelAmplitude", "Mass Effect: ", massEffect),
                        MakeSliderRow("LabelSlopeEdge", "Infiltration: ", infiltration),
@@ -109,15 +117,9 @@ void DeformationForm::PostPass(const char* taskName)
     Post(taskName, &DeformationForm::PerformPasses);
 }
 
-void DeformationForm::OnReset()
-{
-    isResetWanted = true;
-    Post("PerformClear", &DeformationForm::PerformPasses);
-}
-
 // --- The grid
 
-DeformationGrid* DeformationForm::ProvideGrid()
+bool DeformationForm::ProvideGrid()
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = OpenArea();
@@ -128,61 +130,77 @@ DeformationGrid* DeformationForm::ProvideGrid()
             grid.reset();
         OnPreviewToggled();
     }
-    return grid.get();
+    return grid != nullptr;
+}
+
+void DeformationForm::DropGrid()
+{
+    if (grid)
+        grid->RemoveFromScene();
+    grid.reset();
+    changed = isPassWanted = false;
 }
 
 void DeformationForm::PerformPasses()
 {
-    if (IsImprinting || !ProvideGrid())
+    if (IsImprinting)
         return;
-    const auto area = OpenArea();
-    if (isResetWanted.exchange(false) && grid->Clear()) {
-        ResetReferenceMeshes(*area->anatomicalStructures);
-        ++ImprintCount;
-        ImprintedGrid.reset();
+    if (isResetWanted.exchange(false))
+        ResetTemplate();
+    if (!isPassWanted || !ProvideGrid())
+        return;
+    isPassWanted = false;
+    if (RunWantedPass(*grid)) {
         changed = true;
-        HandOverGrid();
-    }
-    if (isPassWanted.exchange(false) && RunWantedPass(*grid)) {
-        changed = true;
-        // With a slider at 0 nothing happens, also not to what the other tool has bent.
-        if (!grid->IsEmpty() || area->displacementGrid.Get() == grid->volume)
-            HandOverGrid();
+        DiffersFromMeshes() ? ShowGrid() : HideGrid();
     }
 }
 
-void DeformationForm::HandOverGrid()
+void DeformationForm::ShowGrid()
 {
-    const auto area = OpenArea();
-    if (!area)
-        return;
-    area->largestPush.Set(grid->GetLargestPush());
-    area->displacementGrid.Set(grid->volume);
-    ElementManager::ClearAllGroupCaches();
+    if (const auto area = OpenArea(); area && !hidden)
+        area->ShowPushedBy(grid->volume, grid->GetLargestPush());
+}
+
+void DeformationForm::HideGrid()
+{
+    if (const auto area = OpenArea(); area && grid && area->GetPushingGrid() == grid->volume)
+        area->ShowPushedBy(nullptr);
+}
+
+bool DeformationForm::HasImprinted() const
+{
+    return LastImprinter.lock().get() == this;
+}
+
+bool DeformationForm::DiffersFromMeshes() const
+{
+    return grid && (HasImprinted() ? changed : !grid->IsEmpty());
 }
 
 void DeformationForm::OnPreviewToggled()
 {
     if (grid)
-        grid->volume->hidden = !preview->GetState();
-}
-
-void DeformationForm::OnUpdate()
-{
-    PerformPasses();   // makes the grid, and catches up with what waited for the other tool's imprint
+        grid->volume->hidden = hidden || !preview->GetState();
 }
 
 void DeformationForm::Show(bool raise)
 {
+    Form::Show(raise);
     RunOnGuiThread(String(texts.className) + "::Show", [self = SharedFromThisAs<DeformationForm>()] {
-        if (const auto scene = DataSynkInstance.Get())
-            scene->overlayVolume->HideTexturesFrom(0);
         self->hasNoRoom = false;
         self->OnPreviewToggled();
-        if (self->grid && !self->grid->IsEmpty())
-            self->HandOverGrid();
     });
-    Form::Show(raise);
+}
+
+void DeformationForm::Hide()
+{
+    Form::Hide();
+    RunOnGuiThread(String(texts.className) + "::Hide", [self = SharedFromThisAs<DeformationForm>()] {
+        self->OnPreviewToggled();
+        if (self->hidden && !IsImprinting)
+            self->HideGrid();
+    });
 }
 
 void DeformationForm::ToggleVisible(bool raise)
@@ -192,15 +210,47 @@ void DeformationForm::ToggleVisible(bool raise)
 
 void DeformationForm::OnBodyAreaClosed()
 {
-    if (grid)
-        grid->RemoveFromScene();
-    grid.reset();
-    hasNoRoom = changed = isPassWanted = isResetWanted = false;
+    DropGrid();
+    LastImprinter.reset();
+    hasNoRoom = isResetWanted = false;
     ResetSliders();
     preview->Uncheck(false);
     for (const auto& label : positionLabels)
         label->SetText("");
     Forget();
+}
+
+// --- The reset
+
+void DeformationForm::OnReset()
+{
+    DropWishes();
+    isResetWanted = true;
+    Post("PerformClear", &DeformationForm::PerformPasses);
+}
+
+void DeformationForm::ResetTemplate()
+{
+    const auto area = OpenArea();
+    if (!area)
+        return;
+    ResetReferenceMeshes(*area->anatomicalStructures);
+    ++ImprintCount;
+    area->ShowPushedBy(nullptr);
+    LastImprinter.reset();
+    TemplateReset(this);
+}
+
+// Else the other tool's next touch would bring back what was reset.
+void DeformationForm::OnTemplateReset(const DeformationForm* by)
+{
+    if (grid && !grid->IsEmpty())
+        grid->Clear();
+    changed = false;
+    if (by != this) {
+        isPassWanted = false;
+        DropWishes();
+    }
 }
 
 // --- The imprint
@@ -211,14 +261,13 @@ void DeformationForm::OnStamp()
     if (!area || IsImprinting)
         return;
     PerformPasses();
-    const bool wasOverwritten = grid && !grid->IsEmpty() && ImprintedGrid.lock() != grid->volume;   // by the other tool
-    if (!changed && !wasOverwritten) {
+    if (!DiffersFromMeshes()) {
         ShowMessageBox(
             texts.caption,
             "Cannot imprint unless changes have been made.  Perform some smudging before trying to imprint.");
         return;
     }
-    HandOverGrid();   // what is imprinted is what is seen
+    ShowGrid();   // what is imprinted is what is seen
     IsImprinting = true;
     const bool wasOn = onOff->GetState();
     onOff->Uncheck(false);
@@ -226,35 +275,41 @@ void DeformationForm::OnStamp()
     resetButton->Disable();
 
     // The meshes of the next body area are loaded on the same worker, and so after this.
-    PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp", [self = SharedFromThisAs<DeformationForm>(),
-                                                                            structures = area->anatomicalStructures,
-                                                                            volume = grid->volume,
-                                                                            extentMm = grid->extentMm, wasOn] {
-        bool succeeded = false;
-        RunGuarded("ImprintDisplacement", [&] { succeeded = ImprintDisplacement(*structures, volume, extentMm); });
-        PostToGuiThread("DeformationForm::OnStampOver", [=] { self->OnStampOver(succeeded, wasOn, volume); });
-    });
+    PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp",
+                             [self = SharedFromThisAs<DeformationForm>(), structures = area->anatomicalStructures,
+                              opening = area->GetGeometry(), volume = grid->volume, extentMm = grid->extentMm, wasOn] {
+                                 bool succeeded = false;
+                                 RunGuarded("ImprintDisplacement",
+                                            [&] { succeeded = ImprintDisplacement(*structures, volume, extentMm); });
+                                 PostToGuiThread("DeformationForm::OnStampOver", [=] {
+                                     if (wasOn)
+                                         self->onOff->Check(false);
+                                     self->OnStampOver(succeeded, opening, volume);
+                                 });
+                             });
 }
 
-void DeformationForm::OnStampOver(bool succeeded, bool wasOn, const std::shared_ptr<BasicVolumeTexture>& imprinted)
+void DeformationForm::OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening,
+                                  const std::shared_ptr<BasicVolumeTexture>& imprinted)
 {
     IsImprinting = false;
-    ElementManager::ClearAllGroupCaches();
-    if (wasOn)
-        onOff->Check(false);
     onOff->Enable();
     resetButton->Enable();
     if (succeeded)
         ++ImprintCount;
-    if (!grid || grid->volume != imprinted)
-        return;
-    changed = !succeeded;
-    if (succeeded)
-        ImprintedGrid = imprinted;
-    else
-        ShowMessageBox(texts.caption,
-                       "The deformation could not be imprinted.  The structures are measured as they were before.");
-    PerformPasses();
+    if (IsOpen(opening)) {
+        if (succeeded) {
+            LastImprinter = SharedFromThisAs<DeformationForm>();
+            changed = false;
+        } else {
+            ShowMessageBox(texts.caption, "The deformation could not be imprinted.  The structures are measured as "
+                                          "they were before.");
+        }
+        if (const auto area = OpenArea(); area->GetPushingGrid() == imprinted && (succeeded || hidden))
+            area->ShowPushedBy(nullptr);
+        ElementManager::ClearAllGroupCaches();
+    }
+    ImprintOver();
 }
 
 }

@@ -10,9 +10,12 @@ namespace osmara {
 class Label;
 class PictureToggleButton;
 class Slider;
+struct TemplateGeometry;
 
-// What the two tools that bend the template share: a grid of their own, two sliders for the strength, and the imprint,
-// after which picking and measuring go by the bent shapes too.
+// What the two tools that bend the template share: a grid of their own, two sliders for the strength, and the imprint.
+//
+// There is one anatomy, that of the structures' meshes, and only an imprint or a reset changes it. What a tool has done
+// since is seen while the tool is open, and kept in its grid.
 //
 // Handlers only note what is wanted, and post. The passes run on the main thread, at most one task of them in a frame,
 // and wait while an imprint reads a grid on the OpenGL worker.
@@ -20,8 +23,8 @@ class DeformationForm : public Form {
 public:
     void Connect() override;
     void Show(bool raise) override;
+    void Hide() override;
     void ToggleVisible(bool raise) override;
-    void OnUpdate() override;
 
 protected:
     struct Texts {
@@ -37,19 +40,27 @@ protected:
     void PostPass(const char* taskName);
 
     virtual bool RunWantedPass(DeformationGrid& grid) = 0;   // whether there was one, and it changed the grid
-    virtual void OnReset();
-    virtual void Forget() = 0;   // all that is of the body area which has gone
+    virtual void DropWishes() = 0;                           // what a pass would do; any thread
+    virtual void Forget() = 0;                               // all that is of the body area which has gone
 
     const std::shared_ptr<Slider> massEffect, infiltration;
 
 private:
     std::shared_ptr<Control> MakeButtonRow();
-    DeformationGrid* ProvideGrid();
+    bool ProvideGrid();
+    void DropGrid();
     void PerformPasses();
-    void HandOverGrid();
+    void ShowGrid();
+    void HideGrid();
+    bool HasImprinted() const;        // the meshes are as this tool made them
+    bool DiffersFromMeshes() const;   // what the grid would make of them
     void OnPreviewToggled();
+    void OnReset();
+    void ResetTemplate();
+    void OnTemplateReset(const DeformationForm* by);
     void OnStamp();
-    void OnStampOver(bool succeeded, bool wasOn, const std::shared_ptr<BasicVolumeTexture>& imprinted);
+    void OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening,
+                     const std::shared_ptr<BasicVolumeTexture>& imprinted);
     void OnBodyAreaClosed();
     void Post(const char* taskName, void (DeformationForm::*method)());
 
@@ -63,7 +74,7 @@ private:
     // Main thread
     std::unique_ptr<DeformationGrid> grid;
     bool hasNoRoom = false;   // for a grid; the user was told
-    bool changed = false;     // since the last imprint
+    bool changed = false;     // since its last imprint
 };
 
 }

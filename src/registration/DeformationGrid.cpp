@@ -118,8 +118,8 @@ void DeformationGrid::RemoveFromScene()
 {
     if (const auto set = volume->GetParent())
         set->RemoveTexture(volume);
-    if (const auto area = OpenArea(); area && area->displacementGrid.Get() == volume)
-        area->displacementGrid.Set(nullptr);
+    if (const auto area = OpenArea(); area && area->GetPushingGrid() == volume)
+        area->ShowPushedBy(nullptr);
 }
 
 // --- The passes

@@ -61,12 +61,6 @@ bool DisplacementForm::RunWantedPass(DeformationGrid& grid)
     return grid.Deform(deformPosition.Get(), GetStrength());
 }
 
-void DisplacementForm::OnReset()
-{
-    ResetSliders();
-    DeformationForm::OnReset();
-}
-
 void AddDeformTool(FeatureTable& table)
 {
     table.forms[ToolForm::Displacement].make = [] {

@@ -22,7 +22,7 @@ public:
 private:
     void OnDeform() { PostPass("PerformDeform"); }
     bool RunWantedPass(DeformationGrid& grid) override;
-    void OnReset() override;
+    void DropWishes() override { ResetSliders(); }
     void Forget() override { deformPosition.Set({0, 0, 0, 1}); }
 
     Guarded<glm::dvec4> deformPosition{{0, 0, 0, 1}};   // in the template

@@ -85,10 +85,9 @@ bool SmudgeForm::RunWantedPass(DeformationGrid& grid)
     return grid.Smudge(JoinPushes(steps), GetStrength());
 }
 
-void SmudgeForm::OnReset()
+void SmudgeForm::DropWishes()
 {
     stroke.Change([](Stroke& now) { now.waiting.clear(); });
-    DeformationForm::OnReset();
 }
 
 void AddSmudgeTool(FeatureTable& table)

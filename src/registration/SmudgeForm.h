@@ -21,7 +21,7 @@ public:
 
 private:
     bool RunWantedPass(DeformationGrid& grid) override;
-    void OnReset() override;
+    void DropWishes() override;
     void Forget() override { stroke.Set({}); }
 
     struct Stroke {

@@ -119,6 +119,13 @@ std::shared_ptr<ComplexObject> Element::GetReferenceObject() const
     return referenceMesh;
 }
 
+Element::Shape Element::GetShape(bool isPushed) const
+{
+    MutexLock guard(lock);
+    const bool isImprinted = referenceMesh != sourceMesh;
+    return isImprinted && !isPushed ? Shape{referenceMesh, referenceMesh} : Shape{displayMesh, sourceMesh};
+}
+
 // A mesh that is replaced dies after the lock is released: its end takes time.
 void Element::SetObject(std::shared_ptr<ComplexObject> mesh)
 {
@@ -132,6 +139,8 @@ void Element::SetReferenceObject(std::shared_ptr<ComplexObject> mesh)
     MutexLock guard(lock);
     referenceMesh.swap(mesh);
     referenceBounds = newBounds;
+    if (referenceMesh)
+        bounds = newBounds;
 }
 
 void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)

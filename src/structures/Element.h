@@ -73,8 +73,8 @@ public:
     static constexpr Color baseColour = Color::White;
     void SetColor(const Color& newColour);
 
-    // The mesh as it was loaded, the one that is drawn, and the one that questions go to: one and the same, until a
-    // deformation is imprinted into the last.
+    // The mesh as it was loaded, its surface as it is drawn, and the one that questions go to: one and the same, until
+    // a deformation is imprinted into the last. From then on that one is drawn too.
     std::shared_ptr<ComplexObject> GetObject() const;
     std::shared_ptr<ComplexObject> GetDisplayObject() const;
     std::shared_ptr<ComplexObject> GetReferenceObject() const;
@@ -82,7 +82,7 @@ public:
     void SetReferenceObject(std::shared_ptr<ComplexObject> mesh);
     void AppendObject(const std::shared_ptr<ComplexObject>& mesh);   // joins it to what is there
     void ClearObject();
-    vtkBoundingBox GetBounds() const;   // of the mesh as it was loaded; a point at the origin before
+    vtkBoundingBox GetBounds() const;   // of the reference mesh; a point at the origin before there was one
 
     // Questions to the reference mesh, in millimetres. Without one the answer is no.
     double GetVolume() const;
@@ -106,6 +106,12 @@ public:
     void NotifyHovered(MouseEventArgs& event);
 
 private:
+    // What is drawn of it, and the closed mesh that tells what is inside.
+    struct Shape {
+        std::shared_ptr<ComplexObject> surface, solid;
+    };
+    Shape GetShape(bool isPushed) const;   // by a grid, which wants the points as they were loaded
+
     Mutex appendLock;     // one append or clear at a time; taken before lock
     mutable Mutex lock;   // guards the meshes and the bounds, each time for a moment only
     std::shared_ptr<ComplexObject> sourceMesh, displayMesh, referenceMesh;

@@ -109,14 +109,14 @@ static std::shared_ptr<FrameBufferObject> MaskFor(const FrameBufferObject& view)
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
     const auto mask = view ? MaskFor(*view) : nullptr;
-    const auto mesh = GetDisplayObject(), solid = GetObject(), reference = GetReferenceObject();
     const ElementShaderState& state = CurrentElementState;
+    const auto [mesh, solid] = GetShape(bool(state.displacementGrid));
     const bool isShown = IsShown(), isSelected = selected;
     if (!isShown && !isSelected && !(WireframeMode && category == WireframeCategory))
         return;
-    if (!mask || !view || !mesh || !solid || !reference)
+    if (!mask || !view || !mesh || !solid)
         return;
-    if (!state.displacementGrid && !reference->CrossesPlane(state.alignmentMatrix, state.cutPlane))
+    if (!state.displacementGrid && !solid->CrossesPlane(state.alignmentMatrix, state.cutPlane))
         return;   // where a grid pushes the mesh, only its box tells
 
     // Clearing, counting and filling need not go beyond the section.
@@ -163,7 +163,7 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
 
 void Element::DrawPlain()
 {
-    const auto mesh = GetDisplayObject();
+    const auto mesh = GetShape(bool(CurrentElementState.displacementGrid)).surface;
     const bool isShown = IsShown(), isSelected = selected;
     if (!mesh || (!isShown && !isSelected))
         return;

@@ -171,6 +171,12 @@ void BodyArea::FocusElement(int elementId)
     }
 }
 
+void BodyArea::ShowPushedBy(const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& largestPush)
+{
+    pushingGrid.Set({grid, largestPush});
+    ElementManager::ClearAllGroupCaches();   // also for what it holds now
+}
+
 // Slices
 
 // From the template's middle, in its own millimetres: stretched, it has as many slices as before.

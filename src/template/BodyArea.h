@@ -172,8 +172,11 @@ public:
     // What is shown beside the structures. DataSynk keeps them current.
     SharedObject<VolumeTexture> sceneVolume, overlayVolume;
     SharedObject<VolumeRenderer> volumeRenderer;
-    SharedObject<BasicVolumeTexture> displacementGrid;   // bends the structures while it is set
-    Guarded<glm::dvec3> largestPush{glm::dvec3(1)};      // no value of that grid is larger
+
+    // Structures are drawn as they are. Only while a tool changes a grid they are drawn as that would push them; no
+    // value of it is larger than the largest push.
+    void ShowPushedBy(const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& largestPush = glm::dvec3(1));
+    std::shared_ptr<BasicVolumeTexture> GetPushingGrid() const { return pushingGrid.Get().volume; }
 
     // Everything from here on belongs to the main thread and needs its context.
     void DrawViews();      // once a frame: the views' own pictures, as far as something in them has changed
@@ -222,6 +225,11 @@ private:
     DisplacementGrid GetDisplacement() const;
 
     SharedObject<const TemplateGeometry> geometry;
+    struct PushingGrid {
+        std::shared_ptr<BasicVolumeTexture> volume;
+        glm::dvec3 largestPush{1};
+    };
+    Guarded<PushingGrid> pushingGrid;
     // What was drawn last: all that is told of points on the screen goes by this.
     struct Drawn {
         CurrentDrawSettings settings = CurrentDrawSettings();

@@ -187,8 +187,8 @@ void BodyArea::DrawStrokes(const ElementShaderState& state) const
 
 DisplacementGrid BodyArea::GetDisplacement() const
 {
-    const auto grid = displacementGrid.Get();
-    return grid ? DisplacementGrid{grid->volumeTexture.Texture(), false, grid, largestPush.Get()} : DisplacementGrid();
+    const auto [grid, largestPush] = pushingGrid.Get();
+    return grid ? DisplacementGrid{grid->volumeTexture.Texture(), false, grid, largestPush} : DisplacementGrid();
 }
 
 }

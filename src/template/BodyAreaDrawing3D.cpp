@@ -96,7 +96,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         const glm::dmat4 matrix = seen.Projection * seen.ModelView * sceneMatrix * matrices.placementMatrix;
         // Each pass draws the same ones. Where a grid bends them, boxes tell nothing.
         const auto structures =
-            displacementGrid.Get() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
+            GetPushingGrid() ? anatomicalStructures->GetElements() : anatomicalStructures->FindInView(matrix);
         const auto draw = [&] {
             const PushedAttributes light(GL_LIGHTING_BIT);
             // Hands don't turn the lamp.

@@ -41,11 +41,11 @@ DataSynk::~DataSynk()
 }
 
 // A grid that a tool has put there may never have been in a set.
-static void EndBendingByRemovedVolume(BodyArea& area)
+static void EndPushingByRemovedVolume(BodyArea& area)
 {
-    const auto grid = area.displacementGrid.Get();
+    const auto grid = area.GetPushingGrid();
     if (const auto set = grid ? grid->GetParent() : nullptr; set && std::ranges::count(set->GetTextures(), grid) == 0)
-        area.displacementGrid.Set(nullptr);
+        area.ShowPushedBy(nullptr);
 }
 
 void DataSynk::Connect()
@@ -54,7 +54,7 @@ void DataSynk::Connect()
     Listen(TexturesModifiedSignal, [this] {
         ReadAlignment();
         if (const auto area = GetBodyArea())
-            EndBendingByRemovedVolume(*area);
+            EndPushingByRemovedVolume(*area);
         FollowScans();
     });
 

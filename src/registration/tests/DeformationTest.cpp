@@ -1,5 +1,7 @@
 #include "gui/tasks/FrameRequest.h"
+#include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/Slider.h"
+#include "registration/AutoRegistrationForm.h"
 #include "registration/BodyArea2DView.h"
 #include "registration/DisplacementForm.h"
 #include "registration/ElementMetric.h"
@@ -92,7 +94,7 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     const double volume = ball->GetVolume();
     const auto view = AddView(AxialPlane);
     const auto form = OpenTool<DisplacementForm>();
-    EXPECT_FALSE(area->displacementGrid.Get()) << "before a pass";
+    EXPECT_FALSE(area->GetPushingGrid()) << "before a pass";
 
     area->SetClickPosition({0, 0, -40, 1});
     mouse.Click(Pointer::MiddleOf(*view));
@@ -105,7 +107,10 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     RunFrames();
     EXPECT_EQ(FrameRequests, requests) << "at rest";
 
+    const std::weak_ptr<BasicVolumeTexture> grid = area->GetPushingGrid();
+    EXPECT_TRUE(grid.lock());
     Press(*form, "ButtonStamp");
+    EXPECT_FALSE(area->GetPushingGrid()) << "the meshes themselves are drawn";
     EXPECT_EQ(MeasureBall(), seen);
     EXPECT_TRUE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 - 0.5, 0, 27), 0));
     EXPECT_FALSE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 + 1.5, 0, 27), 0));
@@ -113,43 +118,108 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     Press(*form, "ButtonReset");
     EXPECT_EQ(ball->GetVolume(), volume);
 
-    const std::weak_ptr<BasicVolumeTexture> grid = area->displacementGrid.Get();
     form->Hide();
     area = Open(OtherArea);
     form->Show(false);
     RunFrames();
     EXPECT_TRUE(grid.expired());
-    EXPECT_FALSE(area->displacementGrid.Get());
 }
 
-TEST_F(Deformation, NeitherToolUndoesTheOthersWorkUnasked)
+// The ball is seen as large as the pointer finds it, which tells which of its shapes it has.
+TEST_F(Deformation, WhateverTheToolsDidThereIsOneAnatomy)
 {
+    DrawSettings()->Show2DView = false;
+    Show(BallId, Color::Green);
     const auto ball = ElementManager::GetElement(BallId, false);
-    const glm::dvec2 middle = Pointer::MiddleOf(*AddView(AxialPlane));
+    const auto view = AddView(AxialPlane);
+    const glm::dvec2 middle = Pointer::MiddleOf(*view);
+    const auto askedShape = [&] {
+        int x = 0;
+        while (ball->IsWithin(Centre + glm::dvec3(x / 2.0, 0, 0), 0))
+            ++x;
+        return x;
+    };
+    const auto shape = [&] {
+        RunFrames();
+        EXPECT_NEAR(MeasureBall(), askedShape(), 2);
+        return ball->GetVolume();
+    };
+    const double plain = shape();
     const auto deform = OpenTool<DisplacementForm>();
-    Press(*deform, "ButtonReset");   // which takes the sliders to 0
-    deform->Hide();
     const auto smudge = OpenTool<SmudgeForm>();
-    mouse.Drag(middle, {20, 0});
-    Press(*smudge, "ButtonStamp");
-    const auto smudged = area->displacementGrid.Get();
-    const double smudgedVolume = ball->GetVolume();
     smudge->Hide();
+    const auto lookInto = [&](const std::shared_ptr<DeformationForm>& tool) {
+        const int before = MeasureBall();
+        tool->Show(false);
+        RunFrames();
+        EXPECT_EQ(MeasureBall(), before);
+        tool->Hide();
+        RunFrames();
+        EXPECT_EQ(MeasureBall(), before);
+    };
 
-    deform->Show(false);
-    mouse.Click(middle);
+    mouse.Click(middle);   // a lesion within the ball makes it larger
     RunFrames();
-    EXPECT_EQ(area->displacementGrid.Get(), smudged) << "an empty grid stays out";
-
-    FillSliders(*deform);
-    mouse.Click(middle);
-    Press(*deform, "ButtonStamp");
-    EXPECT_NE(ball->GetVolume(), smudgedVolume);
+    EXPECT_GT(MeasureBall(), askedShape() + 4);
     deform->Hide();
+    EXPECT_EQ(shape(), plain) << "nothing was imprinted";
+    deform->Show(false);
+    Press(*deform, "ButtonStamp");
+    const double grown = shape();
+    EXPECT_GT(grown, 1.1 * plain);
+    deform->Hide();
+
     smudge->Show(false);
+    mouse.Drag(middle, {40, 0});
+    RunFrames();
     Press(*smudge, "ButtonStamp");
-    EXPECT_EQ(area->displacementGrid.Get(), smudged);
-    EXPECT_EQ(ball->GetVolume(), smudgedVolume) << "what is seen again can be imprinted again";
+    const double smudged = shape();
+    EXPECT_NE(smudged, grown);
+    smudge->Hide();
+    lookInto(deform);
+    EXPECT_EQ(shape(), smudged);
+    deform->Show(false);
+    Press(*deform, "ButtonStamp");
+    EXPECT_EQ(shape(), grown) << "a tool keeps what it did";
+    deform->Hide();
+
+    scene->overlayVolume->ClearTextures();
+    EXPECT_EQ(shape(), grown);
+    lookInto(deform);
+    lookInto(smudge);
+    EXPECT_EQ(shape(), grown);
+
+    smudge->Show(false);
+    Press(*smudge, "ButtonReset");
+    smudge->Hide();
+    EXPECT_EQ(shape(), plain);
+    lookInto(deform);
+    EXPECT_EQ(shape(), plain);
+    EXPECT_EQ(scene->overlayVolume->Count(), 0u);
+}
+
+// Strokes add up: old ones would come back with the next.
+TEST_F(Deformation, WhatWasResetInTheOtherToolStaysSo)
+{
+    const auto deform = OpenTool<DisplacementForm>();
+    const auto smudge = OpenTool<SmudgeForm>();
+    const glm::dvec2 middle = Pointer::MiddleOf(*AddView(AxialPlane));
+    const auto push = [&](double pixels) {
+        smudge->Show(false);
+        mouse.Drag(middle, {pixels, 0});
+        RunFrames();
+        const glm::dvec3 pushed = PushAt(area->GetPushingGrid(), area->GetExtentMm(), Centre + glm::dvec3(30, 0, 0));
+        smudge->Hide();
+        RunFrames();
+        return pushed.x;
+    };
+    deform->Hide();
+    const double once = push(20);
+    EXPECT_GT(push(20), 1.5 * once);
+    deform->Show(false);
+    Press(*deform, "ButtonReset");
+    deform->Hide();
+    EXPECT_NEAR(push(20), once, 0.01);
 }
 
 TEST_F(Deformation, APanLeavesTheLesionWhereItIsButAShakyClickMovesIt)
@@ -193,7 +263,7 @@ TEST_F(Deformation, AQuickStrokeCountsWholeAndFollowsThePlacement)
         mouse.Move(middle + glm::dvec2(0, y), Pointer::Left);
     mouse.Release(middle);
     RunFrames();
-    const auto grid = area->displacementGrid.Get();
+    const auto grid = area->GetPushingGrid();
     ASSERT_TRUE(grid);
     EXPECT_TRUE(IsNear(PushAt(grid, area->GetExtentMm(), Centre + glm::dvec3(20, 0, 0)),
                        {5 * std::exp(-2 * 23.75 / 200), 0, 0}, 0.05));
@@ -251,6 +321,42 @@ TEST_F(Deformation, TheFitCountsWhatLiesUnderThePoints)
     Histogram::Bins bins;
     EXPECT_FALSE(
         ElementMetric::CalculateSimilarity(ElementManager::GetElement(777, true), grid.volume, scan, bins, 256, 0));
+}
+
+TEST_F(Deformation, TheFitMeasureForgetsWhatItsVolumeGoesWith)
+{
+    const auto form = Add<AutoRegistrationForm>({0, 0, 800, 600}, "Form", 0, 0, 800, 600);
+    const auto box = [&](const char* name) { return std::static_pointer_cast<DropDownBox>(Find(*form, name)); };
+    const auto measure = [&] {
+        form->RefreshElements();
+        box("DropTexture")->SelectFirst(false);
+        box("DropAtlas")->SelectFirst(false);
+        form->OnElementClicked(BallId);
+        RunGuiTasks();
+    };
+    measure();
+    EXPECT_TRUE(form->GetText().starts_with("Entropy: "));
+    EXPECT_EQ(box("DropAtlas")->GetSelectedValue(), "Registration Grid");
+
+    const auto other = std::make_shared<BasicVolumeTexture>("Other");
+    other->dimensions = {4, 4, 4};
+    other->AllocateVoxels();
+    scene->GetVolumeTexture()->AddTexture(other, false);
+    RunGuiTasks();
+    EXPECT_TRUE(form->GetText().starts_with("Entropy: ")) << "its own volume is still there";
+    scene->GetVolumeTexture()->RemoveTexture(scene->GetVolumeTexture()->GetTexture(0));
+    RunGuiTasks();
+    EXPECT_EQ(form->GetText(), "");
+    EXPECT_EQ(box("DropTexture")->GetItemCount(), 1);
+    EXPECT_EQ(box("DropTexture")->GetSelectedText(), "");
+
+    scene->overlayVolume->ClearTextures();
+    RunGuiTasks();
+    measure();
+    EXPECT_TRUE(form->GetText().starts_with("Entropy: ")) << "there is a grid again";
+    box("DropTexture")->Clear();
+    form->ShowEntropy();
+    EXPECT_EQ(form->GetText(), "") << "nothing was measured";
 }
 
 }

@@ -110,7 +110,7 @@ void ScanVolumeTextureInfo::OnUpdate()
     drawBorder = set->GetSelectedTexture() == volume;
     moveUp->hidden = moveDown->hidden = set->Count() < 2;
     visible->SetState(!volume->hidden);
-    deform->SetState(area && area->displacementGrid.Get() == volume);
+    deform->SetState(area && area->GetPushingGrid() == volume);
     deform->hidden = volume->shaderKind != DeformationVolume;
     if (IsMouseOver())
         SetTooltip("Alignment Matrices:\n\nGlobal:\n" + FormatDMat4(set->GetModelMatrix(), "\t", true) + "\n\nThis:\n" +
@@ -202,7 +202,7 @@ void ScanVolumeTextureInfo::OnDeformToggled()
     SelectVolume();
     const auto volume = GetTexture();
     if (const auto area = OpenArea(); area && volume)
-        area->displacementGrid.Set(area->displacementGrid.Get() == volume ? nullptr : volume);
+        area->ShowPushedBy(area->GetPushingGrid() == volume ? nullptr : volume);
 }
 
 void ScanVolumeTextureInfo::OnDoFilter()

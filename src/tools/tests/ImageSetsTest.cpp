@@ -95,12 +95,12 @@ TEST_F(ImageSets, ARemovedVolumeLeavesTheOthersInPlaceAndBendsNothing)
     TurnTheScans();
     const glm::dvec3 before = PlaceOf(*small);
     Click(RowOf(large)->deform);
-    EXPECT_EQ(area->displacementGrid.Get(), large);
+    EXPECT_EQ(area->GetPushingGrid(), large);
     Remove(large, "Cancel");
     EXPECT_EQ(SceneScans()->Count(), 2u);
     Remove(large, "Yes");
     EXPECT_EQ(SceneScans()->Count(), 1u);
-    EXPECT_FALSE(area->displacementGrid.Get());
+    EXPECT_FALSE(area->GetPushingGrid());
     EXPECT_LT(glm::distance(PlaceOf(*small), before), 0.001);
 }
 
