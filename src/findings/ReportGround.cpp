@@ -34,7 +34,7 @@ bool IsSame(const std::weak_ptr<T>& former, const std::shared_ptr<T>& now)
 }
 
 ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> newTool)
-    : area(area), opening(area->GetGeometry()), imprints(ImprintCount), tool(std::move(newTool))
+    : area(area), opening(area->GetGeometry()), tool(std::move(newTool))
 {
     const glm::dmat4 templateFromScene = TemplateFromScene(*area);
     if (const auto set = area->sceneVolume.Get())
@@ -42,10 +42,17 @@ ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_pt
             if (volume == set->FindScan(*volume->mark))
                 scans.push_back({volume->mark, templateFromScene * SceneFromVolume(*area, *volume)});
     if (tool) {
-        toolMesh = tool->GetReferenceObject();
         toolVolume = FindVolumeOf(*area, *tool);
         templateFromTool = templateFromScene * SceneFromStructure(*area, *tool);
     }
+    ReadMeshes();
+}
+
+void ReportGround::ReadMeshes()
+{
+    imprints = ImprintCount;
+    if (tool)
+        toolMesh = tool->GetReferenceObject();
 }
 
 bool ReportGround::IsOpen() const

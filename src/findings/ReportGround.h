@@ -21,6 +21,7 @@ class ReportGround {
 public:
     explicit ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> tool = nullptr);
 
+    void ReadMeshes();     // when the search begins: it sees an imprint that was made while it waited
     bool IsOpen() const;   // the body area; without it, nobody waits for the report
     bool Holds() const;
 
@@ -33,7 +34,7 @@ private:
     std::shared_ptr<BodyArea> area;
     std::shared_ptr<const TemplateGeometry> opening;
     std::vector<Scan> scans;
-    int imprints;
+    int imprints = 0;
 
     std::shared_ptr<Element> tool;
     std::weak_ptr<ComplexObject> toolMesh;

@@ -50,7 +50,7 @@ void ShowFindings(const Job& job, std::vector<OverlapInfo> findings)
     });
 }
 
-void Run(const Job& job)
+void Run(Job job)
 {
     if (!job.IsWanted())
         return;
@@ -62,6 +62,7 @@ void Run(const Job& job)
         job.Explain(MissingStructures);
         return;
     }
+    job.ground.ReadMeshes();
     ProgressIndicator unseen;
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {

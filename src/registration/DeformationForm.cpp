@@ -11,7 +11,6 @@
 #include "gui/widgets/Slider.h"
 #include "registration/Imprint.h"
 #include "structures/ElementManager.h"
-#include "template/MeshState.h"
 #include "template/OpenScene.h"
 #include "volume/VolumeTexture.h"
 
@@ -235,7 +234,6 @@ void DeformationForm::ResetTemplate()
     if (!area)
         return;
     ResetReferenceMeshes(*area->anatomicalStructures);
-    ++ImprintCount;
     area->ShowPushedBy(nullptr);
     LastImprinter.reset();
     TemplateReset(this);
@@ -295,8 +293,6 @@ void DeformationForm::OnStampOver(bool succeeded, const std::shared_ptr<const Te
     IsImprinting = false;
     onOff->Enable();
     resetButton->Enable();
-    if (succeeded)
-        ++ImprintCount;
     if (IsOpen(opening)) {
         if (succeeded) {
             LastImprinter = SharedFromThisAs<DeformationForm>();

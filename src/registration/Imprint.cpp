@@ -5,6 +5,7 @@
 #include "gl/shaders/ShaderManager.h"
 #include "gui/tasks/Workers.h"
 #include "structures/ElementGroup.h"
+#include "template/MeshState.h"
 #include "volume/BasicVolumeTexture.h"
 
 #include <GL/glew.h>
@@ -134,6 +135,7 @@ bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicV
     }
     for (size_t i = 0; i < structures.size(); ++i)
         structures[i]->SetReferenceObject(imprinted[i]);
+    ++ImprintCount;
     return true;
 }
 
@@ -141,6 +143,7 @@ void ResetReferenceMeshes(const ElementGroup& group)
 {
     for (const auto& structure : ListMeshedStructures(group))
         structure->SetReferenceObject(structure->GetObject());
+    ++ImprintCount;
 }
 
 }

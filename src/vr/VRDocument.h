@@ -36,7 +36,7 @@ public:
 
 private:
     void AreaCreatedCallback();
-    void CheckIntersections(const BodyArea& area, const ReportGround& ground);   // OpenGL worker
+    void CheckIntersections(const BodyArea& area, ReportGround ground);   // OpenGL worker
     // Main thread. The text stands in place of a report that can't be made.
     void OnIntersections(const std::vector<OverlapInfo>& findings, String text);
 

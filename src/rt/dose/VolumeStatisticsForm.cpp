@@ -182,14 +182,14 @@ void VolumeStatisticsForm::ShowStatistics(const Histogram& histogram)
 }
 
 // The dialog has asked about the name that was typed, and about no other.
-void VolumeStatisticsForm::SaveHistograms(const String& typed) const
+void VolumeStatisticsForm::SaveHistograms(const String& typed)
 {
     const String path = WithExtension(typed);
     if (path == typed || !FileExists(path)) {
         ExportHistograms(path);
         return;
     }
-    const auto save = [form = SharedFromThisAs<const VolumeStatisticsForm>(), path](int answer) {
+    const auto save = [form = SharedFromThisAs<VolumeStatisticsForm>(), path](int answer) {
         if (answer == YesAnswer)
             PostBackgroundOpenGLTask("VolumeStatisticsForm::ExportHistograms",
                                      [form, path] { form->ExportHistograms(path); });

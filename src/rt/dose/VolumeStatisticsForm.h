@@ -39,7 +39,7 @@ private:
     std::shared_ptr<Control> MakeTopRow();
     std::shared_ptr<Control> MakeStatistics();
     void SetHistograms(const Histograms& all);
-    void SaveHistograms(const String& typed) const;
+    void SaveHistograms(const String& typed);
     void UpdateRanges();
     void RebuildRows();
 

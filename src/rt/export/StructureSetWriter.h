@@ -20,7 +20,6 @@ struct StructureSetExport {
     VoxelGrid grid;
     glm::dmat4 boxFromPatient{1};
     ScanMark origin;
-    std::shared_ptr<const ScanMark> owner = {};   // of a structure that comes from another study, or else that scan's
 
     // The study that the file joins, in the bytes of its images. The file names the scan's images only if they are its
     // own.
@@ -30,6 +29,9 @@ struct StructureSetExport {
     };
     Study study;
     String seriesUid;
+
+    // Of a structure that comes from another study than the one that the file joins, or else the scan's.
+    std::shared_ptr<const ScanMark> owner = {};
 };
 
 // Whole or not at all. Empty when the file is written, else what the user is to be told. Ends early with the program.

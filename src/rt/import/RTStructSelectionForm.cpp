@@ -103,8 +103,9 @@ bool RTStructSelectionForm::Offer::IsOpen() const
 void RTStructSelectionForm::SetStructureSet(const std::weak_ptr<BasicVolumeTexture>& volume,
                                             const std::shared_ptr<ImportDicomSeries>& series)
 {
+    const bool mustWait = !offers.empty() && offers.front().IsOpen();
     offers.push_back({series, volume});
-    if (offers.size() == 1)
+    if (!mustWait)
         ShowNextOffer();
 }
 

@@ -1,7 +1,6 @@
 #include "rt/import/StructureSlabs.h"
 
 #include "volume/BasicVolumeTexture.h"
-#include "volume/VolumeOrigin.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,8 +23,8 @@ SliceScale::SliceScale(std::vector<double> heightsMm, double usualMm) : heights(
 SliceScale SliceScale::Of(const BasicVolumeTexture& scan, const glm::dvec3& normal)
 {
     std::vector<double> heights;
-    if (scan.scanOrigin && normal == glm::dvec3(0, 0, 1))
-        for (const VolumeOrigin::Slice& slice : scan.scanOrigin->slices)
+    if (normal == glm::dvec3(0, 0, 1))
+        for (const ScanMark::Slice& slice : scan.mark->slices)
             heights.push_back((scan.GetScannerMatrix() * glm::dvec4(slice.positionMm, 1)).z);
     return SliceScale(heights, scan.spacingMm.z);
 }

@@ -2,6 +2,7 @@
 #include "rt/tests/PlanTest.h"
 
 #include "dicom/ImportDicomSeries.h"
+#include "rt/VoxelGrid.h"
 #include "rt/export/RTExportConfigForm.h"
 #include "rt/import/RTStructSelectionForm.h"
 
@@ -84,7 +85,7 @@ TEST_F(PlanTest, TheNamesOfTheFilesDecideNothing)
         ASSERT_TRUE(Named(structures, "Later")) << "the latest set is offered";
         EXPECT_NEAR(MeanOf(Calculate({Named(structures, "Later")})), 59.97, 0.1);
 
-        PACSImport::ImportVolume(study->FindSeries(uid + ".2"));   // its tile brings the older one
+        PACSImport::ImportVolume(study->FindSeries(uid + ".2"), ImportMode::Append);   // its tile brings the older one
         RunGuiTasks();
         Press(OpenPopup.Get(), "Load Images and Structures Only");
         FinishTasks();
@@ -104,7 +105,7 @@ TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
             fs::remove(file);
     const auto study = Read(folder);
     for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }),
-                               std::function([&] { PACSImport::ImportVolume(study->GetSeries().at(0)); })}) {
+                               std::function([&] { PACSImport::ImportVolume(study->GetSeries().at(0), ImportMode::Replace); })}) {
         import();
         FinishTasks();
         EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
@@ -152,6 +153,7 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
         EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
         EXPECT_TRUE(Calculate({Named(without, "PTV")}).empty());
         EXPECT_EQ(TakeMessage(), NeedsDose);
+        scene->GetVolumeTexture()->ShowTextures();
         EXPECT_GT(MeanOf(Calculate({ball})), 20);
 
         // Only the other patient is shown.
@@ -160,7 +162,6 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
         EXPECT_TRUE(Calculate({ball}).empty());
         EXPECT_EQ(TakeMessage(), NeedsDose);
         EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
-        scan->Show();
         for (const auto& volume : volumes)
             volume->hidden = !volume->mark->IsOfSamePatient(*dose->mark) || volume == dose;
         EXPECT_GT(MeanOf(Calculate({ball})), 20) << "the dose is hidden, and its patient shown";

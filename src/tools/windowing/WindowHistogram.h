@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Guarded.h"
 #include "foundation/Instance.h"
 #include "gui/Control.h"
 #include "tools/windowing/HistogramHandles.h"

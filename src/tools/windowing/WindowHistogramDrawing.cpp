@@ -6,6 +6,7 @@
 #include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/WindowGeometry.h"
+#include "volume/BasicVolumeTexture.h"
 #include "volume/Histogram.h"
 
 #include <GL/glew.h>

@@ -33,8 +33,9 @@ void VRDocument::AreaCreatedCallback()
                                  });
 }
 
-void VRDocument::CheckIntersections(const BodyArea& area, const ReportGround& ground)
+void VRDocument::CheckIntersections(const BodyArea& area, ReportGround ground)
 {
+    ground.ReadMeshes();
     const bool hasTool = !area.roiPool.GetElements().empty();
     ProgressIndicator unseen;
     area.CheckRoiIntersections(unseen, [&, this](std::vector<OverlapInfo> findings) {

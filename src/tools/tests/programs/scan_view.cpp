@@ -47,7 +47,7 @@ std::shared_ptr<ImportDicomSeries> FirstSeries(const DicomDirectory& directory)
 bool Import(const std::shared_ptr<ImportDicomSeries>& series)
 {
     ClearSceneVolumes();
-    PACSImport::ImportVolume(series);
+    PACSImport::ImportVolume(series, ImportMode::Append);
     WaitForOpenGLWorker();
     RunGuiTasks();
     return SelectedScan() != nullptr;
