@@ -136,8 +136,7 @@ TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
     form->ResetHierarchy();
     form->SelectUID(1000);
     show(1000, true, false);
-    String elsewhere = whole;
-    elsewhere.ReplaceAll("BodyArea=\"", "BodyArea=\"9");
+    const String elsewhere = whole.ReplaceAll("BodyArea=\"", "BodyArea=\"9");
     for (const String& damaged : {String(), whole.Substring(0, whole.size() / 2), String("<Other/>"), elsewhere}) {
         ReplaceFile("damaged.info", damaged);
         EXPECT_FALSE(form->ReplaceInfo("damaged.info"));

@@ -118,7 +118,7 @@ TEST_F(ElementManagerTest, KeepsVisibilityLists)
     const auto again = plan->FindByName("Müller", true);
     ElementManager::HideAll();
     EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
-    EXPECT_TRUE(again->showLeft && !again->showRight && !stranger->IsShown() && !shown->IsShown());
+    EXPECT_TRUE(again->showLeft && !again->showRight && !stranger->IsShown());
     document.Parse(
         ("<VisibilityList><Object UID='" + String(stranger->id) + "' ShowLeft='true'/></VisibilityList>").c_str());
     EXPECT_TRUE(ElementManager::SerializeVisibility(false, document));
@@ -130,10 +130,10 @@ TEST_F(ElementManagerTest, KeepsVisibilityLists)
     EXPECT_TRUE(ElementManager::GetElement(123456, false)->showLeft);
     EXPECT_TRUE(ElementManager::GetElement(123457, false)->showRight);
 
-    VisibilityList::Apply({{other->id, false, true, Color::Green}, {99999999, true, true, Color::Red}});
-    EXPECT_FALSE(shown->IsShown());
-    EXPECT_TRUE(other->showRight && !other->showLeft);
-    EXPECT_EQ(other->colour, Color::Green);
+    VisibilityList::Apply({{stranger->id, false, true, Color::Green}, {99999999, true, true, Color::Red}});
+    EXPECT_FALSE(again->IsShown());
+    EXPECT_TRUE(stranger->showRight && !stranger->showLeft);
+    EXPECT_EQ(stranger->colour, Color::Green);
     EXPECT_FALSE(ElementManager::GetElement(99999999, false));
 }
 

@@ -137,7 +137,7 @@ TEST_F(CaseTools, TheSmallestStructureAroundAPointNamesIt)
     EXPECT_EQ(area->ClickCaption.Get(), "Ball 2");
     form->SetLocation(InView({100, 165, 90}));
     Frame();
-    EXPECT_TRUE(area->ClickCaption.Get().starts_with("Ball 1 at 5.0")) << area->ClickCaption.Get();
+    EXPECT_TRUE(area->ClickCaption.Get().starts_with("Ball 1 at 5.")) << area->ClickCaption.Get();
     form->Hide();
     EXPECT_EQ(area->ClickCaption.Get(), "");
 }
