@@ -41,6 +41,10 @@ bool StopWork()
     return allEnded;
 }
 
+// Taking a day's records apart takes seconds. They are kept to the very end, when the system has their memory back at
+// once; not static, or the compiler would see that nobody reads it.
+std::shared_ptr<DicomDirectory>* recordsToTheEnd = nullptr;
+
 void ShutDown()
 {
     if (const auto headset = VRConnection.Get())
@@ -52,6 +56,8 @@ void ShutDown()
         LeaveAtOnce(0);
     }
 
+    if (const auto document = Document.Get())
+        recordsToTheEnd = new std::shared_ptr(document->receivedDirectory.Get());
     ClearAndSwap();
     GuiFont = SmallFont = FixedFont = nullptr;
     ReleaseGL();
