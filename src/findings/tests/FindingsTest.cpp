@@ -7,6 +7,7 @@
 #include "foundation/Clipboard.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tests/FindControl.h"
+#include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "knowledge/Intelligence.h"
@@ -69,7 +70,16 @@ protected:
     }
 
     void DrawLobeSquare() { DrawSquare({125, 95}, {135, 105}); }
-    String Sentence() const { return messages->IsHidden() ? "" : FindControls<Label>(messages).front()->GetFullText(); }
+    String AnswerMessage()   // returns its text
+    {
+        if (messages->IsHidden())
+            return {};
+        const String text = FindControls<Label>(messages, "MessageLabel").front()->GetFullText();
+        const auto ok = FindControls<PictureButton>(messages, "Button_OK").front();
+        ok->clicked(ok);
+        RunGuiTasks();
+        return text;
+    }
     void DrawSquare(glm::dvec2 low, glm::dvec2 high)
     {
         area->roiPool.Create({{low, 90}, {high.x, low.y, 90}, {high, 90}, {low.x, high.y, 90}}, glm::dvec3(1),
@@ -275,7 +285,7 @@ TEST_F(Findings, ASearchEndsInAReportOrASentence)
     WaitForWorker();
     RunGuiTasks();
     EXPECT_FALSE(isSearching());
-    EXPECT_EQ(Sentence(), NothingTouched);
+    EXPECT_EQ(AnswerMessage(), NothingTouched);
     EXPECT_TRUE(report->IsHidden());
 
     DrawLobeSquare();
@@ -284,12 +294,12 @@ TEST_F(Findings, ASearchEndsInAReportOrASentence)
     area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x += 40; });
     RunGuiTasks();
     EXPECT_TRUE(report->IsHidden());
-    EXPECT_NE(Sentence().Find("changed"), String::npos);
+    EXPECT_NE(AnswerMessage().Find("changed"), String::npos);
 
     HasAllStructures = false;
     Search();
     EXPECT_TRUE(report->IsHidden());
-    EXPECT_EQ(Sentence(), MissingStructures);
+    EXPECT_EQ(AnswerMessage(), MissingStructures);
 }
 
 TEST_F(Findings, ASearchThatThrowsLeavesNoReportAndTheNextOneRuns)
