@@ -187,6 +187,7 @@ TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
 
     ImportWholePlan(study);
     EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
+    EXPECT_TRUE(Has(TakeMessage(), "'Dose' was not loaded"));
     const auto volumeOf = [&](const char* name) { return Volume(0)->toolGroup->FindByName(name, true)->GetVolume(); };
     EXPECT_NEAR(volumeOf("Nerve"), 502, 1);
     EXPECT_NEAR(volumeOf("Nerve 2"), 402, 1);

@@ -139,7 +139,7 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     Press(form->PatientSelection, "Select");
     expectRefusal("no patient images");
 
-    Import(MakePhantom());
+    Import(MakePhantom(), false);
     for (const char* text : {"../x", "1..2", "1.02", "1.", ""}) {
         SeriesBox()->SetText(text);
         expectRefusal("must be a UID");
@@ -151,13 +151,13 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
         MessageBoxFormInstance.Get()->Show(true);
         Press(MessageBoxFormInstance.Get(), button);
     };
-    PutBallAt(*Volume(0), {0, 0, 500});
+    PutBallAt(*Volume(1), {0, 0, 500});
     save();
     answer("(OTHER)", "Yes");
     answer("nothing to export", "OK");
     EXPECT_FALSE(form->IsHidden());
 
-    PutBallAt(*Volume(0), {0, 0, 0});
+    PutBallAt(*Volume(1), {0, 0, 0});
     save();
     answer("(PHANTOM)", "No");
     EXPECT_FALSE(fs::exists(folder + "/RS.1.2.3.dcm"));

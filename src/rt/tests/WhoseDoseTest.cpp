@@ -104,8 +104,9 @@ TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
         if (file.path().filename().string().starts_with("ct"))
             fs::remove(file);
     const auto study = Read(folder);
-    for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }),
-                               std::function([&] { PACSImport::ImportVolume(study->GetSeries().at(0), ImportMode::Replace); })}) {
+    for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }), std::function([&] {
+                                   PACSImport::ImportVolume(study->GetSeries().at(0), ImportMode::Replace);
+                               })}) {
         import();
         FinishTasks();
         EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
@@ -133,6 +134,7 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
     for (const bool isFirst : {true, false}) {
         SCOPED_TRACE(isFirst ? "the plan without a dose came first" : "it came last");
         scene->GetVolumeTexture()->ClearTextures();
+        RunGuiTasks();
         ElementGroup::Elements with, without;
         for (const bool hasDose : {!isFirst, isFirst}) {
             SamplePlan plan = MakePlanOf(hasDose ? "WITH" : "WITHOUT", hasDose ? 0.5 : 1);
