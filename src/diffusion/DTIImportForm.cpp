@@ -4,7 +4,9 @@
 #include "browser/Scene.h"
 #include "dicom/ImportDicomSeries.h"
 #include "diffusion/DTICalculator.h"
+#include "diffusion/DiffusionTensors.h"
 #include "document/Features.h"
+#include "foundation/Paths.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -173,6 +175,7 @@ void DTIImportForm::OnCancel()
 void AddDiffusionImport(FeatureTable& table)
 {
     table.forms[ToolForm::DTIImport].make = [] {
+        RunDetachedTask("DTIImportForm::DTIImportForm", [] { ClearTensorLeftovers(GetBaseDirectory()); });
         return MakeForm(DTIImportFormInstance, "DTIImportForm", 110, 50, GuiHeight() - 150, GuiHeight() - 150);
     };
     // The first: a diffusion series is one also in a study that holds radiotherapy objects.

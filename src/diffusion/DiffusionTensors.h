@@ -29,4 +29,7 @@ DiffusionTensors ComputeDiffusionTensors(const DicomImages& images, const String
 // Of a result that is new. A file that cannot be written costs nothing but the cache.
 void WriteTensorCache(const DiffusionTensors& result, DiffusionProgress& progress);
 
+// Deletes what a program that was killed while it wrote has left in the cache: hidden pictures of a patient.
+void ClearTensorLeftovers(const String& baseFolder);
+
 }

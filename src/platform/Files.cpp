@@ -237,6 +237,8 @@ std::string ReplacementTarget(const std::string& path)
     return error || target.empty() ? path : target.string();
 }
 
+static constexpr std::string_view ReplacementPrefix = ".new-";
+
 std::string ReplacementName(const std::string& target)
 {
     struct stat status;
@@ -244,8 +246,17 @@ std::string ReplacementName(const std::string& target)
         return target;
     static std::atomic<unsigned> counter{0};
     const fs::path path(target);
-    const std::string prefix = ".new-" + std::to_string(getpid()) + "-" + std::to_string(++counter) + "-";
+    const std::string prefix =
+        std::string(ReplacementPrefix) + std::to_string(getpid()) + "-" + std::to_string(++counter) + "-";
     return (path.parent_path() / (prefix + path.filename().string())).string();
+}
+
+void DeleteLeftReplacements(const std::string& folder)
+{
+    std::error_code error;   // what can be listed is looked at
+    for (const FolderEntry& entry : ListFolder(folder, error))
+        if (entry.name.starts_with(ReplacementPrefix))
+            DeleteTree((fs::path(folder) / entry.name).string());
 }
 
 bool IsWriteProtected(const std::string& path)

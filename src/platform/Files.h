@@ -51,6 +51,9 @@ std::string ReplacementTarget(const std::string& path);
 // A hidden name beside the target that nobody else uses; the target itself where it is no regular file (a device, a
 // pipe), which must be written directly.
 std::string ReplacementName(const std::string& target);
+// Deletes everything in the folder that has such a name: what a program that was killed has left there. Whoever may be
+// writing there must hold the folder's lock, and so must the caller.
+void DeleteLeftReplacements(const std::string& folder);
 bool RenameFile(const std::string& from, const std::string& to);   // keeps the rights of the file that it replaces
 bool IsWriteProtected(const std::string& path);                    // false for a file that is not there
 bool RemoveFile(const std::string& path);

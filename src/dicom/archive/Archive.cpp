@@ -134,12 +134,10 @@ void RemoveLeftovers(const String& folder, const StopFlag& isCancelled)
     const FolderLock alone(archive.Real(), isCancelled);
     if (!alone.IsHeld())
         return;
-    std::error_code error;   // what can be listed is looked at
+    DeleteLeftReplacements(archive.Real());   // trees and indexes
+    std::error_code error;                    // what can be listed is looked at
     for (const FolderEntry& entry : ListFolder(archive.Real(), error))
-        if (entry.name.starts_with(".new-"))   // trees and indexes, as ReplacementName calls them
-            DeleteTree(archive.Real() + entry.name);
-        else
-            TreeChange::Settle(folder, entry.name);
+        TreeChange::Settle(folder, entry.name);
 }
 
 }

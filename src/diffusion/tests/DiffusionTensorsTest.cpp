@@ -197,6 +197,16 @@ TEST_F(DiffusionSeries, CacheServesOnlyTheSameInstancesAndOnlyWhenWhole)
         ExpectSlanted(mended);
     }
 
+    // A killed program's half of a file, and a header that was mended: red stood for green.
+    std::ofstream("Images/DTI/.new-1-2-B0.nrrd") << "half a patient";
+    ClearTensorLeftovers(GetBaseDirectory());
+    EXPECT_FALSE(fs::exists("Images/DTI/.new-1-2-B0.nrrd"));
+    EXPECT_TRUE(Import(paths).isFromCache);
+    for (auto& measurement : sample.measurements)
+        std::swap(measurement.gradient.x, measurement.gradient.y);
+    const Paths mended = sample.Write("series/mended");
+    EXPECT_FALSE(Import(mended).isFromCache);
+
     fs::remove_all("Images");
     std::ofstream("Images") << "a file in the folder's place";
     ExpectSlanted(Import(paths));

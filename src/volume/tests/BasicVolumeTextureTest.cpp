@@ -74,6 +74,10 @@ TEST(SeriesVolume, KeepsTheMeaningOfItsValues)
         EXPECT_TRUE(std::isfinite(volume.ToNormalizedValue(3))) << c.name;
     }
 
+    SeriesVolume metal("Scan");
+    ASSERT_TRUE(metal.LoadFloatImage("Scan", MakeImage<float>({-1024, -950, 0, 30000}, {4, 1, 1})));
+    EXPECT_LT(metal.threshold, metal.voxels[1]) << "lungs are seen";
+
     SeriesVolume ct("Scan");
     ASSERT_TRUE(ct.LoadShortImage("Scan", MakeImage<short>({-1024, 3071, 0, 0}, {4, 1, 1})));
     EXPECT_NEAR(ct.voxels[0], -0.0312510, 1e-6);
@@ -196,6 +200,7 @@ TEST_F(VolumeInGL, AGreyIsThatOfTheWindowsFormula)
         ASSERT_TRUE(volume->LoadFloatImage("Scan", MakeImage(c.pixels, {8, 1, 1})));
         volume->SetWindow(volume->ToNormalizedValue(c.lower), volume->ToNormalizedValue(c.upper));
         ASSERT_TRUE(volume->Upload());
+        volume->threshold = -1;   // air too
         for (int i = 0; i < 8; ++i) {
             const glm::dvec4 middle(glm::dvec3(i + 0.5, 0.5, 0.5) * volume->spacingMm, 1);
             const glm::dvec4 place = volume->GetInverseModelMatrix() * middle;
