@@ -29,6 +29,7 @@
 #include "platform/MiniDumper.h"
 #include "platform/Process.h"
 #include "platform/Window.h"
+#include "platform/headset/HeadsetRuntime.h"
 #include "vr/VRDocument.h"
 
 #include <bit>
@@ -110,8 +111,7 @@ static bool RenderHeadsetFrame()
         return false;
     if (headset->RenderFrame())
         return headset->PacesFrames();
-    headset->Shutdown();
-    VRConnection.Set(nullptr);
+    LeaveHeadset();
     return false;
 }
 
@@ -187,6 +187,8 @@ int RunProgram(int argumentCount, char** arguments, const char* buildTime)
     FillFeatureTable();
     if (!ParseCommandLine(argumentCount, arguments))
         AppRun();
+    if (HeadsetRuntime::IsInUse())
+        LeaveAtOnce(0);   // some runtimes hang at the process's exit, and no other viewer could start meanwhile
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Settings.h"
 #include "gui/input/HotkeyManager.h"
+#include "gui/widgets/TextBox.h"
 #include "platform/Input.h"
 #include "platform/MessageBox.h"
 
@@ -20,23 +21,23 @@ static void ConnectToHeadset()
     VRConnection.Set(headset);
     Settings::StereoMode = Settings::HeadsetStereo;
     HotkeyManager::Get()->Register(Key::Home, false, false, false, [](HotkeyInfo&, unsigned) {
-        if (const auto connection = VRConnection.Get())
+        const bool isTyping = std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()) != nullptr;
+        if (const auto connection = VRConnection.Get(); connection && !isTyping)
             connection->ResetSeatedPose();
     });
 }
 
 bool OfferHeadset()
 {
-    if (!IsHeadsetAvailable())
+    // Not even a look at a runtime that the user does not want: it may hang.
+    if (Settings::IgnoreVR || Settings::StereoMode == Settings::PassiveStereo || !IsHeadsetAvailable())
         return true;
     enum { Yes, No, Cancel };
-    std::optional<int> answer = No;
-    if (!Settings::IgnoreVR && Settings::StereoMode != Settings::PassiveStereo)
-        answer =
-            ShowSystemMessageBox("VR/AR Support Found",
-                                 "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
-                                 "VR/AR support enabled?",
-                                 {"Yes", "No", "Cancel"});
+    const std::optional<int> answer =
+        ShowSystemMessageBox("VR/AR Support Found",
+                             "A VR/AR Headset has been plugged in and detected.  Would you like to run Osmara with "
+                             "VR/AR support enabled?",
+                             {"Yes", "No", "Cancel"});
     if (answer == Cancel)
         return false;
     if (answer == Yes) {

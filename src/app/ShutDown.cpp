@@ -41,15 +41,24 @@ bool StopWork()
     return allEnded;
 }
 
+void LeaveHeadset()
+{
+    const auto headset = VRConnection.Get();
+    if (!headset)
+        return;
+    if (const auto scene = DataSynkInstance.Get())
+        scene->WriteAlignmentsNow();
+    headset->Shutdown();
+    VRConnection.Set(nullptr);
+}
+
 // Taking a day's records apart takes seconds. They are kept to the very end, when the system has their memory back at
 // once; not static, or the compiler would see that nobody reads it.
 std::shared_ptr<DicomDirectory>* recordsToTheEnd = nullptr;
 
 void ShutDown()
 {
-    if (const auto headset = VRConnection.Get())
-        headset->Shutdown();
-    VRConnection.Set(nullptr);
+    LeaveHeadset();
     if (!StopWork()) {
         // What hangs may still use everything that would be taken away now.
         Log("Goodbye. LogOffQuit=0");

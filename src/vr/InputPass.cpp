@@ -30,13 +30,20 @@ static bool OfferTrackers(Interaction3D& interaction, const TrackedDevices& devi
     });
 }
 
+// The hand that presses something comes first: a thumb that merely rests on the other's pad must not stand in its way.
 static bool OfferControllers(Interaction3D& interaction, const TrackedDevices& devices)
 {
-    return OfferEach(devices, DeviceClass::Controller, [&](int index, const TrackedDevice& controller) {
-        if (controller.state.IsTouched(TouchpadButton))
-            PrimaryControl3D::Instance()->Pick(index, Ray(controller.pose));
-        return interaction.ControllerHandlers.Call(index, controller.pose, controller.state);
-    });
+    const auto pointer = PrimaryControl3D::Instance();
+    const auto offer = [&](bool pressing) {
+        return OfferEach(devices, DeviceClass::Controller, [&](int index, const TrackedDevice& controller) {
+            if ((controller.state.ulButtonPressed != 0) != pressing)
+                return false;
+            if (controller.state.IsTouched(TouchpadButton) || (pressing && pointer->IsTakenFrom(index)))
+                pointer->Pick(index, Ray(controller.pose));
+            return interaction.ControllerHandlers.Call(index, controller.pose, controller.state);
+        });
+    };
+    return offer(true) || offer(false);
 }
 
 static bool OfferGaze(Interaction3D& interaction, const DevicePose& head)

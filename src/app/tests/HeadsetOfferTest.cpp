@@ -37,7 +37,10 @@ TEST(Headset, IsOfferedAndUsedOnlyWhenTheUserWantsIt)
     };
     for (const auto& c : cases) {
         int questions = 0;
-        IsHeadsetAvailable = [&c] { return c.available; };
+        IsHeadsetAvailable = [&c] {
+            EXPECT_FALSE(c.ignored) << "not even a look";
+            return c.available;
+        };
         MakeHeadsetConnection = [&c] { return std::make_shared<TestHeadset>(c.works); };
         ShowSystemMessageBox = [&](auto, auto, auto) {
             ++questions;

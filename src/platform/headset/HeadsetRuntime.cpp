@@ -220,14 +220,25 @@ void HeadsetRuntime::SilenceLoader()
     setenv("XR_LOADER_DEBUG", "none", 0);
 }
 
-bool HeadsetRuntime::IsHeadsetPresent()
+bool HeadsetRuntime::IsHeadsetPresent(std::string& reason)
 {
     try {
         const xr::HeadsetSystem system;
         return true;
-    } catch (const xr::Failure&) {
+    } catch (const xr::Failure& failure) {
+        reason = failure.result == XR_ERROR_RUNTIME_UNAVAILABLE ? "" : failure.what();
         return false;
     }
+}
+
+bool HeadsetRuntime::IsInUse()
+{
+    return xr::HeadsetSystem::HasInstance();
+}
+
+void HeadsetRuntime::Leave()
+{
+    xr::HeadsetSystem::DestroyInstance();
 }
 
 std::unique_ptr<HeadsetRuntime> HeadsetRuntime::Open(std::string& error)

@@ -31,9 +31,12 @@ class HeadsetRuntime {
 public:
     // Without a runtime the loader would print errors at every start. Call it before there are other threads.
     static void SilenceLoader();
-    static bool IsHeadsetPresent();
+    static bool IsHeadsetPresent(std::string& reason);                 // why not; empty where no runtime is installed
     static std::unique_ptr<HeadsetRuntime> Open(std::string& error);   // empty when it fails
     ~HeadsetRuntime();
+    // Whether the process is tied to a runtime: it then has to leave at once when it ends, since some hang at its exit.
+    static bool IsInUse();
+    static void Leave();   // for tests, which meet several
 
     glm::ivec2 EyeSize() const;   // pixels
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include <GL/glx.h>
 #define XR_USE_PLATFORM_XLIB
@@ -32,7 +33,13 @@ static std::vector<XrExtensionProperties> OfferedExtensions()
     return offered;
 }
 
-HeadsetSystem::HeadsetSystem()
+// The process's one.
+static struct {
+    XrInstance handle = XR_NULL_HANDLE;
+    bool hasTrackers = false, hasClock = false;
+} runtime;
+
+static void MakeInstance()
 {
     const auto offered = OfferedExtensions();
     std::vector<const char*> extensions{XR_KHR_OPENGL_ENABLE_EXTENSION_NAME};
@@ -43,21 +50,37 @@ HeadsetSystem::HeadsetSystem()
             extensions.push_back(name);
         return isOffered;
     };
-    hasTrackers = askFor(XR_HTCX_VIVE_TRACKER_INTERACTION_EXTENSION_NAME);
-    const bool hasClock = askFor(XR_KHR_CONVERT_TIMESPEC_TIME_EXTENSION_NAME);
+    runtime.hasTrackers = askFor(XR_HTCX_VIVE_TRACKER_INTERACTION_EXTENSION_NAME);
+    runtime.hasClock = askFor(XR_KHR_CONVERT_TIMESPEC_TIME_EXTENSION_NAME);
 
     auto description = Record<XrInstanceCreateInfo>(XR_TYPE_INSTANCE_CREATE_INFO);
     description.applicationInfo = {"Osmara Viewer", 1, "", 0, XR_MAKE_VERSION(1, 0, 0)};
     description.enabledExtensionCount = uint32_t(extensions.size());
     description.enabledExtensionNames = extensions.data();
-    XrInstance made = XR_NULL_HANDLE;
-    XR_CALL(xrCreateInstance, &description, &made);
-    instance.reset(made);
+    XR_CALL(xrCreateInstance, &description, &runtime.handle);
+}
 
+bool HeadsetSystem::HasInstance()
+{
+    return runtime.handle != XR_NULL_HANDLE;
+}
+
+void HeadsetSystem::DestroyInstance()
+{
+    if (HasInstance())
+        xrDestroyInstance(std::exchange(runtime.handle, XR_NULL_HANDLE));
+}
+
+HeadsetSystem::HeadsetSystem()
+{
+    if (!HasInstance())
+        MakeInstance();
+    instance = runtime.handle;
+    hasTrackers = runtime.hasTrackers;
     const XrSystemGetInfo wanted{XR_TYPE_SYSTEM_GET_INFO, nullptr, XR_FORM_FACTOR_HEAD_MOUNTED_DISPLAY};
-    XR_CALL(xrGetSystem, made, &wanted, &system);
-    if (hasClock)
-        convertTime = Find<PFN_xrVoidFunction>(made, "xrConvertTimespecTimeToTimeKHR");
+    XR_CALL(xrGetSystem, instance, &wanted, &system);
+    if (runtime.hasClock)
+        convertTime = Find<PFN_xrVoidFunction>(instance, "xrConvertTimespecTimeToTimeKHR");
 }
 
 glm::ivec2 HeadsetSystem::RecommendedEyeSize() const

@@ -25,11 +25,16 @@ private:
 #define XR_CALL_WITH_CONTEXT(...) (osmara::xr::KeptContext(), XR_CALL(__VA_ARGS__))
 
 // The runtime with a headset plugged into it, and all that ties OpenXR to X11 and OpenGL. Throws Failure.
+//
+// All share one instance of the runtime, which the first makes. It is never destroyed, since runtimes in use are known
+// to hang there: only a test may do it, to meet another runtime.
 class HeadsetSystem {
 public:
     HeadsetSystem();
+    static bool HasInstance();
+    static void DestroyInstance();
 
-    XrInstance Instance() const { return instance.get(); }
+    XrInstance Instance() const { return instance; }
     bool HasTrackers() const { return hasTrackers; }
     glm::ivec2 RecommendedEyeSize() const;
     XrTime Now() const;   // 0 when the runtime can't tell
@@ -43,7 +48,7 @@ public:
     static Swapchain MakeSwapchain(XrSession session, const glm::ivec2& size);
 
 private:
-    Owned<XrInstance> instance{nullptr, xrDestroyInstance};
+    XrInstance instance = XR_NULL_HANDLE;
     XrSystemId system = XR_NULL_SYSTEM_ID;
     bool hasTrackers = false;
     PFN_xrVoidFunction convertTime = nullptr;

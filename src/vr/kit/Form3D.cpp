@@ -15,7 +15,7 @@ void Form3D::Connect()
 
 glm::vec4 Form3D::GetBorderColour() const
 {
-    return handleHit ? glm::vec4(0.2, 0.2, 0.2, 1) : Menu3D::GetBorderColour();
+    return deviceOnHandle != NoDevice && IsHovered() ? glm::vec4(0.2, 0.2, 0.2, 1) : Menu3D::GetBorderColour();
 }
 
 glm::vec4 Form3D::GetColour() const
@@ -28,7 +28,10 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
     constexpr float handleSize = 0.1f;
     const glm::vec2 handleCentre = (GetSize() - handleSize) * glm::vec2(-0.5, 0.5);
     const auto onHandle = Intersect(Ray(pose), MakeCorners(GetWorldMatrix(), glm::vec2(handleSize), handleCentre));
-    handleHit = onHandle.has_value();
+    if (onHandle)
+        deviceOnHandle = device;
+    else if (deviceOnHandle == device)
+        deviceOnHandle = NoDevice;
 
     const auto pointer = PrimaryControl3D::Instance();
     EndGrabOfLostDevice();

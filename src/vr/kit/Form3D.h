@@ -17,7 +17,7 @@ public:
 private:
     bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
 
-    Relaxed<bool> handleHit{false};
+    Relaxed<int> deviceOnHandle{NoDevice};
     glm::mat4 grabOffset{1};   // from the hand that carries it
 };
 

@@ -38,6 +38,7 @@ void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int d
     const int64_t pass = Interaction3D::Instance()->passNumber;
     const Aim last = std::exchange(aims[device], {control.get(), pass});
     const bool hasArrived = last.control != control.get() || last.pass != pass - 1;
+    hoverDevice = device;
 
     const auto former = GetHover();
     if (control == former)

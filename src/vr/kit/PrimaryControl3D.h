@@ -18,6 +18,7 @@ public:
     // Input thread. The nearest control on the ray becomes the hovered one; true when that is another than before.
     bool Pick(int device, const Ray& ray);
     void SetHover(const std::shared_ptr<Control3D>& control, int device);
+    bool IsTakenFrom(int device) const { return hoverDevice != NoDevice && hoverDevice != device; }
 
     Relaxed<bool> locked{false};   // the hovered control keeps the pointer, wherever it goes
     Guarded<glm::vec3> crosshair{glm::vec3(0)};
@@ -35,6 +36,7 @@ private:
 
     SharedObject<Control3D> hover;
     Relaxed<int64_t> hoverClock{0};
+    int hoverDevice = NoDevice;   // that moved the pointer last; the input thread's
     struct Aim {
         const Control3D* control = nullptr;   // only compared
         int64_t pass = 0;

@@ -94,12 +94,16 @@ std::shared_ptr<Form3D> MakeControlsPanel(const std::shared_ptr<Form3D>& slicePa
             form->ButtonAOI->PerformClick();
     };
     const auto toggle = [](Relaxed<bool>& flag) { return [&flag] { flag = !flag; }; };
+    const auto toggleControllers = [] {
+        if (GazeTrackingEnabled)   // else nothing would be left by which the wearer could switch them on again
+            ControllerTrackingEnabled = !ControllerTrackingEnabled;
+    };
     AddButtons(*panel, {-0.625, -0.05},
                {{184, toggle2D},
                 {185, toggle3D},
                 {182, toggleRegionTool},
                 {285, toggle(GazeTrackingEnabled)},
-                {287, toggle(ControllerTrackingEnabled)},
+                {287, toggleControllers},
                 {288, toggle(TrackerTrackingEnabled)}});
     return panel;
 }
@@ -114,8 +118,8 @@ std::shared_ptr<Form3D> MakeSlicePanel()
     frame->SetPlane(AxialPlane);
     panel->AddChild(frame);
 
-    AddSlider(
-        *panel, 0.75f, [frame] { return frame->GetSlicePosition(); },
+    AddSlider(   // below the panel's handle
+        *panel, 0.7f, [frame] { return frame->GetSlicePosition(); },
         [frame](float position, float change) { frame->SetSlicePosition(position, change); });
     const auto show = [&](const glm::dmat4& plane) { return [frame, plane] { frame->SetPlane(plane); }; };
     AddButtons(*panel, {-0.5, -0.7}, {{143, show(CoronalPlane)}, {144, show(SagittalPlane)}, {145, show(AxialPlane)}});

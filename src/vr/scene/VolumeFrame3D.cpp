@@ -136,6 +136,15 @@ Control3D::Hits VolumeFrame3D::HitTest(int, const glm::mat4&, const Ray& ray)
     return {};
 }
 
+// The structure's name would hang before the wearer's eyes for good.
+void VolumeFrame3D::OnHoverEnd(int device)
+{
+    const bool otherHandStays = device != lastHit.device &&
+                                Interaction3D::Instance()->GetDevice(lastHit.device).state.IsTouched(TouchpadButton);
+    if (!otherHandStays)
+        ElementManager::ClearSelection(true);
+}
+
 // --- Pointing
 
 // Selects the first structure on the way, and returns it.

@@ -22,6 +22,7 @@ public:
     static glm::dvec3 FromTemplateSpace(const BodyArea& area, const glm::dvec3& pointInTemplate);
 
     Hits HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray) override;
+    void OnHoverEnd(int device) override;
     glm::vec4 GetBorderColour() const override { return glm::vec4(0); }
     glm::vec4 GetColour() const override { return glm::vec4(0); }
 

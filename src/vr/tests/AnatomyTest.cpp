@@ -160,6 +160,34 @@ TEST_F(Anatomy, FollowsTheHands)
     PointAt(before, Trigger);
     DrawFrame();
     EXPECT_TRUE(IsNear(InRoom(Extent / 2.0), before + glm::dvec3(0.00001 * 40 / 1.5, 0, 0), 2e-6));
+
+    const glm::dvec3 slow = InRoom(Extent / 2.0);   // a fast hand is followed slowly, but the same way
+    hand += glm::dvec3(0.1, 0, 0);
+    PointAt(before, Trigger);
+    DrawFrame();
+    EXPECT_TRUE(IsNear(glm::normalize(InRoom(Extent / 2.0) - slow), glm::dvec3(1, 0, 0), 1e-3));
+}
+
+TEST_F(Anatomy, AThumbAtRestTakesNothingFromTheOtherHand)
+{
+    OpenWithBall();
+    for (const glm::dvec3& leftAim : {InRoom(Ball), glm::dvec3(0, 0, 1), On(*room->ReportWindow, 0, 0)}) {
+        devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming({-0.2, -0.2, 0}, leftAim), Touch);
+        const glm::dvec3 before = InRoom(Extent / 2.0);
+        PointAt(before, Touch, 20);
+        PointAt(before, Nothing, 20);   // lifts the thumb, and pulls
+        PointAt(before, Trigger, 20);
+        for (int i = 0; i < 5; ++i) {
+            hand.x += 0.001;
+            PointAt(before, Trigger);
+        }
+        DrawFrame();
+        EXPECT_GT(InRoom(Extent / 2.0).x, before.x + 0.001) << leftAim.x << ' ' << leftAim.y << ' ' << leftAim.z;
+
+        const bool was2D = DrawSettings()->Show2DView;
+        Click(*room->ControlsPanel, -0.625, -0.05);
+        EXPECT_NE(DrawSettings()->Show2DView, was2D);
+    }
 }
 
 TEST_F(Anatomy, TheEyesLeaveTheMouseItsView)
@@ -199,8 +227,8 @@ TEST_F(Anatomy, TheSlicePanelShowsAndFindsTheSameSide)
             EXPECT_TRUE(IsNear(area->InverseTransformPoint(area->GetHoverPosition()), Ball + above, 0.3));
         }
 
-    PointAt(On(*panel, 0, 0.75), TouchAndTrigger);
-    PointAt(On(*panel, 0, 0.75), Press, 1000, {-1, 0});
+    PointAt(On(*panel, 0, 0.7), TouchAndTrigger);
+    PointAt(On(*panel, 0, 0.7), Press, 1000, {-1, 0});
     EXPECT_NEAR(area->InverseTransformPoint(area->GetClickPosition()).z, 90 - 75, 0.2);
 }
 
@@ -268,8 +296,8 @@ TEST_F(Anatomy, TheTriggerMovesTheClickPositionAndNoView)
     EXPECT_TRUE(IsNear(click(), glm::dvec3(150, 100, 90), 0.3));
     PointAt(InRoom(Ball), TouchAndTrigger, 100);
     EXPECT_TRUE(IsNear(click(), Ball, 20.1));
-    PointAt(On(*room->BodyAreaPanel, 0, 0.75), TouchAndTrigger);
-    PointAt(On(*room->BodyAreaPanel, 0, 0.75), Press, 100, {1, 0});
+    PointAt(On(*room->BodyAreaPanel, 0, 0.7), TouchAndTrigger);
+    PointAt(On(*room->BodyAreaPanel, 0, 0.7), Press, 100, {1, 0});
     EXPECT_EQ(area->placement.Get().viewTranslate, views);
 }
 

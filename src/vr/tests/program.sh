@@ -40,6 +40,18 @@ waits_for say_yes && waits_for logged "MAIN LOOP" || fail "no desktop after a re
 logged "XR_ERROR_SWAPCHAIN_FORMAT_UNSUPPORTED" || fail "the reason is not in the log"
 quit "refused"
 
+start "hang"
+waits_for say_yes && waits_for logged "MAIN LOOP" || fail "no start with a runtime that will hang"
+echo unplug >>script
+waits_for logged "The headset is gone" || fail "unplugged unnoticed"
+sleep 1
+SECONDS=0
+quit "a runtime that hangs"
+[ $SECONDS -le 5 ] || fail "a runtime that hangs holds up the end"
+start "hang"
+waits_for say_yes || fail "no second start after a runtime that hangs"
+quit "a runtime that hangs, the second time"
+
 for round in 1 2 3; do
     start "buttons left touch\nbuttons right touch press\n$(for i in {1..3000}; do echo "left 0 0 0 $i 0\nright 0 0 0 -$i -45\nwait 2"; done)"
     waits_for say_yes && waits_for grep -qs "^pulse" notes || fail "no pulse"

@@ -73,6 +73,7 @@ protected:
     {
         connection.reset();
         ClearInstances();
+        HeadsetRuntime::Leave();
         if (headset) {
             EXPECT_EQ(headset->Notes("refused"), std::vector<std::string>());
         }

@@ -2,6 +2,7 @@
 #include "vr/tests/runtime/Runtime.h"
 
 #include <cstring>
+#include <unistd.h>
 
 namespace test_headset {
 
@@ -56,8 +57,16 @@ CALL(xrEnumerateInstanceExtensionProperties, const char*, uint32_t capacity, uin
     });
 }
 
+static void HangIfAsked()
+{
+    while (world.hangs)
+        sleep(1);
+}
+
 CALL(xrCreateInstance, const XrInstanceCreateInfo* info, XrInstance* made)
 {
+    static const int atExit = std::atexit(HangIfAsked);
+    static_cast<void>(atExit);
     instance = {};
     instance.extensions = {info->enabledExtensionNames, info->enabledExtensionNames + info->enabledExtensionCount};
     *made = reinterpret_cast<XrInstance>(&instance.extensions);
@@ -66,6 +75,7 @@ CALL(xrCreateInstance, const XrInstanceCreateInfo* info, XrInstance* made)
 
 CALL(xrDestroyInstance, XrInstance)
 {
+    HangIfAsked();
     instance = {};
     return XR_SUCCESS;
 }

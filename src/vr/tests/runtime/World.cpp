@@ -106,6 +106,7 @@ void World::Obey(const std::string& line)
         {"recentre", recentre},
         {"stumble", [&] { stumbles = true; }},
         {"careless", [&] { isCareless = true; }},
+        {"hang", [&] { hangs = true; }},
         {"exit", [&] { wantsExit = true; }},
         {"pictures",
          [&] {

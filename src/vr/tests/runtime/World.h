@@ -43,6 +43,7 @@ struct Device {
 // and, before the program starts:
 //     absent; refuse session|swapchain|PROFILE|PATH; without EXTENSION
 //     careless                            calls that may use the OpenGL context leave none current
+//     hang                                when its instance is destroyed, and at the process's exit
 //     profile PROFILE                     the kind of controller, as oculus/touch_controller
 //     eyes WIDTH HEIGHT; rate HERTZ; cant DEGREES
 //
@@ -56,7 +57,7 @@ struct World {
         {"head", {.pose = {}, .isOn = true}}, {"left", {}}, {"right", {}}, {"tracker", {}}};
     bool focused = true, shown = true, awake = true;
     bool present = true, unplugged = false, unplugsInFrame = false, wantsExit = false;
-    bool wasRecentred = false, stumbles = false, isCareless = false;
+    bool wasRecentred = false, stumbles = false, isCareless = false, hangs = false;
     std::set<std::string> refused;
     std::string profile = "valve/index_controller";
     glm::ivec2 eyeSize{640, 720};
