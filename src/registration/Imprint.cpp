@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "gl/shaders/CurrentProgram.h"
+#include "gl/shaders/Linking.h"
 #include "gl/shaders/ShaderManager.h"
 #include "gui/tasks/Workers.h"
 #include "structures/ElementGroup.h"
@@ -24,21 +25,18 @@ ProgramName LinkImprintProgram()
     if (!definition)
         return {};
     const String text = GlobalShaderManager->ExpandIncludes(definition->source).vertex;
-    const char *source = text.c_str(), *captured = "OutVertex";
+    const char* const captured = "OutVertex";
     const ShaderName shader(glCreateShader(GL_VERTEX_SHADER));
-    glShaderSource(shader, 1, &source, nullptr);
-    glCompileShader(shader);
+    CompileStage(shader, text);
 
     ProgramName program(glCreateProgram());
     glAttachShader(program, shader);
     glBindAttribLocation(program, 0, "InVertex");
     glTransformFeedbackVaryings(program, 1, &captured, GL_SEPARATE_ATTRIBS);
-    glLinkProgram(program);
-    int linked = 0;
-    glGetProgramiv(program, GL_LINK_STATUS, &linked);
-    if (!linked)
-        Log("The imprint's program could not be linked");
-    return linked ? std::move(program) : ProgramName();
+    if (LinkProgram(program))
+        return program;
+    Log("The imprint's program could not be linked");
+    return {};
 }
 
 std::shared_ptr<ComplexObject> ImprintElementMesh(const ComplexObject& source, const PointDisplacer& displacer)

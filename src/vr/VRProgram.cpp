@@ -2,7 +2,7 @@
 
 #include "foundation/Log.h"
 #include "gl/shaders/CurrentProgram.h"
-#include "gl/shaders/InfoLog.h"
+#include "gl/shaders/Linking.h"
 #include "vr/VRSettings.h"
 
 #include <GL/glew.h>
@@ -21,39 +21,27 @@ void VRLog(const char* format, ...)
     Log(text, VRPrintToConsole);
 }
 
-static void LogProgramInfo(unsigned shader, unsigned program)
-{
-    const String info = shader ? ShaderInfoLog(shader) : String();
-    Log("Shader Error: " + (info.empty() ? ProgramInfoLog(program) : info) + "\n");
-}
-
 ProgramName CompileVRProgram(const char* name, const String& vertexSource, const String& fragmentSource)
 {
     ProgramName program;
     program.Create();
     const struct {
         GLenum type;
-        const char *label, *source;
-    } stages[] = {{GL_VERTEX_SHADER, "vertex", vertexSource.c_str()},
-                  {GL_FRAGMENT_SHADER, "fragment", fragmentSource.c_str()}};
-    int succeeded = 0;
+        const char* label;
+        const String& source;
+    } stages[] = {{GL_VERTEX_SHADER, "vertex", vertexSource}, {GL_FRAGMENT_SHADER, "fragment", fragmentSource}};
     for (const auto& stage : stages) {
         const ShaderName shader(glCreateShader(stage.type));
-        glShaderSource(shader, 1, &stage.source, nullptr);
-        glCompileShader(shader);
-        glGetShaderiv(shader, GL_COMPILE_STATUS, &succeeded);
-        if (!succeeded) {
+        if (!CompileStage(shader, stage.source)) {
             VRLog("%s - Unable to compile %s shader %u!\n", name, stage.label, unsigned(shader));
-            LogProgramInfo(shader, program);
+            Log("Shader Error: " + ShaderInfoLog(shader) + "\n");
             return {};
         }
         glAttachShader(program, shader);
     }
 
-    glLinkProgram(program);
-    glGetProgramiv(program, GL_LINK_STATUS, &succeeded);
-    if (!succeeded) {
-        LogProgramInfo(0, program);
+    if (!LinkProgram(program)) {
+        Log("Shader Error: " + ProgramInfoLog(program) + "\n");
         VRLog("%s - Error linking program %u!\n", name, unsigned(program));
         return {};
     }

@@ -1,7 +1,7 @@
 #include "gl/shaders/Shader.h"
 
 #include "foundation/Log.h"
-#include "gl/shaders/InfoLog.h"
+#include "gl/shaders/Linking.h"
 
 #include <GL/glew.h>
 
@@ -51,13 +51,8 @@ bool Shader::AttachStage(unsigned type, const String& text)
     if (text.empty())
         return true;
     const ShaderName stage(glCreateShader(type));
-    const char* const begin = text.c_str();
-    glShaderSource(stage, 1, &begin, nullptr);
-    glCompileShader(stage);
+    const bool compiled = CompileStage(stage, text);
     glAttachShader(program, stage);
-
-    int compiled = 0;
-    glGetShaderiv(stage, GL_COMPILE_STATUS, &compiled);
     if (!compiled)
         LogInfo(ShaderInfoLog(stage));
     return compiled;
@@ -65,9 +60,7 @@ bool Shader::AttachStage(unsigned type, const String& text)
 
 bool Shader::Link()
 {
-    glLinkProgram(program);
-    int good = 0;
-    glGetProgramiv(program, GL_LINK_STATUS, &good);
+    const bool good = LinkProgram(program);
     if (!good)
         LogInfo(ProgramInfoLog(program));
     return good;

@@ -2,11 +2,11 @@
 
 #include "foundation/Log.h"
 #include "foundation/Mutex.h"
+#include "gl/shaders/Linking.h"
 
 #include <GL/glew.h>
 #include <glm/common.hpp>
 
-#include <algorithm>
 #include <map>
 
 namespace osmara {
@@ -45,46 +45,25 @@ glComputeShader::~glComputeShader()
 bool glComputeShader::Compile(const String& source)
 {
     compiled = false;
-    const char* text = source.c_str();
-    glShaderSource(shader, 1, &text, nullptr);
-    glCompileShader(shader);
-    GLint good = GL_FALSE;
-    glGetShaderiv(shader, GL_COMPILE_STATUS, &good);
-    if (good) {
-        glAttachShader(program, shader);
-        glLinkProgram(program);
-        glDetachShader(program, shader);
-        glGetProgramiv(program, GL_LINK_STATUS, &good);
-    }
-    if (!good) {
-        ReportInfoLog();
-        Log("Shader Error: " + source.NumberLines() + "\n");
-        return false;
-    }
+    if (!CompileStage(shader, source))
+        return Fail(source, ShaderInfoLog(shader));
+
+    glAttachShader(program, shader);
+    const bool linked = LinkProgram(program);
+    glDetachShader(program, shader);
+    if (!linked)
+        return Fail(source, ProgramInfoLog(program));
     compiled = true;
     return true;
 }
 
-// Of a text that compiled and did not link, only the program can tell what is wrong.
-void glComputeShader::ReportInfoLog()
+bool glComputeShader::Fail(const String& source, const String& driverLog)
 {
-    GLint length = 0;
-    glGetShaderiv(shader, GL_INFO_LOG_LENGTH, &length);
-    const bool fromShader = length > 1;
-    if (!fromShader)
-        glGetProgramiv(program, GL_INFO_LOG_LENGTH, &length);
-
-    String text(static_cast<size_t>(std::max(length, 1)), ' ');
-    GLsizei written = 0;
-    if (fromShader)
-        glGetShaderInfoLog(shader, length, &written, text.data());
-    else
-        glGetProgramInfoLog(program, length, &written, text.data());
-    text.resize(static_cast<size_t>(written));
-    Log("Shader Error: " + text + "\n");
-
+    Log("Shader Error: " + driverLog + "\n");
+    Log("Shader Error: " + source.NumberLines() + "\n");
     MutexLock guard(registryLock);
-    lastError = text;
+    lastError = driverLog;
+    return false;
 }
 
 String glComputeShader::LastError() const

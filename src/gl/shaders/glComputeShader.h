@@ -34,7 +34,7 @@ public:
     const String name;
 
 private:
-    void ReportInfoLog();
+    bool Fail(const String& source, const String& driverLog);
 
     ShaderName shader;
     ProgramName program;

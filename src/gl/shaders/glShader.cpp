@@ -1,7 +1,7 @@
 #include "gl/shaders/glShader.h"
 
 #include "foundation/Log.h"
-#include "gl/shaders/InfoLog.h"
+#include "gl/shaders/Linking.h"
 
 #include <GL/glew.h>
 
@@ -22,13 +22,7 @@ bool glShader::Compile(const String& vertex, const String& geometry, const Strin
         if (stage.text.size() < 2)
             continue;
         const ShaderName shader(glCreateShader(stage.type));
-        const char* const begin = stage.text.data();
-        const int length = int(stage.text.size());
-        glShaderSource(shader, 1, &begin, &length);
-        glCompileShader(shader);
-        int compiled = 0;
-        glGetShaderiv(shader, GL_COMPILE_STATUS, &compiled);
-        if (!compiled) {
+        if (!CompileStage(shader, stage.text)) {
             Log(stage.label + String(" Shader Error: ") + stage.text.NumberLines() + "\n");
             ReportError(ShaderInfoLog(shader));
             return false;
@@ -36,10 +30,7 @@ bool glShader::Compile(const String& vertex, const String& geometry, const Strin
         glAttachShader(program, shader);
     }
 
-    glLinkProgram(program);
-    int status = 0;
-    glGetProgramiv(program, GL_LINK_STATUS, &status);
-    linked = status != 0;
+    linked = LinkProgram(program);
     if (!linked)
         ReportError(ProgramInfoLog(program));
     return linked;

@@ -1,4 +1,4 @@
-#include "gl/shaders/InfoLog.h"
+#include "gl/shaders/Linking.h"
 
 #include <GL/glew.h>
 
@@ -16,6 +16,23 @@ String Read(unsigned object, PFNGLGETSHADERIVPROC getNumber, PFNGLGETSHADERINFOL
     return text.c_str();
 }
 
+}
+
+bool CompileStage(unsigned shader, const String& text)
+{
+    const char* const begin = text.c_str();
+    glShaderSource(shader, 1, &begin, nullptr);
+    glCompileShader(shader);
+    int compiled = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &compiled);
+    return compiled;
+}
+bool LinkProgram(unsigned program)
+{
+    glLinkProgram(program);
+    int linked = 0;
+    glGetProgramiv(program, GL_LINK_STATUS, &linked);
+    return linked;
 }
 
 String ShaderInfoLog(unsigned shader)
