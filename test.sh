@@ -2,9 +2,10 @@
 # Installs the packages that are missing, builds everything and runs all tests.
 # Ends with 0 when every test passed.
 #
-#   ./test.sh [--address | --thread] [OPTION...]
+#   ./test.sh [--address | --thread] [FOLDER] [OPTION...]
 #
 #   --address, --thread      build with that sanitizer, in a folder of its own
+#   FOLDER                   build and run only the tests of one folder of src/, such as gui, or those of content
 #   OPTION...                go to ctest: -R NAME runs only the tests with NAME in their name
 #   --help                   this text
 #
@@ -17,7 +18,15 @@ case "$1" in
     --address | --thread) preset=${1#--}; shift ;;
 esac
 
+tested=all
+case "$1" in
+    "" | -*) ;;
+    content) tested=content/all only=(-L '^content$'); shift ;;
+    *)  [ -d "src/$1/tests" ] || stop "There is no folder src/$1 with tests."
+        tested=src/$1/all only=(-L "^$1\$"); shift ;;
+esac
+
 install_packages test
-build "$preset" all
+build "$preset" "$tested"
 say "Testing"
-exec ctest --preset "$preset" -j "$(nproc)" "$@"
+exec ctest --preset "$preset" -j "$(nproc)" "${only[@]}" "$@"
