@@ -14,41 +14,41 @@ class Element;
 enum class Loader { Elements, BodyAreas, TumorStages, Hierarchies, DiagnosticInformation, Simulations };
 
 // The tools' windows in the order in which they are made: some are placed beside earlier ones.
-enum class ToolForm {
-    Lighting,
-    OverlayImport,
-    Windowing,
-    Key,
-    Presentation,
-    KeyAlign,
-    BodyAreaSelection,
-    Tavrel,
-    DrawTools,
-    VRControl,
-    HTML,
-    Info,
-    AreaOfInterest,
-    Diagnostic,
-    Drill,
-    Proximity,
-    Displacement,
-    Smudge,
-    Symmetry,
-    Opacity,
-    Volume,
-    AutoRegistration,
-    Filter,
-    PACSPatient,
-    VolumeRegistration,
-    DTIImport,
-    IGTL,
-    Logic,
-    Search,
-    BodyAreaTexture,
-    RT,
-    RTStructSelection,
-    RTExportConfig,
-    VolumeStatistics
+enum class ToolForm {     // in quotes: what the user presses for it, or its title
+    Lighting,             // "Lighting Configuration" in the menu of "3D"
+    OverlayImport,        // "Overlay Import" in the menu of "Overlay"
+    Windowing,            // "Rendering"
+    Key,                  // "Key"
+    Presentation,         // "Presenter"
+    KeyAlign,             // "QuadView"
+    BodyAreaSelection,    // "Body Area Selection", the home screen
+    Tavrel,               // "Status"
+    DrawTools,            // "Draw"
+    VRControl,            // "VR"
+    HTML,                 // a page about a structure
+    Info,                 // "Info"
+    AreaOfInterest,       // "QEV"
+    Diagnostic,           // "QEV Report"
+    Drill,                // "Drill"
+    Proximity,            // "Proximity"
+    Displacement,         // "Deform"
+    Smudge,               // "Smudge"
+    Symmetry,             // "Symmetry Finder" in the menu of "Home"
+    Opacity,              // "Controls"
+    Volume,               // "Volumes"
+    AutoRegistration,     // "Auto"
+    Filter,               // "Go" beside a filter in "Volumes"
+    PACSPatient,          // "Import"
+    VolumeRegistration,   // "Register Selected Volume" in the menu of "Volumes"
+    DTIImport,            // "DTI Import"
+    IGTL,                 // "Navigate"
+    Logic,                // "Expert"
+    Search,               // "Search", the toolbar
+    BodyAreaTexture,      // "3D View" in the menu of "Home"
+    RT,                   // no window of its own
+    RTStructSelection,    // "RT Structure Selection"
+    RTExportConfig,       // "Export RTSTRUCTs..." in a structure's menu
+    VolumeStatistics      // "Calculate DVH..." in a structure's menu
 };
 
 // What happens when the user has chosen a body area, and when he goes home to choose another.
