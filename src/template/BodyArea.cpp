@@ -7,8 +7,8 @@
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
+#include "template/BodyAreaPictures.h"
 #include "template/DataSynk.h"
-#include "template/SceneLook.h"
 
 #include <cmath>
 
@@ -17,7 +17,8 @@ namespace osmara {
 BodyArea::BodyArea()
     : anatomicalStructures(MakeElementGroup("Anatomical Structures", false, BodySurfaceId)),
       bodyAreaTools(MakeElementGroup("Body Area Tools", true)), customObjects(MakeElementGroup("Custom Objects", true)),
-      geometry(std::make_shared<TemplateGeometry>()), lastInteraction(Milliseconds())
+      geometry(std::make_shared<TemplateGeometry>()), lastInteraction(Milliseconds()),
+      kept(std::make_unique<BodyAreaPictures>())
 {
 }
 

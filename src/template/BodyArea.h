@@ -4,7 +4,6 @@
 #include "foundation/Instance.h"
 #include "gl/view/Camera.h"
 #include "gl/view/DrawSettings.h"
-#include "gl/view/DualDepthPeel.h"
 #include "gui/input/MouseEventArgs.h"
 #include "template/DrawMode.h"
 #include "template/RoiPool.h"
@@ -27,9 +26,9 @@ class Element;
 class ElementGroup;
 class FrameBufferObject;
 class ProgressIndicator;
-class SceneLook;
 class VolumeRenderer;
 class VolumeTexture;
+struct BodyAreaPictures;
 struct DisplacementGrid;
 struct ElementShaderState;
 struct OverlapInfo;
@@ -214,7 +213,6 @@ private:
                      const FindingsCallback& callback) const;
     void DrawClickCaption(const CurrentDrawSettings& settings) const;
 
-    static bool HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now);
     void DrawLabels(const CurrentDrawSettings& settings) const;
     void Render2DView(const View& view);
     void DrawSliceLayers(const View& view, const glm::dvec4& position, const glm::dvec4& normal,
@@ -251,21 +249,7 @@ private:
     // For searches: the drill's element is empty for a moment whenever it changes.
     SharedObject<ComplexObject> drillShape;
 
-    // All that follows is the main thread's.
-    std::unique_ptr<SceneLook> drawn2D, drawn3D;   // what the views' pictures show
-    bool wasTurned = false;
-    std::map<String, DualDepthPeel> peels;                      // by the name of the framebuffer
-    std::map<String, std::unique_ptr<SceneLook>> peeledLooks;   // what its layer of structures shows, if that is kept
-
-    // Markers, made when they are first needed
-    struct Crosshair {
-        std::shared_ptr<Element> element;
-        glm::dvec4 builtFor{0};
-    };
-    std::shared_ptr<Element> boundingBox;
-    glm::dvec3 boundingBoxExtent{0};
-    Crosshair clickCrosshair, hoverCrosshair;
-    std::shared_ptr<Element> drillRegionElement, proximityTargetElement, deformMarkerElement;
+    const std::unique_ptr<BodyAreaPictures> kept;   // by drawing, from frame to frame
 };
 
 // Sent after a region of interest was added, and after all were cleared; on the thread that did it.

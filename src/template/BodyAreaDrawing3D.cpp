@@ -10,8 +10,8 @@
 #include "gui/WindowGeometry.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementShaders.h"
+#include "template/BodyAreaPictures.h"
 #include "template/SceneLight.h"
-#include "template/SceneLook.h"
 #include "volume/VolumeRenderer.h"
 
 #include <GL/glew.h>
@@ -56,7 +56,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     const bool castsRays = VolumeRenderFlag && useRayCasting && HasScanToCast(sceneVolume.Get(), singleVolume);
 
     // While a window or a cut is dragged, the rays meet the structures that were drawn for them before.
-    std::unique_ptr<SceneLook>& peeled = peeledLooks[view->name];
+    std::unique_ptr<SceneLook>& peeled = kept->peeledLooks[view->name];
     if (!castsRays || !drawStructures || modelMatrix != glm::dmat4(1))
         peeled.reset();
     else if (!HasChanged(peeled, SceneLook(*this, *view, camera.get()).OfStructures()))
@@ -104,8 +104,8 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
             DrawPeelScene(sceneMatrix, structures);
         };
         using enum DualDepthPeel::Surfaces;
-        peels[view->name].Render(view, castsRays ? Structures : Picture, draw,
-                                 settings->StructureOpacity3D < 1 ? Transparent : AllOpaque);
+        kept->peels[view->name].Render(view, castsRays ? Structures : Picture, draw,
+                                       settings->StructureOpacity3D < 1 ? Transparent : AllOpaque);
     }
 
     const auto volumes = sceneVolume.Get();

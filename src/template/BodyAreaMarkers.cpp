@@ -7,28 +7,31 @@
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
+#include "template/BodyAreaPictures.h"
 #include "volume/BoxFrame.h"
 
 namespace osmara {
 
 void BodyArea::UpdateBoundingBox()
 {
-    if (!boundingBox) {
-        boundingBox = ElementManager::CreateToolElement("Bounding Box");
-        boundingBox->SetColor(Color::Red);
-        bodyAreaTools->AddElement(boundingBox);
+    std::shared_ptr<Element>& box = kept->boundingBox;
+    if (!box) {
+        box = ElementManager::CreateToolElement("Bounding Box");
+        box->SetColor(Color::Red);
+        bodyAreaTools->AddElement(box);
     }
     const glm::dvec3 extent = GetExtentMm();
-    if (!boundingBox->showLeft || !boundingBox->showRight || !boundingBox->selected || extent == boundingBoxExtent)
+    if (!box->showLeft || !box->showRight || !box->selected || extent == kept->boundingBoxExtent)
         return;
-    boundingBoxExtent = extent;
-    boundingBox->ClearObject();
-    boundingBox->AppendObject(MakeBoxFrame(TransformBoxCorners(extent, glm::dmat4(1))));
+    kept->boundingBoxExtent = extent;
+    box->ClearObject();
+    box->AppendObject(MakeBoxFrame(TransformBoxCorners(extent, glm::dmat4(1))));
 }
 
 void BodyArea::UpdateCrosshairs()
 {
-    const auto update = [&](Crosshair& crosshair, const char* name, const Color& colour, const glm::dvec4& position) {
+    const auto update = [&](BodyAreaPictures::Crosshair& crosshair, const char* name, const Color& colour,
+                            const glm::dvec4& position) {
         if (!crosshair.element) {
             const bool inHeadset = VRConnection.Get() != nullptr;
             crosshair.element = ElementManager::CreateToolElement(name);
@@ -45,8 +48,8 @@ void BodyArea::UpdateCrosshairs()
         element->AppendObject(MakePolylineObject(inTemplate, 25, 0.1f));
         element->outlineColour = colour;   // it is so thin that a slice shows nothing but its outline
     };
-    update(clickCrosshair, "Click Crosshair", Color::Green, GetClickPosition());
-    update(hoverCrosshair, "Hover Crosshair", Color::Orange, GetHoverPosition());
+    update(kept->clickCrosshair, "Click Crosshair", Color::Green, GetClickPosition());
+    update(kept->hoverCrosshair, "Hover Crosshair", Color::Orange, GetHoverPosition());
 }
 
 }

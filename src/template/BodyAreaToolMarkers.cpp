@@ -4,6 +4,7 @@
 
 #include "gl/mesh/MeshShapes.h"
 #include "structures/ElementManager.h"
+#include "template/BodyAreaPictures.h"
 
 namespace osmara {
 
@@ -32,7 +33,7 @@ static void RemoveMarker(const std::shared_ptr<Element>& marker, ElementGroup& g
 void BodyArea::ShowDrill(const ComplexObject& shapeInScene, const Color& colour)
 {
     drillShape.Set(shapeInScene.Transformed(glm::inverse(GetMatrices().placementMatrix)));
-    ShowMarker(drillRegionElement, "Drill Tool Region", *customObjects, drillShape.Get(), colour);
+    ShowMarker(kept->drillRegion, "Drill Tool Region", *customObjects, drillShape.Get(), colour);
     DrillRegionChanged();
 }
 
@@ -54,25 +55,25 @@ void BodyArea::SetDrillToolPoint(const glm::dvec4& point, float radiusMm, const 
 void BodyArea::ClearDrillToolRegion()
 {
     drillShape.Set(nullptr);
-    RemoveMarker(drillRegionElement, *customObjects);
+    RemoveMarker(kept->drillRegion, *customObjects);
     DrillRegionChanged();
 }
 
 void BodyArea::SetProximityTarget(const glm::dvec4& point)
 {
-    ShowMarker(proximityTargetElement, "Proximity Tool Target", *bodyAreaTools,
+    ShowMarker(kept->proximityTarget, "Proximity Tool Target", *bodyAreaTools,
                MakePolylineObject(GetMatrices().ToTemplate(point), 5, 0.25f), Color::Yellow);
-    proximityTargetElement->outlineColour = Color::Yellow;   // on a slice it is hardly more than its outline
+    kept->proximityTarget->outlineColour = Color::Yellow;   // on a slice it is hardly more than its outline
 }
 
 void BodyArea::ClearProximityTarget()
 {
-    RemoveMarker(proximityTargetElement, *bodyAreaTools);
+    RemoveMarker(kept->proximityTarget, *bodyAreaTools);
 }
 
 void BodyArea::ClearDeformMarker()
 {
-    RemoveMarker(deformMarkerElement, *bodyAreaTools);
+    RemoveMarker(kept->deformMarker, *bodyAreaTools);
 }
 
 }

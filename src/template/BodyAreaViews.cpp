@@ -15,8 +15,8 @@
 #include "gui/tasks/FrameRequest.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
+#include "template/BodyAreaPictures.h"
 #include "template/DataSynk.h"
-#include "template/SceneLook.h"
 #include "template/SideLetters.h"
 #include "volume/VolumeTexture.h"
 
@@ -60,19 +60,19 @@ void BodyArea::DrawViews()
     if (settings->Render3DView && settings->Show3DView && sceneVolume.Get()) {
         const auto camera = CameraMap.FindOrMake("MainView");
         const auto view = FrameBufferObjects.Get("BodyArea3D", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
-        if (view && HasChanged(drawn3D, SceneLook(*this, *view, camera.get())))
+        if (view && HasChanged(kept->drawn3D, SceneLook(*this, *view, camera.get())))
             Draw3DView(view, camera, glm::dmat4(1), nullptr, true, true);
     }
     if (settings->Show2DView) {
         const auto view = FrameBufferObjects.Get("BodyArea2D", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
         const bool isTurned = LastMouseEvent.Get().middleDown;   // by a drag, until the button is let go
-        if (view && (HasChanged(drawn2D, SceneLook(*this, *view, nullptr)) || isTurned || wasTurned))
+        if (view && (HasChanged(kept->drawn2D, SceneLook(*this, *view, nullptr)) || isTurned || kept->wasTurned))
             Render2DView(view);
-        wasTurned = isTurned;
+        kept->wasTurned = isTurned;
     }
 }
 
-bool BodyArea::HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now)
+bool HasChanged(std::unique_ptr<SceneLook>& former, const SceneLook& now)
 {
     const bool changed = !former || !now.IsStill() || !(*former == now);
     former = std::make_unique<SceneLook>(now);
@@ -157,12 +157,12 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     // It tells of the proximity marker's point: when the user goes on to other slices, it must stay behind with it.
     const TemplateMatrices matrices = GetMatrices();
     glm::dvec3 place = GetClickPosition();
-    if (proximityTargetElement && proximityTargetElement->GetObject()) {
+    if (kept->proximityTarget && kept->proximityTarget->GetObject()) {
         const glm::dvec3 onSlice = place;
-        proximityTargetElement->GetBounds().GetCenter(&place.x);
+        kept->proximityTarget->GetBounds().GetCenter(&place.x);
         place = TransformPoint(place);
         const double depthMm = glm::dot(place - onSlice, matrices.flatPlane.Depth());
-        if (!proximityTargetElement->IsShown() || std::abs(depthMm) > GetGeometry()->sliceThicknessMm / 2)
+        if (!kept->proximityTarget->IsShown() || std::abs(depthMm) > GetGeometry()->sliceThicknessMm / 2)
             return;
     }
     const PushedMatrix matrix;
