@@ -70,10 +70,8 @@ void ClearSceneVolumes()
         ++clearingCount;
     }
     volumes->ClearTextures();
-    if (const auto scene = DataSynkInstance.Get()) {
+    if (const auto scene = DataSynkInstance.Get())
         scene->RefreshVolumes();
-        scene->FollowScans();
-    }
 }
 
 SceneTicket::SceneTicket() : volumes(OpenSceneVolumes()), bodyAreaNumber(OpenBodyAreaNumber()), clearings(clearingCount)
@@ -92,6 +90,8 @@ void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const S
         return;
     if (mode == ImportMode::Replace)
         ClearSceneVolumes();
+    if (const auto scene = DataSynkInstance.Get())
+        scene->FollowScans();   // the notice of the change would come when something is known of the next patient
     const SceneTicket ticket;
     PostSceneTask(std::move(taskName), ticket, [load = std::move(load), ticket] { load(ticket); });
 }

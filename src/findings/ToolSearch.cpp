@@ -2,6 +2,7 @@
 
 #include "findings/DiagnosticForm.h"
 #include "foundation/Guarded.h"
+#include "foundation/StopFlag.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -52,7 +53,8 @@ void ShowFindings(const Job& job, std::vector<OverlapInfo> findings)
 
 void Run(Job job)
 {
-    if (!job.IsWanted())
+    const StopScope scope([&] { return !job.IsWanted(); });
+    if (IsStopped())
         return;
     if (job.search.hasTool && !HasDiagnosticInformation()) {
         job.Explain("The diagnostic information could not be loaded, so no report can be made.");

@@ -1,5 +1,6 @@
 #include "registration/DeformationForm.h"
 
+#include "foundation/StopFlag.h"
 #include "foundation/VectorText.h"
 #include "gui/FormParts.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -276,6 +277,7 @@ void DeformationForm::OnStamp()
     PostBackgroundOpenGLTask(String(texts.className) + "::DoPerformStamp",
                              [self = SharedFromThisAs<DeformationForm>(), structures = area->anatomicalStructures,
                               opening = area->GetGeometry(), volume = grid->volume, extentMm = grid->extentMm, wasOn] {
+                                 const StopScope scope([&] { return !IsOpen(opening); });
                                  bool succeeded = false;
                                  RunGuarded("ImprintDisplacement",
                                             [&] { succeeded = ImprintDisplacement(*structures, volume, extentMm); });

@@ -1,10 +1,10 @@
 #include "registration/Imprint.h"
 
 #include "foundation/Log.h"
+#include "foundation/StopFlag.h"
 #include "gl/shaders/CurrentProgram.h"
 #include "gl/shaders/Linking.h"
 #include "gl/shaders/ShaderManager.h"
-#include "gui/tasks/Workers.h"
 #include "structures/ElementGroup.h"
 #include "template/MeshState.h"
 #include "volume/BasicVolumeTexture.h"
@@ -127,7 +127,7 @@ bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicV
     std::vector<std::shared_ptr<ComplexObject>> imprinted;
     for (const auto& structure : structures) {
         const auto source = structure->GetObject();
-        imprinted.push_back(source && !ProgramIsEnding() ? ImprintElementMesh(*source, displacer) : nullptr);
+        imprinted.push_back(source && !IsStopped() ? ImprintElementMesh(*source, displacer) : nullptr);
         if (!imprinted.back())
             return false;
     }

@@ -1,6 +1,7 @@
 #include "structures/ElementGroup.h"
 
 #include "foundation/Parallel.h"
+#include "foundation/StopFlag.h"
 #include "gl/mesh/BoxCorners.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gui/tasks/ProgressIndicator.h"
@@ -266,6 +267,8 @@ void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::share
 
     Mutex findingsLock;   // guards findings
     RunParallel(elements.size(), [&](size_t i) {
+        if (IsStopped())
+            return;
         const std::vector<OverlapInfo> found = FindTouched(*elements[i], tool, midline, *knowledge);
         {
             MutexLock guard(findingsLock);

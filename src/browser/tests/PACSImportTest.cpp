@@ -136,6 +136,7 @@ TEST_F(PACSImportTest, TellsWhyNothingWasImported)
     box->Hide();
     Import(colour, "Append To Images");
     EXPECT_EQ(box->Form::GetText(), "Import Error");
+    box->Hide();
     Import(broken, "Append To Images");
     EXPECT_EQ(box->Form::GetText(), "Error");
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), before);
@@ -159,6 +160,7 @@ TEST_F(PACSImportTest, TheSceneStaysUntilAnImportBegins)
     RunGuiTasks();
     directory = nullptr;   // another folder is listed while the question stands
     Press("Replace All Images");
+    RunGuiTasks();
     EXPECT_EQ(VolumeNames(), std::vector<String>{"Chest"});
     EXPECT_EQ(departures, 1);
 

@@ -5,7 +5,6 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "rt/VoxelGrid.h"
 #include "rt/dose/StructureCalculations.h"
 #include "structures/Element.h"
@@ -99,7 +98,8 @@ void BeginStencil(const Element& structure)
         ReportNoStencil(name);
         return;
     }
-    PostBackgroundOpenGLTask("DataSynk::CreateStencilVolume", [source, mesh, name, ticket = SceneTicket()] {
+    const SceneTicket ticket;
+    PostSceneTask("DataSynk::CreateStencilVolume", ticket, [source, mesh, name, ticket] {
         const ShownProgress progress("StencilProgressBarForm", "Calculating Stencil...");
         const Volume stencil = CutOut(*source, mesh, name + " Image Stencil From (" + name + ")");
         if (!stencil->Upload()) {

@@ -1,5 +1,6 @@
 #include "rt/import/RTStructSelectionForm.h"
 
+#include "browser/Scene.h"
 #include "foundation/Log.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/ControlGroup.h"
@@ -8,7 +9,6 @@
 #include "gui/forms/ShownProgress.h"
 #include "gui/layouts/ListRow.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Label.h"
@@ -154,8 +154,8 @@ void RTStructSelectionForm::OnButtonAccept()
         if (RTStructure structure = row->GetStructure(); structure.isWanted)
             selection.structures.emplace(number, std::move(structure));
     OnButtonCancel();
-    PostBackgroundOpenGLTask("RTStructSelectionForm::OnButtonAccept",
-                             [selection] { LoadSelectedStructures(selection); });
+    PostSceneTask("RTStructSelectionForm::OnButtonAccept", SceneTicket(),
+                  [selection] { LoadSelectedStructures(selection); });
 }
 
 void RTStructSelectionForm::LoadSelectedStructures(Selection selection)

@@ -63,7 +63,7 @@ private:
     // What the pointer found when it moved last, and a drag takes along.
     Relaxed<ValueLine> dragTarget{ValueLine::None};
     SharedObject<TransferFunctionPreset> hoveredPreset;
-    Guarded<std::weak_ptr<BasicVolumeTexture>> pointedScan;
+    Guarded<Scan> pointedScan;
     Relaxed<bool> isDragging{false};
 
     // Mouse input thread only
