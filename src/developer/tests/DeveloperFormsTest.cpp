@@ -228,6 +228,7 @@ TEST_F(DeveloperFormsTest, AChangedHeaderShowsInTheProgramsThatIncludeIt)
 TEST_F(DeveloperFormsTest, TheLinkersComplaintIsShown)
 {
     MessageBoxFormInstance.Set(Open<MessageBoxForm>(0, 0, 200, 200));
+    MessageBoxFormInstance.Get()->Hide();   // a message waits until the one before it is answered
     const auto program =
         std::make_shared<glComputeShader>("#version 430\nlayout(local_size_x = 1) in; void main() { }", "Tested");
     ASSERT_TRUE(program->IsCompiled());
