@@ -119,12 +119,14 @@ void StorePatientSelectionForm::OnUpdate()
 {
     const auto document = isConnectionKnown ? nullptr : Document.Get();
     const auto service = document ? document->storeSCP.Get() : nullptr;
-    if (!service || service->GetState() == StoreSCP::State::Trying)
+    const auto state = service ? service->GetState() : StoreSCP::State::Trying;
+    if (state == StoreSCP::State::Trying)
         return;
 
     isConnectionKnown = true;
-    String text = "Not receiving: no port could be opened";
-    if (service->GetState() == StoreSCP::State::Listening) {
+    String text = state == StoreSCP::State::NoFolder ? "Not receiving: the folder for it could not be made"
+                                                     : "Not receiving: no port could be opened";
+    if (state == StoreSCP::State::Listening) {
         const StoreScpSettingsEntry entry = service->GetSettings();
         const std::vector<String> addresses = GetIPAddresses().Split(',');
         text = "Alias:    \t" + entry.alias + "\t\t\tAE Title: \t" + entry.title + "\nAddress:  \t" + GetHostName() +

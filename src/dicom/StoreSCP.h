@@ -52,8 +52,8 @@ public:
     // not wait: the rest happens when the slot has returned.
     void Stop();
 
-    enum class State { Trying, Listening, Failed };
-    State GetState() const;   // Trying also before the start
+    enum class State { Trying, Listening, NoFolder, Failed };
+    State GetState() const;   // Trying also before the start; Failed when no entry works, and after the end
 
     // The entry in use, or the one tried last.
     StoreScpSettingsEntry GetSettings() const;

@@ -117,8 +117,6 @@ std::string ProgramFolder()
     return fs::read_symlink("/proc/self/exe", error).parent_path().string();
 }
 
-// A missing folder is an empty one. What cannot be listed throws, and so does a path of which the system cannot tell
-// whether it exists: whoever took either for missing would write over it.
 std::vector<FolderEntry> ListFolder(const std::string& folder)
 {
     std::error_code error;

@@ -27,7 +27,8 @@ struct FolderEntry {
     bool isHidden = false;
 };
 // Sorted by name without regard to case, "." and ".." left out. Links are followed; one that leads back to a folder
-// on the way here, or above one, is left out: else a walk would not end.
+// on the way here, or above one, is left out: else a walk would not end. A missing folder is an empty one; one that
+// cannot be listed whole throws a std::system_error, since whoever took it for empty would write over it.
 std::vector<FolderEntry> ListFolder(const std::string& folder);
 
 bool MakeFolders(const std::string& folder);
@@ -35,7 +36,8 @@ bool MakeFolders(const std::string& folder);
 // the current folder, the program's folder and whatever lies above them. A missing folder is no error.
 bool DeleteTree(const std::string& folder);
 
-bool PathExists(const std::string& path);   // whatever it is, readable or not
+// Whatever it is, readable or not. Throws a std::system_error when the system cannot tell.
+bool PathExists(const std::string& path);
 
 // The size of a regular file that may be read; nothing for folders, pipes and missing files. Never blocks.
 std::optional<uint64_t> ReadableFileSize(const std::string& path);

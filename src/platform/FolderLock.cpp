@@ -24,8 +24,10 @@ FolderLock::FolderLock(const std::string& folder, const std::function<bool()>& g
 
 FolderLock::~FolderLock()
 {
-    if (descriptor >= 0)
-        close(descriptor);
+    if (descriptor < 0)
+        return;
+    flock(descriptor, LOCK_UN);   // a process that was forked meanwhile may still have the descriptor
+    close(descriptor);
 }
 
 bool FolderLock::IsOn(const std::string& folder) const

@@ -6,7 +6,7 @@
 namespace osmara {
 
 // Keeps a folder from other processes that ask for the same one, until it goes or its process ends. The lock stays with
-// the folder when that gets another name.
+// the folder when that gets another name. On a network share, other computers do not see it.
 class FolderLock {
 public:
     // Takes a real path. While somebody else holds the lock, it asks now and then whether to give up.

@@ -5,6 +5,7 @@
 #include "platform/Folders.h"
 
 #include <filesystem>
+#include <stdexcept>
 
 namespace osmara {
 
@@ -24,8 +25,7 @@ String WithoutSeparator(String folder)
 }
 
 ReceivingFolder::ReceivingFolder(const String& wanted)
-    : parent(wanted.substr(0, WithoutSeparator(wanted).rfind('\\') + 1)), name(GetFileName(WithoutSeparator(wanted))),
-      path(parent + name)
+    : parent(wanted.substr(0, WithoutSeparator(wanted).rfind('\\') + 1)), name(GetFileName(WithoutSeparator(wanted)))
 {
 }
 
@@ -38,28 +38,30 @@ bool ReceivingFolder::Take()
     bool isTaken = TakeFolder(parent + name);
     for (int i = 0; i < 10 && !isTaken; ++i)   // another program may take the same free name
         isTaken = TakeFolder(FreeName(inUse));
-    if (isTaken && path != parent + name)
-        Log("The folder " + parent + name + " is taken. Files are received into " + path);
+    if (isTaken && taken.back().path != parent + name)
+        Log("The folder " + parent + name + " is taken. Files are received into " + taken.back().path);
     return isTaken;
 }
 
 String ReceivingFolder::Path()
 {
     MutexLock guard(lock);
-    if (!hold || !hold->IsOn(NativePath(path))) {
+    if (!taken.back().hold->IsOn(NativePath(taken.back().path))) {
         Log("The folder of received files has gone, and is made anew");
-        Take();
+        if (!Take())
+            throw std::runtime_error("there is no folder for received files");
     }
-    return path + "\\";
+    return taken.back().path + "\\";
 }
 
 void ReceivingFolder::Discard()
 {
     constexpr int patienceMs = 200;   // a few series are gone when the program is
     MutexLock guard(lock);
-    if (hold && hold->IsOn(NativePath(path)))
-        SetAside(path, patienceMs);
-    hold = nullptr;
+    for (const auto& [path, hold] : taken)
+        if (hold->IsOn(NativePath(path)))
+            SetAside(path, patienceMs);
+    taken.clear();
 }
 
 bool ReceivingFolder::TakeFolder(const String& folder)
@@ -68,13 +70,12 @@ bool ReceivingFolder::TakeFolder(const String& folder)
     if (!MakeFolders(real))
         return false;
     auto newHold = std::make_unique<FolderLock>(real);
-    if (!newHold->IsOn(real))
+    if (!newHold->IsOn(real) || IsWriteProtected(real))   // another user's, whose program was cut short
         return false;
     std::error_code error;
     if (!std::filesystem::is_empty(real, error) || error)
         return SetAside(folder, 0) && TakeFolder(folder);
-    path = folder;
-    hold = std::move(newHold);
+    taken.push_back({folder, std::move(newHold)});
     return true;
 }
 

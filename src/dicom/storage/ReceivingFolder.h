@@ -5,6 +5,7 @@
 #include "platform/FolderLock.h"
 
 #include <memory>
+#include <vector>
 
 namespace osmara {
 
@@ -17,7 +18,7 @@ public:
     explicit ReceivingFolder(const String& wanted);
 
     bool Take();      // an empty folder; false when none can be had
-    String Path();    // with a backslash at the end; made anew if it has gone
+    String Path();    // once taken: with a backslash at the end. Made anew if it has gone, or throws
     void Discard();   // with everything that was received
 
 private:
@@ -28,9 +29,13 @@ private:
 
     const String parent, name;   // of the wanted folder; the parent ends with a backslash, or is empty
 
-    Mutex lock;                         // guards all below
-    String path;                        // the folder in use
-    std::unique_ptr<FolderLock> hold;   // on it
+    struct Taken {
+        String path;
+        std::unique_ptr<FolderLock> hold;
+    };
+    Mutex lock;                 // guards taken
+    std::vector<Taken> taken;   // The last is in use. Those before seemed to have gone: should a look have failed, what
+                                // they hold is still locked.
 };
 
 }

@@ -44,17 +44,19 @@ void StorageServer::Prepare(std::weak_ptr<StoreSCP> newService)
 void StorageServer::Run()
 {
     ReportStackOverflows();
-    RunLogged("StoreSCP::StartServer", [this] {
+    auto end = StoreSCP::State::NoFolder;
+    RunLogged("StoreSCP::StartServer", [&] {
         if (!output->Take()) {
             Log("Nothing can be received: there is no folder for it");
             return;
         }
+        end = StoreSCP::State::Failed;
         bool isDone = false;
         for (size_t i = 0; i < StoreSCP::SettingsList.size() && !isDone && !isStopping; ++i)
             isDone = Serve(StoreSCP::SettingsList[i]);
     });
-    state = StoreSCP::State::Failed;
-    output->Discard();
+    state = end;
+    RunLogged("StoreSCP::StopServer", [this] { output->Discard(); });
 }
 
 void StorageServer::RequestStop()

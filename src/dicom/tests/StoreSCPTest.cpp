@@ -287,6 +287,19 @@ TEST_F(StorageService, TheNextStartDeletesWhatWasLeftBehind)
         EXPECT_EQ(fs::remove_all(others), 2u) << others;
 }
 
+TEST_F(StorageService, LeavesAFolderThatItMayNotWriteTo)
+{
+    SampleSeries series;
+    series.slices = 1;
+    WriteSeries(series, "sent");
+    fs::create_directory("Scratch");
+    fs::permissions("Scratch", fs::perms::owner_read | fs::perms::owner_exec);   // as of another user
+    Start();
+    EXPECT_TRUE(Send("sent").isGood);
+    EXPECT_TRUE(fs::is_empty("Scratch"));
+    EXPECT_TRUE(fs::remove("Scratch"));
+}
+
 TEST_F(StorageService, CutsOffTheLongestIdleOfACrowd)
 {
     Start();
@@ -339,15 +352,19 @@ TEST_F(StorageService, TriesTheEntriesInOrder)
     EXPECT_TRUE(Echo().isGood);
 }
 
-TEST_F(StorageService, SaysWhenNoEntryWorks)
+TEST_F(StorageService, TellsWhyItDoesNotListen)
 {
     TcpSocket other;
     StoreSCP::SettingsList = {{"taken", "A", other.Listen(), false}};
-    service = std::make_shared<StoreSCP>();
-    service->StartServer();
-    for (int i = 0; i < 500 && service->GetState() == StoreSCP::State::Trying; ++i)
-        usleep(10000);
-    EXPECT_EQ(service->GetState(), StoreSCP::State::Failed);
+    std::ofstream("file") << "x";
+    for (const auto& [folder, state] :
+         {std::pair("Scratch\\", StoreSCP::State::Failed), {"file\\below\\", StoreSCP::State::NoFolder}}) {
+        service = std::make_shared<StoreSCP>();
+        service->SetOutputFolder(folder);
+        service->StartServer();
+        WaitUntil([&] { return service->GetState() != StoreSCP::State::Trying; });
+        EXPECT_EQ(service->GetState(), state) << folder;
+    }
 }
 
 TEST_F(StorageService, ShakesHandsWithItsKey)
