@@ -24,6 +24,14 @@ glm::dvec4 Towards(const glm::dvec4& current, const glm::dvec4& target, double s
     return next;
 }
 
+// A window may begin and end far beyond the scan's values, where a way of hours would change nothing: it is left out.
+float BoundTowards(float current, float target, float step)
+{
+    constexpr float lowest = -1, highest = 2;
+    const float next = Towards(std::clamp(current, lowest, highest), target, step);
+    return next < lowest || next > highest ? target : next;
+}
+
 // A target that the volume could not take would never be reached.
 void MakeReachable(VolumeSetState::TextureState& state)
 {
@@ -80,7 +88,7 @@ void VolumeTexture::StepTransition()
             areVolumesReached = false;
             volume.band = Towards<float>(volume.band, wanted.band, step);
             volume.threshold = Towards<float>(volume.threshold, wanted.threshold, step);
-            volume.SetWindow(Towards(lower, wanted.lower, step), Towards(upper, wanted.upper, step));
+            volume.SetWindow(BoundTowards(lower, wanted.lower, step), BoundTowards(upper, wanted.upper, step));
             volume.UpdateTransferFunction();
         }
         if (areVolumesReached && isClipReached)

@@ -105,6 +105,18 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
     }
 }
 
+TEST(TrueLoading, AVolumeWithoutExtentIsRefusedInPlainWords)
+{
+    for (const SampleSeries::Element& element :
+         {SampleSeries::Element{DCM_PixelSpacing, ""},
+          SampleSeries::Element{DCM_ImageOrientationPatient, "1\\0\\0\\1\\0\\0"}}) {
+        LoadReport report;
+        EXPECT_FALSE(Load(
+            {}, [&](int) { return Elements{element}; }, &report));
+        EXPECT_EQ(report.failure, "The images' position, direction or spacing is no usable number");
+    }
+}
+
 TEST(TrueLoading, RescaledValuesKeepTheirFractions)
 {
     const auto volume = Load({}, [](int k) {

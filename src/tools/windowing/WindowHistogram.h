@@ -20,7 +20,7 @@ public:
     // After a change: once a frame the table is made anew, and the window stored with the alignment.
     virtual void UpdateTransferFunction();
 
-    void MoveLine(ValueLine line, float place);   // from 0 to 1
+    void MoveLine(ValueLine line, float place);   // a bound may go beyond the scan's values, which are 0 to 1
     void AddPresetAt(float location, float alpha);
     void ToggleEditMode();   // while it is on, a click adds a point and the bounds stay
     void CreateHeatmap();

@@ -222,6 +222,15 @@ TEST_F(VolumeSet, GlidesToAStoredSetting)
     EXPECT_EQ(a->GetUpper(), 0.7f);
     EXPECT_EQ(RendererClip.Get().normal, state.clip.normal);
 
+    for (const glm::vec2 window : {glm::vec2(-3e7f, 48), glm::vec2(0, 1)}) {
+        state.entries[0].lower = window.x;
+        state.entries[0].upper = window.y;
+        set->RestoreState(state);
+        for (int frame = 0; frame < 100; ++frame)
+            set->Update();
+        EXPECT_EQ(glm::vec2(a->GetLower(), a->GetUpper()), window) << "made for another scan's values";
+    }
+
     // It has ended: the sliders are the user's again.
     a->SetUpper(0.9f);
     set->Update();
