@@ -58,14 +58,14 @@ bool HasVolume()
     return set && set->Count() > 0;
 }
 
-std::weak_ptr<ImportDicomStudy> FindPlanOf(const BodyArea& area,
-                                           const std::vector<std::shared_ptr<Element>>& structures)
+std::shared_ptr<ImportDicomStudy> FindPlanOf(const BodyArea& area,
+                                             const std::vector<std::shared_ptr<Element>>& structures)
 {
     const auto plans = RTImport::LastPlanStudy.Get();
     for (const String& uid : ListStudies(area, structures))
-        if (const auto plan = plans.find(uid); plan != plans.end() && !plan->second.expired())
+        if (const auto plan = plans.find(uid); plan != plans.end())
             return plan->second;
-    return {};
+    return nullptr;
 }
 
 bool CompareExportElements(const std::shared_ptr<Element>& a, const std::shared_ptr<Element>& b)

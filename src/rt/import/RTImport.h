@@ -23,8 +23,9 @@ void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
 void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
                     const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
-// The records that plans were loaded from, each study's latest by its Study Instance UID.
-inline Guarded<std::map<String, std::weak_ptr<ImportDicomStudy>>> LastPlanStudy;
+// The records that the patient's plans were loaded from, each study's latest by its Study Instance UID. They are kept:
+// the list that they came from may show another folder by now.
+inline Guarded<std::map<String, std::shared_ptr<ImportDicomStudy>>> LastPlanStudy;
 
 }
 
