@@ -60,8 +60,7 @@ bool RGBVolume::LoadRGBUCharImage(const String& newName, ImagePointer<itk::RGBPi
 
 void RGBVolume::DrawToolsPlain()
 {
-    SetLower(0);
-    SetUpper(1);
+    SetWindow(0, 1);
     SeriesVolume::DrawToolsPlain();
 }
 

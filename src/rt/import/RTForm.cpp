@@ -61,8 +61,7 @@ std::vector<Dose> ListDoses(ImportDicomSeries& series, SeriesImport& import)
 
 void MakeItADose(SeriesVolume& volume)
 {
-    volume.SetLower(0);   // a series' window is one for grey values
-    volume.SetUpper(1);
+    volume.SetWindow(0, 1);   // a series' window is one for grey values
     if (volume.ToRawValue(0) == volume.ToRawValue(1))
         return;
     volume.SelectShader(DoseVolume);
