@@ -4,6 +4,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"
+#include "foundation/Hash.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/HeadControl.h"
@@ -11,6 +12,7 @@
 #include "gui/forms/ProgressBarForm.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/Workers.h"
+#include "structures/ScanMark.h"
 #include "views/VolumeSliceView.h"
 
 #include <utility>
@@ -112,14 +114,26 @@ void DTICalculator::CalculateRGBAImage()
 
 // --- The jobs. Only the first mask and colours have windows: the later ones are quick, and come during a drag.
 
+// Its alignment is found by the whole picture: the scene gets the mask's part of it, which differs from time to time.
+static std::shared_ptr<ScanMark> MakeMark(const DiffusionTensors& found)
+{
+    const auto mark = MakeScanMark(found.b0Slices);
+    SHA1 hash;
+    const auto voxels = VoxelsOf(*found.b0);
+    hash.Update(voxels.data(), voxels.size_bytes());
+    hash.Finalize();
+    mark->name = DTICalculator::ScanName;
+    mark->hash = hash.HexDigest();
+    return mark;
+}
+
 void DTICalculator::DoSetSeries(const ImportDicomSeries& series)
 {
     ProgressWindow progress;
     const DiffusionTensors found = ComputeDiffusionTensors(series.GetImages(), GetBaseDirectory(), progress);
     if (!found.tensors)
         throw DiffusionFailure(found.failure);
-    const Results first{
-        {nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeScanMark(found.b0Slices), {}};
+    const Results first{{nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeMark(found), {}};
     {
         MutexLock guard(lock);
         tensorImage = found.tensors;

@@ -20,6 +20,7 @@ struct ScanMark;
 // jobs keep it alive, and only the end of the program stops them.
 class DTICalculator : public std::enable_shared_from_this<DTICalculator> {
 public:
+    static constexpr const char* ScanName = "B0";   // of the volume that stands for the series in the scene
     void SetSeries(const std::shared_ptr<ImportDicomSeries>& series);
 
     Relaxed<float> maskLowerThreshold{0};   // in the values of b = 0

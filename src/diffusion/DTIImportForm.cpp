@@ -54,11 +54,14 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
         else
             ShowMessageBox("Import Error", "The graphics card has no room for \"" + volume->name + "\".");
     };
-    if (const auto b0 = SeriesVolume::Create("DTI B0 Objects"); b0->LoadFloatImage("B0", results.pictures.b0))
+    if (const auto b0 = SeriesVolume::Create("DTI B0 Objects");
+        b0->LoadFloatImage(DTICalculator::ScanName, results.pictures.b0))
         add(b0);
     if (const auto colours = std::make_shared<RGBVolume>();
-        colours->LoadRGBAFloatImage("RGB FA", results.pictures.colours))
+        colours->LoadRGBAFloatImage("RGB FA", results.pictures.colours)) {
+        colours->isDerived = true;
         add(colours);
+    }
     PostToGuiThread("DTIImportForm::ShowAlignment", [ticket] {
         if (ticket.IsValid())
             Raise(ToolForm::KeyAlign);

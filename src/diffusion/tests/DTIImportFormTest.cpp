@@ -7,10 +7,10 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/widgets/Button.h"
 #include "platform/Files.h"
+#include "structures/ScanMark.h"
 #include "template/tests/SceneTest.h"
 #include "testing/WaitUntil.h"
 #include "views/VolumeSliceView.h"
-#include "structures/ScanMark.h"
 
 namespace osmara {
 namespace {
@@ -105,6 +105,8 @@ TEST_F(DTIImportFormTest, ThresholdClearsTheAirAndFinishFillsTheScene)
     EXPECT_EQ(volumes[0]->GetModelMatrix(), volumes[1]->GetModelMatrix());
     EXPECT_EQ(volumes[0]->mark->patientId, "SAMPLE-DTI");
     EXPECT_EQ(volumes[0]->voxels[0], 0);
+    EXPECT_EQ(scene->GetVolumeTexture()->FindScan(*volumes[1]->mark), volumes[0]);
+    EXPECT_NE(volumes[0]->mark->hash, volumes[0]->GetDataHash()) << "the alignment must not depend on the mask";
     const float* const yellow = &volumes[1]->voxels[4 * ((10 * 48 + 26) * 40 + 28)];   // at (34, 10, 0) mm
     const float expected[] = {0.565f, 0.565f, 0, 0.799f};
     for (int channel = 0; channel < 4; ++channel)
