@@ -48,7 +48,6 @@ void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const st
             "memory for each voxel.");
         return;
     }
-    DataSynkInstance.Get()->SaveAlignment();   // a change of the set has it read again
     for (const auto& volume : {field->edges, field->equalised, field->flow}) {
         volume->CopySettingsFrom(scan);
         SceneScans()->AddTexture(volume, false);

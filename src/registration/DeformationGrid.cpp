@@ -101,7 +101,6 @@ bool DeformationGrid::AddTo(DataSynk& scene)
 {
     constexpr double bytesPerVoxel = 8;
     if (bytesPerVoxel * extentMm.x * extentMm.y * extentMm.z < double(AvailableMemory())) {
-        scene.SaveAlignment();                               // a change of any set has it read again
         const int64_t selectedScan = VolumeSelectionIndex;   // all sets share it
         scene.overlayVolume->AddTexture(volume, false);
         scene.overlayVolume->HideTexture(volume);

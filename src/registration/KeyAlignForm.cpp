@@ -170,14 +170,11 @@ void KeyAlignForm::OnZoomOut()
     Zoom(1 / ZoomStep);
 }
 
-// Resetting posts a reading of the file, which must find the new text there: one task does both.
 void KeyAlignForm::OnReset()
 {
     RunOnGuiThread("KeyAlignForm::OnReset", [] {
-        if (const auto scene = DataSynkInstance.Get()) {
-            scene->RefreshVolumes();
-            scene->SaveAlignment();
-        }
+        if (const auto scene = DataSynkInstance.Get())
+            scene->ResetAlignment();
     });
     OnModeChecked(nullptr);
 }

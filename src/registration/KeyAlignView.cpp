@@ -61,7 +61,10 @@ void Move(Mode mode, const ViewPlane& plane, const glm::dvec2& drag)
 
 void Straighten(Mode mode, const ViewPlane& plane)
 {
-    ChangeWhatIsHeld(mode, plane, [](const Hand&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); });
+    if (mode == Mode::Anatomy)
+        ChangePlacement([](TemplatePlacement& place) { place.templateRotate = place.templateShear = glm::dmat4(1); });
+    else
+        ChangeWhatIsHeld(mode, plane, [](const Hand&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); });
 }
 
 }

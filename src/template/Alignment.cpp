@@ -40,6 +40,10 @@ public:
         element.SetAttribute(name, ToText(value).c_str());
         return *this;
     }
+    Writer& Set(const char* name, const std::optional<glm::dmat4>& matrix)
+    {
+        return matrix ? Set(name, *matrix) : *this;
+    }
     Writer& SetVersion()
     {
         element.SetAttribute("Version", 1);
@@ -62,6 +66,10 @@ public:
     String Text(const char* name) const { return element->Attribute(name); }
     glm::dvec4 Vector(const char* name) const { return TextToVector(Text(name)); }
     glm::dmat4 Matrix(const char* name) const { return TextToMatrix(Text(name)); }
+    std::optional<glm::dmat4> MatrixIfAny(const char* name) const
+    {
+        return Text(name).empty() ? std::nullopt : std::optional(Matrix(name));
+    }
     double Number(const char* name) const { return ToNumber(Text(name)); }
 
     const tinyxml2::XMLElement* const element;
@@ -70,6 +78,54 @@ public:
 Alignment::Global ReadPlacement(const Reader& reader)
 {
     return {reader.Vector("Translate"), reader.Matrix("Rotate"), reader.Vector("Scale"), reader.Matrix("Fixed")};
+}
+
+Alignment::Area ReadArea(const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfGlobal)
+{
+    Alignment::Area area;
+    const Reader bodyArea(&parent, "Template");
+    if (!bodyArea)
+        return area;
+    area.bodyArea = {bodyArea.Vector("Translate"), bodyArea.Matrix("Rotate"), bodyArea.Vector("Scale"),
+                     bodyArea.Matrix("Shear")};
+    const Reader view(&parent, "View");
+    if (!view)
+        return area;
+    area.view = {view.Vector("Translate"), view.Matrix("Rotate"), view.Number("Scale")};
+    if (const Reader global(parentOfGlobal, "Global"); global)
+        area.global = ReadPlacement(global);
+    return area;
+}
+
+void WriteGlobal(tinyxml2::XMLNode& parent, const Alignment::Global& global)
+{
+    Writer(parent, "Global")
+        .Set("Translate", global.translate)
+        .Set("Rotate", global.rotate)
+        .Set("Scale", global.scale)
+        .Set("Fixed", global.fixed);
+}
+
+// Without the global part, whose place differs.
+void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& area)
+{
+    if (area.bodyArea) {
+        Writer written(parent, "Template");
+        written.SetVersion()
+            .Set("Translate", area.bodyArea->translate)
+            .Set("Rotate", area.bodyArea->rotate)
+            .Set("Scale", area.bodyArea->scale);
+        if (area.bodyArea->shear != glm::dmat4(1))
+            written.Set("Shear", area.bodyArea->shear);
+        if (number != Alignment::AnyArea)
+            written.element.SetAttribute("BodyArea", number);
+    }
+    if (area.view) {
+        Writer written(parent, "View");
+        written.SetVersion().Set("Translate", area.view->translate).Set("Rotate", area.view->rotate);
+        written.element.SetAttribute("Scale", String(area.view->scale).c_str());
+        written.Set("Orientation", area.view->orientation);
+    }
 }
 
 }
@@ -104,37 +160,42 @@ glm::dmat4 TextToMatrix(const String& text)
     return std::isfinite(determinant) && std::abs(determinant) > 1e-12 ? matrix : glm::dmat4(1);
 }
 
+const Alignment::Area* Alignment::Find(int bodyArea) const
+{
+    for (const int number : {bodyArea, AnyArea})
+        if (const auto found = areas.find(number); found != areas.end())
+            return &found->second;
+    return nullptr;
+}
+
 Alignment Alignment::Read(const String& text)
 {
     Alignment read;
     tinyxml2::XMLDocument document;
     if (document.Parse(text.c_str(), text.size()) != tinyxml2::XML_SUCCESS)
         return read;
-
-    const Reader scans(&document, "Scans");   // looked at first: it tells whose file this is
+    const Reader scans(&document, "Scans");
     if (scans)
         read.scanHash = scans.Text("Hash");
+    const auto readArea = [&](const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfGlobal) {
+        const Area area = ReadArea(parent, parentOfGlobal);
+        if (area.bodyArea)
+            read.areas[parent.FirstChildElement("Template")->IntAttribute("BodyArea", AnyArea)] = area;
+        return area.global.has_value();
+    };
+    for (auto area = document.FirstChildElement("Area"); area; area = area->NextSiblingElement("Area"))
+        readArea(*area, area);
+    if (!readArea(document, scans.element))
+        return read;
 
-    const Reader bodyArea(&document, "Template");
-    if (!bodyArea)
-        return read;
-    read.bodyArea = {bodyArea.Vector("Translate"), bodyArea.Matrix("Rotate"), bodyArea.Vector("Scale")};
-    const Reader view(&document, "View");
-    if (!view)
-        return read;
-    read.view = {view.Vector("Translate"), view.Matrix("Rotate"), view.Number("Scale")};
-    const Reader global(scans.element, "Global");
-    if (!global)
-        return read;
-    read.global = ReadPlacement(global);
     const Reader local(scans.element, "Local");
     if (!local)
         return read;
-    read.local = {ReadPlacement(local), local.Vector("Origin")};
+    read.local = {ReadPlacement(local), local.Vector("Origin"), local.MatrixIfAny("Scanner")};
     for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
         const Reader other(next);
-        read.registered.push_back(
-            {other.Text("Name"), other.Text("Hash"), other.Vector("Translate"), other.Matrix("Rotate")});
+        read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"),
+                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner")});
     }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
@@ -142,43 +203,31 @@ Alignment Alignment::Read(const String& text)
     return read;
 }
 
-String Alignment::Write() const
+String Alignment::Write(int firstArea) const
 {
     tinyxml2::XMLDocument document;
-    if (bodyArea)
-        Writer(document, "Template")
-            .SetVersion()
-            .Set("Translate", bodyArea->translate)
-            .Set("Rotate", bodyArea->rotate)
-            .Set("Scale", bodyArea->scale);
-    if (view) {
-        Writer written(document, "View");
-        written.SetVersion().Set("Translate", view->translate).Set("Rotate", view->rotate);
-        written.element.SetAttribute("Scale", String(view->scale).c_str());
-        written.Set("Orientation", view->orientation);
-    }
-    if (global) {
+    const auto first = areas.find(firstArea);
+    if (first != areas.end())
+        WriteArea(document, firstArea, first->second);
+    if (first != areas.end() && first->second.global) {
         Writer scans(document, "Scans");
         scans.SetVersion();
         if (!scanHash.empty())
             scans.element.SetAttribute("Hash", scanHash.c_str());
-        Writer(scans.element, "Global")
-            .Set("Translate", global->translate)
-            .Set("Rotate", global->rotate)
-            .Set("Scale", global->scale)
-            .Set("Fixed", global->fixed);
+        WriteGlobal(scans.element, *first->second.global);
         if (local)
             Writer(scans.element, "Local")
                 .Set("Translate", local->translate)
                 .Set("Rotate", local->rotate)
                 .Set("Scale", local->scale)
                 .Set("Origin", local->origin)
-                .Set("Fixed", local->fixed);
+                .Set("Fixed", local->fixed)
+                .Set("Scanner", local->scanner);
         for (const Registered& other : registered) {
             Writer written(scans.element, "Local");
             written.element.SetAttribute("Name", other.name.c_str());
             written.element.SetAttribute("Hash", other.hash.c_str());
-            written.Set("Translate", other.translate).Set("Rotate", other.rotate);
+            written.Set("Translate", other.translate).Set("Rotate", other.rotate).Set("Scanner", other.scanner);
         }
         if (thresholds) {
             tinyxml2::XMLElement& element = Writer(scans.element, "Thresholds").element;
@@ -187,6 +236,13 @@ String Alignment::Write() const
             element.SetAttribute("Threshold", thresholds->threshold);
         }
     }
+    for (const auto& [number, area] : areas)
+        if (number != firstArea && area.bodyArea) {
+            Writer written(document, "Area");
+            WriteArea(written.element, number, area);
+            if (area.global)
+                WriteGlobal(written.element, *area.global);
+        }
     tinyxml2::XMLPrinter printer;
     document.Print(&printer);
     return printer.CStr();

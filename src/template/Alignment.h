@@ -5,18 +5,20 @@
 #include <glm/mat4x4.hpp>
 #include <glm/vec4.hpp>
 
+#include <map>
 #include <optional>
 #include <vector>
 
 namespace osmara {
 
-// How the template lies on a scan, as one text: template, view, the set of all scans, the first scan, and its window.
-// A text may end after any of them.
+// How a scan and the templates of the body areas lie on one another, as one text.
 struct Alignment {
     struct Template {
         glm::dvec4 translate{0};
         glm::dmat4 rotate{1};
         glm::dvec4 scale{0};
+        glm::dmat4 shear{1};   // written only when there is any
+        bool operator==(const Template&) const = default;
     };
     struct View {
         glm::dvec4 translate{0};
@@ -24,35 +26,48 @@ struct Alignment {
         double scale = 0;
         glm::dmat4 orientation{1};   // is written, and never read
     };
-    struct Global {
+    struct Global {   // the set of all scans
         glm::dvec4 translate{0};
         glm::dmat4 rotate{1};
         glm::dvec4 scale{0};
-        glm::dmat4 fixed{1};
+        glm::dmat4 fixed{1};   // bent the scans in older files; now always the identity
+        bool operator==(const Global&) const = default;
     };
-    struct Local : Global {
+    // What each body area has for itself. A text may end after any of these.
+    struct Area {
+        std::optional<Template> bodyArea;
+        std::optional<View> view;
+        std::optional<Global> global;
+    };
+    // And what they share. The scanner's matrix is the one that a scan came with; older files lack it.
+    struct Local : Global {   // the scan itself, with the directions of its images as the fixed matrix
         glm::dvec4 origin{0};
+        std::optional<glm::dmat4> scanner;
     };
     struct Registered {   // a further scan that was laid on the first by hand
         String name, hash;
         glm::dvec4 translate{0};
         glm::dmat4 rotate{1};
+        std::optional<glm::dmat4> scanner;
+
+        bool IsSameScan(const Registered& other) const { return name == other.name && hash == other.hash; }
     };
     struct Thresholds {
         float minimum = 0, maximum = 0;   // the window
         float threshold = 0;
     };
 
-    std::optional<Template> bodyArea;
-    std::optional<View> view;
-    std::optional<Global> global;
+    std::map<int, Area> areas;   // by the body area's number; that of older files, which do not tell it, is AnyArea
+    static constexpr int AnyArea = 0;
+    const Area* Find(int bodyArea) const;   // null when the scan was never aligned there
+
     std::optional<Local> local;
     std::vector<Registered> registered;
     std::optional<Thresholds> thresholds;
     String scanHash;   // tells scans of one name apart; empty in older texts
 
-    static Alignment Read(const String& text);   // up to the first part that is missing
-    String Write() const;
+    static Alignment Read(const String& text);   // of each area up to the first part that is missing
+    String Write(int firstArea) const;           // that one stands where older files have their only one
 };
 
 String JoinNumbers(const double* values, int count, char separator);

@@ -4,11 +4,11 @@
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/Workers.h"
 #include "template/Alignment.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace osmara {
 
@@ -22,18 +22,17 @@ static String SafeFileName(String name)
     return name.Substring(0, 100);
 }
 
-String AlignmentFiles::FindPath(const String& scanName, const String& scanHash)
+String AlignmentFiles::FindPath(const String& scanName, const String& scanHash) const
 {
-    MutexLock guard(lock);
-    if (knownPath.empty() || scanName != knownName || scanHash != knownHash) {
-        const String start = BaseDirectory + "\\Alignments\\Alignment." + SafeFileName(scanName);
-        const String owner = Alignment::Read(Read(start + ".xml")).scanHash;
-        const bool isTaken = !owner.empty() && owner != scanHash;
-        knownPath = start + (isTaken ? "." + scanHash.Substring(0, 8) : String()) + ".xml";
-        knownName = scanName;
-        knownHash = scanHash;
-    }
-    return knownPath;
+    const String start = BaseDirectory + "\\Alignments\\Alignment.";
+    if (scanName.empty())   // many series have none: nothing but their voxels tells them apart
+        return start + scanHash + ".xml";
+    const String name = start + SafeFileName(scanName), ofThisScan = name + "." + scanHash.Substring(0, 8) + ".xml",
+                 ofAnyScan = name + ".xml";
+    if (!Read(ofThisScan).empty())
+        return ofThisScan;
+    const String owner = Alignment::Read(Read(ofAnyScan)).scanHash;
+    return owner.empty() || owner == scanHash ? ofAnyScan : ofThisScan;
 }
 
 String AlignmentFiles::Read(const String& path) const
@@ -47,20 +46,6 @@ void AlignmentFiles::Save(const String& path, const String& text)
 {
     MutexLock guard(lock);
     waiting[path] = text;
-}
-
-void AlignmentFiles::Save(const String& path, Alignment alignment)
-{
-    MutexLock guard(lock);
-    if (std::exchange(registeredPath, path) != path)
-        registered = Alignment::Read(Read(path)).registered;
-    for (const Alignment::Registered& moved : alignment.registered) {
-        std::erase_if(registered,
-                      [&](const auto& entry) { return entry.name == moved.name && entry.hash == moved.hash; });
-        registered.push_back(moved);
-    }
-    alignment.registered = registered;
-    Save(path, alignment.Write());
 }
 
 void AlignmentFiles::WriteWaiting()
@@ -77,6 +62,14 @@ void AlignmentFiles::WriteWaiting()
 }
 
 void AlignmentFiles::WriteNow()
+{
+    if (!WriteAll() && !isFailureTold.exchange(true))
+        ShowMessageBox("Alignment Error",
+                       "The alignment could not be saved: the disk may be full.  The viewer keeps it "
+                       "and goes on trying, but it is lost if it cannot be saved before you quit.");
+}
+
+bool AlignmentFiles::WriteAll()
 {
     MutexLock oneAtATime(writing);
     std::map<String, String> texts;
@@ -99,6 +92,7 @@ void AlignmentFiles::WriteNow()
         const auto written = texts.find(entry.first);
         return written != texts.end() && written->second == entry.second;
     });
+    return refused == 0;
 }
 
 }

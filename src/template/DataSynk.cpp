@@ -19,6 +19,7 @@
 #include "template/AlignmentFiles.h"
 #include "template/BMPSet.h"
 #include "template/MeshState.h"
+#include "template/SceneAlignment.h"
 #include "template/SeriesSet.h"
 #include "volume/RendererState.h"
 #include "volume/VolumeRenderer.h"
@@ -30,14 +31,14 @@ namespace osmara {
 DataSynk::DataSynk()
     : Control("DataSynk"), overlayVolume(std::make_shared<VolumeTexture>()),
       volumeRenderer(std::make_shared<VolumeRenderer>()), bodyArea(std::make_shared<BodyArea>()),
-      sceneVolume(std::make_shared<VolumeTexture>()), alignmentFiles(std::make_shared<AlignmentFiles>())
+      sceneVolume(std::make_shared<VolumeTexture>()), alignment(std::make_unique<SceneAlignment>(*this))
 {
     DrawSettings()->Show2DView = false;   // until there is a body area
 }
 
 DataSynk::~DataSynk()
 {
-    alignmentFiles->WriteNow();
+    WriteAlignmentsNow();
 }
 
 // A grid that a tool has put there may never have been in a set.
@@ -106,16 +107,6 @@ void DataSynk::SetVolumeTexture(const std::shared_ptr<VolumeTexture>& set)
         HandOver(*area);
 }
 
-void DataSynk::RefreshVolumes()
-{
-    const auto area = GetBodyArea();
-    const auto set = GetVolumeTexture();
-    if (!area || !set)
-        return;
-    set->ResetTransform(false);
-    area->ResetTransforms();
-}
-
 // --- Opening and closing
 
 void DataSynk::ForgetFormerArea()
@@ -161,7 +152,8 @@ void DataSynk::ChangeBodyArea(int number)
 {
     if (number == GetBodyAreaNumber())
         return;
-    alignmentFiles->WriteNow();
+    alignment->Leave();
+    WriteAlignmentsNow();
     if (const auto area = GetBodyArea())
         area->ResetView();
     bodyArea.Set(nullptr);
@@ -212,20 +204,17 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
         sceneVolume.Set(std::make_shared<VolumeTexture>());
     const auto area = GetBodyArea();
     HandOver(*area);
+    alignment->Leave();
     area->SetBodyArea(number);
     MakeElementShaders();
     ForgetFormerArea();
 
     Log("Loading Volume");
-    const bool hasOwnPicture = !Settings::NoBodyAreaTexture && LoadPicture(number, tumourKey, side);
+    if (!Settings::NoBodyAreaTexture)
+        LoadPicture(number, tumourKey, side);
     Log("Loading Typical Elements");
     OnUpdate();
-    GetVolumeTexture()->ResetTransform(false);
-    area->ResetTransforms();
-    if (hasOwnPicture)
-        SaveAlignment();
-    else
-        ReadAlignment();   // of the patient's scan that is still there
+    ReadAlignment();
 
     // Last, since the window waits for the picture, and both would take the processors from one another.
     if (!Settings::NoBodyArea)
@@ -235,23 +224,23 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
         document->FocusSelectedStructure();
 }
 
-bool DataSynk::LoadPicture(int number, int tumourKey, int side)
+void DataSynk::LoadPicture(int number, int tumourKey, int side)
 {
     const auto scan = std::make_shared<SeriesSet>();
     if (scan->Load(BaseDirectory + "\\Viewer\\Scans", String(number))) {
         Show(scan);
-        return true;
+        return;
     }
     const auto slices = std::make_shared<BMPSet>();
     if (!slices->LoadArea(String(number)))
-        return false;
+        return;
     slices->ApplyDynamicTextures(number, tumourKey, side);
     Show(slices);
-    return true;
 }
 
 void DataSynk::Show(const std::shared_ptr<BasicVolumeTexture>& picture)
 {
+    ownPicture.Set(picture->mark);
     const auto set = GetVolumeTexture();
     set->RemoveTexturesFrom(0);
     set->AddTexture(picture, true);
@@ -284,7 +273,7 @@ void DataSynk::OnUpdate()
     if (set)
         set->Update();
     overlayVolume->Update();
-    alignmentFiles->WriteWaiting();
+    alignment->files->WriteWaiting();
 }
 
 void DataSynk::Draw()

@@ -10,9 +10,10 @@ class XMLNode;
 
 namespace osmara {
 
-class AlignmentFiles;
+class SceneAlignment;
 struct FeatureTable;
 struct ScanMark;
+struct ScenePlacement;
 
 // The scene: the open body area together with the scans that it lies on. It opens and closes body areas, remembers for
 // each scan how the template was aligned, and hands the mouse events that no control takes to the views.
@@ -43,23 +44,21 @@ public:
 
     void FollowScans();   // tells at once when the patient has left, and not with the notice of the change
 
-    // After new scans came in: scans and template lie as they did at first.
-    void RefreshVolumes();
-
-    // Before a patient's scan joins the template's own picture: they shall lie on one another, wherever the scanner's
-    // origin is. Among other scans it keeps the place that the scanner gave it.
+    // The picture that comes with the open body area, or what was made of it; no patient's.
+    bool IsOwnPicture(const BasicVolumeTexture& volume) const;
+    // Before a patient's scan joins that picture: they shall lie on one another, wherever the scanner's origin is.
+    // Among other scans it keeps the place that the scanner gave it.
     void PrepareFor(const BasicVolumeTexture& scan);
 
-    // The first scan's own alignment file. Any change of placement or window is followed by SaveAlignment; reading
-    // happens by itself whenever the list of volumes changes. Resetting a transform posts such a reading, so reset and
-    // save in one task of the main thread.
-    void SaveAlignment();
-    void ReadAlignment();
-    void WriteAlignmentsNow();   // what was saved waits a moment for a worker otherwise
-    // Changes and saves, so that no reading comes between and undoes it. The place of a further volume that was moved
-    // joins the file too.
+    // How template, scans and views lie on one another: see SceneAlignment.h. It is read by itself when the list of
+    // volumes changes, and saved by each change that goes through here.
     void ChangeAlignment(const std::function<void()>& change,
                          const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
+    void SaveAlignment();        // of what was changed already
+    void ReadAlignment();        // main thread: at once, for those who cannot wait for the notice
+    void RefreshVolumes();       // main thread: the scene begins anew, and each scan as its file tells
+    void ResetAlignment();       // main thread: by the user, and for good
+    void WriteAlignmentsNow();   // what was saved waits a moment for a worker otherwise
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do
@@ -97,16 +96,17 @@ private:
     void HandOver(BodyArea& area) const;
     void ForgetFormerArea();
     void ForgetPatient();
-    bool LoadPicture(int number, int tumourKey, int side);
+    void LoadPicture(int number, int tumourKey, int side);
     void Show(const std::shared_ptr<BasicVolumeTexture>& picture);
-    void Reorient(bool toBodyArea);
+    void LayStraight();
+    void Reorient(void (ScenePlacement::*straighten)());
 
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;
+    SharedObject<ScanMark> ownPicture;
     std::vector<std::shared_ptr<const ScanMark>> shownScans;   // main thread
 
-    Mutex alignmentLock;   // held while all values are read or written; taken before any other
-    const std::shared_ptr<AlignmentFiles> alignmentFiles;
+    const std::unique_ptr<SceneAlignment> alignment;
 };
 
 inline Instance<DataSynk> DataSynkInstance;

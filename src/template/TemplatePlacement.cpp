@@ -38,7 +38,12 @@ glm::dmat4 TemplatePlacement::PlacementMatrix(const glm::dvec3& extentMm) const
 {
     const glm::dvec3 centre = extentMm / 2.0;
     return glm::scale(Move(centre + glm::dvec3(templateTranslate)), glm::dvec3(templateScale)) * templateRotate *
-           Move(-centre);
+           templateShear * Move(-centre);
+}
+
+glm::dmat4 TemplatePlacement::ViewMatrix(const glm::dvec3& extentMm) const
+{
+    return Move(viewTranslate) * viewRotate * Move(-extentMm / 2.0);
 }
 
 void TemplatePlacement::BringClickToOrigin()
@@ -53,7 +58,7 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
                                    const CurrentDrawSettings& settings)
 {
     const glm::dvec3 centre = extentMm / 2.0;
-    viewMatrix = Move(placement.viewTranslate) * placement.viewRotate * Move(-centre);
+    viewMatrix = placement.ViewMatrix(extentMm);
     placementMatrix = placement.PlacementMatrix(extentMm);
     secondViewMatrix = glm::scale(Move(placement.secondViewTranslate), glm::dvec3(placement.secondViewScale)) *
                        placement.secondViewRotate;

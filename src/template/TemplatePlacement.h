@@ -16,6 +16,7 @@ struct TemplatePlacement {
     glm::dvec4 templateTranslate{0, 0, 0, 1};
     glm::dmat4 templateRotate{1};
     glm::dvec4 templateScale{1};
+    glm::dmat4 templateShear{1};   // what these three cannot express; comes before them
 
     glm::dvec4 viewTranslate{0, 0, 0, 1};
     glm::dmat4 viewRotate{1};
@@ -32,6 +33,7 @@ struct TemplatePlacement {
     void ResetTransforms();   // leaves the orientation and the points
     void LimitScales();       // so that every matrix made from them has an inverse
     glm::dmat4 PlacementMatrix(const glm::dvec3& extentMm) const;
+    glm::dmat4 ViewMatrix(const glm::dvec3& extentMm) const;
     void BringClickToOrigin();   // by moving the views: it stays the same point of the template
 };
 

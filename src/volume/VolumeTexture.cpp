@@ -82,12 +82,12 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
             if (!hasContext)
                 attached = false;
             VolumeSelectionIndex = moveToFront ? 0 : index;
-            if (index == 0 || moveToFront)
+            if (index == 0)
                 placement.Change([origin = FindOrigin(*volume)](VolumePlacement& place) { place.origin = origin; });
             ++notices;
         }
         if (moveToFront) {
-            std::rotate(children.begin(), children.begin() + index, children.begin() + index + 1);
+            KeepPlaces([&] { std::rotate(children.begin(), children.begin() + index, children.begin() + index + 1); });
             notices += static_cast<int>(index);   // one for each place that it moved
         }
     }
@@ -96,23 +96,20 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
 }
 
 // The set turns about the middle of its first volume. When the change brings another one there, all stays where it is.
-void VolumeTexture::Rearrange(const std::function<void()>& change)
+void VolumeTexture::KeepPlaces(const std::function<void()>& change)
 {
-    {
-        MutexLock guard(childLock);
-        const glm::dvec3 before(GetCenter());
-        change();
-        if (const glm::dvec3 after(GetCenter()); after != before && !children.empty())
-            placement.Change([&](VolumePlacement& place) {
-                place.translation += Compose(place, before)[3] - Compose(place, after)[3];
-            });
-    }
-    NotifyTexturesModified();
+    MutexLock guard(childLock);
+    const glm::dvec3 before(GetCenter());
+    change();
+    if (const glm::dvec3 after(GetCenter()); after != before && !children.empty())
+        placement.Change(
+            [&](VolumePlacement& place) { place.translation += Compose(place, before)[3] - Compose(place, after)[3]; });
 }
 
 void VolumeTexture::RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
-    Rearrange([&] { std::erase(children, volume); });
+    KeepPlaces([&] { std::erase(children, volume); });
+    NotifyTexturesModified();
 }
 
 void VolumeTexture::RemoveTexturesFrom(size_t first)
@@ -144,11 +141,12 @@ void VolumeTexture::Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int 
 {
     if (Count() < 2)
         return;
-    Rearrange([&] {
+    KeepPlaces([&] {
         const int64_t index = IndexOf(volume), other = index + direction;
         if (index >= 0 && other >= 0 && other < static_cast<int64_t>(children.size()))
             std::swap(children[index], children[other]);
     });
+    NotifyTexturesModified();
 }
 
 void VolumeTexture::HideTexturesFrom(size_t first)
@@ -233,28 +231,15 @@ String VolumeTexture::GetDataHash() const
 
 // Place
 
-void VolumeTexture::SetFixedMatrix(const glm::dmat4& matrix)
-{
-    MutexLock guard(matrixLock);
-    fixedMatrix = matrix;
-    inverseFixedMatrix = glm::inverse(matrix);
-}
-
-glm::dmat4 VolumeTexture::GetFixedMatrix() const
-{
-    MutexLock guard(matrixLock);
-    return fixedMatrix;
-}
-
 glm::dmat4 VolumeTexture::GetModelMatrix() const
 {
     MutexLock guard(matrixLock);
-    return inverseFixedMatrix * localMatrix;
+    return localMatrix;
 }
 
 glm::dmat4 VolumeTexture::GetCurrentModelMatrix() const
 {
-    return glm::inverse(Compose(placement.Get(), GetCenter()) * GetFixedMatrix());
+    return glm::inverse(Compose(placement.Get(), GetCenter()));
 }
 
 glm::dmat4 VolumeTexture::GetInverseModelMatrix() const
@@ -265,7 +250,6 @@ glm::dmat4 VolumeTexture::GetInverseModelMatrix() const
 void VolumeTexture::ResetTransform(bool resetChildren)
 {
     placement.Change([](VolumePlacement& place) { place = {.origin = place.origin}; });
-    SetFixedMatrix(glm::dmat4(1));
     UpdateBoundingBox();
     if (resetChildren)
         for (const auto& volume : GetTextures())

@@ -77,8 +77,6 @@ public:
     void MoveOrigin(const glm::dvec4& origin);   // the volumes go along, so that in the scene all stays where it is
     // From the volumes to the scene.
     static glm::dmat4 Compose(const VolumePlacement& place, const glm::dvec3& centre);
-    void SetFixedMatrix(const glm::dmat4& matrix);   // of the alignment file; call UpdateBoundingBox after it
-    glm::dmat4 GetFixedMatrix() const;
     glm::dmat4 GetModelMatrix() const;          // as it is drawn: follows the placement with the next Update
     glm::dmat4 GetCurrentModelMatrix() const;   // by the placement of this moment, for what measures
     glm::dmat4 GetInverseModelMatrix() const;
@@ -141,15 +139,15 @@ private:
     void StepCine();
     void PlaceVolumes();
     int64_t IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume) const;   // -1 when it is no child
-    void Rearrange(const std::function<void()>& change);
+    void KeepPlaces(const std::function<void()>& change);
     void Swap(const std::shared_ptr<BasicVolumeTexture>& volume, int direction);
 
     mutable Mutex childLock;   // guards the next two
     Volumes children;
     bool attached = true;   // false: volumes wait for their upload by the next Update
 
-    mutable Mutex matrixLock;   // guards the next four
-    glm::dmat4 fixedMatrix{1}, inverseFixedMatrix{1}, localMatrix{1};
+    mutable Mutex matrixLock;   // guards the next two
+    glm::dmat4 localMatrix{1};
     vtkBoundingBox boxBounds{0, 0, 0, 0, 0, 0};
     const std::shared_ptr<Element> boundingBox;
 

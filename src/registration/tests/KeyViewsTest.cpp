@@ -38,9 +38,16 @@ protected:
         return area->GetMatrices().viewMatrix * SceneFromVolume(*area, *scene->GetVolumeTexture()->GetTexture(0)) *
                glm::dvec4(inBox, 1);
     }
+    void TakePictureForAScan()   // the alignment of the template's own would not be read again
+    {
+        const auto picture = scene->GetVolumeTexture()->GetTexture(0);
+        picture->mark = std::make_shared<ScanMark>();
+        picture->SettleMark();
+    }
     void Start(const glm::dmat4& viewRotate = glm::dmat4(1))
     {
-        scene->RefreshVolumes();
+        TakePictureForAScan();
+        scene->ResetAlignment();
         scene->ChangeAlignment(
             [&] { area->placement.Change([&](TemplatePlacement& place) { place.viewRotate = viewRotate; }); });
         area->ResetClickPosition();
@@ -83,7 +90,7 @@ TEST_F(KeyViews, TemplateAndScansFollowTheHandHoweverTheViewsAreTurned)
                 Drag(*view, "", {60, 30});
                 EXPECT_TRUE(IsNear(seen(Centre), 10.0 * plane.right + 5.0 * plane.down));
 
-                scene->ReadAlignment();
+                scene->RefreshVolumes();
                 RunFrames();
                 EXPECT_TRUE(IsNear(seen(Centre), 10.0 * plane.right + 5.0 * plane.down)) << "it was saved";
                 mouse.Click(Pointer::MiddleOf(*view), Pointer::Right);
@@ -166,7 +173,6 @@ TEST_F(KeyViews, TrackingBringsTheClickToTheMiddleAndKeepsItsSlice)
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre + glm::dvec3(20, 0, 31)), glm::dvec3(0)));
     EXPECT_EQ(area->GetCurrentSliceIndex(), slice);
     area->SliceUp();
-    scene->ReadAlignment();
     EXPECT_EQ(area->GetCurrentSliceIndex(), slice + 1);
 }
 
@@ -222,7 +228,8 @@ TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre) - OfScan(Centre), {5, 0, -5}));
 
     press("ButtonReset");
-    scene->ReadAlignment();
+    TakePictureForAScan();
+    scene->RefreshVolumes();
     RunFrames();
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre), glm::dvec3(0)));
     EXPECT_TRUE(IsNear(OfScan(Centre), glm::dvec3(0)));

@@ -91,7 +91,7 @@ TEST_F(VolumeRegistration, TheFirstScanCanBeMovedToo)
     mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
     mouse.Drag(PlaceOf("VolumeAxial", "RotateRight"), {20, 0});
     EXPECT_TRUE(IsNear(Seen() - start, {-7, 4, 0}));
-    scene->ReadAlignment();
+    scene->RefreshVolumes();
     EXPECT_TRUE(IsNear(Seen() - start, {-7, 4, 0})) << "after a reading";
     EXPECT_TRUE(IsNear(SceneFromVolume(*area, *second)[3], secondPlace[3]));
 }
@@ -126,7 +126,7 @@ TEST_F(VolumeRegistration, TheFirstScanIsYellowUntilTheFormHides)
         return colour.r - colour.b;
     };
     scene->SaveAlignment();
-    scene->ReadAlignment();
+    scene->RefreshVolumes();
     EXPECT_GT(yellowAt(PlaceOf("VolumeAxial") - glm::dvec2(30)), 0.05);
     form->Hide();
     const glm::vec4 inMainView = [&] {

@@ -60,20 +60,13 @@ Volume CutOut(const BasicVolumeTexture& source, const PlacedMesh& mesh, const St
     return stencil;
 }
 
-// The first volume decides where the scene begins and which alignment is read: both must stay what they are.
 void PutInFront(const Volume& stencil, const Volume& source)
 {
-    const auto scene = DataSynkInstance.Get();
-    const auto set = scene->GetVolumeTexture();
     stencil->CopySettingsFrom(source);
     stencil->threshold = float(source->threshold);
     stencil->SetWindow(source->GetLower(), source->GetUpper());
     stencil->UpdateTransferFunction();
-
-    const VolumePlacement place = set->placement.Get();
-    set->AddTexture(stencil, true);
-    set->placement.Set(place);
-    scene->SaveAlignment();
+    OpenSceneVolumes()->AddTexture(stencil, true);
 }
 
 void ReportNoStencil(const String& structureName)

@@ -147,9 +147,6 @@ void LoadDoses(PlanLoad& load)
         (*load.progress)->SetMessage("Loading RT Dose Volume(s)...");
         form->ImportDose(load.reference, series, load.import);
     }
-    if (!load.doses.empty() && !RTForm::HasPlanDose(*load.doses[0]))   // its file may be damaged or missing
-        load.import.NoteFlaw("No dose of this study is marked as the whole plan's. Histograms count the first one, "
-                             "which may be that of a single beam.");
 }
 
 // The doses wait until the main thread has read the scan's alignment: they go where that has moved it.
@@ -203,16 +200,12 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
 {
     study->ClassifySeries();
     const Answer* const answer = std::ranges::find_if(Answers, [&](const Answer& known) { return text == known.text; });
-    const auto scene = DataSynkInstance.Get();
-    if (answer == std::end(Answers) || !scene || !OpenSceneVolumes())
+    if (answer == std::end(Answers) || !OpenSceneVolumes())
         return;
-    if (!replace)
-        scene->RefreshVolumes();
-    StartSceneLoad(replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback",
-                   [=](const SceneTicket& ticket) {
-                       LoadPlan(std::shared_ptr<PlanLoad>(
-                           new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
-                   });
+    StartSceneLoad(
+        replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback", [=](const SceneTicket& ticket) {
+            LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
+        });
     // The patient before has left.
     LastPlanStudy.Change([&](auto& known) { known[FindTag(*study, DCM_StudyInstanceUID)] = study; });
 }

@@ -97,54 +97,193 @@ TEST_F(Opening, AStructureThatWasAskedForIsCentred)
 
 class Aligning : public SceneTest {
 protected:
-    std::shared_ptr<BasicVolumeTexture> AddScan(const char* name, float value)
+    static std::shared_ptr<BasicVolumeTexture> MakeScan(const char* name, float value)
     {
         const auto scan = std::make_shared<BasicVolumeTexture>(name);
         scan->dimensions = {20, 20, 18};
         scan->spacingMm = {10, 10, 10};
         scan->voxels.assign(20 * 20 * 18, value);
+        return scan;
+    }
+    // In the place of all others.
+    std::shared_ptr<BasicVolumeTexture> AddScan(const std::shared_ptr<BasicVolumeTexture>& scan)
+    {
         scene->GetVolumeTexture()->RemoveTexturesFrom(0);
         scene->GetVolumeTexture()->AddTexture(scan, true);
         DrawFrame();
         return scan;
     }
-};
-
-TEST_F(Aligning, EachScanKeepsItsPlacement)
-{
-    auto area = Open(Area);
-    for (const float value : {0.25f, 0.75f}) {
-        AddScan("T1 AX", value);
-        area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = 100 * value; });
-        scene->SaveAlignment();
+    std::shared_ptr<BasicVolumeTexture> AddScan(const char* name, float value)
+    {
+        return AddScan(MakeScan(name, value));
     }
 
+    void MoveTemplate(double x)
+    {
+        scene->ChangeAlignment([&] {
+            scene->GetBodyArea()->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = x; });
+        });
+    }
+    double TemplatePlace() const { return scene->GetBodyArea()->placement.Get().templateTranslate.x; }
+};
+
+TEST_F(Aligning, EachScanKeepsItsPlacementInEachBodyArea)
+{
+    const auto forAll = [&](auto action) {
+        for (const int number : {Area, OtherArea}) {
+            Open(number);
+            for (const char* name : {"T1 AX", ""})
+                for (const float value : {0.25f, 0.75f}) {
+                    SCOPED_TRACE(String(name) + " " + String(double(value)) + " in area " + String(number));
+                    const auto scan = AddScan(name, value);
+                    action(*scan, 100 * value + 10 * number + (*name ? 1 : 0));
+                }
+            scene->ChangeBodyArea(-1);
+        }
+    };
+    forAll([&](BasicVolumeTexture& scan, double place) {
+        EXPECT_EQ(TemplatePlace(), 0) << "it was never aligned there";
+        MoveTemplate(place);
+        scan.SetUpper(0.5f);
+        scene->SaveAlignment();
+    });
     DataSynkInstance.Set(nullptr);   // the program ends, and begins anew
     scene = MakeControl<DataSynk>();
     DataSynkInstance.Set(scene);
-    area = Open(Area);
-    for (const float value : {0.25f, 0.75f}) {
-        AddScan("T1 AX", value);
-        EXPECT_EQ(area->placement.Get().templateTranslate.x, 100 * value);
-    }
+    forAll([&](BasicVolumeTexture& scan, double place) {
+        EXPECT_EQ(TemplatePlace(), place);
+        EXPECT_EQ(scan.GetUpper(), 0.5f);
+    });
 }
 
-TEST_F(Aligning, WindowAndDirectionsComeBack)
+TEST_F(Aligning, NoGestureOverwritesWhatWasNotReadYet)
 {
     Open(Area);
-    const glm::dmat4 tilted = glm::rotate(glm::dmat4(1), 0.4, glm::dvec3(1, 2, 3));
-    auto scan = AddScan("Tilted", 0.5f);
-    scan->SetImageMatrix(tilted);
-    scan->SetLower(0.125f);
-    scan->SetUpper(0.75f);
+    AddScan("Scan", 0.5f);
+    MoveTemplate(30);
+    const auto set = scene->GetVolumeTexture();
+    for (const bool isCleared : {true, false}) {
+        set->ClearTextures();
+        if (isCleared)
+            scene->RefreshVolumes();
+        scene->SaveAlignment();
+        set->AddTexture(MakeScan("Scan", 0.5f), false);
+        MoveTemplate(5);   // the hand is faster than the notice of the new scan
+        DrawFrame();
+        EXPECT_EQ(TemplatePlace(), 30);
+    }
+    set->ClearTextures();
     DrawFrame();
-    scene->SaveAlignment();
+    set->AddTexture(MakeScan("Another", 0.5f), false);
+    DrawFrame();
+    EXPECT_EQ(TemplatePlace(), 0) << "it is no business of the next scan";
+}
 
-    scan = AddScan("Tilted", 0.5f);
-    EXPECT_NEAR(scan->GetLower(), 0.125f, 1e-5);
-    EXPECT_NEAR(scan->GetUpper(), 0.75f, 1e-5);
-    for (int column = 0; column < 3; ++column)
-        EXPECT_NEAR(glm::distance(scan->GetImageMatrix()[column], tilted[column]), 0, 1e-4);
+TEST_F(Aligning, AChangeOfTheListUndoesNothing)
+{
+    const auto area = Open(Area);
+    const auto first = AddScan("First", 0.5f);
+    const auto set = scene->GetVolumeTexture();
+    MoveTemplate(30);
+    first->SetUpper(0.75f);   // by a preset, which saves nothing
+    area->placement.Change([](TemplatePlacement& place) { place.viewTranslate.y = 8; });
+    const auto second = MakeScan("Second", 0.25f);
+    const auto expectNoChange = [&](const char* change) {
+        DrawFrame();
+        EXPECT_EQ(first->GetUpper(), 0.75f) << change;
+        EXPECT_EQ(area->placement.Get().viewTranslate.y, 8) << change;
+        EXPECT_EQ(TemplatePlace(), 30) << change;
+    };
+    set->AddTexture(second, false);
+    expectNoChange("a scan joins");
+    set->MoveTextureUp(second);
+    expectNoChange("it becomes the first");
+    set->RemoveTexture(first);
+    expectNoChange("the other one goes");
+    AddScan("Second", 0.25f);
+    EXPECT_EQ(TemplatePlace(), 30) << "it had none of its own";
+}
+
+TEST_F(Aligning, AnOwnAlignmentYieldsToNothingButTheHand)
+{
+    Open(Area);
+    AddScan("Second", 0.25f);
+    MoveTemplate(-20);
+    const auto set = scene->GetVolumeTexture();
+    const auto putInFront = [&] {
+        AddScan("First", 0.5f);
+        const auto second = MakeScan("Second", 0.25f);
+        set->AddTexture(second, false);
+        set->MoveTextureUp(second);
+        DrawFrame();
+        EXPECT_EQ(TemplatePlace(), 0);
+        scene->SaveAlignment();   // as each turn of the wheel over the key panel does
+    };
+    putInFront();
+    AddScan("Second", 0.25f);
+    EXPECT_EQ(TemplatePlace(), -20);
+    putInFront();
+    MoveTemplate(15);
+    AddScan("Second", 0.25f);
+    EXPECT_EQ(TemplatePlace(), 15);
+}
+
+TEST_F(Aligning, WhatWasMadeOfAScanStandsForIt)
+{
+    Open(Area);
+    const auto scan = AddScan("Scan", 0.5f), stencil = MakeScan("Stencil", 1);
+    stencil->CopySettingsFrom(scan);
+    scan->SetUpper(0.75f);
+    scene->GetVolumeTexture()->AddTexture(stencil, true);
+    DrawFrame();
+    MoveTemplate(20);
+    EXPECT_EQ(AddScan("Scan", 0.5f)->GetUpper(), 0.75f);
+    EXPECT_EQ(TemplatePlace(), 20);
+}
+
+TEST_F(Aligning, ImagesAloneTellWhereAVoxelLies)
+{
+    Open(Area);
+    const auto addHead = [&](const glm::dmat4& directions, const glm::dvec3& firstVoxel) {
+        const auto head = MakeScan("Head", 0.5f);
+        head->SetImageMatrix(directions);
+        head->placement.Change([&](VolumePlacement& place) { place.translation = {firstVoxel, 1}; });
+        head->KeepScannerMatrix();
+        AddScan(head);
+        EXPECT_EQ(head->GetModelMatrix(), head->GetScannerMatrix());
+        return head;
+    };
+    const glm::dmat4 feetFirst = glm::rotate(glm::dmat4(1), glm::pi<double>(), glm::dvec3(0, 1, 0));
+    addHead(feetFirst, {10, 20, 30})->SetUpper(0.75f);
+    MoveTemplate(20);
+    EXPECT_EQ(addHead(glm::dmat4(1), {10, 20, 30})->GetUpper(), 0.75f) << "the same values";
+    EXPECT_EQ(TemplatePlace(), 0);
+    MoveTemplate(25);
+    addHead(glm::dmat4(1), {10, 20, 99});
+    EXPECT_EQ(TemplatePlace(), 0);
+    MoveTemplate(35);
+    addHead(glm::dmat4(1), {10, 20, 99});
+    EXPECT_EQ(TemplatePlace(), 35);
+}
+
+TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
+{
+    const auto area = Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto picture = set->GetTexture(0), filtered = MakeScan("Filtered", 0.5f);
+    filtered->CopySettingsFrom(picture);
+    set->AddTexture(filtered, true);
+    DrawFrame();
+    const auto scan = MakeScan("Scan", 0.5f);
+    scan->placement.Change([](VolumePlacement& place) { place.translation = {-90, -150, 700, 1}; });
+    scene->PrepareFor(*scan);
+    set->AddTexture(scan, false);
+    DrawFrame();
+    const auto corner = [&](const BasicVolumeTexture& volume) {
+        return glm::dvec3(glm::inverse(volume.GetModelMatrix() * set->GetModelMatrix())[3]);
+    };
+    EXPECT_LT(glm::distance(corner(*scan), glm::dvec3(0)), 1e-6);
+    EXPECT_LT(glm::distance(corner(*picture), glm::dvec3(0)), 1e-6);
 }
 
 TEST_F(Aligning, TheSliceShowsTheScansWhereTheyWereMoved)
@@ -182,7 +321,7 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
         {"to the images, stretched", {1.2, 1, 0.8, 1}, false},
     };
     for (const auto& c : cases) {
-        set->ResetTransform(true);
+        scene->ResetAlignment();
         area->placement.Change([&](TemplatePlacement& place) {
             place.templateTranslate = {0, 0, 12, 1};
             place.templateRotate = quarter;
@@ -253,6 +392,27 @@ TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
     EXPECT_NEAR(glm::distance(glm::dvec3(corner), {180 + 160 + 5, 160 - 180, 0}), 0, 1e-6);
 }
 
+// As a reorientation had left him there.
+TEST_F(Aligning, APatientWhoWasBentInAFileGetsHisShapeBack)
+{
+    const auto area = Open(Area);
+    AddScan("Bent", 0.5f);
+    MoveTemplate(10);
+    scene->WriteAlignmentsNow();
+    const String path = BaseDirectory + "\\Alignments\\Alignment.Bent.xml", text = BytesToString(ReadFileBytes(path)),
+                 straight = "<Global Translate=\"0.00000\\0.00000\\0.00000\\1.00000\" Rotate=\"";
+    ASSERT_NE(text.Find(straight), String::npos) << text;
+    const size_t fixed = text.find("Fixed=\"1.00000\\0.00000", text.Find(straight));
+    ASSERT_TRUE(ReplaceFile(path, text.Substring(0, fixed) + "Fixed=\"1.00000\\0.30000" +
+                                      text.Substring(fixed + String("Fixed=\"1.00000\\0.00000").size())));
+    AddScan("Other", 0.5f);
+    AddScan("Bent", 0.5f);
+    const glm::dmat4 sceneFromPatient = scene->GetVolumeTexture()->GetInverseModelMatrix();
+    EXPECT_NEAR(glm::dot(sceneFromPatient[0], sceneFromPatient[1]), 0, 1e-9);
+    EXPECT_NEAR(glm::length(sceneFromPatient[0]), 1, 1e-9);
+    EXPECT_NE(area->placement.Get().templateShear, glm::dmat4(1));
+}
+
 TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
 {
     const auto area = Open(Area);
@@ -264,8 +424,7 @@ TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
     AddScan("Zero", 0.5f);
     DrawFrame();
     DrawFrame();
-    scene->RefreshVolumes();
-    scene->SaveAlignment();
+    scene->ResetAlignment();
     DrawFrame();
     EXPECT_EQ(area->placement.Get().templateScale, glm::dvec4(1));
     EXPECT_NEAR(screen->At(441, 356).r, 0, 3) << "its window is still empty";

@@ -19,13 +19,6 @@ namespace osmara {
 
 // --- What is done to all volumes at once, on the main thread
 
-// Resetting posts a reading of the alignment file, which must find the new one.
-static void OnClearAlignments(DataSynk& scene)
-{
-    scene.RefreshVolumes();
-    scene.SaveAlignment();
-}
-
 static void OnRemoveAllScans(DataSynk& scene)
 {
     if (const auto scans = scene.GetVolumeTexture())
@@ -67,10 +60,11 @@ void VolumeForm::Connect()
     MinimalForm::Connect();
     SetText("Image Sets");
     scroll->SetContent(volumes);
-    buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
-                        MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
-                   MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
-                  MakeControl<Spacer<32, 16>>("Gap"));
+    buttons =
+        Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
+                  MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
+             MakeButton("ButtonClearAlignments", "Clear Alignments", [](DataSynk& scene) { scene.ResetAlignment(); })},
+            MakeControl<Spacer<32, 16>>("Gap"));
     SetContent(
         Row({MakeControl<FixedWidthLayout>(leftSide),
              MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},

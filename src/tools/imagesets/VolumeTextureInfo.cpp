@@ -132,25 +132,17 @@ void ScanVolumeTextureInfo::OnLeftClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-// Main thread. A scan that has become the first takes its own alignment if it has one, and else the present one.
-static void Rearrange(void (VolumeTexture::*change)(const std::shared_ptr<BasicVolumeTexture>&),
-                      const std::shared_ptr<BasicVolumeTexture>& volume)
+void ScanVolumeTextureInfo::ChangeList(ListChange change)
 {
-    const auto set = volume ? volume->GetParent() : nullptr;
-    if (!set)
-        return;
-    const auto first = set->GetTexture(0);
-    (*set.*change)(volume);
-    if (const auto scene = DataSynkInstance.Get(); scene && set == SceneScans() && set->GetTexture(0) != first) {
-        scene->ReadAlignment();
-        scene->SaveAlignment();
-    }
+    const auto volume = GetTexture();
+    if (const auto set = volume ? volume->GetParent() : nullptr)
+        (*set.*change)(volume);
 }
 
 void ScanVolumeTextureInfo::Move(ListChange change)
 {
     RunOnGuiThread("ScanVolumeTextureInfo::Move", [self = SharedFromThisAs<ScanVolumeTextureInfo>(), change] {
-        Rearrange(change, self->GetTexture());
+        self->ChangeList(change);
         self->SelectVolume();
     });
 }
@@ -190,7 +182,7 @@ void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
     if (answer == YesAnswer)
         RunOnGuiThread("ScanVolumeTextureInfo::OnRemoveConfirmed", [self = SharedFromThisAs<ScanVolumeTextureInfo>()] {
             const auto volume = self->GetTexture();
-            Rearrange(&VolumeTexture::RemoveTexture, volume);
+            self->ChangeList(&VolumeTexture::RemoveTexture);
             self->SetTexture(nullptr);
             if (volume && !volume->hidden)
                 ShowAnotherScan();

@@ -39,6 +39,7 @@ private:
 
     std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume, int room) const;
     void SelectVolume();
+    void ChangeList(ListChange change);
     void Move(ListChange change);
     void OnVisibleToggled(bool isShown);
     void OnRemove();

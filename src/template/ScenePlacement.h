@@ -1,0 +1,35 @@
+#pragma once
+
+#include "template/TemplatePlacement.h"
+#include "volume/VolumePlacement.h"
+
+#include <glm/mat3x3.hpp>
+
+namespace osmara {
+
+// Template and scans as they lie in the scene together. All that happens here leaves each structure on its voxels. The
+// scans of a patient move and turn, but keep their shape: what a template that is turned and stretched would have to
+// bend in them, it takes upon itself.
+struct ScenePlacement {
+    TemplatePlacement bodyArea;
+    glm::dvec3 extentMm{1};   // of the template
+    VolumePlacement scans;    // of their set
+    glm::dvec3 centre{0};     // of the set, as VolumeTexture::GetCenter tells it
+
+    // One of the two stands straight in the views, and the other carries the difference. The views go along, and show
+    // the same point.
+    void StraightenTemplate();
+    void StraightenScans();
+
+    // For files from before, in which a further matrix bent the scans.
+    void UnbendScans(const glm::dmat4& bend);
+
+private:
+    glm::dmat4 MoveScans(const glm::dmat4& from, const VolumePlacement& to);
+    void StraightenViews(const glm::dmat4& way);
+};
+
+// Without whatever stretches or shears.
+glm::dmat3 NearestRotation(const glm::dmat3& matrix);
+
+}
