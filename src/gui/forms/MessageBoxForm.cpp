@@ -13,6 +13,8 @@
 #include "gui/widgets/PictureControl.h"
 #include "gui/widgets/Slider.h"
 
+#include <limits>
+
 namespace osmara {
 
 constexpr int besideMessage = 68;   // margins, icon and gap
@@ -26,6 +28,7 @@ MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int he
               MakeToolButton("Button_NO", "No", 178),         MakeToolButton("Button_CANCEL", "Cancel", 178),
               MakeToolButton("Button_ACCEPT", "Accept", 177), MakeToolButton("Button_DECLINE", "Decline", 178)}
 {
+    layer = std::numeric_limits<int>::max();   // also before the progress of a job that runs meanwhile
     icon->SetResourcePicture(179);
     AddChild(icon);
     AddChild(label);

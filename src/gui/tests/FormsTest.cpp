@@ -224,12 +224,15 @@ TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
     root->AddChild(box);
     Click(5, 5);
     ASSERT_TRUE(list->IsPopupOpen());
+    const auto progress = MakeControl<ProgressBarForm>("progress", 0, 0);   // of a job that runs meanwhile
+    progress->SetBounds(0, 0, 400, 300);
     for (const int words : {1, 30, 300, 2}) {
         String message;
         for (int i = 0; i < words; ++i)
             message += "word ";
         ShowMessageBox("Long", message);
         RunGuiTasks();
+        progress->Start(0);
         EXPECT_TRUE(box->top >= 0 && box->left >= 0 && box->Right() <= 400 && box->Bottom() <= 300) << box->ToString();
         const auto ok = Child(box, "Button_OK");
         EXPECT_LE(ok->Bottom(), box->height) << words;
@@ -237,6 +240,7 @@ TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
         Click(box->left + ok->left + 5, box->top + ok->top + 5);
         EXPECT_TRUE(box->hidden) << words;
     }
+    progress->Hide();
     EXPECT_EQ(list->GetSelectedText(), "");
 
     Move(5, 5);
