@@ -113,7 +113,6 @@ void DataSynk::ForgetFormerArea()
 {
     ElementManager::ClearSelection(true);
     ElementManager::HideAll();
-    ElementManager::ClearHighlights();
     WireframeMode = HighlightMultipleFlag = false;
     BodyAreaClosed();
     ForgetPatient();
@@ -134,9 +133,10 @@ void DataSynk::FollowScans()
         ForgetPatient();
 }
 
-// What was drawn on the scans, and how they were cut.
+// What was drawn on the scans and touched there, and how they were cut.
 void DataSynk::ForgetPatient()
 {
+    ElementManager::ClearHighlights();
     RendererClip.Set({});
     UseObliqueFlag = VolumeRenderFlag = false;
     if (const auto area = GetBodyArea()) {

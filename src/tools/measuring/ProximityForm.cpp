@@ -44,6 +44,8 @@ void ProximityForm::Connect()
         OnReset();
         location->SetText("");
         FillList({});
+        if (const auto area = OpenArea())
+            area->ClearProximityTarget();   // a closed form is not updated
     });
 }
 

@@ -142,6 +142,23 @@ TEST_F(CaseTools, TheSmallestStructureAroundAPointNamesIt)
     EXPECT_EQ(area->ClickCaption.Get(), "");
 }
 
+TEST_F(CaseTools, ThePointOfAClosedFormLeavesWithThePatient)
+{
+    const auto form = MakeForm<ProximityForm>();
+    const auto isMarked = [&] {
+        RunGuiTasks();
+        Frame();
+        return area->bodyAreaTools->FindByName("Proximity Tool Target", false) != nullptr;
+    };
+    FindControls<CheckBox>(form, "ButtonTrack").at(0)->Check(false);
+    form->SetLocation(InView({100, 100, 90}));
+    EXPECT_TRUE(isMarked());
+    form->Hide();
+    EXPECT_TRUE(isMarked());
+    scene->GetVolumeTexture()->ClearTextures();
+    EXPECT_FALSE(isMarked());
+}
+
 // A live link may send its points at any moment. This is mostly for the sanitizers.
 TEST_F(CaseTools, PointsMayComeFromAnotherThreadWhileAreasChange)
 {

@@ -122,11 +122,16 @@ TEST_F(Windowing, TheNextPatientIsNotCutAsTheLastOneWas)
                form->clipDirection->GetSelectedValue() == "None";
     };
     cut();
+    const auto touched = ElementManager::CreateToolElement("Touched");
+    ElementManager::HideAll();
+    ElementManager::AddHighlights({{touched->id, touched}});
     AddScan("Of the same patient");
     SceneScans()->RemoveTexture(scan);
     EXPECT_FALSE(isWhole());
+    EXPECT_TRUE(ElementManager::GetShownIds().contains(touched->id));
     SceneScans()->ClearTextures();
     EXPECT_TRUE(isWhole());
+    EXPECT_FALSE(ElementManager::GetShownIds().contains(touched->id)) << "the expert would go by the last report";
     EXPECT_TRUE(WireframeMode) << "it is the template's";
 
     cut();
