@@ -76,13 +76,13 @@ void RTStructSelectionForm::Connect()
                cancel = MakeToolButton("ButtonCancel", "Cancel", 178);
     accept->SetTooltip("Commences loading the selected RT Structures.");
     cancel->SetTooltip("Cancels loading any RT Structures.");
-    const auto self = [this] { return SharedFromThisAs<RTStructSelectionForm>(); };
-    Listen(accept->clicked, [self](auto) {
-        RunOnGuiThread("RTStructSelectionForm::OnButtonAccept", [form = self()] { form->OnButtonAccept(); });
-    });
-    Listen(cancel->clicked, [self](auto) {
-        RunOnGuiThread("RTStructSelectionForm::OnButtonCancel", [form = self()] { form->OnButtonCancel(); });
-    });
+    for (const auto& [button, answer] : {std::pair(accept, &RTStructSelectionForm::OnButtonAccept),
+                                         std::pair(cancel, &RTStructSelectionForm::OnButtonCancel)})
+        Listen(button->clicked, [this, answer = answer](auto) {
+            RunOnGuiThread("RTStructSelectionForm::AnswerOnce",
+                           [form = SharedFromThisAs<RTStructSelectionForm>(), answer,
+                            clicked = std::chrono::steady_clock::now()] { form->AnswerOnce(clicked, answer); });
+        });
     Listen(BodyAreaClosed, [this] {
         offers.clear();
         ShowNextOffer();
@@ -138,6 +138,15 @@ void RTStructSelectionForm::OnUpdate()
         ShowNextOffer();
 }
 
+// The second half of a double click must not answer the next offer, which nobody has read.
+void RTStructSelectionForm::AnswerOnce(std::chrono::steady_clock::time_point clicked,
+                                       void (RTStructSelectionForm::*answer)())
+{
+    constexpr std::chrono::milliseconds doubleClick(500);
+    if (clicked - std::exchange(lastClick, clicked) >= doubleClick)
+        (this->*answer)();
+}
+
 void RTStructSelectionForm::OnButtonCancel()
 {
     if (!offers.empty())
@@ -147,7 +156,7 @@ void RTStructSelectionForm::OnButtonCancel()
 
 void RTStructSelectionForm::OnButtonAccept()
 {
-    if (offers.empty())   // the second half of a double click
+    if (offers.empty())
         return;
     Selection selection{{}, offers.front()};
     for (const auto& [number, row] : rows)

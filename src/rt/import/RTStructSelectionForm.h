@@ -4,6 +4,7 @@
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
+#include <chrono>
 #include <deque>
 
 namespace osmara {
@@ -39,10 +40,12 @@ private:
     };
     static void LoadSelectedStructures(Selection selection);
     void ShowNextOffer();
+    void AnswerOnce(std::chrono::steady_clock::time_point clicked, void (RTStructSelectionForm::*answer)());
 
     const std::shared_ptr<VerticalControlGroup> list;
     std::map<int32_t, std::shared_ptr<StructureSetting>> rows;   // by ROI number
     std::deque<Offer> offers;                                    // the first is shown
+    std::chrono::steady_clock::time_point lastClick;
 };
 
 inline Instance<RTStructSelectionForm> RTStructSelectionFormInstance;
