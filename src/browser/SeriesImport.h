@@ -37,6 +37,7 @@ public:
     std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series) { return Add(series, Options()); }
 
     void NoteFailure() { hasFailed = true; }   // of something that never came to Add
+    void NoteFlaw(const String& sentence) { flaws += sentence + "\n"; }
 
     // Tells the user that a series has failed, and which volumes are not true to their images: each in one message.
     void Finish();

@@ -45,14 +45,20 @@ VolumeTexture::Volumes ShownOfPatients(VolumeTexture::Volumes volumes)
     return volumes;
 }
 
+bool IsCounted(const BasicVolumeTexture& volume)
+{
+    const auto* const planned = dynamic_cast<const PlanDose*>(&volume);
+    return volume.shaderKind == DoseVolume && !(planned && planned->isPart);
+}
+
 // Never another patient's. A plan's structure gets the first dose of its own scan, or else one in the same frame of
 // reference; any other the first that is shown, or else one of the only patient who is.
 std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Element& structure)
 {
     const auto volumes = set.GetTextures();
     const auto find = [&](const auto& fits) {
-        const auto found = std::ranges::find_if(
-            volumes, [&](const auto& volume) { return volume->shaderKind == DoseVolume && fits(*volume); });
+        const auto found =
+            std::ranges::find_if(volumes, [&](const auto& volume) { return IsCounted(*volume) && fits(*volume); });
         return found == volumes.end() ? nullptr : *found;
     };
     using Dose = const BasicVolumeTexture&;

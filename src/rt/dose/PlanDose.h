@@ -14,6 +14,10 @@ public:
     void AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan);
     void Follow() override;
 
+    // One beam's, in a study that has the dose of the whole plan: it is shown, and never taken for what an organ gets,
+    // even when the plan's own did not load or was removed.
+    bool isPart = false;
+
     // Refers to the voxels. A dose of no plan is counted on its own grid.
     static DoseField FieldOf(const BasicVolumeTexture& dose);
 

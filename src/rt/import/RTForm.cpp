@@ -3,6 +3,7 @@
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
 #include "dicom/InstanceCopies.h"
 #include "foundation/Log.h"
 #include "rt/StudyTexts.h"
@@ -20,6 +21,7 @@ namespace {
 struct Dose {
     String name;
     std::optional<size_t> image;   // whose frames make it; none for the whole series
+    bool isOfOneBeam;
 };
 
 // Those of the whole plan come first: a structure gets the first dose, and one beam's is not what the organ gets.
@@ -37,7 +39,7 @@ std::vector<Dose> ListDoses(ImportDicomSeries& series, SeriesImport& import)
     const auto isPlane = [](const auto& image) { return !image->ReadGeometry() || image->GetGeometry().frames < 2; };
     const size_t planes = std::erase_if(images, isPlane);
     if (images.empty())
-        return {{uid, std::nullopt}};
+        return {{uid, std::nullopt, !RTForm::HasPlanDose(series)}};
     if (planes > 0)
         Log(uid + " has " + String(planes) + " single planes beside its doses, which are left out");
 
@@ -50,7 +52,7 @@ std::vector<Dose> ListDoses(ImportDicomSeries& series, SeriesImport& import)
     for (const auto& image : images) {
         const String name = uid + " Dose Volume" + String(doses.size() + 1);
         if (image->GetTag(DCM_DoseGridScaling).ToDouble() > 0) {
-            doses.push_back({name, std::ranges::find(all, image) - all.begin()});
+            doses.push_back({name, std::ranges::find(all, image) - all.begin(), IsOfOneBeam(*image)});
         } else {
             Log(name + " has no Dose Grid Scaling");
             import.NoteFailure();
@@ -82,8 +84,13 @@ void RTForm::ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,
     const auto set = OpenSceneVolumes();
     if (!scan || !set || !series)
         return;
-    for (const auto& [name, image] : ListDoses(*series, import)) {
+    const auto study = series->GetParent();
+    const bool hasPlanDose = study && std::ranges::any_of(study->GetSeries(), [](const auto& other) {
+                                 return other->IsRtDose() && HasPlanDose(*other);
+                             });
+    for (const auto& [name, image, isOfOneBeam] : ListDoses(*series, import)) {
         const auto dose = std::make_shared<PlanDose>();
+        dose->isPart = isOfOneBeam && hasPlanDose;
         SeriesImport::Options options;
         options.volume = dose;
         options.multiFrameImage = image;

@@ -147,6 +147,9 @@ void LoadDoses(PlanLoad& load)
         (*load.progress)->SetMessage("Loading RT Dose Volume(s)...");
         form->ImportDose(load.reference, series, load.import);
     }
+    if (!load.doses.empty() && !RTForm::HasPlanDose(*load.doses[0]))   // its file may be damaged or missing
+        load.import.NoteFlaw("No dose of this study is marked as the whole plan's. Histograms count the first one, "
+                             "which may be that of a single beam.");
 }
 
 // The doses wait until the main thread has read the scan's alignment: they go where that has moved it.

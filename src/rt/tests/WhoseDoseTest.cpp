@@ -6,6 +6,8 @@
 #include "rt/export/RTExportConfigForm.h"
 #include "rt/import/RTStructSelectionForm.h"
 
+#include <thread>
+
 using namespace osmara;
 namespace fs = std::filesystem;
 
@@ -96,6 +98,21 @@ TEST_F(PlanTest, TheNamesOfTheFilesDecideNothing)
     }
 }
 
+TEST_F(PlanTest, ABeamsDoseNeverStandsInForThePlans)
+{
+    const std::string folder = Write(MakePhantom()), dose = folder + "/dose";
+    CopyFile(dose, folder + "/beam",
+             {{DCM_SOPInstanceUID, MakePhantom().studyUid + ".3.0"}, {DCM_DoseSummationType, "BEAM"}});
+    const auto study = Read(folder);
+    fs::resize_file(dose, 30000);
+    const auto structures = ImportWholePlan(study);
+    EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
+    EXPECT_TRUE(Has(TakeMessage(), "'Dose' was not loaded"));
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u) << "the CT and the beam's dose";
+    EXPECT_TRUE(Calculate({Named(structures, "PTV")}).empty());
+    EXPECT_EQ(TakeMessage(), NeedsDose);
+}
+
 TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
 {
     Import(MakePhantom());
@@ -123,8 +140,10 @@ TEST_F(PlanTest, TheSecondPlansStructuresWaitForTheAnswerToTheFirst)
     for (const size_t scan : {1, 2}) {
         ASSERT_FALSE(form->IsHidden());
         Press(form, "Import");
+        Press(form, "Import");   // a double click
         FinishTasks();
         EXPECT_TRUE(Volume(scan)->toolGroup->FindByName("PTV", false)) << scan;
+        std::this_thread::sleep_for(std::chrono::milliseconds(550));
     }
     EXPECT_TRUE(form->IsHidden());
 }
