@@ -8,8 +8,6 @@
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
 #include "foundation/Settings.h"
-#include "gl/view/DrawSettings.h"
-#include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
@@ -31,18 +29,6 @@
 namespace osmara {
 
 // --- The buttons
-
-// With more room around the texts the row would not fit one eye's half of 1920 pixels.
-template <class T>
-static std::shared_ptr<T> MakePictureButton(const char* name, const char* text, int picture, int pressedPicture,
-                                            const char* tooltip)
-{
-    const int line = GuiMetrics().GetLineHeight();
-    const int width = std::max(4 * line, GuiMetrics().GetTextWidth(text) + line / 2);
-    const auto button = MakeControl<T>(name, 0, 0, width, 3 * line, picture, pressedPicture, text);
-    button->SetTooltip(tooltip);
-    return button;
-}
 
 template <class T>
 static std::shared_ptr<T> MakeTextButton(const char* name, const char* text, const char* tooltip)
@@ -79,8 +65,8 @@ std::vector<SearchForm::ToolButton> SearchForm::MakeToolButtons()
     for (const auto& row : rows)
         if (row.tool != ToolForm::VRControl || VRConnection.Get())
             tools.push_back({row.tool,
-                             MakePictureButton<PictureToggleButton>(row.name, row.text, row.picture, row.pressedPicture,
-                                                                    row.tooltip),
+                             MakeFittedToolButton<PictureToggleButton>(row.name, row.text, row.picture, row.tooltip,
+                                                                       row.pressedPicture),
                              row.needsScans});
     return tools;
 }
@@ -93,13 +79,12 @@ SearchForm::SearchForm(String name, int top, int left, int width, int height)
                                             "Minimizes the Application so the user can see the desktop.")),
       onTopButton(MakeTextButton<ToggleButton>(
           "OnTop", "On Top", "Enables/Disables the Osmara Viewer being the top-most application on the desktop.")),
-      homeButton(
-          MakePictureButton<PictureButton>("Home", "Home", 225, 225, "Returns to the body area selection screen.")),
-      screenshotButton(MakePictureButton<PictureButton>("ScreenshotScreenshotButton", "Snapshot", 255, 255,
-                                                        "Takes a screenshot of the current screen.")),
-      quitButton(MakePictureButton<PictureButton>("QuitButton", "Quit", 265, 266, "Quits Osmara Viewer.")),
-      captureButton(MakePictureButton<PictureToggleButton>("CaptureButton", "Overlay", 230, 231,
-                                                           "Enables/Disables video overlay.")),
+      homeButton(MakeFittedToolButton("Home", "Home", 225, "Returns to the body area selection screen.")),
+      screenshotButton(MakeFittedToolButton("ScreenshotScreenshotButton", "Snapshot", 255,
+                                            "Takes a screenshot of the current screen.")),
+      quitButton(MakeFittedToolButton("QuitButton", "Quit", 265, "Quits Osmara Viewer.", 266)),
+      captureButton(MakeFittedToolButton<PictureToggleButton>("CaptureButton", "Overlay", 230,
+                                                              "Enables/Disables video overlay.", 231)),
       tools(MakeToolButtons()),
       reverseEyesButton(MakeTextButton<ToggleButton>("StereoReverseEyesToggle", "Reverse",
                                                      "Reverses the eye separation in Stereo mode.")),
@@ -116,6 +101,7 @@ void SearchForm::Connect()
     eyeSeparation->SetTooltip("Changes the magnitude of the eye separation (which defines depth perception).");
     eyeSeparation->Bind(Settings::StereoSeparation, 0, -0.5f, 0.5f);
     eyeSeparation->SetPosition(0.5f, false);
+    bindings.Bind(reverseEyesButton, &CurrentDrawSettings::ReverseEyes);
     ConnectButtons();
     for (const ToolButton& tool : tools)
         ConnectTool(tool);
@@ -288,8 +274,7 @@ void SearchForm::OnUpdate()
     if (const auto document = Document.Get())
         captureButton->Bind(document->captureOverlayOn);
     captureButton->disabled = !CaptureDevice.Get();
-    if (Settings::StereoMode != Settings::NoStereo)
-        reverseEyesButton->Bind(&DrawSettings()->ReverseEyes);
+    bindings.Update();
     MinimalForm::OnUpdate();
 }
 

@@ -2,6 +2,7 @@
 
 #include "document/Features.h"
 #include "gui/forms/MinimalForm.h"
+#include "views/SettingsBindings.h"
 
 namespace osmara {
 
@@ -36,6 +37,7 @@ private:
     std::shared_ptr<Control> MakeToolRow();
     std::shared_ptr<Control> MakeStereoRow();
 
+    SettingsBindings bindings;
     const std::shared_ptr<SearchBox> searchBox;
     const std::shared_ptr<Button> searchButton, resetButton, minimizeButton;
     const std::shared_ptr<ToggleButton> onTopButton;

@@ -52,8 +52,8 @@ void FBOPreviewForm::Connect()
 {
     Form::Connect();
     SetText("Framebuffers");
-    depthToggle->Bind(&preview->showsDepth);
-    blendToggle->Bind(&preview->isBlended);
+    depthToggle->Bind(preview->showsDepth);
+    blendToggle->Bind(preview->isBlended);
     Listen(targetList->changed, [this](auto, const String& value) {
         RunOnGuiThread("FBOPreviewForm::SelectTarget",
                        [self = SharedFromThisAs<FBOPreviewForm>(), value] { self->SelectTarget(value); });

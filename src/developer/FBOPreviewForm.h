@@ -18,7 +18,7 @@ public:
     std::shared_ptr<FrameBufferObject> target;
     int layer = 0;
 
-    bool showsDepth = false, isBlended = false;   // toggles are bound to them
+    Relaxed<bool> showsDepth{false}, isBlended{false};   // toggles are bound to them
 
     void Draw() override;
 };

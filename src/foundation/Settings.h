@@ -13,8 +13,8 @@ namespace osmara::Settings {
 inline Relaxed<int> WindowLeft{0}, WindowTop{0}, WindowWidth{0}, WindowHeight{0};
 inline Relaxed<bool> FullScreen{true};   // without a frame, over the monitor's work area
 inline Relaxed<int> MonitorIndex{0};     // 0 is the primary one
-inline Relaxed<int> ColorBits{32};
-inline Relaxed<Color> MainClearColor{Color::Black};   // behind everything that is drawn
+inline constexpr int ColorBits = 32;
+inline constexpr Color MainClearColor = Color::Black;   // behind everything that is drawn
 
 // The window is divided into equal tiles, and the GUI is laid out for one of them.
 inline Relaxed<int> TileCountX{1}, TileCountY{1};

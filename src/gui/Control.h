@@ -93,8 +93,9 @@ public:
     virtual void OnLeftClick(MouseEventArgs&) {}
     virtual void OnRightClick(MouseEventArgs&) {}
     virtual void OnMiddleClick(MouseEventArgs&) {}
-    virtual void OnLeftDrag(MouseEventArgs&) {}
-    virtual void OnRightDrag(MouseEventArgs&) {}
+    // Who does nothing with a drag takes its end as a click: a hand that trembles clicks too.
+    virtual void OnLeftDrag(MouseEventArgs& event);
+    virtual void OnRightDrag(MouseEventArgs& event);
     virtual void OnMiddleDrag(MouseEventArgs&) {}
     virtual void OnMouseWheel(MouseEventArgs&) {}
     virtual bool OnKey(unsigned code);   // below 256 a character, else 256 + virtual key

@@ -122,6 +122,18 @@ void Control::OnMouseEvent(MouseEventArgs& event)
     }
 }
 
+void Control::OnLeftDrag(MouseEventArgs& event)
+{
+    if (!event.leftDown)
+        OnLeftClick(event);
+}
+
+void Control::OnRightDrag(MouseEventArgs& event)
+{
+    if (!event.rightDown)
+        OnRightClick(event);
+}
+
 bool Control::OnKey(unsigned)
 {
     BringToFront();

@@ -30,6 +30,17 @@ std::shared_ptr<Kind> MakeToolButton(const String& name, const String& text, int
         tooltip);
 }
 
+// The same, but never narrower than its text with a little room: for the rows of the toolbar and "Controls".
+template <class Kind = PictureButton>
+std::shared_ptr<Kind> MakeFittedToolButton(const String& name, const String& text, int picture, const String& tooltip,
+                                           int pressedPicture = 0)
+{
+    const auto button = MakeToolButton<Kind>(name, text, picture, tooltip, pressedPicture);
+    const int room = GuiMetrics().GetLineHeight() / 2;   // with more the toolbar would not fit half of 1920 pixels
+    button->width = std::max<int>(button->width, GuiMetrics().GetTextWidth(text) + room);
+    return button;
+}
+
 // A Slider or IncrementalSlider from left to right.
 template <class Kind = Slider>
 std::shared_ptr<Slider> MakeSlider(const String& name, int width, const String& tooltip = {})

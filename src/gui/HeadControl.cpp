@@ -174,6 +174,8 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         return;
     }
 
+    if (event.dragStart)
+        dragTaker.reset();
     auto path = popup ? popup->GetPathTo(receiver) : GetPathTo(receiver);
     if (path.empty())
         path = {receiver};
@@ -183,10 +185,25 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         MouseEventArgs local = ToChildCoordinates(guiEvent, path, control);
         control->OnMouseEvent(local);
         if (local.handled) {
+            if (event.IsDrag())
+                dragTaker = control;
             event.handled = true;
             return;
         }
+        if (event.wasDragging && !event.IsDrag() && control == dragTaker.lock())
+            return;   // the end of a drag is no click on what lies behind the one who took it
     }
+}
+
+void RaiseOpenList(const std::shared_ptr<Control>& control)
+{
+    const auto root = RootControl.Get();
+    if (!root)
+        return;
+    const auto path = root->GetPathTo(control);
+    for (size_t i = 0; i + 1 < path.size(); ++i)
+        path[i + 1]->MoveToListStart(path[i]);
+    root->SortChildren(CompareControlLayer);
 }
 
 // --- What is hidden

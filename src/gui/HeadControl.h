@@ -46,7 +46,8 @@ private:
     const std::unique_ptr<GuiTarget> target;
     mutable Mutex routingLock;   // guards the next two
     std::shared_ptr<Control> capturedControl, backgroundControl;
-    Mutex visibilityLock;   // guards visibilityStack
+    std::weak_ptr<Control> dragTaker;   // of the latest drag; the mouse input thread's
+    Mutex visibilityLock;               // guards visibilityStack
     std::vector<VisibilitySnapshot> visibilityStack;
 };
 
@@ -56,6 +57,9 @@ inline Instance<HeadControl> RootControl;
 inline Instance<Control> OpenPopup;
 
 MouseEventArgs LastGuiMouseEvent();   // in GUI pixels
+
+// For a control that has opened a list beyond its edges: nothing beside it, or beside what contains it, covers it then.
+void RaiseOpenList(const std::shared_ptr<Control>& control);
 
 // Where the file dialogs start.
 String GetDefaultFolder();

@@ -103,7 +103,9 @@ protected:
         MutexLock guard(childLock);
         old = children;
         const bool walked = old.use_count() > 2;
-        const std::shared_ptr<Items> again = old;   // a count alone does not place us after the last walk, a copy does
+        // Reading the count is no barrier, changing it is: with this copy, the last walk has done all its reading
+        // before we write into the list that it walked.
+        const std::shared_ptr<Items> barrier = old;
         if (!old || walked)
             children = old ? std::make_shared<Items>(*old) : std::make_shared<Items>();
         edit(*children);

@@ -221,10 +221,4 @@ void HierarchyItemControl::OnRightClick(MouseEventArgs& event)
     LogLeave(section);
 }
 
-void HierarchyItemControl::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 }

@@ -26,7 +26,6 @@ public:
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 private:
     class SideBox;

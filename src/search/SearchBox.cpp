@@ -104,19 +104,7 @@ void SearchBox::UpdateSuggestions()
         std::swap(list, found);
     }
     if (isOpen && found.rows->empty())
-        Raise();
-}
-
-// The list reaches over what lies beside and below the box.
-void SearchBox::Raise()
-{
-    const auto root = RootControl.Get();
-    if (!root)
-        return;
-    const ControlPath path = root->GetPathTo(shared_from_this());
-    for (size_t i = 0; i + 1 < path.size(); ++i)
-        path[i + 1]->MoveToListStart(path[i]);
-    root->SortChildren(CompareControlLayer);
+        RaiseOpenList(shared_from_this());
 }
 
 void SearchBox::OnUpdate()
@@ -193,12 +181,6 @@ int SearchBox::RowAt(const MouseEventArgs& event) const
     return static_cast<int>((event.y - top) / std::max(GuiMetrics().GetLineHeight(), 1)) - 1;
 }
 
-static void SelectOnly(const std::shared_ptr<Element>& element)
-{
-    ElementManager::ClearSelection(true);
-    ElementManager::Select(element, false, true);
-}
-
 void SearchBox::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled || !IsOverBoxOrList(event)) {
@@ -218,12 +200,6 @@ void SearchBox::OnMouseMove(MouseEventArgs& event)
     if (hovered)
         SelectOnly(hovered);
     event.handled = true;
-}
-
-static void ToggleShown(const std::shared_ptr<Element>& element)
-{
-    const bool show = !element->IsShown();
-    ElementManager::SetVisible(element, true, true, show, show, true);
 }
 
 void SearchBox::OnLeftClick(MouseEventArgs& event)

@@ -27,7 +27,6 @@ public:
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override { OnRightClick(event); }
     bool OnKey(unsigned code) override;
     virtual bool IsOverBoxOrList(const MouseEventArgs& event) const;
 
@@ -52,7 +51,6 @@ private:
     void UpdateSuggestions();
     List MakeList(const StructureIndex& index, const String& typed) const;
     int RowAt(const MouseEventArgs& event) const;
-    void Raise();
     void DrawList(const List& shown, const String& typed) const;
     void DrawRow(const SearchMatch& row, bool isHovered, const String& typed) const;
 

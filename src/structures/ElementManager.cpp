@@ -433,4 +433,18 @@ void VisibilityList::Apply(const std::vector<VisibilityEntry>& entries)
     VisibilityChanged();
 }
 
+void SelectOnly(const std::shared_ptr<Element>& structure)
+{
+    if (structure && structure->selected && ElementManager::GetSelectedCount() == 1)
+        return;
+    ElementManager::ClearSelection(true);
+    ElementManager::Select(structure, false, true);
+}
+
+void ToggleShown(const std::shared_ptr<Element>& structure)
+{
+    const bool show = structure && !structure->IsShown();
+    ElementManager::SetVisible(structure, true, true, show, show, true);
+}
+
 }

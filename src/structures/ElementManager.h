@@ -87,4 +87,8 @@ void Apply(const std::vector<VisibilityEntry>& entries);   // hides everything e
 
 inline boost::signals2::signal<void()> SelectionChanged, VisibilityChanged, HighlightChanged;
 
+// What the pointer does to a structure in a list. Both allow for null, and run on any thread.
+void SelectOnly(const std::shared_ptr<Element>& structure);    // no view is drawn again when that is so already
+void ToggleShown(const std::shared_ptr<Element>& structure);   // shown on either side: hidden; else shown on both
+
 }

@@ -10,7 +10,7 @@ namespace osmara {
 
 // --- Gestures
 
-void DragSecondView(TemplatePlacement& placement, const Hand& hand, const glm::dmat4& posesFromTemplate)
+void DragSecondView(TemplatePlacement& placement, const MovedTip& hand, const glm::dmat4& posesFromTemplate)
 {
     const glm::mat3 turn = glm::transpose(glm::inverse(glm::mat3(posesFromTemplate)));
     const glm::vec3 way = turn * glm::vec3(hand.previousTip - hand.tip);
@@ -18,7 +18,7 @@ void DragSecondView(TemplatePlacement& placement, const Hand& hand, const glm::d
         placement.secondViewTranslate -= glm::dvec4(way, 0);
 }
 
-void TurnAndScaleSecondView(TemplatePlacement& placement, const Hand& first, const Hand& second)
+void TurnAndScaleSecondView(TemplatePlacement& placement, const MovedTip& first, const MovedTip& second)
 {
     const glm::dvec3 now = first.tip - second.tip, before = first.previousTip - second.previousTip;
     if (now == before || std::min(glm::length(now), glm::length(before)) < 1e-6)
@@ -65,13 +65,13 @@ void BodyArea::UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devic
 {
     const TemplateMatrices matrices = GetMatrices();
     size_t grabbing = 0;
-    std::vector<Hand> hands;   // those of them that are seen
+    std::vector<MovedTip> hands;   // those of them that are seen
     for (size_t i = 0; i < devices.size(); ++i) {
         const TrackedDeviceState& device = devices[i];
         const auto inTemplate = [&](const glm::dmat4& pose, double z) -> glm::dvec3 {
             return TrackedPointToTemplate(matrices.secondViewMatrix, pose, {glm::dvec3(device.scale), 1}, {0, 0, z, 1});
         };
-        const Hand hand{inTemplate(device.pose, 0), inTemplate(device.previousPose, 0)};
+        const MovedTip hand{inTemplate(device.pose, 0), inTemplate(device.previousPose, 0)};
         glm::dvec3 rayEnd = inTemplate(device.pose, -10);
         grabbing += device.Holds(TrackedDeviceState::GrabButton);
         if (device.hidden ||

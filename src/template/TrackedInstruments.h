@@ -24,13 +24,13 @@ struct TrackedDeviceState {
 };
 
 // Where a device is and where it was, in the template.
-struct Hand {
+struct MovedTip {
     glm::dvec3 tip, previousTip;
 };
 
 // One hand drags the second view; the matrix leads from the template to the space of the poses.
-void DragSecondView(TemplatePlacement& placement, const Hand& hand, const glm::dmat4& posesFromTemplate);
+void DragSecondView(TemplatePlacement& placement, const MovedTip& hand, const glm::dmat4& posesFromTemplate);
 // Two hands turn and scale it.
-void TurnAndScaleSecondView(TemplatePlacement& placement, const Hand& first, const Hand& second);
+void TurnAndScaleSecondView(TemplatePlacement& placement, const MovedTip& first, const MovedTip& second);
 
 }

@@ -2,7 +2,6 @@
 
 #include "document/GLDocument.h"
 #include "gui/input/KeyboardState.h"
-#include "structures/ElementManager.h"
 #include "views/StructureMenu.h"
 
 namespace osmara {
@@ -30,20 +29,6 @@ void ShowStructureMenu(const std::shared_ptr<Element>& structure)
 {
     if (const auto menu = BuildStructureMenu(structure))
         menu->Show(true);
-}
-
-void SelectOnly(const std::shared_ptr<Element>& structure)
-{
-    if (structure && structure->selected && ElementManager::GetSelectedCount() == 1)
-        return;
-    ElementManager::ClearSelection(true);
-    ElementManager::Select(structure, false, true);
-}
-
-void ToggleShown(const std::shared_ptr<Element>& structure)
-{
-    const bool show = structure && !structure->IsShown();
-    ElementManager::SetVisible(structure, true, true, show, show, true);
 }
 
 Color StructureNameColor(const Element* structure, const Color& marked, const Color& plain)

@@ -2,14 +2,12 @@
 
 #include "gui/Control.h"
 #include "gui/input/Cursor.h"
+#include "structures/ElementManager.h"
 
 namespace osmara {
 
-class Element;
-
-// What the pointer does to a structure that a list names. All allow for null, and run on any thread.
-void SelectOnly(const std::shared_ptr<Element>& structure);       // no view is drawn again when that is so already
-void ToggleShown(const std::shared_ptr<Element>& structure);      // shown on either side: hidden; else shown on both
+// What the pointer does to a structure that a list names, beside SelectOnly and ToggleShown. All allow for null, and
+// run on any thread.
 void ShowOrOpenPage(const std::shared_ptr<Element>& structure);   // ToggleShown with Shift, else its page
 void SelectByName(const std::shared_ptr<Element>& structure);     // alone, and its name is shown
 void ShowStructureMenu(const std::shared_ptr<Element>& structure);
@@ -54,11 +52,6 @@ public:
     {
         if (Take(event))
             ShowStructureMenu(element);
-    }
-    void OnRightDrag(MouseEventArgs& event) override
-    {
-        if (!event.rightDown)
-            this->OnRightClick(event);
     }
 
 private:

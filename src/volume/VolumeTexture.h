@@ -166,7 +166,7 @@ inline Relaxed<int64_t> VolumeSelectionIndex{-1};
 
 inline boost::signals2::signal<void()> TexturesModifiedSignal;
 
-// The view-aligned slices are drawn at 1/n of the target's size.
-inline Relaxed<int> VolumeRenderDivisor{1};
+// The view-aligned slices are drawn at the target's own size.
+inline constexpr int VolumeRenderDivisor = 1;
 
 }

@@ -13,7 +13,7 @@ inline Relaxed<bool> ControllerTrackingEnabled{true}, GazeTrackingEnabled{false}
 inline constexpr double FourTimesEnlarged = 250, LifeSize = 1000;
 inline Relaxed<double> VRSceneScaleDivisor{FourTimesEnlarged};
 
-inline Relaxed<bool> VRPrintToConsole{true};
+inline constexpr bool VRPrintToConsole = true;
 
 // Of the frame that is being drawn; the main thread's.
 inline glm::ivec2 CurrentEyeSize{0};

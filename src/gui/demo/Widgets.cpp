@@ -64,7 +64,7 @@ static std::shared_ptr<Control> MakeBoxes(const Tell& tell)
 
 static std::shared_ptr<Control> MakeSliders(const Tell& tell)
 {
-    static float value = 50;
+    static Relaxed<float> value{50};
     const auto column = MakeControl<VerticalLayout>();
     const auto add = [&](const std::shared_ptr<Slider>& slider) {
         slider->valueChanged.connect([tell](const std::shared_ptr<Slider>& sender, float now) {
@@ -74,7 +74,7 @@ static std::shared_ptr<Control> MakeSliders(const Tell& tell)
         column->AddContent(DefaultSpacer());
     };
     const auto bound = MakeControl<Slider>("Slider", 0, 0, 218, 16, true);
-    bound->Bind(&value, 0, -50, 150);
+    bound->Bind(value, 0, -50, 150);
     add(bound);
     add(MakeControl<IncrementalSlider>("Bar", 0, 0, 218, 16, true));
     add(MakeControl<Slider>("Upright", 0, 0, 16, 120, false));

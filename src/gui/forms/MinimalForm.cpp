@@ -318,12 +318,6 @@ void MinimalForm::OnRightClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-void MinimalForm::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 // --- Drawing
 
 void MinimalForm::Render()

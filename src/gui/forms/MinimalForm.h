@@ -35,7 +35,6 @@ public:
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
     void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
     bool OnTitleBar(const MouseEventArgs& event) const override;
 
     virtual void DrawTab(int x, int y, int tabWidth, int tabHeight);

@@ -59,10 +59,4 @@ void Panel::OnRightClick(MouseEventArgs& event)
         contextMenu->Show(true);
 }
 
-void Panel::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.leftDown && event.leftChanged)
-        OnLeftClick(event);
-}
-
 }

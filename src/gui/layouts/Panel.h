@@ -20,7 +20,6 @@ public:
     int GetWidth() const override;
     int GetHeight() const override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
 };
 
 }

@@ -232,6 +232,36 @@ TEST_F(RoutingTest, ADragStaysWhereItBegan)
     EXPECT_EQ(form->Notes(), "dropped; move");
 }
 
+TEST_F(ControlTest, TheEndOfADragIsAClickForWhoDoesNothingWithIt)
+{
+    struct Heading : Control {
+        using Control::Control;
+        void OnLeftClick(MouseEventArgs&) override { heard += "left "; }
+        void OnRightClick(MouseEventArgs&) override { heard += "right "; }
+        String heard;
+    };
+    struct Picture : Control {
+        using Control::Control;
+        void OnRightDrag(MouseEventArgs& event) override { event.handled = true; }
+    };
+    const auto heading = MakeControl<Heading>("heading", 0, 0, 200, 100);
+    heading->AddChild(MakeControl<Picture>("picture", 50, 100, 50, 50));
+    root->AddChild(heading);
+
+    const auto drag = [&](int x, int toX, unsigned down, unsigned up, unsigned flag) {
+        Move(x, 70);
+        Send(down, x, 70, flag);
+        Send(Message::MouseMove, toX, 70, flag);
+        Send(up, toX, 70, 0);
+        return std::exchange(heading->heard, "");
+    };
+    EXPECT_EQ(drag(10, 11, Message::LeftDown, Message::LeftUp, MouseFlag::Left), "left ");
+    EXPECT_EQ(drag(10, 11, Message::RightDown, Message::RightUp, MouseFlag::Right), "right ");
+    EXPECT_EQ(drag(10, 300, Message::RightDown, Message::RightUp, MouseFlag::Right), "") << "left it";
+    EXPECT_EQ(drag(120, 20, Message::RightDown, Message::RightUp, MouseFlag::Right), "") << "the picture's drag";
+    EXPECT_EQ(drag(10, 11, Message::RightDown, Message::RightUp, MouseFlag::Right), "right ");
+}
+
 TEST_F(RoutingTest, DisabledControlsTakeOnlyTheRightButton)
 {
     widget->Disable();

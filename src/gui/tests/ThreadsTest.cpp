@@ -52,9 +52,9 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersGoTogether)
     list->SetBounds(0, 0, 150, 200);
     root->AddChild(list);
 
-    static float value = 0;
+    static Relaxed<float> value{0};
     const auto slider = MakeControl<Slider>("slider", 0, 160, 90, 16, true);
-    slider->Bind(&value, 0, 0, 10);
+    slider->Bind(value, 0, 0, 10);
     const auto box = MakeControl<CheckBox>("box", 30, 160, nullptr, false, true);
     const auto label = MakeControl<Label>("label", 60, 160, 90, "text", 0);
     label->SetTooltip("tooltip");

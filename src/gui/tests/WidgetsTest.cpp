@@ -74,7 +74,7 @@ static std::shared_ptr<CheckBox> WithNotes(std::shared_ptr<CheckBox> box, String
 
 TEST_F(WidgetsTest, ACheckBoxWritesItsBoolAndTellsWhatItShows)
 {
-    bool value = false;
+    Relaxed<bool> value{false};
     String notes;
     const auto box = WithNotes(MakeControl<CheckBox>("box", 0, 0, &value, true, false), notes);
     root->AddChild(box);
@@ -125,11 +125,12 @@ TEST_F(WidgetsTest, AGroupKeepsAtMostOneBoxSet)
 
 TEST_F(WidgetsTest, ASliderFollowsThePointerAndItsFloat)
 {
-    float value = 50, heard = 0;
+    Relaxed<float> value{50};
+    float heard = 0;
     int signals = 0;
     const auto slider = MakeControl<Slider>("s", 10, 30, 218, 16, true);   // caps of 18 leave 200 for the thumb
     slider->valueChanged.connect([&](auto, float v) { heard = v, ++signals; });
-    slider->Bind(&value, 25, -50, 150);
+    slider->Bind(value, 25, -50, 150);
     EXPECT_EQ(slider->GetPosition(), 0.5f);
     root->AddChild(slider);
     Click(89, 15);
@@ -161,9 +162,9 @@ TEST_F(WidgetsTest, AThumbStaysOnItsTrack)
         using Slider::Slider;
         using Slider::ThumbCentre;
     };
-    float value = 1;
+    Relaxed<float> value{1};
     const auto slider = MakeControl<VisibleSlider>("s", 0, 0, 218, 16, true);
-    slider->Bind(&value, 1, 0.25f, 0.75f);
+    slider->Bind(value, 1, 0.25f, 0.75f);
     const int centre = slider->ThumbCentre();
     EXPECT_EQ(value, 1) << "looking at it changes nothing";
     slider->SetPosition(1, false);
@@ -172,13 +173,13 @@ TEST_F(WidgetsTest, AThumbStaysOnItsTrack)
 
 TEST_F(WidgetsTest, AnEmptyRangeOrTrackGivesNoNonsense)
 {
-    float value = 7;
+    Relaxed<float> value{7};
     const auto slider = MakeControl<Slider>("s", 0, 0, GetResourceTexture(120)->Width(), 16, true);
-    slider->Bind(&value, 7, 7, 7);
+    slider->Bind(value, 7, 7, 7);
     EXPECT_EQ(slider->GetPosition(), 0);
     slider->PerformClick();
     EXPECT_EQ(value, 7);
-    slider->Bind(&value, 1, 0, 2);
+    slider->Bind(value, 1, 0, 2);
     slider->PerformClick();
     EXPECT_EQ(value, 0);
 }
@@ -250,7 +251,8 @@ TEST_F(MenuTest, StaysInsideTheWindow)
 
 TEST_F(MenuTest, OfASliderSetsItsValue)
 {
-    float value = 0.3f, heard = 0;
+    Relaxed<float> value{0.3f};
+    float heard = 0;
     const auto slider = MakeControl<Slider>("s", 100, 0, 200, 16, true);
     slider->valueChanged.connect([&](auto, float v) { heard = v; });
     root->AddChild(slider);
@@ -262,7 +264,7 @@ TEST_F(MenuTest, OfASliderSetsItsValue)
     EXPECT_EQ(choose(2), 1);
     EXPECT_EQ(choose(0), 0);
     EXPECT_EQ(choose(1), 0.5f);
-    slider->Bind(&value, 3, 2, 6);
+    slider->Bind(value, 3, 2, 6);
     EXPECT_EQ(choose(1), 3);
     EXPECT_EQ(slider->GetPosition(), 0.25f);
     Settings::GuiOpacity = 0;

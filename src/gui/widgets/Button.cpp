@@ -73,19 +73,6 @@ void Button::OnRightClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-// The release at the end of a drag counts as a click.
-void Button::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.handled && !event.leftDown)
-        OnLeftClick(event);
-}
-
-void Button::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.handled && !event.rightDown)
-        OnRightClick(event);
-}
-
 // --- Arrows
 
 UpButton::UpButton(String name, int top, int left, int width, int height)

@@ -23,8 +23,6 @@ public:
     void Draw() override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 protected:
     virtual void DrawRaised();

@@ -7,11 +7,10 @@
 #include "gui/widgets/Menu.h"
 
 #include <GL/glew.h>
-#include <atomic>
 
 namespace osmara {
 
-CheckBox::CheckBox(String name, int top, int left, bool* value, bool inverted, bool pictureStyle)
+CheckBox::CheckBox(String name, int top, int left, Relaxed<bool>* value, bool inverted, bool pictureStyle)
     : Control(std::move(name), top, left, 12, 12), pictureStyle(pictureStyle), onPicture(GetResourceTexture(129)),
       offPicture(GetResourceTexture(131))
 {
@@ -21,27 +20,10 @@ CheckBox::CheckBox(String name, int top, int left, bool* value, bool inverted, b
         width = height = GuiMetrics().GetLineHeight() + 4;
 }
 
-void CheckBox::Bind(bool* value, bool invert)
+void CheckBox::Bind(Relaxed<bool>* value, bool invert)
 {
     bound = value ? value : &ownValue;
     inverted = value && invert;
-}
-
-void CheckBox::Bind(Relaxed<bool>& value, bool invert)
-{
-    // Both are nothing but an atomic bool, and the box treats every bound bool as one.
-    static_assert(std::is_standard_layout_v<Relaxed<bool>> && sizeof(Relaxed<bool>) == sizeof(bool));
-    Bind(reinterpret_cast<bool*>(&value), invert);
-}
-
-bool CheckBox::Value() const
-{
-    return std::atomic_ref<bool>(*bound).load(std::memory_order_relaxed);
-}
-
-void CheckBox::SetValue(bool value)
-{
-    std::atomic_ref<bool>(*bound).store(value, std::memory_order_relaxed);
 }
 
 bool CheckBox::GetState() const
@@ -122,18 +104,6 @@ void CheckBox::OnRightClick(MouseEventArgs& event)
     if (contextMenu)
         contextMenu->Show(true);
     event.handled = true;
-}
-
-void CheckBox::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.handled && !event.leftDown)
-        OnLeftClick(event);
-}
-
-void CheckBox::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.handled && !event.rightDown)
-        OnRightClick(event);
 }
 
 // --- Toggle buttons

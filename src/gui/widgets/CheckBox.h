@@ -9,7 +9,7 @@ namespace osmara {
 class CheckBox : public Control {
 public:
     // pictureStyle: two pictures in the height of a text line instead of a small square with a cross.
-    CheckBox(String name, int top, int left, bool* bound, bool inverted, bool pictureStyle);
+    CheckBox(String name, int top, int left, Relaxed<bool>* bound, bool inverted, bool pictureStyle);
 
     // Sent with the state shown after a click or a notifying Check or Uncheck: `changed` first, then one of the others,
     // which go by the bool itself, not by what is shown.
@@ -17,8 +17,8 @@ public:
     StateSignal changed, switchedOn, switchedOff;
     Relaxed<Color> textColor{Color::White};
 
-    void Bind(bool* value, bool inverted = false);
-    void Bind(Relaxed<bool>& value, bool inverted = false);
+    void Bind(Relaxed<bool>* value, bool inverted = false);
+    void Bind(Relaxed<bool>& value, bool inverted = false) { Bind(&value, inverted); }
     void Check(bool notify);
     void Uncheck(bool notify);
     void SetState(bool shown) { SetValue(shown != inverted); }   // without a signal
@@ -31,17 +31,15 @@ public:
     void Draw() override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 private:
     friend class CheckBoxGroup;
-    bool Value() const;
-    void SetValue(bool value);
+    bool Value() const { return *bound; }
+    void SetValue(bool value) { *bound = value; }
     void Change(bool value, bool notify);
 
-    bool ownValue = false;
-    Relaxed<bool*> bound;   // never null
+    Relaxed<bool> ownValue{false};
+    Relaxed<Relaxed<bool>*> bound;   // never null
     Relaxed<bool> inverted;
     const bool pictureStyle;
     GLTexture* const onPicture;

@@ -94,12 +94,6 @@ void ColorExample::OnLeftClick(MouseEventArgs& event)
     event.handled = true;   // else its own form would come in front of a picker that it has just opened
 }
 
-void ColorExample::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.leftDown && !event.handled)
-        OnLeftClick(event);
-}
-
 ColorSelector::ColorSelector(String name, int top, int left, int width, int height, Color color)
     : ColorExample(std::move(name), top, left, width, height, color, "")
 {

@@ -37,7 +37,6 @@ public:
 
     void Draw() override;
     void OnLeftClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
 };
 
 // Shows a colour that the user may change: a click opens the picker on it.
@@ -49,7 +48,6 @@ public:
     boost::signals2::signal<void(std::shared_ptr<ColorSelector>, Color)> ColorChanged;
 
     void OnLeftClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override { OnLeftClick(event); }
 };
 
 }

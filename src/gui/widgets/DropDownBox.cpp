@@ -228,25 +228,7 @@ void DropDownBox::OnLeftClick(MouseEventArgs& event)
     if (closed)
         changed(SharedFromThisAs<DropDownBox>(), GetSelectedValue());
     else if (open)
-        RaiseList();
-}
-
-void DropDownBox::OnLeftDrag(MouseEventArgs& event)
-{
-    if (event.leftChanged && !event.leftDown)
-        OnLeftClick(event);
-}
-
-// Nothing beside the box, or beside what contains it, may cover the list.
-void DropDownBox::RaiseList()
-{
-    const auto root = RootControl.Get();
-    if (!root)
-        return;
-    const auto path = root->GetPathTo(shared_from_this());
-    for (size_t i = 0; i + 1 < path.size(); ++i)
-        path[i + 1]->MoveToListStart(path[i]);
-    root->SortChildren(CompareControlLayer);
+        RaiseOpenList(shared_from_this());
 }
 
 // --- Drawing

@@ -48,7 +48,6 @@ public:
     void Draw() override;
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
 
 private:
     using Field = String DropDownItem::*;
@@ -58,7 +57,6 @@ private:
     const DropDownItem* ItemAt(int index) const;    // null for none; textLock is held
     int RowAt(const MouseEventArgs& event) const;   // -1 for none
     bool TakesEvent(const MouseEventArgs& event) const;
-    void RaiseList();
     void DrawList();
 
     // Guarded by textLock, as is everything that tells of the entries.

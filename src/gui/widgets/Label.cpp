@@ -149,16 +149,4 @@ void Label::OnRightClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-void Label::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.leftDown)
-        OnLeftClick(event);
-}
-
-void Label::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 }

@@ -32,8 +32,6 @@ public:
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 protected:
     mutable Mutex linesLock;   // guards lines, fullText and font; taken before textLock

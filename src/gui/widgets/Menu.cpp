@@ -63,18 +63,6 @@ void Menu::OnRightClick(MouseEventArgs& event)
     CloseMenu(event);
 }
 
-void Menu::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.leftDown)
-        OnLeftClick(event);
-}
-
-void Menu::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 MenuItem::MenuItem(String text, std::function<void()> action)
     : Label("MenuItem", 0, 0, 0, std::move(text), Left), action(std::move(action))
 {
@@ -90,18 +78,6 @@ void MenuItem::OnLeftClick(MouseEventArgs& event)
 void MenuItem::OnRightClick(MouseEventArgs& event)
 {
     CloseMenu(event);
-}
-
-void MenuItem::OnLeftDrag(MouseEventArgs& event)
-{
-    if (!event.leftDown)
-        OnLeftClick(event);
-}
-
-void MenuItem::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
 }
 
 }

@@ -24,8 +24,6 @@ public:
     void OnMouseEvent(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 private:
     const std::shared_ptr<VerticalControlGroup> items;
@@ -37,8 +35,6 @@ public:
 
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
-    void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 private:
     const std::function<void()> action;

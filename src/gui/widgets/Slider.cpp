@@ -10,7 +10,6 @@
 
 #include <GL/glew.h>
 #include <algorithm>
-#include <atomic>
 
 namespace osmara {
 
@@ -21,7 +20,7 @@ Slider::Slider(String name, int top, int left, int width, int height, bool horiz
 {
 }
 
-void Slider::Bind(float* value, float newDefault, float newMin, float newMax)
+void Slider::Bind(Relaxed<float>* value, float newDefault, float newMin, float newMax)
 {
     bound = value;
     defaultValue = newDefault;
@@ -30,19 +29,12 @@ void Slider::Bind(float* value, float newDefault, float newMin, float newMax)
     GetPosition();
 }
 
-void Slider::Bind(Relaxed<float>& value, float newDefault, float newMin, float newMax)
-{
-    // Both are nothing but an atomic float, and the slider treats every bound float as one.
-    static_assert(std::is_standard_layout_v<Relaxed<float>> && sizeof(Relaxed<float>) == sizeof(float));
-    Bind(reinterpret_cast<float*>(&value), newDefault, newMin, newMax);
-}
-
-// Moves the thumb, and the bound float with it.
+// Moves the thumb, and the bound value with it.
 void Slider::Write(float newPosition)
 {
     position = newPosition;
-    if (float* const value = bound)
-        std::atomic_ref<float>(*value).store(minValue + (maxValue - minValue) * newPosition, std::memory_order_relaxed);
+    if (Relaxed<float>* const value = bound)
+        *value = minValue + (maxValue - minValue) * newPosition;
 }
 
 void Slider::Notify()
@@ -58,7 +50,7 @@ void Slider::SetPosition(float newPosition, bool notify)
         valueChanged(SharedFromThisAs<Slider>(), bound ? minValue + (maxValue - minValue) * newPosition : newPosition);
 }
 
-// The bound float is the truth, and others change it.
+// The bound value is the truth, and others change it.
 float Slider::GetPosition() const
 {
     if (bound) {
@@ -70,8 +62,8 @@ float Slider::GetPosition() const
 
 float Slider::GetValue() const
 {
-    float* const value = bound;
-    return value ? std::atomic_ref<float>(*value).load(std::memory_order_relaxed) : float(position);
+    const Relaxed<float>* const value = bound;
+    return value ? *value : position;
 }
 
 void Slider::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
@@ -100,12 +92,6 @@ void Slider::OnLeftDrag(MouseEventArgs& event)
     OnLeftClick(event);
 }
 
-void Slider::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 void Slider::OnMouseWheel(MouseEventArgs& event)
 {
     if (event.handled || disabled)
@@ -126,8 +112,8 @@ void Slider::OnRightClick(MouseEventArgs& event)
             const auto self = std::static_pointer_cast<Slider>(weak.lock());
             if (!self)
                 return;
-            if (float* const target = self->bound)
-                std::atomic_ref<float>(*target).store(self.get()->*value, std::memory_order_relaxed);
+            if (Relaxed<float>* const target = self->bound)
+                *target = self.get()->*value;
             else
                 self->position = unboundPosition;
             self->Notify();

@@ -6,26 +6,28 @@ namespace osmara {
 
 class GLTexture;
 
-// A thumb on a track, from 0 at the left or top to 1. It can be bound to a float of the caller's, which it then follows
-// and writes; the float must outlive the slider or be unbound with Bind(nullptr, ...).
+// A thumb on a track, from 0 at the left or top to 1. It can be bound to a value of the caller's, which it then follows
+// and writes; the value must outlive the slider or be unbound with Bind(nullptr, ...).
 class Slider : public Control {
 public:
     Slider(String name, int top, int left, int width, int height, bool horizontal);
 
     boost::signals2::signal<void(std::shared_ptr<Slider>, float value)> valueChanged;
 
-    void Bind(float* value, float defaultValue, float minValue, float maxValue);
-    void Bind(Relaxed<float>& value, float defaultValue, float minValue, float maxValue);
+    void Bind(Relaxed<float>* value, float defaultValue, float minValue, float maxValue);
+    void Bind(Relaxed<float>& value, float defaultValue, float minValue, float maxValue)
+    {
+        Bind(&value, defaultValue, minValue, maxValue);
+    }
     void SetPosition(float newPosition, bool notify);   // held between 0 and 1
     float GetPosition() const;
-    float GetValue() const;   // the bound float; the position when there is none
+    float GetValue() const;   // the bound value; the position when there is none
 
     void SetBounds(int top, int left, int width, int height) override;   // always one text line thick
     void Draw() override;
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
     void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
     void OnMouseWheel(MouseEventArgs& event) override;
 
 protected:
@@ -39,8 +41,8 @@ private:
     void Notify();
     void DrawValueAtPointer() const;
 
-    mutable Relaxed<float> position{0.5f};   // follows the bound float
-    Relaxed<float*> bound;
+    mutable Relaxed<float> position{0.5f};   // follows the bound value
+    Relaxed<Relaxed<float>*> bound;
     Relaxed<float> defaultValue{0.5f}, minValue{0}, maxValue{1};
     GLTexture* const cap;
     GLTexture* const track;

@@ -3,9 +3,7 @@
 #include "tools/controls/OpacityForm.h"
 
 #include "foundation/Settings.h"
-#include "gl/text/TextMetrics.h"
 #include "gl/view/Camera.h"
-#include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Arrange.h"
@@ -24,11 +22,7 @@ using Field = CurrentDrawSettings;
 
 std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, const char* text, int picture, const char* tooltip)
 {
-    const int line = GuiMetrics().GetLineHeight();
-    const int width = std::max(4 * line, GuiMetrics().GetTextWidth(text) + line / 2);
-    const auto toggle = MakeControl<PictureToggleButton>(name, 0, 0, width, 3 * line, picture, picture, text);
-    toggle->SetTooltip(tooltip);
-    return toggle;
+    return MakeFittedToolButton<PictureToggleButton>(name, text, picture, tooltip);
 }
 
 }
