@@ -89,15 +89,17 @@ static void MeasureHover()
 static void MeasureSaving()
 {
     Alignment alignment;
-    alignment.bodyArea.emplace();
-    alignment.view.emplace();
-    alignment.global.emplace();
+    const int number = Scene().GetBodyAreaNumber();
+    Alignment::Area& area = alignment.areas[number];
+    area.bodyArea.emplace();
+    area.view.emplace();
+    area.global.emplace();
     alignment.local.emplace();
     alignment.thresholds.emplace();
     alignment.scanHash = Scene().GetVolumeTexture()->GetDataHash();
     const double text = Seconds([&] {
         for (int i = 0; i < 200; ++i)
-            alignment.Write();
+            alignment.Write(number);
     });
     const double saving = Seconds([] {
         for (int i = 0; i < 200; ++i)
