@@ -1,6 +1,7 @@
 #include "registration/AutoRegistrationForm.h"
 
 #include "document/Features.h"
+#include "foundation/StopFlag.h"
 #include "gl/GLScopes.h"
 #include "gui/ControlGroup.h"
 #include "gui/WindowGeometry.h"
@@ -149,6 +150,7 @@ void AutoRegistrationForm::OnCompute()
         return;
     computeButton->Disable();
     PostBackgroundOpenGLTask("AutoRegistrationForm::ComputeTexture", [scan, button = computeButton] {
+        const StopScope scope([&] { return !IsListed(scan); });   // the next patient waits for the worker
         std::optional<ElementMetric::GoalField> field;
         RunGuarded("ElementMetric::MakeGoalField", [&] { field = ElementMetric::MakeGoalField(scan); });
         PostToGuiThread("AutoRegistrationForm::AddGoalField", [=] {
@@ -243,6 +245,9 @@ void AutoRegistrationForm::OnElementClicked(int elementId)
     for (const int id : {std::exchange(selectedElement, elementId), elementId})
         if (id > 0)
             ElementManager::GetElement(id, true)->SetVisible(true, true, false, false);
+    for (const auto& child : rows->GetChildren())
+        if (const auto row = std::dynamic_pointer_cast<ListItemControl>(child))
+            row->SetHighlighted(row->value == String(elementId));
     ShowEntropy();
 }
 

@@ -23,11 +23,14 @@ inline bool IsInScene(const std::shared_ptr<const ScanMark>& mark)
     return !mark || (scans && scans->Holds(*mark));
 }
 
-// Whether the volume is still in its list. One that the user has removed lives on with whoever holds it.
+// Whether the volume is still in one of the scene's lists. One that the user has removed lives on with whoever holds
+// it, and so does a whole list after going home.
 inline bool IsListed(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
+    const auto scene = DataSynkInstance.Get();
     const auto set = volume ? volume->GetParent() : nullptr;
-    return set && std::ranges::count(set->GetTextures(), volume) > 0;
+    return scene && set && (set == scene->GetVolumeTexture() || set == scene->overlayVolume) &&
+           std::ranges::count(set->GetTextures(), volume) > 0;
 }
 
 inline std::shared_ptr<BasicVolumeTexture> SelectedScan()

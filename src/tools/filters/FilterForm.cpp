@@ -13,7 +13,7 @@
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
-#include "template/DataSynk.h"
+#include "template/OpenScene.h"
 #include "tools/filters/ParameterControl.h"
 #include "tools/filters/ScanFilters.h"
 #include "volume/VolumeTexture.h"
@@ -94,20 +94,11 @@ void FilterForm::OnStart()
                              [definition = choice->definition, values] { RunFilterTask(definition, values); });
 }
 
-static bool HasLeftTheScene(const std::shared_ptr<BasicVolumeTexture>& volume)
-{
-    const auto scene = DataSynkInstance.Get();
-    const auto set = volume ? volume->GetParent() : nullptr;
-    return !scene || !set || (set != scene->GetVolumeTexture() && set != scene->overlayVolume) ||
-           std::ranges::count(set->GetTextures(), volume) == 0;
-}
-
 // It ends when a volume that it works on has left the scene: the next patient waits for the worker.
 void FilterForm::RunFilterTask(const FilterDefinition& definition, const FilterValues& values)
 {
     const StopScope scope([&] {
-        return std::ranges::any_of(values.volumes,
-                                   [](const auto& chosen) { return HasLeftTheScene(chosen.second.lock()); });
+        return !std::ranges::all_of(values.volumes, [](const auto& chosen) { return IsListed(chosen.second.lock()); });
     });
     if (IsStopped())
         return;

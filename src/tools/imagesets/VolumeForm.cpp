@@ -118,6 +118,15 @@ void VolumeForm::Show(bool raise)
     Form::Show(raise);
 }
 
+void VolumeForm::Hide()
+{
+    Form::Hide();
+    RunOnGuiThread("VolumeForm::Hide", [self = SharedFromThisAs<VolumeForm>()] {
+        if (self->hidden)
+            EndGridTrial();
+    });
+}
+
 void VolumeForm::StayBehind()
 {
     const auto root = RootControl.Get();

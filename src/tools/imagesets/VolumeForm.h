@@ -19,6 +19,7 @@ public:
     bool IsShowing3DPreview() const;
 
     void Show(bool raise) override;
+    void Hide() override;
     void BringToFront() override {}
     void OnLeftClick(MouseEventArgs& event) override;
     void OnUpdate() override;

@@ -189,12 +189,27 @@ void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
         });
 }
 
+static std::weak_ptr<BasicVolumeTexture> TriedGrid;   // by a row's switch; main thread
+
 void ScanVolumeTextureInfo::OnDeformToggled()
 {
     SelectVolume();
-    const auto volume = GetTexture();
-    if (const auto area = OpenArea(); area && volume)
-        area->ShowPushedBy(area->GetPushingGrid() == volume ? nullptr : volume);
+    RunOnGuiThread("ScanVolumeTextureInfo::OnDeformToggled", [volume = GetTexture()] {
+        const auto area = OpenArea();
+        if (!area || !volume)
+            return;
+        const bool isOn = area->GetPushingGrid() == volume;
+        area->ShowPushedBy(isOn ? nullptr : volume);
+        TriedGrid = isOn ? nullptr : volume;
+    });
+}
+
+void EndGridTrial()
+{
+    const auto grid = TriedGrid.lock();
+    if (const auto area = OpenArea(); area && grid && area->GetPushingGrid() == grid)
+        area->ShowPushedBy(nullptr);
+    TriedGrid.reset();
 }
 
 void ScanVolumeTextureInfo::OnDoFilter()

@@ -51,4 +51,8 @@ private:
     const std::shared_ptr<Button> doFilter;
 };
 
+// A row's "Deform" shows what its grid would do to the template, while there are rows to be seen: the meshes, by which
+// pointer and reports go, stay as they are. Main thread.
+void EndGridTrial();
+
 }

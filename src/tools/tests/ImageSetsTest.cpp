@@ -104,6 +104,19 @@ TEST_F(ImageSets, ARemovedVolumeLeavesTheOthersInPlaceAndBendsNothing)
     EXPECT_LT(glm::distance(PlaceOf(*small), before), 0.001);
 }
 
+TEST_F(ImageSets, AGridThatARowTriesBendsThePictureOnlyWhileTheRowsAreShown)
+{
+    Click(RowOf(large)->deform);
+    ASSERT_EQ(area->GetPushingGrid(), large);
+    VolumeFormInstance.Get()->Hide();
+    EXPECT_FALSE(area->GetPushingGrid());
+
+    area->ShowPushedBy(small);   // by its tool
+    VolumeFormInstance.Get()->Show(true);
+    VolumeFormInstance.Get()->Hide();
+    EXPECT_EQ(area->GetPushingGrid(), small);
+}
+
 TEST_F(ImageSets, WhereTheShownScanIsRemovedAnotherIsShown)
 {
     EXPECT_TRUE(large->hidden);
