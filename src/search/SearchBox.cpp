@@ -245,6 +245,14 @@ void SearchBox::OnRightClick(MouseEventArgs& event)
 
 // --- Keys
 
+// An open list would fetch the keyboard back.
+void SearchBox::Tab()
+{
+    UpdateSuggestions();   // letters of this very frame would open one
+    CloseList();
+    TextBox::Tab();
+}
+
 bool SearchBox::OnKey(unsigned code)
 {
     if (!TextBox::OnKey(code))

@@ -28,6 +28,7 @@ public:
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
     bool OnKey(unsigned code) override;
+    void Tab() override;
     virtual bool IsOverBoxOrList(const MouseEventArgs& event) const;
 
 protected:

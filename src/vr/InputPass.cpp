@@ -30,20 +30,28 @@ static bool OfferTrackers(Interaction3D& interaction, const TrackedDevices& devi
     });
 }
 
-// The hand that presses something comes first: a thumb that merely rests on the other's pad must not stand in its way.
+// While both thumbs are on their pads, only the hand that pressed something last points: a thumb that merely rests on
+// the other's pad must not stand in its way.
 static bool OfferControllers(Interaction3D& interaction, const TrackedDevices& devices)
 {
+    const auto presses = [&](int hand) { return devices[hand].pose.valid && devices[hand].state.ulButtonPressed != 0; };
+    int& leader = interaction.leadingHand;
+    for (const int hand : {LeftHandDevice, RightHandDevice})
+        if (presses(hand) && !presses(leader))
+            leader = hand;
+
     const auto pointer = PrimaryControl3D::Instance();
-    const auto offer = [&](bool pressing) {
+    const auto offer = [&](bool leads) {
         return OfferEach(devices, DeviceClass::Controller, [&](int index, const TrackedDevice& controller) {
-            if ((controller.state.ulButtonPressed != 0) != pressing)
+            if ((index == leader) != leads)
                 return false;
-            if (controller.state.IsTouched(TouchpadButton) || (pressing && pointer->IsTakenFrom(index)))
+            if (controller.state.IsTouched(TouchpadButton) || (presses(index) && pointer->IsTakenFrom(index)))
                 pointer->Pick(index, Ray(controller.pose));
             return interaction.ControllerHandlers.Call(index, controller.pose, controller.state);
         });
     };
-    return offer(true) || offer(false);
+    const bool leaderPoints = devices[leader].pose.valid && devices[leader].state.IsTouched(TouchpadButton);
+    return offer(true) || (!leaderPoints && offer(false));
 }
 
 static bool OfferGaze(Interaction3D& interaction, const DevicePose& head)

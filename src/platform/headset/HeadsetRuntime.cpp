@@ -222,11 +222,15 @@ void HeadsetRuntime::SilenceLoader()
 
 bool HeadsetRuntime::IsHeadsetPresent(std::string& reason)
 {
+    // Asked first, since a runtime whose service does not run may give the same answer, but only later.
+    uint32_t count = 0;
+    if (xrEnumerateInstanceExtensionProperties(nullptr, 0, &count, nullptr) == XR_ERROR_RUNTIME_UNAVAILABLE)
+        return false;
     try {
         const xr::HeadsetSystem system;
         return true;
     } catch (const xr::Failure& failure) {
-        reason = failure.result == XR_ERROR_RUNTIME_UNAVAILABLE ? "" : failure.what();
+        reason = failure.what();
         return false;
     }
 }

@@ -121,6 +121,7 @@ TEST_F(SearchBoxTest, TheListClosesWithoutAChoice)
         std::function<void()> close;
     } cases[] = {
         {"Escape", [&] { Type("\x1b"); }},
+        {"Tab", [&] { Type("e\t"); }},
         {"click elsewhere", [&] { Click(390, 290); }},
         {"right click", [&] { RightClick(x, firstRow); }},
         {"no text", [&] { box->SetText(""); }},

@@ -23,11 +23,29 @@ glm::vec4 Form3D::GetColour() const
     return PrimaryControl3D::Instance()->locked && IsHovered() ? glm::vec4(0.75, 0.75, 0.75, 1) : colour.Get();
 }
 
+constexpr float HandleSize = 0.1f;
+
+glm::vec2 Form3D::HandleCentre() const
+{
+    return (GetSize() - HandleSize) * glm::vec2(-0.5, 0.5);
+}
+
+std::optional<glm::vec3> Form3D::FindOnHandle(const glm::mat4& world, const Ray& ray) const
+{
+    return Intersect(ray, MakeCorners(world, glm::vec2(HandleSize), HandleCentre()));
+}
+
+// Titles and buttons may reach over the handle: there they don't catch the ray.
+Control3D::Hits Form3D::HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray)
+{
+    if (const auto onHandle = FindOnHandle(parentMatrix * GetLocalMatrix(), ray))
+        return {{glm::distance(ray.origin, *onHandle), shared_from_this()}};
+    return Menu3D::HitTest(device, parentMatrix, ray);
+}
+
 bool Form3D::OnControllerState(int device, const DevicePose& pose, const ControllerState& state)
 {
-    constexpr float handleSize = 0.1f;
-    const glm::vec2 handleCentre = (GetSize() - handleSize) * glm::vec2(-0.5, 0.5);
-    const auto onHandle = Intersect(Ray(pose), MakeCorners(GetWorldMatrix(), glm::vec2(handleSize), handleCentre));
+    const auto onHandle = FindOnHandle(GetWorldMatrix(), Ray(pose));
     if (onHandle)
         deviceOnHandle = device;
     else if (deviceOnHandle == device)
@@ -43,7 +61,7 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
         if (pointer->locked) {
             pointer->locked = false;
         } else if (onHandle) {
-            grabOffset = Translation({-handleCentre, -glm::distance(pose.position, *onHandle)});
+            grabOffset = Translation({-HandleCentre(), -glm::distance(pose.position, *onHandle)});
             pointer->locked = true;
         }
     }

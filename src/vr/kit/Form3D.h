@@ -13,8 +13,11 @@ public:
 
     glm::vec4 GetBorderColour() const override;
     glm::vec4 GetColour() const override;
+    Hits HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray) override;
 
 private:
+    glm::vec2 HandleCentre() const;
+    std::optional<glm::vec3> FindOnHandle(const glm::mat4& world, const Ray& ray) const;
     bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
 
     Relaxed<int> deviceOnHandle{NoDevice};

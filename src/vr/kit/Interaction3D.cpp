@@ -54,11 +54,11 @@ std::optional<TrackedDevice> GetStateWithPose(int device)
 
 bool IsIdleHand(int device)
 {
-    const auto points = [](int hand) {
+    const auto isUsed = [](int hand) {
         const auto found = GetStateWithPose(hand);
-        return found && found->state.IsTouched(TouchpadButton);
+        return found && (found->state.IsTouched(TouchpadButton) || found->state.ulButtonPressed != 0);
     };
-    return !points(device) && points(device == LeftHandDevice ? RightHandDevice : LeftHandDevice);
+    return !isUsed(device) && isUsed(device == LeftHandDevice ? RightHandDevice : LeftHandDevice);
 }
 
 std::optional<HandIndices> GetHandIndices()

@@ -28,6 +28,7 @@ public:
     // The widgets' clock, in milliseconds. It stands still during a pass, so that their steps add up to the time.
     Relaxed<int64_t> passStart{0}, lastPassEnd{0};
     Relaxed<int64_t> passNumber{0};
+    int leadingHand = RightHandDevice;   // that pressed something last; the input thread's
     float SecondsOfPass() const { return float(passStart - lastPassEnd) / 1000; }
 
     TrackedDevice GetDevice(int index) const;   // as the latest pass saw it; any thread
@@ -46,7 +47,7 @@ private:
 DeviceClass GetTrackedDeviceClass(int device);
 ControllerRole GetControllerRole(int device);
 std::optional<TrackedDevice> GetStateWithPose(int device);   // nothing for one that is not tracked
-bool IsIdleHand(int device);                                 // only the other one has its thumb on the pad
+bool IsIdleHand(int device);                                 // only the other one touches or presses something
 struct HandIndices {
     int left, right;
 };

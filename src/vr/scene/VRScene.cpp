@@ -93,17 +93,19 @@ std::shared_ptr<Form3D> MakeControlsPanel(const std::shared_ptr<Form3D>& slicePa
             form && ShownArea())   // else the desktop does not offer it either
             form->ButtonAOI->PerformClick();
     };
-    const auto toggle = [](Relaxed<bool>& flag) { return [&flag] { flag = !flag; }; };
-    const auto toggleControllers = [] {
-        if (GazeTrackingEnabled)   // else nothing would be left by which the wearer could switch them on again
-            ControllerTrackingEnabled = !ControllerTrackingEnabled;
+    const auto toggle = [](Relaxed<bool>& flag) {
+        return [&flag] {
+            flag = !flag;
+            if (!GazeTrackingEnabled)   // else nothing would be left by which the wearer could switch anything
+                ControllerTrackingEnabled = true;
+        };
     };
     AddButtons(*panel, {-0.625, -0.05},
                {{184, toggle2D},
                 {185, toggle3D},
                 {182, toggleRegionTool},
                 {285, toggle(GazeTrackingEnabled)},
-                {287, toggleControllers},
+                {287, toggle(ControllerTrackingEnabled)},
                 {288, toggle(TrackerTrackingEnabled)}});
     return panel;
 }

@@ -168,25 +168,112 @@ TEST_F(Anatomy, FollowsTheHands)
     EXPECT_TRUE(IsNear(glm::normalize(InRoom(Extent / 2.0) - slow), glm::dvec3(1, 0, 0), 1e-3));
 }
 
-TEST_F(Anatomy, AThumbAtRestTakesNothingFromTheOtherHand)
+TEST_F(Anatomy, ARestlessLeftThumbChangesNothingOfWhatTheRightHandDoes)
 {
+    constexpr int otherBall = 43;
+    const glm::dvec3 other(40, 40, 90);
+    ASSERT_TRUE(LoadOffscreenFonts());
+    WriteBundle(Area, {{BallId, MakeBall(Ball, 20, 5000)}, {otherBall, MakeBall(other, 20, 5000)}});
     OpenWithBall();
-    for (const glm::dvec3& leftAim : {InRoom(Ball), glm::dvec3(0, 0, 1), On(*room->ReportWindow, 0, 0)}) {
-        devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming({-0.2, -0.2, 0}, leftAim), Touch);
-        const glm::dvec3 before = InRoom(Extent / 2.0);
-        PointAt(before, Touch, 20);
-        PointAt(before, Nothing, 20);   // lifts the thumb, and pulls
-        PointAt(before, Trigger, 20);
-        for (int i = 0; i < 5; ++i) {
+    Show(otherBall, Color::Red);
+    DrawFrame();
+    Seen({0, 0, -1});
+    const TemplatePlacement opened = area->placement.Get();
+    const glm::mat4 controlsPlace = room->ControlsPanel->GetLocalMatrix();
+    const glm::dvec3 middle = InRoom(Extent / 2.0), onSlice = On(*room->BodyAreaPanel, 0.3, 0.05),
+                     slider = On(*room->BodyAreaPanel, 0, 0.7), page = On(*room->ReportWindow, 0, 0),
+                     handle = On(*room->ControlsPanel, -0.725, 0.15);
+    const auto click = [&] { return area->InverseTransformPoint(area->GetClickPosition()); };
+    const auto pull = [&](const glm::dvec3& at) {
+        for (int i = 0; i < 10; ++i) {
             hand.x += 0.001;
-            PointAt(before, Trigger);
+            PointAt(at + glm::dvec3(0.001 * i, 0, 0), Trigger, 10);
         }
         DrawFrame();
-        EXPECT_GT(InRoom(Extent / 2.0).x, before.x + 0.001) << leftAim.x << ' ' << leftAim.y << ' ' << leftAim.z;
+        hand.x -= 0.01;
+    };
 
-        const bool was2D = DrawSettings()->Show2DView;
-        Click(*room->ControlsPanel, -0.625, -0.05);
-        EXPECT_NE(DrawSettings()->Show2DView, was2D);
+    const std::pair<const char*, std::function<glm::dvec3()>> deeds[] = {
+        {"names a structure",
+         [&] {
+             PointAt(InRoom(Ball), Touch, 100);
+             return glm::dvec3(ElementManager::GetElement(BallId, false)->selected);
+         }},
+        {"sends the slices to a structure",
+         [&] {
+             PointAt(InRoom(Ball), TouchAndTrigger, 100);
+             return glm::dvec3(click());
+         }},
+        {"sends them to a place on the slice",
+         [&] {
+             PointAt(onSlice, TouchAndTrigger, 100);
+             return glm::dvec3(click());
+         }},
+        {"pulls the anatomy",
+         [&] {
+             PointAt(middle, Touch, 50);
+             PointAt(middle, Nothing, 50);
+             pull(middle);
+             return InRoom(Extent / 2.0);
+         }},
+        {"presses a button",
+         [&] {
+             const bool was2D = DrawSettings()->Show2DView;
+             Click(*room->ControlsPanel, -0.625, -0.05);
+             return glm::dvec3(DrawSettings()->Show2DView != was2D);
+         }},
+        {"moves a slider, and again",
+         [&] {
+             for (const double way : {1.0, 1.0}) {
+                 PointAt(slider, Touch, 50);
+                 PointAt(slider, TouchAndTrigger, 50);
+                 PointAt(slider, Touch, 50);
+                 PointAt(slider, Press, 300, {way, 0});
+                 PointAt(slider, Trigger, 50);
+                 PointAt(slider, Nothing, 50);
+             }
+             return glm::dvec3(click());
+         }},
+        {"carries a panel",
+         [&] {
+             PointAt(handle, Touch, 50);
+             PointAt(handle, Nothing, 50);
+             pull(handle);
+             PointAt(handle, Nothing, 50);
+             PointAt(handle, Trigger, 50);
+             PointAt(handle, Nothing, 50);
+             EXPECT_FALSE(Root()->locked);
+             const glm::dvec3 place = On(*room->ControlsPanel, 0, 0);
+             room->ControlsPanel->SetPlace(glm::mat4(1), controlsPlace);
+             return place;
+         }},
+        {"scrolls a page",
+         [&] {
+             String text;
+             for (int line = 0; line < 200; ++line)
+                 text += "a line<br>";
+             room->ReportWindow->SetText(text + "end");
+             room->ReportWindow->SetText(text);
+             PointAt(page, Touch, 50);
+             PointAt(page, Press, 500, {0, -1});
+             return glm::dvec3(room->ReportWindow->label->getScroll());
+         }},
+    };
+    for (const auto& [name, act] : deeds) {
+        SCOPED_TRACE(name);
+        const auto afresh = [&] {
+            devices = {};
+            Pass(20);
+            area->placement.Set(opened);
+            DrawFrame();
+            return act();
+        };
+        leftAims = {};
+        const glm::dvec3 alone = afresh();
+        leftAims = {
+            InRoom(other), InRoom(Ball), {0, 0, 1}, onSlice, slider, page, On(*room->ControlsPanel, 0.1, -0.05)};
+        for (int round = 0; round < 20; ++round)
+            EXPECT_TRUE(IsNear(afresh(), alone, 2e-3)) << round;   // a pull may begin a pass later
     }
 }
 

@@ -9,6 +9,7 @@
 #include "vr/tests/Hands.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace osmara {
 
@@ -40,6 +41,7 @@ protected:
     {
         InputResult result;
         for (int passed = 0; passed <= milliseconds; passed += 10) {
+            Fidget();
             result = RunInputPass(devices, now += passed == 0 ? 1 : 10);
             pulses.insert(pulses.end(), result.pulses.begin(), result.pulses.end());
         }
@@ -65,6 +67,18 @@ protected:
         return panel.GetWorldMatrix() * glm::vec4(x, y, 0, 1);
     }
     static std::shared_ptr<PrimaryControl3D> Root() { return PrimaryControl3D::Instance(); }
+
+    // The left thumb, which plays with its stick while the hand points here and there.
+    void Fidget()
+    {
+        if (!leftAims.empty() && chance() % 20 == 0) {
+            const glm::dvec3 aim = leftAims[chance() % leftAims.size()];
+            devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming({-0.2, -0.2, 0}, aim), chance() % 4 ? Touch : Nothing,
+                                           {chance() % 3 - 1.0, chance() % 3 - 1.0});
+        }
+    }
+    std::vector<glm::dvec3> leftAims;   // none while it keeps still
+    std::minstd_rand chance;
 
     glm::dvec3 hand{0.1, -0.2, -0.1};
     TrackedDevices devices;

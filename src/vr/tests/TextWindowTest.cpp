@@ -114,13 +114,16 @@ TEST_F(TextWindow, APressClicksTheLinkUnderTheRayOnce)
     for (int id = 1; id <= 100; ++id)
         page += "<{" + String(id) + ", a link}>\n";
     window->SetText(page);
+    leftAims = {OnLine(10), OnLine(12), {0, 0, 1}};
     for (const double line : {1.1, 2.9}) {
         PointAt(OnLine(line), TouchAndTrigger, 100);
         PointAt(OnLine(8), TouchAndTrigger, 100);
         PointAt({0, 0, -1});
     }
+    PointAt(OnLine(4.5), Touch, 50);
+    PointAt(OnLine(4.5), Trigger, 50);   // without the thumb
     PointAt(OnLine(5), Press, 3000, {0, -1});
     PointAt(On(*window->label, -0.62, -0.67), TouchAndTrigger);
     RunGuiTasks();
-    EXPECT_EQ(opened, std::vector({2, 3, 100}));
+    EXPECT_EQ(opened, std::vector({2, 3, 5, 100}));
 }
