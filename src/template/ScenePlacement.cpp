@@ -23,29 +23,39 @@ static bool IsIdentity(const glm::dmat3& matrix)
     for (int column = 0; column < 3; ++column)
         for (int row = 0; row < 3; ++row)
             largest = std::max(largest, std::abs(matrix[column][row] - (column == row)));
-    return largest < 1e-9;
+    return largest < 2e-5;   // files have five decimals
 }
 
-// The template's stretch along the scene's axes, after it was turned there.
-static glm::dvec3 TurnStretch(const glm::dvec3& stretch, const glm::dmat3& turn)
+static glm::dmat3 Stretch(const glm::dvec3& scale)
 {
-    const glm::dmat3 turned = turn * glm::dmat3(glm::scale(glm::dmat4(1), stretch)) * glm::transpose(turn);
-    return {glm::length(turned[0]), glm::length(turned[1]), glm::length(turned[2])};
+    return glm::dmat3(glm::scale(glm::dmat4(1), scale));
 }
 
-// The template goes along, as near as translation, rotation and scale can tell; the rest is its shear.
+// How far a matrix stretches along the axes that it leads to.
+static glm::dvec3 ScaleOf(const glm::dmat3& matrix)
+{
+    const glm::dmat3 rows = glm::transpose(matrix);
+    return {glm::length(rows[0]), glm::length(rows[1]), glm::length(rows[2])};
+}
+
+// The template goes along. What rotation and scale can tell of that they tell, and only the rest is its shear.
 static void CarryTemplate(TemplatePlacement& place, const glm::dvec3& extentMm, const glm::dmat4& way)
 {
     const glm::dmat4 wanted = way * place.PlacementMatrix(extentMm);
+    const glm::dmat3 shape(wanted), turn = NearestRotation(glm::dmat3(way));
     const glm::dvec3 middle = extentMm / 2.0;
-    const glm::dmat3 turn = NearestRotation(glm::dmat3(way));
     place.templateTranslate = {glm::dvec3(wanted * glm::dvec4(middle, 1)) - middle, place.templateTranslate.w};
-    place.templateScale = {TurnStretch(glm::dvec3(place.templateScale), turn), place.templateScale.w};
-    place.templateRotate = glm::dmat4(NearestRotation(turn * glm::dmat3(place.templateRotate)));
-    place.templateShear = glm::dmat4(1);
-    const glm::dmat3 rest = glm::inverse(glm::dmat3(place.PlacementMatrix(extentMm))) * glm::dmat3(wanted);
-    if (!IsIdentity(rest))
-        place.templateShear = glm::dmat4(rest);
+
+    glm::dvec3 scale = ScaleOf(shape);
+    glm::dmat3 rotation = NearestRotation(Stretch(1.0 / scale) * shape);
+    const auto rest = [&] { return glm::inverse(Stretch(scale) * rotation) * shape; };
+    if (!IsIdentity(rest()) || glm::determinant(rotation) < 0) {
+        scale = ScaleOf(turn * Stretch(glm::dvec3(place.templateScale)) * glm::transpose(turn));
+        rotation = NearestRotation(turn * glm::dmat3(place.templateRotate));
+    }
+    place.templateScale = {scale, place.templateScale.w};
+    place.templateRotate = glm::dmat4(rotation);
+    place.templateShear = IsIdentity(rest()) ? glm::dmat4(1) : glm::dmat4(rest());
 }
 
 glm::dmat4 ScenePlacement::MoveScans(const glm::dmat4& from, const VolumePlacement& to)

@@ -339,6 +339,47 @@ TEST_F(Aligning, VoxelsStayUnderTheirStructures)
     }
 }
 
+// Files have five decimals.
+TEST_F(Aligning, LengthsInThePatientOutlastAReorientationAndItsFile)
+{
+    const auto area = Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto addOblique = [&] {
+        const auto scan = MakeScan("Oblique", 0.5f);
+        scan->SetImageMatrix(glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3}));
+        scan->placement.Change([](VolumePlacement& place) { place.translation = {-80, -95, 70, 1}; });
+        scan->KeepScannerMatrix();
+        return AddScan(scan);
+    };
+    auto scan = addOblique();
+    const auto lengthInScene = [&] {
+        DrawFrame();
+        const glm::dmat4 sceneFromBox = glm::inverse(scan->GetModelMatrix() * set->GetModelMatrix());
+        return glm::length(sceneFromBox * glm::dvec4(120, 70, 50, 0));
+    };
+    const auto voxelUnder = [&](const glm::dvec3& pointInTemplate) {
+        return glm::dvec3(scan->GetModelMatrix() * set->GetModelMatrix() * area->GetMatrices().placementMatrix *
+                          glm::dvec4(pointInTemplate, 1));
+    };
+    scene->ChangeAlignment([&] {
+        area->placement.Change([](TemplatePlacement& place) {
+            place.templateRotate = glm::rotate(glm::dmat4(1), glm::radians(45.0), {0, 0, 1});
+            place.templateScale = {1.3, 1, 0.9, 1};
+        });
+    });
+    const double before = lengthInScene();
+    const glm::dvec3 voxel = voxelUnder({20, 30, 40});
+    EXPECT_NEAR(before, std::hypot(120, 70, 50), 1e-6);
+    for (const auto reorient : {&DataSynk::ReorientToBodyArea, &DataSynk::ReorientToImages}) {
+        (*scene.*reorient)();
+        for (const char* when : {"at once", "after a new import"}) {
+            EXPECT_NEAR(lengthInScene(), before, 0.01) << when;
+            EXPECT_LT(glm::distance(voxelUnder({20, 30, 40}), voxel), 0.01) << when;
+            scan = addOblique();
+        }
+    }
+}
+
 // Aligned as one of two, and then brought in alone.
 TEST_F(Aligning, AScanNeedsNotTheOthersToFindItsPlace)
 {

@@ -94,6 +94,21 @@ TEST(ScenePlacement, AStretchGoesAlongWithAQuarterTurn)
     EXPECT_EQ(scene.bodyArea.templateShear, glm::dmat4(1));
 }
 
+TEST(ScenePlacement, NoShearIsLeftWhenAllIsAsBefore)
+{
+    ScenePlacement scene = FitByHand({1.3, 1, 0.8});
+    scene.StraightenScans();
+    scene.bodyArea.templateRotate = Turned(35, {1, 2, 3});   // a fit on straight scans
+    scene.bodyArea.templateScale = {1.3, 1, 0.8, 1};
+    scene.bodyArea.templateShear = glm::dmat4(1);
+    scene.StraightenTemplate();
+    EXPECT_NE(scene.bodyArea.templateShear, glm::dmat4(1));
+    scene.StraightenScans();
+    EXPECT_EQ(scene.bodyArea.templateShear, glm::dmat4(1));
+    ExpectNear(scene.bodyArea.templateScale, {1.3, 1, 0.8}, "its scale");
+    ExpectNear(scene.bodyArea.templateRotate[0], Turned(35, {1, 2, 3})[0], "its rotation");
+}
+
 TEST(ScenePlacement, ABentPatientGetsHisShapeBack)
 {
     ScenePlacement scene = FitByHand({1.3, 1, 0.8});
