@@ -53,14 +53,26 @@ bool MayReplace(const String& folder, const String& indexPath, const std::set<St
     if (!patient)
         return false;
     std::atomic<bool> holdsAll = true;
+    const auto compare = [&](const std::shared_ptr<DcmDataset>& header) {
+        if (!instances.contains(GetDatasetString(header, DCM_SOPInstanceUID)))
+            holdsAll = false;
+    };
+    Mutex lock;   // guards unread
+    std::vector<String> unread;
     for (const auto& series : patient->GetChild(0)->GetSeries())
         RunParallel(series->GetChildCount(), [&](size_t i) {
-            if (!holdsAll)
-                return;
-            const auto header = ReadArchived(series->GetChild(i)->GetPath(), LoadDatasetHeader);
-            if (!instances.contains(GetDatasetString(header, DCM_SOPInstanceUID)))
-                holdsAll = false;
+            const String path = series->GetChild(i)->GetPath();
+            if (const auto header = holdsAll ? LoadDatasetHeader(path) : nullptr) {
+                compare(header);
+            } else {
+                MutexLock guard(lock);
+                unread.push_back(path);
+            }
         });
+    // One by one: the others may only have taken the last free descriptors.
+    for (const String& path : unread)
+        if (holdsAll)
+            compare(ReadArchived(path, LoadDatasetHeader));
     return holdsAll;
 }
 
