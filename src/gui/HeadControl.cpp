@@ -190,8 +190,10 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
             event.handled = true;
             return;
         }
-        if (event.wasDragging && !event.IsDrag() && control == dragTaker.lock())
-            return;   // the end of a drag is no click on what lies behind the one who took it
+        if (event.wasDragging && !event.IsDrag() && control == dragTaker.lock()) {
+            event.handled = true;   // the end of a drag is no click on what lies behind the one who took it
+            return;
+        }
     }
 }
 

@@ -212,6 +212,7 @@ void Form::OnMouseEnter()
 }
 void Form::OnMouseLeave()
 {
+    hoveredHandle = heldHandle = 0;   // else a drag on a row, which keeps its moves to itself, would move the form
     SetCursorShape(ArrowCursor);
 }
 

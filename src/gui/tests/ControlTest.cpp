@@ -248,17 +248,19 @@ TEST_F(ControlTest, TheEndOfADragIsAClickForWhoDoesNothingWithIt)
     heading->AddChild(MakeControl<Picture>("picture", 50, 100, 50, 50));
     root->AddChild(heading);
 
+    bool taken = false;
     const auto drag = [&](int x, int toX, unsigned down, unsigned up, unsigned flag) {
         Move(x, 70);
         Send(down, x, 70, flag);
         Send(Message::MouseMove, toX, 70, flag);
-        Send(up, toX, 70, 0);
+        taken = Send(up, toX, 70, 0);
         return std::exchange(heading->heard, "");
     };
     EXPECT_EQ(drag(10, 11, Message::LeftDown, Message::LeftUp, MouseFlag::Left), "left ");
     EXPECT_EQ(drag(10, 11, Message::RightDown, Message::RightUp, MouseFlag::Right), "right ");
     EXPECT_EQ(drag(10, 300, Message::RightDown, Message::RightUp, MouseFlag::Right), "") << "left it";
     EXPECT_EQ(drag(120, 20, Message::RightDown, Message::RightUp, MouseFlag::Right), "") << "the picture's drag";
+    EXPECT_TRUE(taken) << "else the root lets go of the selected structure";
     EXPECT_EQ(drag(10, 11, Message::RightDown, Message::RightUp, MouseFlag::Right), "right ");
 }
 

@@ -73,6 +73,23 @@ TEST_F(FormsTest, AFormIsHeldWhereItsFlagsAllow)
     EXPECT_EQ(form->ToString(), "(390x288, 134x90)");
 }
 
+TEST_F(FormsTest, ADragOnARowLeavesTheFormInItsPlace)
+{
+    struct Row : Control {
+        using Control::Control;
+        void OnMouseMove(MouseEventArgs& event) override { event.handled = true; }
+        void OnLeftClick(MouseEventArgs& event) override { event.handled = ++clicks; }
+        int clicks = 0;
+    };
+    const auto form = Show(MakeControl<Form>("f", 100, 100, 100, 80, false));
+    const auto row = MakeControl<Row>("row", 30, 10, 80, 40);
+    form->AddChild(row);
+    Move(150, 110);   // over the title bar, and at once to the row
+    Drag(150, 140, 152, 142);
+    EXPECT_EQ(form->ToString(), "(100x100, 100x80)");
+    EXPECT_EQ(row->clicks, 1);
+}
+
 TEST_F(FormsTest, ADraggedFormStaysUnderThePointerAtEveryScale)
 {
     Settings::GuiScalePercent = 150;   // one and a half GUI pixels in each pixel
