@@ -111,12 +111,17 @@ static std::shared_ptr<Control> DeepestAt(const std::shared_ptr<Control>& contro
     return deepest ? deepest : control;
 }
 
+static bool IsMessageShown()
+{
+    const auto message = MessageBoxFormInstance.Get();
+    return message && !message->hidden;
+}
+
 // An open list reaches beyond its control, so that control gets every event until the list is closed, or a message
 // stands before it.
 static bool HasOpenList(HeadControl& root, const std::shared_ptr<Control>& control)
 {
-    const auto message = MessageBoxFormInstance.Get();
-    if (!control || !control->IsPopupOpen() || (message && !message->hidden))
+    if (!control || !control->IsPopupOpen() || IsMessageShown())
         return false;
     const auto path = root.GetPathTo(control);
     return !path.empty() &&
@@ -144,6 +149,13 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         lastGuiMouse.event = guiEvent;
     }
     event.handled = false;
+
+    if ((event.leftChanged && event.leftDown) || (event.rightChanged && event.rightDown))
+        pressedOnMessage = IsMessageShown();
+    if (event.type == MouseEventArgs::LeftReleased && !event.wasDragging && !pressedOnMessage && IsMessageShown()) {
+        event.handled = true;   // a click that began before the question was there is no answer to it
+        return;
+    }
 
     const auto hovered = GetHoveredControl();
     const auto captured = GetCapturedControl();

@@ -213,6 +213,16 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     Click(5, 5);
     EXPECT_EQ(clicks, 1);
 
+    // A click that began before the question was there is no answer to it.
+    heard.clear();
+    Move(x, y);
+    Press(x, y);
+    ask("second", YesButton | NoButton);
+    Release(x, y);
+    EXPECT_EQ(heard, "");
+    Click(x, y);
+    EXPECT_EQ(heard, "second2");
+
     // What the user is told, is seen: whatever comes meanwhile waits.
     heard.clear();
     for (const char* name : {"a", "b"})
