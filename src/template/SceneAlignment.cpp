@@ -106,6 +106,7 @@ void Apply(const Alignment::Area& read, TemplatePlacement& place)
         place.viewRotate = read.view->rotate;
         place.viewScale = read.view->scale;
     }
+    place.LimitScales();
 }
 
 // --- To the file
@@ -237,9 +238,13 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
         others.push_back({owner->name, owner->hash, file.local->translate, file.local->rotate, file.local->scanner});
     file = TakeFileOf(*now.scan);
     UpdateOlderText(file, *now.scan);
-    for (const Alignment::Registered& other : others)
-        if (std::ranges::none_of(file.registered, [&](const auto& own) { return own.IsSameScan(other); }))
-            file.registered.push_back(other);
+    // Its own file tells how others lay on it before. That holds no more for those that lie there now.
+    std::erase_if(file.registered, [&](const Alignment::Registered& own) {
+        return std::ranges::any_of(others, [&](const auto& other) { return own.IsSameScan(other); }) ||
+               std::ranges::any_of(now.volumes,
+                                   [&](const auto& volume) { return IsFollowed(volume) && IsMadeFor(own, *volume); });
+    });
+    file.registered.insert(file.registered.end(), others.begin(), others.end());
     const bool hadNone = !file.Find(now.area->GetNumber());
     savedText = Describe(now);
     if (isByHand || hadNone)

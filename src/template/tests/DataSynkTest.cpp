@@ -103,6 +103,7 @@ protected:
         scan->dimensions = {20, 20, 18};
         scan->spacingMm = {10, 10, 10};
         scan->voxels.assign(20 * 20 * 18, value);
+        scan->KeepScannerMatrix();
         return scan;
     }
     // In the place of all others.
@@ -226,6 +227,38 @@ TEST_F(Aligning, AnOwnAlignmentYieldsToNothingButTheHand)
     MoveTemplate(15);
     AddScan("Second", 0.25f);
     EXPECT_EQ(TemplatePlace(), 15);
+}
+
+TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
+{
+    Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto join = [&](const char* name, float value) {
+        const auto scan = MakeScan(name, value);
+        set->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    };
+    const auto move = [&](const std::shared_ptr<BasicVolumeTexture>& scan, double way) {
+        scene->ChangeAlignment(
+            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
+    };
+    AddScan("Second", 0.25f);
+    move(join("First", 0.5f), 10);
+    move(join("Third", 0.75f), 5);
+
+    AddScan("First", 0.5f);
+    const auto second = join("Second", 0.25f);
+    join("Third", 0.75f);
+    move(second, 7);
+    set->MoveTextureUp(second);
+    DrawFrame();
+    MoveTemplate(15);
+
+    const auto again = AddScan("Second", 0.25f);
+    for (const auto& other : {join("First", 0.5f), join("Third", 0.75f)})
+        EXPECT_NEAR(again->placement.Get().translation.x - other->placement.Get().translation.x, 7, 1e-4)
+            << other->name;
 }
 
 TEST_F(Aligning, WhatWasMadeOfAScanStandsForIt)
@@ -465,6 +498,7 @@ TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
     AddScan("Zero", 0.5f);
     DrawFrame();
     DrawFrame();
+    EXPECT_NE(area->placement.Get().templateScale.x, 0) << "findings take the way back into the template";
     scene->ResetAlignment();
     DrawFrame();
     EXPECT_EQ(area->placement.Get().templateScale, glm::dvec4(1));
