@@ -87,4 +87,15 @@ void FileDialog::Show(const std::shared_ptr<void>& untilTheEnd)
         kind.runCallback(kind.taskName, [chosen, path, untilTheEnd] { chosen(path); });
 }
 
+void SaveOrAsk(const String& typed, const String& file, std::function<void()> save)
+{
+    if (file == typed || !FileExists(file))
+        return save();
+    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + ForDisplay(file),
+                   YesButton | NoButton, [save = std::move(save)](int answer) {
+                       if (answer == YesAnswer)
+                           PostBackgroundOpenGLTask("SaveOrAsk", save);
+                   });
+}
+
 }

@@ -56,4 +56,8 @@ struct OpenFolderDialog : FileDialog {
     explicit OpenFolderDialog(Callback callback);
 };
 
+// For a save dialog's callback that has added an extension: the dialog has asked about the name that was typed, and
+// about no other. Saves at once, or asks first and then saves on the OpenGL worker.
+void SaveOrAsk(const String& typed, const String& file, std::function<void()> save);
+
 }

@@ -10,7 +10,6 @@
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "rt/dose/DoseVolumeHistogram.h"
@@ -181,21 +180,10 @@ void VolumeStatisticsForm::ShowStatistics(const Histogram& histogram)
         values[i]->SetText(histogram ? Statistics[i].text(*histogram) : String());
 }
 
-// The dialog has asked about the name that was typed, and about no other.
 void VolumeStatisticsForm::SaveHistograms(const String& typed)
 {
     const String path = WithExtension(typed);
-    if (path == typed || !FileExists(path)) {
-        ExportHistograms(path);
-        return;
-    }
-    const auto save = [form = SharedFromThisAs<VolumeStatisticsForm>(), path](int answer) {
-        if (answer == YesAnswer)
-            PostBackgroundOpenGLTask("VolumeStatisticsForm::ExportHistograms",
-                                     [form, path] { form->ExportHistograms(path); });
-    };
-    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + path, YesButton | NoButton,
-                   save);
+    SaveOrAsk(typed, path, [form = SharedFromThisAs<VolumeStatisticsForm>(), path] { form->ExportHistograms(path); });
 }
 
 bool VolumeStatisticsForm::ExportHistograms(String path) const

@@ -4,6 +4,7 @@
 
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
+#include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "volume/BasicVolumeTexture.h"
 
@@ -26,17 +27,7 @@ void WindowHistogram::SavePresets(const Scan& scan, const String& path)
     const String extension = ".presets";
     const size_t found = path.Find(extension);
     const String file = found != String::npos && found + extension.size() == path.size() ? path : path + extension;
-
-    // The dialog has asked about the name that was typed, and about no other.
-    if (file == path || !FileExists(file)) {
-        Save(scan, file);
-        return;
-    }
-    ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + ForDisplay(file),
-                   YesButton | NoButton, [scan, file](int answer) {
-                       if (answer == YesAnswer)
-                           Save(scan, file);
-                   });
+    SaveOrAsk(path, file, [scan, file] { Save(scan, file); });
 }
 
 }
