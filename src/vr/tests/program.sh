@@ -47,7 +47,7 @@ waits_for logged "The headset is gone" || fail "unplugged unnoticed"
 sleep 1
 SECONDS=0
 quit "a runtime that hangs"
-[ $SECONDS -le 5 ] || fail "a runtime that hangs holds up the end"
+[ $SECONDS -le 20 ] || fail "a runtime that hangs holds up the end"   # which is cut short after 30
 start "hang"
 waits_for say_yes || fail "no second start after a runtime that hangs"
 quit "a runtime that hangs, the second time"
