@@ -4,6 +4,8 @@
 #include "template/BodyArea.h"
 #include "volume/VolumeTexture.h"
 
+#include <cmath>
+
 namespace osmara {
 
 std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure)
@@ -31,6 +33,11 @@ glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure)
     TemplatePlacement place = area.placement.Get();
     place.LimitScales();
     return place.PlacementMatrix(area.GetExtentMm());
+}
+
+double VolumeInScene(const BodyArea& area, const Element& structure)
+{
+    return structure.GetVolume() * std::abs(glm::determinant(glm::dmat3(SceneFromStructure(area, structure))));
 }
 
 }

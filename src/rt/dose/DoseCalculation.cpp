@@ -76,7 +76,7 @@ std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Ele
 
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    Job job{structure, structure->GetVolume(), FindDose(set, *structure)};
+    Job job{structure, VolumeInScene(area, *structure), FindDose(set, *structure)};
     if (!job.dose) {
         job.problem = NoDose;
         return job;

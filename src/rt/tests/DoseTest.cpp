@@ -127,6 +127,28 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
     EXPECT_EQ(stencil->voxels[outside], 0);
 }
 
+TEST_F(PlanTest, AStructureHasTheVolumeThatItTakesOnTheScan)
+{
+    const auto target = Calculate(Import(MakePhantom())).at(0)->structure;
+    TakeMessage();
+    const auto ball = PutBallAt(*Volume(0), {20, 0, -8});
+    const auto measure = [&](const std::shared_ptr<Element>& structure) {
+        const double volumeCm3 = Calculate({structure}).at(0)->structureVolumeMm3 / 1000;
+        CalculateVolume(structure);
+        EXPECT_TRUE(Has(TakeMessage(), " is " + String(volumeCm3) + " cubic centimeters"));
+        return volumeCm3;
+    };
+    const double ofBall = measure(ball), ofTarget = measure(target);
+    area->placement.Change([](TemplatePlacement& place) {
+        place.templateScale = {1.3, 1.2, 0.8, 1};
+        place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+    });
+    EXPECT_NEAR(measure(ball), ofBall * 1.3 * 1.2 * 0.8, 1e-5);
+    EXPECT_NEAR(measure(target), ofTarget, 1e-5);
+    scene->ReorientToBodyArea();
+    EXPECT_NEAR(measure(ball), ofBall * 1.3 * 1.2 * 0.8, 1e-5);
+}
+
 TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
 {
     SamplePlan plan = MakePhantom();
