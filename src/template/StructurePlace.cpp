@@ -37,6 +37,8 @@ glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure)
 
 double VolumeInScene(const BodyArea& area, const Element& structure)
 {
+    if (FindVolumeOf(area, structure))   // nothing stretches a scan
+        return structure.GetVolume();
     return structure.GetVolume() * std::abs(glm::determinant(glm::dmat3(SceneFromStructure(area, structure))));
 }
 

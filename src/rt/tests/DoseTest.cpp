@@ -129,7 +129,9 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
 
 TEST_F(PlanTest, AStructureHasTheVolumeThatItTakesOnTheScan)
 {
-    const auto target = Calculate(Import(MakePhantom())).at(0)->structure;
+    SamplePlan plan = MakePhantom();
+    plan.tilt = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+    const auto target = Calculate(Import(plan)).at(0)->structure;
     TakeMessage();
     const auto ball = PutBallAt(*Volume(0), {20, 0, -8});
     const auto measure = [&](const std::shared_ptr<Element>& structure) {
@@ -138,13 +140,13 @@ TEST_F(PlanTest, AStructureHasTheVolumeThatItTakesOnTheScan)
         EXPECT_TRUE(Has(TakeMessage(), " is " + String(volumeCm3) + " cubic centimeters"));
         return volumeCm3;
     };
-    const double ofBall = measure(ball), ofTarget = measure(target);
+    const double ofBall = measure(ball);
     area->placement.Change([](TemplatePlacement& place) {
         place.templateScale = {1.3, 1.2, 0.8, 1};
         place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
     });
     EXPECT_NEAR(measure(ball), ofBall * 1.3 * 1.2 * 0.8, 1e-5);
-    EXPECT_NEAR(measure(target), ofTarget, 1e-5);
+    EXPECT_DOUBLE_EQ(measure(target), target->GetVolume() / 1000);
     scene->ReorientToBodyArea();
     EXPECT_NEAR(measure(ball), ofBall * 1.3 * 1.2 * 0.8, 1e-5);
 }
