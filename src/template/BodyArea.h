@@ -100,8 +100,9 @@ public:
 
     // Changes of the views
     void ResetView();
-    // Glides to a stored presentation; its switches take effect at once.
-    void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera, const glm::dvec4& click);
+    // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
+    void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
+                                  const glm::dvec3& clickInTemplate);
     Relaxed<bool> transitionImmediate{false}, transitionActive{false};
     Relaxed<bool> idleSwayEnabled{false};
 
@@ -240,7 +241,7 @@ private:
     struct Transition {
         CurrentDrawSettings settings = CurrentDrawSettings();
         CameraPose camera;
-        glm::dvec4 click{0};
+        glm::dvec3 clickInTemplate{0};
     };
     Guarded<Transition> transition;
     Relaxed<int64_t> lastInteraction;   // milliseconds

@@ -28,9 +28,9 @@ constexpr bool CurrentDrawSettings::*MouseModes[] = {
 }
 
 void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
-                                        const glm::dvec4& click)
+                                        const glm::dvec3& clickInTemplate)
 {
-    transition.Set({settings, camera.Pose(), click});
+    transition.Set({settings, camera.Pose(), clickInTemplate});
     ChangeSettings([settings](CurrentDrawSettings& current) { current.TakeSwitches(settings); });
     transitionActive = true;
 }
@@ -63,8 +63,9 @@ void BodyArea::StepViewTransition()
         }
     });
     glm::dvec4 click = GetClickPosition();
+    const glm::dvec4 wanted = GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(target.clickInTemplate, 1);
     for (int axis = 0; axis < 3; ++axis)
-        glide(click[axis], target.click[axis]);
+        glide(click[axis], wanted[axis]);
     PlaceClick(click);   // tracked, it would never arrive
     current->Add(
         CurrentDrawSettings::ClampStep(CurrentDrawSettings::Difference(target.settings, *current), float(step)));

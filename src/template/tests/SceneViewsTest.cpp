@@ -219,13 +219,16 @@ TEST_F(SceneViews, AStoredPresentationIsReachedAndThenLetGo)
     wanted.ViewZoom *= 1.1f;
     wanted.LineWidth = 5;
     Camera camera({10, 20, 0}, {0, 0, 300});
-    area->ApplyPresentationSetting(wanted, camera, {1, 2, 3, 1});
+    const glm::dvec3 clickInTemplate(110, 80, 70);
+    area->ApplyPresentationSetting(wanted, camera, clickInTemplate);
     Settings::FrameSeconds = 0.5f;
+    DrawFrame();
+    area->placement.Change([](TemplatePlacement& place) { place.templateTranslate += glm::dvec4(40, 0, 0, 0); });
     for (int frame = 0; frame < 200 && area->transitionActive; ++frame)
         DrawFrame();
     EXPECT_FALSE(area->transitionActive);
     EXPECT_EQ(DrawSettings()->LineWidth, 5);
-    EXPECT_EQ(area->GetClickPosition(), glm::dvec4(1, 2, 3, 1));
+    EXPECT_LT(glm::distance(area->GetClickPosition(), glm::dvec4(area->TransformPoint(clickInTemplate), 1)), 1e-6);
     EXPECT_NEAR(CameraMap.FindOrMake("MainView")->Pose().Distance, 300, 1e-3);
 }
 

@@ -39,10 +39,8 @@ void PresentationSetting::Apply(const DataSynk& scene) const
 {
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
-        const glm::dvec3 click = clickInTemplate.value_or(area->GetExtentMm() / 2.0);
         area->placement.Change([this](TemplatePlacement& place) { place.viewOrientation = mainPlane; });
-        area->ApplyPresentationSetting(drawSettings, camera,
-                                       area->GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(click, 1));
+        area->ApplyPresentationSetting(drawSettings, camera, clickInTemplate.value_or(area->GetExtentMm() / 2.0));
         VolumeRenderFlag = castsRays;
     }
     if (const auto set = scene.GetVolumeTexture()) {
