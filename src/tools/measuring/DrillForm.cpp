@@ -170,6 +170,22 @@ std::optional<glm::dvec3> DrillForm::Locate(End& end, const BodyArea& area)
     return place;
 }
 
+bool DrillForm::Channel::HasShapeOf(const Channel& other) const
+{
+    constexpr double rounding = 1e-5;
+    const auto isSamePlace = [&](const std::optional<glm::dvec3>& end, const std::optional<glm::dvec3>& otherEnd) {
+        if (!end || !otherEnd)
+            return !end && !otherEnd;
+        return glm::distance(glm::inverse(placement) * glm::dvec4(*end, 1),
+                             glm::inverse(other.placement) * glm::dvec4(*otherEnd, 1)) < rounding;
+    };
+    const auto stretch = [](const glm::dmat3& matrix) { return glm::transpose(matrix) * matrix; };   // without its turn
+    const glm::dmat3 difference = stretch(glm::dmat3(placement)) - stretch(glm::dmat3(other.placement));
+    return radiusMm == other.radiusMm && isSamePlace(origin, other.origin) &&
+           isSamePlace(destination, other.destination) && glm::length(difference[0]) < rounding &&
+           glm::length(difference[1]) < rounding && glm::length(difference[2]) < rounding;
+}
+
 void DrillForm::UpdateLength()
 {
     const auto area = OpenArea();
@@ -182,7 +198,8 @@ void DrillForm::UpdateLength()
         channel.radiusMm = radiusMm;
         channel.placement = area->GetMatrices().placementMatrix;
     }
-    if (std::exchange(built, channel) != channel) {
+    if (!channel.HasShapeOf(built)) {
+        built = channel;
         HideReportOf(search);   // it would be read as this channel's
         Build(*area, channel);
         RequestFrame();

@@ -38,12 +38,12 @@ private:
         const std::shared_ptr<CheckBox> select;
         std::optional<DrillPoint> point;   // guarded by pointsLock, together with the text of `position`
     };
-    // All that the shape in the template depends on.
+    // All that the shape in the template depends on: where scans and template turn together, it stays.
     struct Channel {
         std::optional<glm::dvec3> origin, destination;   // in the scene
         float radiusMm = 0;
         glm::dmat4 placement{1};
-        bool operator==(const Channel&) const = default;
+        bool HasShapeOf(const Channel& other) const;
     };
 
     void OnSelect(const End& end, const End& other);

@@ -107,10 +107,25 @@ TEST_F(CaseTools, AReportDoesNotOutliveItsChannel)
         Frame();
         EXPECT_FALSE(report->IsHidden());
     };
-    const std::function<void()> changes[] = {[&] {
-                                                 drill->SetDestination(InView({100, 60, 90}));
-                                             },
-                                             [&] { drill->SetRadius(9); }, [&] { drill->OnReset(); }};
+    Place([](TemplatePlacement& place) {
+        place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+        place.templateScale = {1.2, 1, 0.9, 1};
+    });
+    makeReport();
+    const String length = drill->GetText();
+    for (const auto reorient : {&DataSynk::ReorientToBodyArea, &DataSynk::ReorientToImages}) {
+        (*scene.*reorient)();
+        Frame();
+        Frame();
+        EXPECT_FALSE(report->IsHidden()) << "scans and template have turned together";
+        EXPECT_EQ(drill->GetText(), length);
+    }
+    const std::function<void()> changes[] = {
+        [&] {
+            drill->SetDestination(InView({100, 60, 90}));
+        },
+        [&] { Place([](TemplatePlacement& place) { place.templateScale.x = 1.1; }); }, [&] { drill->SetRadius(9); },
+        [&] { drill->OnReset(); }};
     for (const auto& change : changes) {
         makeReport();
         change();
