@@ -1,5 +1,6 @@
 // How scan and template lie on one another, and which of them stands straight.
 
+#include "gui/tasks/GuiTaskQueue.h"
 #include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
 #include "template/SceneAlignment.h"
@@ -61,21 +62,24 @@ void DataSynk::PrepareFor(const BasicVolumeTexture& scan)
         alignment->Arrange([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
 }
 
+// Between two frames: none may see the template turned and the scans not yet, or a report would go for it.
 void DataSynk::Reorient(void (ScenePlacement::*straighten)())
 {
-    const auto area = GetBodyArea();
-    const auto set = GetVolumeTexture();
-    if (!area || !set)
-        return;
-    alignment->Change([&] {
-        ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
-                                glm::dvec3(set->GetCenter())};
-        together.bodyArea.LimitScales();
-        (together.*straighten)();
-        area->placement.Set(together.bodyArea);
-        set->placement.Set(together.scans);
+    RunOnGuiThread("DataSynk::Reorient", [scene = SharedFromThisAs<DataSynk>(), straighten] {
+        const auto area = scene->GetBodyArea();
+        const auto set = scene->GetVolumeTexture();
+        if (!area || !set)
+            return;
+        scene->alignment->Change([&] {
+            ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
+                                    glm::dvec3(set->GetCenter())};
+            together.bodyArea.LimitScales();
+            (together.*straighten)();
+            area->placement.Set(together.bodyArea);
+            set->placement.Set(together.scans);
+        });
+        scene->WriteAlignmentsNow();
     });
-    WriteAlignmentsNow();
 }
 
 void DataSynk::ReorientToBodyArea()
