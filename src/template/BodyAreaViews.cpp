@@ -223,17 +223,18 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const Color colour(255, 255, 255, 128);
     const auto toolbar = Settings::FullScreen ? nullptr : FindForm(ToolForm::Search);   // there it does not slide away
     const glm::dvec2 covered(0, toolbar ? toolbar->height * GetGuiScaleX() : 0);
+    TextPlaces places;
     const auto write = [&](const glm::dvec2& wanted, const String& text) {
         constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
         const double line = font->GetLineHeight(),
                      scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
         const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
-        const glm::dvec2 reach = scale * glm::dvec2(font->GetTextWidth(text), line) / 2.0 + tabs;
+        const glm::dvec2 size = scale * glm::dvec2(font->GetTextWidth(text), line), reach = size / 2.0 + tabs;
         const auto inTile = [&](const glm::dvec2& place) {
             return glm::clamp(place, covered + reach, glm::dvec2(TileWidth(), TileHeight()) - reach);
         };
-        const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) +
-                                 StepOutFromUnderPanels(inTile(wanted), reach, inTile(offset + glm::dvec2(half)));
+        const glm::dvec2 free = StepOutFromUnderPanels(inTile(wanted), reach, inTile(offset + glm::dvec2(half)));
+        const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) + places.Take(free, size);
         glLoadMatrixd(
             glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
         font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them

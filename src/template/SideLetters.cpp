@@ -1,6 +1,8 @@
 #include "template/SideLetters.h"
 
+#include <glm/common.hpp>
 #include <glm/geometric.hpp>
+#include <glm/vector_relational.hpp>
 
 namespace osmara {
 
@@ -24,6 +26,17 @@ std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const
             letters.push_back({side.letter, glm::dvec2(toScreen * glm::dvec4(seen.x, seen.y, 0, 1))});
     }
     return letters;
+}
+
+glm::dvec2 TextPlaces::Take(glm::dvec2 middle, const glm::dvec2& size)
+{
+    for (const Place& other : taken) {
+        const glm::dvec2 apart = (size + other.size) / 2.0;
+        if (glm::all(glm::lessThan(glm::abs(middle - other.middle), apart)))
+            middle.y = other.middle.y + apart.y;
+    }
+    taken.push_back({middle, size});
+    return middle;
 }
 
 }

@@ -49,6 +49,16 @@ TEST(TemplateGeometry, FindsSlicesWherePicturesAreMissing)
     EXPECT_EQ(geometry.ExistingSliceAbove(20), std::nullopt);
 }
 
+TEST(TextPlaces, NoTextCoversAnother)
+{
+    TextPlaces places;
+    const glm::dvec2 corner(40, 40), letter(20, 30), number(50, 30);
+    EXPECT_EQ(places.Take(corner, letter), corner);
+    EXPECT_EQ(places.Take(corner + 5.0, number), glm::dvec2(45, 70));
+    EXPECT_EQ(places.Take(corner, number), glm::dvec2(40, 100)) << "below both";
+    EXPECT_EQ(places.Take({200, 40}, letter), glm::dvec2(200, 40));
+}
+
 // Left and right: the most dangerous mistake of all.
 TEST(SideLetters, StandWhereThatSideOfTheBodyIs)
 {
