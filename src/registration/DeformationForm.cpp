@@ -51,6 +51,7 @@ void DeformationForm::Connect()
     massEffect->Bind(massEffectValue, 0, 0, 1);
     infiltration->Bind(infiltrationValue, 0, 0, 0.03125f);
     Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(PatientLeft, [this] { OnPatientLeft(); });
     Listen(ImprintOver, [this] { PerformPasses(); });
     Listen(TemplateReset, [this](const DeformationForm* by) { OnTemplateReset(by); });
     Listen(TexturesModifiedSignal, [this] {
@@ -215,9 +216,14 @@ void DeformationForm::OnBodyAreaClosed()
     hasNoRoom = isResetWanted = false;
     ResetSliders();
     preview->Uncheck(false);
+}
+
+// Also after a body area was closed.
+void DeformationForm::OnPatientLeft()
+{
     for (const auto& label : positionLabels)
         label->SetText("");
-    Forget();
+    ForgetPositions();
 }
 
 // --- The reset

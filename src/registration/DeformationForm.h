@@ -41,7 +41,7 @@ protected:
 
     virtual bool RunWantedPass(DeformationGrid& grid) = 0;   // whether there was one, and it changed the grid
     virtual void DropWishes() = 0;                           // what a pass would do; any thread
-    virtual void Forget() = 0;                               // all that is of the body area which has gone
+    virtual void ForgetPositions() = 0;                      // where the mouse was on scans that have gone
 
     const std::shared_ptr<Slider> massEffect, infiltration;
 
@@ -62,6 +62,7 @@ private:
     void OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening,
                      const std::shared_ptr<BasicVolumeTexture>& imprinted);
     void OnBodyAreaClosed();
+    void OnPatientLeft();
     void Post(const char* taskName, void (DeformationForm::*method)());
 
     const Texts texts;

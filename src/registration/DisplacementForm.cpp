@@ -46,19 +46,23 @@ void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec
 {
     if (event.handled || event.type != MouseEventArgs::LeftReleased || EndsPan(event))
         return;
-    if (const auto area = OpenArea())
-        deformPosition.Set(area->InverseTransformPoint(positionInView));
+    const auto area = OpenArea();
+    if (!area)
+        return;
+    const glm::dvec4 inTemplate = area->InverseTransformPoint(positionInView);
+    deformPosition.Set(inTemplate);
     ShowPosition(0, positionInView);
     if (!IsActive())
         return;
-    Log(VectorToText("%x\\%y\\%z\\%w", deformPosition.Get()));
+    Log(VectorToText("%x\\%y\\%z\\%w", inTemplate));
     OnDeform();
     event.handled = true;
 }
 
 bool DisplacementForm::RunWantedPass(DeformationGrid& grid)
 {
-    return grid.Deform(deformPosition.Get(), GetStrength());
+    const auto position = deformPosition.Get();
+    return position ? grid.Deform(*position, GetStrength()) : grid.Clear();
 }
 
 void AddDeformTool(FeatureTable& table)

@@ -6,6 +6,8 @@
 
 #include <glm/vec4.hpp>
 
+#include <optional>
+
 namespace osmara {
 
 struct FeatureTable;
@@ -23,9 +25,9 @@ private:
     void OnDeform() { PostPass("PerformDeform"); }
     bool RunWantedPass(DeformationGrid& grid) override;
     void DropWishes() override { ResetSliders(); }
-    void Forget() override { deformPosition.Set({0, 0, 0, 1}); }
+    void ForgetPositions() override { deformPosition.Set({}); }
 
-    Guarded<glm::dvec4> deformPosition{{0, 0, 0, 1}};   // in the template
+    Guarded<std::optional<glm::dvec4>> deformPosition;   // in the template
 };
 
 inline Instance<DisplacementForm> DisplacementFormInstance;

@@ -22,7 +22,7 @@ public:
 private:
     bool RunWantedPass(DeformationGrid& grid) override;
     void DropWishes() override;
-    void Forget() override { stroke.Set({}); }
+    void ForgetPositions() override { stroke.Set({}); }
 
     struct Stroke {
         glm::dvec3 current{0};   // in the template

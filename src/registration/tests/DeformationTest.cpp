@@ -222,6 +222,32 @@ TEST_F(Deformation, WhatWasResetInTheOtherToolStaysSo)
     EXPECT_NEAR(push(20), once, 0.01);
 }
 
+// Else the next patient's template gives way where the former one had a tumour.
+TEST_F(Deformation, ALesionGrowsOnlyFromAPointOfTheScansThatAreThere)
+{
+    const auto view = AddView(AxialPlane);
+    const auto form = OpenTool<DisplacementForm>();
+    const auto slider = std::static_pointer_cast<Slider>(Find(*form, "Amplitude"));
+    const auto growsWhenRaised = [&] {
+        slider->SetPosition(0.5, true);
+        slider->SetPosition(1, true);
+        RunFrames();
+        return bool(area->GetPushingGrid());
+    };
+    EXPECT_FALSE(growsWhenRaised());
+    mouse.Click(Pointer::MiddleOf(*view));
+    EXPECT_TRUE(growsWhenRaised());
+
+    const auto next = std::make_shared<BasicVolumeTexture>("Next");
+    next->dimensions = {4, 4, 4};
+    next->AllocateVoxels();
+    scene->GetVolumeTexture()->ClearTextures();
+    scene->GetVolumeTexture()->AddTexture(next, false);
+    RunGuiTasks();
+    EXPECT_EQ(Find(*form, "SelectPositionLabel")->GetText(), "");
+    EXPECT_FALSE(growsWhenRaised());
+}
+
 TEST_F(Deformation, APanLeavesTheLesionWhereItIsButAShakyClickMovesIt)
 {
     const auto form = OpenTool<DisplacementForm>();
