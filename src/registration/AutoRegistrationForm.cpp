@@ -207,8 +207,9 @@ void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Elem
     const ControlGroup::Batch batch(rows);
     for (const auto& structure : structures) {
         const int id = structure->id;
+        const bool isMarked = selectedElement > 0 ? id == selectedElement : structure == structures.front();
         const auto row = MakeControl<ListItemControl>("ValidElement_" + String(id), ElementManager::GetElementName(id),
-                                                      String(id), structure == structures.front());
+                                                      String(id), isMarked);
         Listen(row->clicked, [this, id](auto) {
             PostToGuiThread("AutoRegistrationForm::OnElementClicked",
                             [self = SharedFromThisAs<AutoRegistrationForm>(), id] { self->OnElementClicked(id); });

@@ -1,5 +1,6 @@
 #include "gui/tasks/FrameRequest.h"
 #include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/ListItemControl.h"
 #include "gui/widgets/Slider.h"
 #include "registration/AutoRegistrationForm.h"
 #include "registration/BodyArea2DView.h"
@@ -383,6 +384,30 @@ TEST_F(Deformation, TheFitMeasureForgetsWhatItsVolumeGoesWith)
     box("DropTexture")->Clear();
     form->ShowEntropy();
     EXPECT_EQ(form->GetText(), "") << "nothing was measured";
+}
+
+TEST_F(Deformation, TheFitMeasureMarksTheStructureThatItMeasures)
+{
+    WriteBundle(Area, {{1, MakeBall(Centre, 10, 2000)}, {BallId, MakeBall(Centre, 25, 2000)}});
+    Open(OtherArea);
+    area = Open(Area);
+    const auto form = Add<AutoRegistrationForm>({0, 0, 800, 600}, "Form", 0, 0, 800, 600);
+    const auto list = [&] { return Find(*Find(*form, "ScrollElements"), "ListElements")->GetChildren(); };
+    const auto findMarked = [&] {
+        String marked;
+        for (const auto& child : list())
+            if (const auto row = std::dynamic_pointer_cast<ListItemControl>(child);
+                row && row->textColor != Color::White)
+                marked += row->value;
+        return marked;
+    };
+    form->RefreshElements();
+    const String first = findMarked();
+    const int other = first == String(BallId) ? 1 : BallId;
+    form->OnElementClicked(other);
+    EXPECT_EQ(findMarked(), String(other));
+    form->RefreshElements();
+    EXPECT_EQ(findMarked(), String(other));
 }
 
 }
