@@ -199,8 +199,8 @@ void DeformationForm::Hide()
     Form::Hide();
     RunOnGuiThread(String(texts.className) + "::Hide", [self = SharedFromThisAs<DeformationForm>()] {
         self->OnPreviewToggled();
-        if (self->hidden && !IsImprinting)
-            self->HideGrid();
+        if (self->hidden)
+            self->HideGrid();   // also while an imprint waits for the worker: all else goes by the meshes until then
     });
 }
 
@@ -290,13 +290,12 @@ void DeformationForm::OnStamp()
                                  PostToGuiThread("DeformationForm::OnStampOver", [=] {
                                      if (wasOn)
                                          self->onOff->Check(false);
-                                     self->OnStampOver(succeeded, opening, volume);
+                                     self->OnStampOver(succeeded, opening);
                                  });
                              });
 }
 
-void DeformationForm::OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening,
-                                  const std::shared_ptr<BasicVolumeTexture>& imprinted)
+void DeformationForm::OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening)
 {
     IsImprinting = false;
     onOff->Enable();
@@ -305,12 +304,11 @@ void DeformationForm::OnStampOver(bool succeeded, const std::shared_ptr<const Te
         if (succeeded) {
             LastImprinter = SharedFromThisAs<DeformationForm>();
             changed = false;
+            HideGrid();
         } else {
             ShowMessageBox(texts.caption, "The deformation could not be imprinted.  The structures are measured as "
                                           "they were before.");
         }
-        if (const auto area = OpenArea(); area->GetPushingGrid() == imprinted && (succeeded || hidden))
-            area->ShowPushedBy(nullptr);
         ElementManager::ClearAllGroupCaches();
     }
     ImprintOver();

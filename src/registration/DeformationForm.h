@@ -59,8 +59,7 @@ private:
     void ResetTemplate();
     void OnTemplateReset(const DeformationForm* by);
     void OnStamp();
-    void OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening,
-                     const std::shared_ptr<BasicVolumeTexture>& imprinted);
+    void OnStampOver(bool succeeded, const std::shared_ptr<const TemplateGeometry>& opening);
     void OnBodyAreaClosed();
     void OnPatientLeft();
     void Post(const char* taskName, void (DeformationForm::*method)());

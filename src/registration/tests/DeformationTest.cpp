@@ -199,6 +199,37 @@ TEST_F(Deformation, WhateverTheToolsDidThereIsOneAnatomy)
     EXPECT_EQ(scene->overlayVolume->Count(), 0u);
 }
 
+// It waits for filters and imports, maybe for minutes.
+TEST_F(Deformation, AnImprintThatHasToWaitIsNotSeenBeforeItIsMade)
+{
+    DrawSettings()->Show2DView = false;
+    Show(BallId, Color::Green);
+    const auto ball = ElementManager::GetElement(BallId, false);
+    const double plain = ball->GetVolume();
+    const auto view = AddView(AxialPlane);
+    const int seenPlain = MeasureBall();
+    const auto form = OpenTool<DisplacementForm>();
+    mouse.Click(Pointer::MiddleOf(*view));
+    RunFrames();
+    const int seenPushed = MeasureBall();
+    EXPECT_GT(seenPushed, seenPlain + 4);
+
+    Semaphore filterIsOver;
+    PostBackgroundOpenGLTask("Filter", [&] { EXPECT_TRUE(filterIsOver.Wait(20000)); });
+    Find(*form, "ButtonStamp")->PerformClick();
+    RunFrames();
+    form->Hide();
+    RunFrames();
+    EXPECT_EQ(ball->GetVolume(), plain);
+    EXPECT_EQ(MeasureBall(), seenPlain);
+
+    filterIsOver.Release();
+    WaitForWorker();
+    RunFrames();
+    EXPECT_GT(ball->GetVolume(), 1.1 * plain);
+    EXPECT_EQ(MeasureBall(), seenPushed);
+}
+
 // Strokes add up: old ones would come back with the next.
 TEST_F(Deformation, WhatWasResetInTheOtherToolStaysSo)
 {
