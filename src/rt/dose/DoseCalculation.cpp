@@ -52,7 +52,7 @@ bool IsCounted(const BasicVolumeTexture& volume)
 }
 
 // Never another patient's. A plan's structure gets the first dose of its own scan, or else one in the same frame of
-// reference; any other the first that is shown, or else one of the only patient who is.
+// reference; any other the first that is shown, or else one of the only patient who is, best of a scan that is shown.
 std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Element& structure)
 {
     const auto volumes = set.GetTextures();
@@ -66,12 +66,17 @@ std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Ele
         const auto own = find([&](Dose dose) { return dose.mark->IsOfSameScan(*scan); });
         return own ? own : find([&](Dose dose) { return dose.mark->SharesFrameWith(*scan); });
     }
-    const auto shown = find([](Dose dose) { return !dose.hidden; });
-    return shown ? shown : find([patient = ShownOfPatients(volumes)](Dose dose) {
-        return std::ranges::all_of(
-            patient, [&](Dose volume) { return volume.mark->IsOfSamePatient(*dose.mark); },
-            [](const auto& volume) -> Dose { return *volume; });
-    });
+    if (const auto shown = find([](Dose dose) { return !dose.hidden; }))
+        return shown;
+    const auto seen = ShownOfPatients(volumes);
+    const auto isOfOnlyPatient = [&](Dose dose) {
+        return std::ranges::all_of(seen, [&](const auto& scan) { return scan->mark->IsOfSamePatient(*dose.mark); });
+    };
+    const auto isOfSeenScan = [&](Dose dose) {
+        return std::ranges::any_of(seen, [&](const auto& scan) { return scan->mark->IsOfSameScan(*dose.mark); });
+    };
+    const auto ofSeenScan = find([&](Dose dose) { return isOfOnlyPatient(dose) && isOfSeenScan(dose); });
+    return ofSeenScan ? ofSeenScan : find(isOfOnlyPatient);
 }
 
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)

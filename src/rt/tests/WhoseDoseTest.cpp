@@ -211,6 +211,22 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
     }
 }
 
+// A stencil hides all doses.
+TEST_F(PlanTest, WhileNoDoseIsShownAnOrganGetsThatOfTheScanThatIs)
+{
+    Import(MakePlanOf("SAME", 0.5));
+    Import(MakePlanOf("SAME", 1), false);
+    const auto ball = PutBallAt(*Volume(0), {0, 0, 0});
+    const auto meanBeside = [&](const std::shared_ptr<BasicVolumeTexture>& shown) {
+        for (const auto& volume : scene->GetVolumeTexture()->GetTextures())
+            volume->hidden = volume != shown;
+        return MeanOf(Calculate({ball}));
+    };
+    const double first = meanBeside(Volume(0));
+    EXPECT_GT(first, 10);
+    EXPECT_NEAR(meanBeside(Volume(2)), 2 * first, 0.1);
+}
+
 TEST_F(PlanTest, AfterItsScanWasRegisteredATargetHasItsDose)
 {
     Import(MakePlanOf("FIRST", 0.5));
