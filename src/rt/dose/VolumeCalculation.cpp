@@ -26,15 +26,20 @@ class StencilVolume : public SeriesVolume {
     using SeriesVolume::SeriesVolume;
 };
 
-// A plan's structure is cut from its own scan, all others from the first volume that is no stencil itself.
+// A plan's structure is cut from its own scan, all others from the first volume that is no stencil itself. That is the
+// template's own picture only while there is no patient's.
 Volume FindSource(const VolumeTexture& set, const Element& structure)
 {
     if (structure.scan)
         return set.FindScan(*structure.scan);
-    const auto volumes = set.GetTextures();
-    const auto found = std::ranges::find_if(
-        volumes, [](const Volume& volume) { return !std::dynamic_pointer_cast<StencilVolume>(volume); });
-    return found == volumes.end() ? nullptr : *found;
+    auto volumes = set.GetTextures();
+    std::erase_if(volumes, [](const Volume& volume) { return std::dynamic_pointer_cast<StencilVolume>(volume); });
+    const auto scene = DataSynkInstance.Get();
+    const auto ofPatient =
+        std::ranges::find_if(volumes, [&](const Volume& volume) { return scene && !scene->IsOwnPicture(*volume); });
+    if (ofPatient != volumes.end())
+        return *ofPatient;
+    return volumes.empty() ? nullptr : volumes.front();
 }
 
 // With the source's own values, and 0 outside.

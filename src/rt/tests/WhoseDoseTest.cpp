@@ -211,6 +211,22 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
     }
 }
 
+TEST_F(PlanTest, AStencilIsAPieceOfThePatientAlsoBehindTheTemplatesOwnPicture)
+{
+    const auto ball = ElementManager::GetElement(BallId, false);
+    const auto own = Volume(0);
+    const auto cut = [&] {
+        CreateStencilVolume(ball);
+        FinishTasks();
+        return Volume(0)->mark;
+    };
+    EXPECT_EQ(cut(), own->mark);
+    Import(MakePhantom(), false);
+    const auto scan = scene->GetVolumeTexture()->GetTextureByKind(DoseVolume)->mark->plannedOn;
+    EXPECT_EQ(cut(), scan);
+    EXPECT_EQ(cut(), scan);
+}
+
 // A stencil hides all doses.
 TEST_F(PlanTest, WhileNoDoseIsShownAnOrganGetsThatOfTheScanThatIs)
 {
