@@ -1,5 +1,6 @@
 #include "foundation/FileReplacement.h"
 
+#include "foundation/Log.h"
 #include "platform/Files.h"
 
 #include <fstream>
@@ -31,6 +32,22 @@ bool ReplaceFile(const String& path, std::string_view contents)
     file.write(contents.data(), contents.size());
     file.close();
     return !file.fail() && replacement.Commit();
+}
+
+std::optional<String> MoveAside(const String& path)
+{
+    try {
+        if (!PathExists(NativePath(path)))
+            return String();
+        String kept = path + ".old";
+        for (int number = 2; PathExists(NativePath(kept)); ++number)
+            kept = path + ".old" + String(number);
+        if (RenameFile(NativePath(path), NativePath(kept)))
+            return kept;
+    } catch (const std::exception& error) {
+        Log(path + " stays where it is: " + error.what());
+    }
+    return std::nullopt;
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/String.h"
 
+#include <optional>
 #include <string>
 
 namespace osmara {
@@ -26,5 +27,9 @@ private:
 
 // Writes all bytes as the new contents of a file.
 bool ReplaceFile(const String& path, std::string_view contents);
+
+// For what the program cannot read, but somebody may want back: makes room for a new file, and returns the name under
+// which the old one stays beside it. Empty when there was none, and nothing when it must stay where it is.
+std::optional<String> MoveAside(const String& path);
 
 }

@@ -55,6 +55,15 @@ bool FileExists(const String& path)
     return ReadableFileSize(NativePath(path)).has_value();
 }
 
+bool MayExist(const String& path)
+{
+    try {
+        return PathExists(NativePath(path));
+    } catch (const std::exception&) {
+        return true;
+    }
+}
+
 int GetFileSize(const String& path)
 {
     const uint64_t size = ReadableFileSize(NativePath(path)).value_or(0);

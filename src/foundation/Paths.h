@@ -25,6 +25,7 @@ String GetFileName(const String& path);       // what follows the last backslash
 String ForDisplay(const String& text);
 
 bool FileExists(const String& path);   // false for a folder
+bool MayExist(const String& path);     // whatever it is, readable or not; true also when the system cannot tell
 int GetFileSize(const String& path);   // 0 when it can't be read; larger files count as 2147483647
 std::vector<uint8_t> ReadFileBytes(const String& path);
 // What follows the last backslash is taken for a file's name.

@@ -29,17 +29,50 @@ String AlignmentFiles::FindPath(const String& scanName, const String& scanHash) 
         return start + scanHash + ".xml";
     const String name = start + SafeFileName(scanName), ofThisScan = name + "." + scanHash.Substring(0, 8) + ".xml",
                  ofAnyScan = name + ".xml";
-    if (!Read(ofThisScan).empty())
+    if (const auto own = TryRead(ofThisScan); !own || !own->empty())
         return ofThisScan;
-    const String owner = Alignment::Read(Read(ofAnyScan)).scanHash;
+    const auto any = TryRead(ofAnyScan);
+    if (!any)
+        return ofThisScan;   // it may be another one's
+    const String owner = Alignment::Read(*any).scanHash;
     return owner.empty() || owner == scanHash ? ofAnyScan : ofThisScan;
 }
 
 String AlignmentFiles::Read(const String& path) const
 {
+    return TryRead(path).value_or(String());
+}
+
+std::optional<String> AlignmentFiles::TryRead(const String& path) const
+{
     MutexLock guard(lock);
-    const auto text = waiting.find(path);
-    return text != waiting.end() ? text->second : BytesToString(ReadFileBytes(path));
+    if (const auto text = waiting.find(path); text != waiting.end())
+        return text->second;
+    const String text = BytesToString(ReadFileBytes(path));
+    if (!Alignment::Read(text).areas.empty() || !MayExist(path)) {
+        unread.erase(path);
+        return text;
+    }
+    if (unread.insert(path).second)
+        untold.insert(path);
+    return std::nullopt;
+}
+
+void AlignmentFiles::TellUnread()
+{
+    std::set<String> paths;
+    {
+        MutexLock guard(lock);
+        paths.swap(untold);
+    }
+    for (const String& path : paths) {
+        const String name = "\"" + ForDisplay(GetFileName(path));
+        Log("Alignment could not be read: " + path);
+        ShowMessageBox("Alignment Error",
+                       "A stored alignment could not be read, and the scan lies as if it had none.  Its file stays in "
+                       "the folder \"Alignments\" as " +
+                           name + "\", or as " + name + ".old\" once there is a new one in its place.");
+    }
 }
 
 void AlignmentFiles::Save(const String& path, const String& text)
@@ -69,6 +102,20 @@ void AlignmentFiles::WriteNow()
                        "and goes on trying, but it is lost if it cannot be saved before you quit.");
 }
 
+bool AlignmentFiles::MakeRoom(const String& path)
+{
+    {
+        MutexLock guard(lock);
+        if (!unread.contains(path))
+            return true;
+    }
+    if (!MoveAside(path))
+        return false;
+    MutexLock guard(lock);
+    unread.erase(path);
+    return true;
+}
+
 bool AlignmentFiles::WriteAll()
 {
     MutexLock oneAtATime(writing);
@@ -78,9 +125,9 @@ bool AlignmentFiles::WriteAll()
         texts = waiting;
         isPosted = false;
     }
-    const size_t refused = std::erase_if(texts, [](const auto& entry) {
+    const size_t refused = std::erase_if(texts, [this](const auto& entry) {
         MakeDirectories(entry.first);
-        if (ReplaceFile(entry.first, entry.second))
+        if (MakeRoom(entry.first) && ReplaceFile(entry.first, entry.second))
             return false;
         Log("Alignment could not be written: " + entry.first);
         return true;

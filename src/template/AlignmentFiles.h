@@ -6,6 +6,8 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 
 namespace osmara {
 
@@ -18,17 +20,21 @@ public:
     // The file of the scan with that name and those voxels. Scans of one name have files of their own.
     String FindPath(const String& scanName, const String& scanHash) const;
 
-    String Read(const String& path) const;   // empty when there is none
+    String Read(const String& path) const;   // empty when there is none, or none that can be read
     void Save(const String& path, const String& text);
     void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
+    void TellUnread();   // the user, once of each file that is there but could not be read
 
 private:
-    bool WriteAll();   // false when one was refused
+    std::optional<String> TryRead(const String& path) const;   // nothing when it is there, but cannot be read
+    bool MakeRoom(const String& path);                         // for a new text: what nobody has read is moved aside
+    bool WriteAll();                                           // false when one was refused
 
     mutable Mutex lock;                 // guards all below
     std::map<String, String> waiting;   // texts by path
-    int64_t nextWrite = 0;              // not before this time
+    mutable std::set<String> unread, untold;
+    int64_t nextWrite = 0;   // not before this time
     bool isPosted = false;
 
     Mutex writing;                             // one write at a time, and the texts in their order; taken before lock

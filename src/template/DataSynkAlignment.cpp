@@ -18,6 +18,7 @@ void DataSynk::SaveAlignment()
 void DataSynk::ReadAlignment()
 {
     alignment->Follow();
+    alignment->files->TellUnread();
 }
 void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved)
 {

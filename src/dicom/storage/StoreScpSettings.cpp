@@ -2,7 +2,7 @@
 
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
-#include "platform/Files.h"
+#include "foundation/Paths.h"
 
 #include <tinyxml2.h>
 
@@ -26,24 +26,15 @@ std::vector<StoreScpSettingsEntry> ReadEntry(const tinyxml2::XMLElement& element
 // What somebody wrote stays, under another name. False when it must stay where it is.
 bool MakeRoom(const String& path, tinyxml2::XMLError result)
 {
-    try {
-        if (!PathExists(NativePath(path)))
-            return true;
-        if (result == tinyxml2::XML_ERROR_FILE_NOT_FOUND || result == tinyxml2::XML_ERROR_FILE_READ_ERROR) {
-            Log(path + " cannot be read: the default is used");
-            return false;
-        }
-        String kept = path + ".old";
-        for (int number = 2; PathExists(NativePath(kept)); ++number)
-            kept = path + ".old" + String(number);
-        if (!RenameFile(NativePath(path), NativePath(kept)))
-            return false;
-        Log(path + " has no usable entry, and is replaced by the default. The old text is in " + kept);
-        return true;
-    } catch (const std::exception& error) {
-        Log(String("The storage service's settings: ") + error.what());
+    if (result == tinyxml2::XML_ERROR_FILE_READ_ERROR ||
+        (result == tinyxml2::XML_ERROR_FILE_NOT_FOUND && MayExist(path))) {
+        Log(path + " cannot be read: the default is used");
         return false;
     }
+    const std::optional<String> kept = MoveAside(path);
+    if (kept && !kept->empty())
+        Log(path + " has no usable entry, and is replaced by the default. The old text is in " + *kept);
+    return kept.has_value();
 }
 
 }
