@@ -195,7 +195,7 @@ Alignment Alignment::Read(const String& text)
     for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
         const Reader other(next);
         read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"),
-                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner")});
+                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner"), other.Text("Time").ToInt64()});
     }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
@@ -227,6 +227,7 @@ String Alignment::Write(int firstArea) const
             Writer written(scans.element, "Local");
             written.element.SetAttribute("Name", other.name.c_str());
             written.element.SetAttribute("Hash", other.hash.c_str());
+            written.element.SetAttribute("Time", other.laidAt);
             written.Set("Translate", other.translate).Set("Rotate", other.rotate).Set("Scanner", other.scanner);
         }
         if (thresholds) {

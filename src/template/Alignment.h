@@ -5,6 +5,7 @@
 #include <glm/mat4x4.hpp>
 #include <glm/vec4.hpp>
 
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <vector>
@@ -49,6 +50,7 @@ struct Alignment {
         glm::dvec4 translate{0};
         glm::dmat4 rotate{1};
         std::optional<glm::dmat4> scanner;
+        int64_t laidAt = 0;   // seconds since 1970; 0 in older files
 
         bool IsSameScan(const Registered& other) const { return name == other.name && hash == other.hash; }
     };

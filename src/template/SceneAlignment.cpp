@@ -1,5 +1,6 @@
 #include "template/SceneAlignment.h"
 
+#include "foundation/DateTime.h"
 #include "structures/ScanMark.h"
 #include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
@@ -71,6 +72,15 @@ bool IsMadeFor(const Alignment::Registered& entry, BasicVolumeTexture& scan)
 {
     return entry.name == scan.name && entry.hash == scan.GetDataHash() &&
            (!entry.scanner || IsSame(*entry.scanner, scan.GetScannerMatrix()));
+}
+
+// Where a file has a scan: as its own, or as one that was laid on that.
+std::optional<Alignment::Registered> FindPlace(const Alignment& read, BasicVolumeTexture& scan)
+{
+    if (read.local && read.scanHash == scan.mark->hash && IsMadeFor(*read.local, scan))
+        return Alignment::Registered{.translate = read.local->translate, .rotate = read.local->rotate};
+    const auto found = std::ranges::find_if(read.registered, [&](const auto& entry) { return IsMadeFor(entry, scan); });
+    return found == read.registered.end() ? std::nullopt : std::optional(*found);
 }
 
 // In files from before scans had a hash, a set turns about a point that lies as far from the middle of its first volume
@@ -177,8 +187,10 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     change();
     if (!isInForce)
         return;
-    if (moved && moved != now.scan)
-        Register(*moved);
+    if (moved)
+        for (const auto& volume : now.volumes)   // the others lie anew on the first when that was moved
+            if (volume != now.scan && (volume == moved || moved == now.scan))
+                Register(*volume);
     const Alignment::Area& present = file.areas[now.area->GetNumber()];
     const Alignment::Area former = present;
     const String text = Describe(now);
@@ -235,7 +247,8 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
         return;
     std::vector<Alignment::Registered> others = std::move(file.registered);
     if (file.local)
-        others.push_back({owner->name, owner->hash, file.local->translate, file.local->rotate, file.local->scanner});
+        others.push_back({owner->name, owner->hash, file.local->translate, file.local->rotate, file.local->scanner,
+                          DateTime::Now().Seconds()});
     file = TakeFileOf(*now.scan);
     UpdateOlderText(file, *now.scan);
     // Its own file tells how others lay on it before. That holds no more for those that lie there now.
@@ -280,23 +293,61 @@ void SceneAlignment::Lay(const Scene& now)
     now.area->placement.Set(together.bodyArea);
 }
 
-// Of the scans that have joined. The scan whose file it is has its own place there.
+// Of the scans that have joined. What was made of a scan came to lie there.
 void SceneAlignment::PlaceRegistered(const Scene& now)
 {
+    VolumeTexture::Volumes placed{now.scan}, joining;
     for (const auto& volume : now.volumes)
-        for (const Alignment::Registered& entry : file.registered)
-            if (volume != now.scan && !IsFollowed(volume) && IsMadeFor(entry, *volume))
-                volume->placement.Change([&](VolumePlacement& place) {
-                    place.translation = entry.translate;
-                    place.rotation = entry.rotate;
-                });
+        if (volume != now.scan && !volume->isDerived && !volume->mark->plannedOn)
+            (IsFollowed(volume) ? placed : joining).push_back(volume);
+    for (const auto& volume : joining) {
+        LayOn(placed, *volume);
+        placed.push_back(volume);
+    }
+}
+
+// As it was laid last on any of those that are there. Each file that knows both tells how, whoever was the first then.
+void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeTexture& joining) const
+{
+    std::vector<Alignment> known{file};
+    const auto addFileOf = [&](const BasicVolumeTexture& scan) {
+        if (scan.mark != owner)
+            known.push_back(Alignment::Read(files->Read(files->FindPath(scan.mark->name, scan.mark->hash))));
+    };
+    addFileOf(joining);
+    for (const auto& scan : placed)
+        addFileOf(*scan);
+
+    int64_t latest = -1;
+    VolumePlacement place = joining.placement.Get();
+    const glm::dvec3 centre = joining.GetExtentMm() / 2.0;
+    for (const Alignment& read : known) {
+        const auto former = FindPlace(read, joining);
+        if (!former)
+            continue;
+        for (const auto& scan : placed) {
+            const auto under = FindPlace(read, *scan);
+            const int64_t laidAt = under ? std::max(former->laidAt, under->laidAt) : -1;
+            if (laidAt <= latest)
+                continue;
+            latest = laidAt;
+            const VolumePlacement present = scan->placement.Get();
+            const glm::dvec3 pivot = scan->GetExtentMm() / 2.0;
+            const glm::dmat3 turn = NearestRotation(glm::dmat3(present.rotation * glm::inverse(under->rotate)));
+            const glm::dvec3 way = centre + glm::dvec3(former->translate) - pivot - glm::dvec3(under->translate);
+            place.translation = {pivot + glm::dvec3(present.translation) + turn * way - centre, former->translate.w};
+            place.rotation = glm::dmat4(turn) * former->rotate;
+        }
+    }
+    if (latest >= 0)
+        joining.placement.Set(place);
 }
 
 void SceneAlignment::Register(BasicVolumeTexture& moved)
 {
     const VolumePlacement place = moved.placement.Get();
-    const Alignment::Registered entry{moved.name, moved.GetDataHash(), place.translation, place.rotation,
-                                      moved.GetScannerMatrix()};
+    const Alignment::Registered entry{moved.name,     moved.GetDataHash(),      place.translation,
+                                      place.rotation, moved.GetScannerMatrix(), DateTime::Now().Seconds()};
     std::erase_if(file.registered, [&](const auto& other) { return other.IsSameScan(entry); });
     file.registered.push_back(entry);
 }

@@ -46,6 +46,7 @@ private:
     void PassOnToFirst(const Scene& now);
     void Lay(const Scene& now);
     void PlaceRegistered(const Scene& now);
+    void LayOn(const std::vector<std::shared_ptr<BasicVolumeTexture>>& placed, BasicVolumeTexture& joining) const;
     void Register(BasicVolumeTexture& moved);
     String Describe(const Scene& now);
     void Save(const String& text);

@@ -243,22 +243,46 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
         scene->ChangeAlignment(
             [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
     };
-    AddScan("Second", 0.25f);
-    move(join("First", 0.5f), 10);
-    move(join("Third", 0.75f), 5);
+    const auto corner = [](const BasicVolumeTexture& scan) { return glm::dvec3(scan.GetInverseModelMatrix()[3]); };
 
-    AddScan("First", 0.5f);
-    const auto second = join("Second", 0.25f);
-    join("Third", 0.75f);
-    move(second, 7);
-    set->MoveTextureUp(second);
+    // Whichever comes first, as long as the one that they were laid on is there.
+    const auto first = AddScan("First", 0.5f), second = join("Second", 0.25f), third = join("Third", 0.75f);
+    move(second, 10);
+    move(third, 5);
+    scene->ChangeAlignment(
+        [&] {
+            second->placement.Change([](VolumePlacement& place) {
+                place.rotation = glm::rotate(glm::dmat4(1), 0.5, glm::dvec3(0, 0.6, 0.8));
+            });
+        },
+        second);
+    const std::map<String, std::shared_ptr<BasicVolumeTexture>> before{
+        {"First", first}, {"Second", second}, {"Third", third}};
+    const std::map<String, float> values{{"First", 0.5f}, {"Second", 0.25f}, {"Third", 0.75f}};
+    const std::array<const char*, 3> orders[] = {
+        {"First", "Third", "Second"}, {"Second", "First", "Third"}, {"Third", "First", "Second"}};
+    for (const auto& order : orders) {
+        const auto leading = AddScan(order[0], values.at(order[0]));
+        MoveTemplate(15);
+        for (const char* name : {order[1], order[2]}) {
+            const auto scan = join(name, values.at(name));
+            const glm::dmat4 was = before.at(name)->GetModelMatrix() * before.at(order[0])->GetInverseModelMatrix(),
+                             is = scan->GetModelMatrix() * leading->GetInverseModelMatrix();
+            for (const glm::dvec4& corner : {glm::dvec4(0, 0, 0, 1), glm::dvec4(200, 200, 180, 1)})
+                EXPECT_LT(glm::distance(was * corner, is * corner), 0.02) << name << " on " << order[0];
+        }
+    }
+
+    // Another place of today counts more than the former one, which the other's file still tells.
+    const auto now = AddScan("Second", 0.25f), other = join("First", 0.5f);
+    move(other, 7);
+    const glm::dvec3 way = corner(*other) - corner(*now);
+    now->GetParent()->MoveTextureUp(other);
     DrawFrame();
-    MoveTemplate(15);
-
-    const auto again = AddScan("Second", 0.25f);
-    for (const auto& other : {join("First", 0.5f), join("Third", 0.75f)})
-        EXPECT_NEAR(again->placement.Get().translation.x - other->placement.Get().translation.x, 7, 1e-4)
-            << other->name;
+    EXPECT_LT(glm::distance(corner(*other) - corner(*now), way), 1e-6);
+    MoveTemplate(20);
+    const auto last = AddScan("First", 0.5f);
+    EXPECT_LT(glm::distance(corner(*last) - corner(*join("Second", 0.25f)), way), 0.02);
 }
 
 TEST_F(Aligning, WhatWasMadeOfAScanStandsForIt)
