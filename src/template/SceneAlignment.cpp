@@ -306,7 +306,8 @@ void SceneAlignment::PlaceRegistered(const Scene& now)
     }
 }
 
-// As it was laid last on any of those that are there. Each file that knows both tells how, whoever was the first then.
+// As it was laid last on any of those that are there. Each file that knows both tells how, whoever was the first then;
+// but the template's own picture lies elsewhere each time, and only its own file counts there.
 void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeTexture& joining) const
 {
     std::vector<Alignment> known{file};
@@ -326,6 +327,8 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
         if (!former)
             continue;
         for (const auto& scan : placed) {
+            if (&read != &known.front() && scene.IsOwnPicture(*scan))
+                continue;
             const auto under = FindPlace(read, *scan);
             const int64_t laidAt = under ? std::max(former->laidAt, under->laidAt) : -1;
             if (laidAt <= latest)

@@ -325,22 +325,36 @@ TEST_F(Aligning, ImagesAloneTellWhereAVoxelLies)
 
 TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
 {
-    const auto area = Open(Area);
+    Open(Area);
     const auto set = scene->GetVolumeTexture();
     const auto picture = set->GetTexture(0), filtered = MakeScan("Filtered", 0.5f);
+    picture->KeepScannerMatrix();
     filtered->CopySettingsFrom(picture);
     set->AddTexture(filtered, true);
     DrawFrame();
-    const auto scan = MakeScan("Scan", 0.5f);
-    scan->placement.Change([](VolumePlacement& place) { place.translation = {-90, -150, 700, 1}; });
-    scene->PrepareFor(*scan);
-    set->AddTexture(scan, false);
-    DrawFrame();
+    const auto append = [&](const char* name, double height) {
+        const auto scan = MakeScan(name, 0.75f);
+        scan->placement.Change([&](VolumePlacement& place) { place.translation = {-90, -150, height, 1}; });
+        scene->PrepareFor(*scan);
+        set->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    };
     const auto corner = [&](const BasicVolumeTexture& volume) {
         return glm::dvec3(glm::inverse(volume.GetModelMatrix() * set->GetModelMatrix())[3]);
     };
+    const auto scan = append("Scan", 700);
     EXPECT_LT(glm::distance(corner(*scan), glm::dvec3(0)), 1e-6);
     EXPECT_LT(glm::distance(corner(*picture), glm::dvec3(0)), 1e-6);
+
+    const auto higher = append("Higher", 790);
+    EXPECT_NEAR(corner(*higher).z, 90, 1e-6) << "among scans the scanner tells";
+    while (set->GetTexture(0) != higher)
+        set->MoveTextureUp(higher);
+    DrawFrame();
+    Open(Area);
+    set->GetTexture(0)->KeepScannerMatrix();
+    EXPECT_LT(glm::distance(corner(*append("Higher", 790)), glm::dvec3(0)), 1e-6) << "it is alone there";
 }
 
 TEST_F(Aligning, TheSliceShowsTheScansWhereTheyWereMoved)
