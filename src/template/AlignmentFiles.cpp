@@ -81,6 +81,12 @@ void AlignmentFiles::Save(const String& path, const String& text)
     waiting[path] = text;
 }
 
+bool AlignmentFiles::IsWaiting(const String& path) const
+{
+    MutexLock guard(lock);
+    return waiting.contains(path);
+}
+
 void AlignmentFiles::WriteWaiting()
 {
     {

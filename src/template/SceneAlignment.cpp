@@ -187,6 +187,8 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     change();
     if (!isInForce)
         return;
+    if (!files->IsWaiting(path))
+        FollowFile(now);
     if (moved)
         for (const auto& volume : now.volumes)   // the others lie anew on the first when that was moved
             if (volume != now.scan && (volume == moved || moved == now.scan))
@@ -262,6 +264,14 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     savedText = Describe(now);
     if (isByHand || hadNone)
         Save(savedText);
+}
+
+// Another viewer may have saved meanwhile: this scan in another body area, or another scan in the file that was free.
+void SceneAlignment::FollowFile(const Scene& now)
+{
+    for (const auto& [number, area] : TakeFileOf(*now.scan).areas)
+        if (number != now.area->GetNumber() && number != Alignment::AnyArea)
+            file.areas[number] = area;
 }
 
 // --- Laying and describing

@@ -44,6 +44,7 @@ private:
     Alignment TakeFileOf(BasicVolumeTexture& scan);
     void Begin(const Scene& now);
     void PassOnToFirst(const Scene& now);
+    void FollowFile(const Scene& now);
     void Lay(const Scene& now);
     void PlaceRegistered(const Scene& now);
     void LayOn(const std::vector<std::shared_ptr<BasicVolumeTexture>>& placed, BasicVolumeTexture& joining) const;
