@@ -248,6 +248,7 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     if (now.scan->mark == owner)
         return;
     std::vector<Alignment::Registered> others = std::move(file.registered);
+    std::erase_if(others, [&](const auto& entry) { return IsMadeFor(entry, *now.scan); });
     if (file.local)
         others.push_back({owner->name, owner->hash, file.local->translate, file.local->rotate, file.local->scanner,
                           DateTime::Now().Seconds()});

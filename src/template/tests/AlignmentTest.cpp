@@ -170,7 +170,7 @@ TEST_F(AlignmentFilesTest, WhatNobodyCouldReadIsNeverWrittenOver)
 TEST_F(AlignmentFilesTest, AnyNameStaysInTheFolder)
 {
     const std::string longName(500, 'x');
-    const char* names[] = {"../T2: \"axial\"?", "a\\b", "..", "x\n|*<>", longName.c_str()};
+    const char* names[] = {"../T2: \"axial\"?", "a\\b", "..", "x\n|*<>", "K\xf6pfe", "K\xc3\xb6pfe", longName.c_str()};
     const auto countOutside = [] {
         return std::distance(std::filesystem::directory_iterator("."), std::filesystem::directory_iterator()) +
                std::distance(std::filesystem::directory_iterator("program"), std::filesystem::directory_iterator());
