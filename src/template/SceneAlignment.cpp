@@ -270,9 +270,12 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
 // Another viewer may have saved meanwhile: this scan in another body area, or another scan in the file that was free.
 void SceneAlignment::FollowFile(const Scene& now)
 {
-    for (const auto& [number, area] : TakeFileOf(*now.scan).areas)
-        if (number != now.area->GetNumber() && number != Alignment::AnyArea)
-            file.areas[number] = area;
+    path = files->FindPath(owner->name, owner->hash);
+    const Alignment saved = Alignment::Read(files->Read(path));
+    if (saved.local && IsMadeFor(*saved.local, *now.scan))
+        for (const auto& [number, area] : saved.areas)
+            if (number != now.area->GetNumber() && number != Alignment::AnyArea)
+                file.areas[number] = area;
 }
 
 // --- Laying and describing
