@@ -187,18 +187,20 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     change();
     if (!isInForce)
         return;
-    if (!files->IsWaiting(path))
-        FollowFile(now);
     if (moved)
         for (const auto& volume : now.volumes)   // the others lie anew on the first when that was moved
             if (volume != now.scan && (volume == moved || moved == now.scan))
                 Register(*volume);
     const Alignment::Area& present = file.areas[now.area->GetNumber()];
     const Alignment::Area former = present;
-    const String text = Describe(now);
+    String text = Describe(now);
     if (text == savedText)
         return;
     isByHand = isByHand || former.bodyArea != present.bodyArea || former.global != present.global;
+    if (!files->IsWaiting(path)) {
+        FollowFile(now);
+        text = file.Write(now.area->GetNumber());
+    }
     Save(text);
 }
 
