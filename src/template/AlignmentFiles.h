@@ -23,7 +23,7 @@ public:
     String Read(const String& path) const;   // empty when there is none, or none that can be read
     void Save(const String& path, const String& text);
     bool IsWaiting(const String& path) const;   // what was saved is not in the file yet
-    void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
+    void WriteWaiting();                        // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
     void TellUnread();   // the user, once of each file that is there but could not be read
 

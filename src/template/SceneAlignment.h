@@ -21,7 +21,7 @@ struct TemplateGeometry;
 //
 // It is read when a scan begins a scene, and not again: while any of the volumes stays that it was read for, it stays
 // in force, whatever else joins, goes or changes its place in the list. Only then does a change by hand reach the file,
-// so that nothing can overwrite what was not read yet.
+// so that nothing can overwrite what was not read yet. What other viewers save there for other body areas stays.
 class SceneAlignment {
 public:
     explicit SceneAlignment(const DataSynk& scene);
