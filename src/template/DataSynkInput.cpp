@@ -8,6 +8,9 @@
 #include "gui/WindowGeometry.h"
 #include "gui/input/Cursor.h"
 #include "structures/ElementManager.h"
+#include "template/ViewPan.h"
+
+#include <cmath>
 
 namespace osmara {
 namespace {
@@ -83,6 +86,11 @@ void DataSynk::OnMiddleClick(MouseEventArgs& event)
 void DataSynk::OnRightDrag(MouseEventArgs& event)
 {
     Route(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D);
+    if (event.type != MouseEventArgs::RightReleased ||
+        std::hypot(event.x - dragOrigin.x, event.y - dragOrigin.y) > TremblePixels)
+        return;
+    event.handled = false;
+    OnRightClick(event);
 }
 void DataSynk::OnMiddleDrag(MouseEventArgs& event)
 {

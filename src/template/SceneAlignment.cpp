@@ -78,7 +78,7 @@ bool IsMadeFor(const Alignment::Registered& entry, BasicVolumeTexture& scan)
 std::optional<Alignment::Registered> FindPlace(const Alignment& read, BasicVolumeTexture& scan)
 {
     if (read.local && read.scanHash == scan.mark->hash && IsMadeFor(*read.local, scan))
-        return Alignment::Registered{.translate = read.local->translate, .rotate = read.local->rotate};
+        return Alignment::Registered{{}, {}, read.local->translate, read.local->rotate, {}};
     const auto found = std::ranges::find_if(read.registered, [&](const auto& entry) { return IsMadeFor(entry, scan); });
     return found == read.registered.end() ? std::nullopt : std::optional(*found);
 }

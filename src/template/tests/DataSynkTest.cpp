@@ -764,5 +764,35 @@ TEST_F(SceneInput, ARightDragMovesOneSliceAnEvent)
     EXPECT_EQ(area->GetCurrentSliceIndex(), before + 2);
 }
 
+TEST_F(SceneInput, AHandThatTremblesStillOpensTheMenu)
+{
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    int clicks = 0;
+    const boost::signals2::scoped_connection count =
+        ElementRightClicked.connect([&](MouseEventArgs&, const std::shared_ptr<Element>&) { ++clicks; });
+    const std::pair<double, int> ways[] = {{1, 1}, {40, 0}};   // pixels, and menus
+    for (const bool in3D : {false, true}) {
+        DrawSettings()->Show2DView = !in3D;
+        DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
+        DrawFrame();
+        const double x = in3D ? 510 : 450;   // on the ball
+        for (const auto& [way, menus] : ways) {
+            clicks = 0;
+            MouseEventArgs drag = At(x, 370, MouseEventArgs::RightDrag);
+            drag.rightDown = drag.dragStart = true;
+            Send(drag);
+            drag = At(x + way, 370, MouseEventArgs::RightDrag);
+            drag.rightDown = drag.wasDragging = true;
+            drag.dx = way;
+            Send(drag);
+            MouseEventArgs release = At(x + way, 370, MouseEventArgs::RightReleased);
+            release.wasDragging = true;
+            Send(release);
+            EXPECT_EQ(clicks, menus) << way << " pixels, 3D: " << in3D;
+        }
+    }
+}
+
 }
 }
