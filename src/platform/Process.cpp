@@ -119,8 +119,8 @@ bool BecomeOnlyInstance(const std::string& name)
 static pid_t Start(const std::vector<const char*>& arguments, const posix_spawn_file_actions_t* files = nullptr,
                    const posix_spawnattr_t* attributes = nullptr)
 {
-    static std::mutex lock;   // guards started
-    static std::vector<pid_t> started;
+    static std::mutex lock;                                         // guards started
+    static std::vector<pid_t>& started = *new std::vector<pid_t>;   // never destroyed: a thread may outlive main
     std::lock_guard guard(lock);
     std::erase_if(started, [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
 

@@ -7,6 +7,7 @@
 #include "dicom/storage/ReceivedFile.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/DateTime.h"
+#include "foundation/Guarded.h"
 #include "foundation/Paths.h"
 #include "platform/Files.h"
 #include "testing/WaitUntil.h"
@@ -240,12 +241,12 @@ TEST_F(StorageService, EachKeepsWhatItHasReceivedWhoeverSharesItsFolder)
     series.slices = 2;
     WriteSeries(series, "for-both");
     const auto sendTo = [&](StoreSCP& one) {
-        std::vector<String> files;
-        const boost::signals2::scoped_connection listening =
-            one.FileReceived.connect([&](auto, const String& path) { files.push_back(path); });
+        Guarded<std::vector<String>> received;
+        const boost::signals2::scoped_connection listening = one.FileReceived.connect(
+            [&](auto, const String& path) { received.Change([&](auto& files) { files.push_back(path); }); });
         EXPECT_TRUE(RunTool("storescu +sd 127.0.0.1 " + std::to_string(one.GetSettings().port) + " for-both").isGood);
-        EXPECT_EQ(files.size(), 2u);
-        return files;
+        EXPECT_EQ(received.Get().size(), 2u);
+        return received.Get();
     };
     const auto areThere = [](const std::vector<String>& files) {
         return std::all_of(files.begin(), files.end(), FileExists);
