@@ -15,8 +15,12 @@ function(osmara_tests name)
   add_executable(${name}_test ${sources})
   target_compile_options(${name}_test PRIVATE -Og)   # compiles much sooner; what is tested stays optimised
   target_link_libraries(${name}_test PRIVATE ${name} ${ARGN} testing)
-  gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-    PROPERTIES ENVIRONMENT LP_NUM_THREADS=2 TIMEOUT 120 LABELS ${name})
+  set(seconds 120)
+  if(CMAKE_CXX_FLAGS MATCHES sanitize)
+    set(seconds 900)
+  endif()
+  gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${seconds}
+    PROPERTIES ENVIRONMENT LP_NUM_THREADS=2 TIMEOUT ${seconds} LABELS ${name})
 endfunction()
 
 # A small program for trying a layer by hand: tests/programs/NAME.cpp, or the file named after SOURCE.
