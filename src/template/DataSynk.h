@@ -101,6 +101,11 @@ private:
     void LayStraight();
     void Reorient(void (ScenePlacement::*straighten)());
 
+    struct {
+        glm::dvec2 way{0};
+        double farthest = 0;   // pixels; there and back is no click
+    } rightDrag;               // mouse input thread
+
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;
     SharedObject<ScanMark> ownPicture;

@@ -10,7 +10,9 @@
 #include "structures/ElementManager.h"
 #include "template/ViewPan.h"
 
-#include <cmath>
+#include <glm/geometric.hpp>
+
+#include <algorithm>
 
 namespace osmara {
 namespace {
@@ -86,8 +88,11 @@ void DataSynk::OnMiddleClick(MouseEventArgs& event)
 void DataSynk::OnRightDrag(MouseEventArgs& event)
 {
     Route(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D);
-    if (event.type != MouseEventArgs::RightReleased ||
-        std::hypot(event.x - dragOrigin.x, event.y - dragOrigin.y) > TremblePixels)
+    if (event.dragStart)
+        rightDrag = {};
+    rightDrag.way += glm::dvec2(event.dx, event.dy);   // since the press: the first event may lie far from it
+    rightDrag.farthest = std::max(rightDrag.farthest, glm::length(rightDrag.way));
+    if (event.type != MouseEventArgs::RightReleased || rightDrag.farthest > TremblePixels)
         return;
     event.handled = false;
     OnRightClick(event);
