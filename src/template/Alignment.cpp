@@ -168,6 +168,15 @@ const Alignment::Area* Alignment::Find(int bodyArea) const
     return nullptr;
 }
 
+void Alignment::Register(const Registered& laid)
+{
+    const auto former = std::ranges::find_if(registered, [&](const auto& other) { return other.IsSameScan(laid); });
+    if (former == registered.end())
+        registered.push_back(laid);
+    else if (former->laidAt <= laid.laidAt)
+        *former = laid;
+}
+
 Alignment Alignment::Read(const String& text)
 {
     Alignment read;

@@ -52,6 +52,7 @@ struct Alignment {
         std::optional<glm::dmat4> scanner;
         int64_t laidAt = 0;   // seconds since 1970; 0 in older files
 
+        bool IsByHand() const { return !hash.empty(); }
         bool IsSameScan(const Registered& other) const { return name == other.name && hash == other.hash; }
     };
     struct Thresholds {
@@ -65,6 +66,7 @@ struct Alignment {
 
     std::optional<Local> local;
     std::vector<Registered> registered;
+    void Register(const Registered& laid);   // in the place of an older entry of that scan
     std::optional<Thresholds> thresholds;
     String scanHash;   // tells scans of one name apart; empty in older texts
 

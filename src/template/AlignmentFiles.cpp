@@ -48,9 +48,11 @@ std::optional<String> AlignmentFiles::TryRead(const String& path) const
     MutexLock guard(lock);
     if (const auto text = waiting.find(path); text != waiting.end())
         return text->second;
-    const String text = BytesToString(ReadFileBytes(path));
-    if (!Alignment::Read(text).areas.empty() || !MayExist(path)) {
+    const bool isThere = MayExist(path);   // asked first: another viewer may just be making it
+    const String text = isThere ? BytesToString(ReadFileBytes(path)) : String();
+    if (!isThere || !Alignment::Read(text).areas.empty()) {
         unread.erase(path);
+        untold.erase(path);
         return text;
     }
     if (unread.insert(path).second)

@@ -3,8 +3,11 @@
 #include "foundation/Mutex.h"
 #include "template/Alignment.h"
 
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <vector>
 
 namespace osmara {
 
@@ -44,13 +47,14 @@ private:
     Alignment TakeFileOf(BasicVolumeTexture& scan);
     void Begin(const Scene& now);
     void PassOnToFirst(const Scene& now);
+    glm::dmat4 WayToFile(const BasicVolumeTexture& scan) const;
     void FollowFile(const Scene& now);
     void Lay(const Scene& now);
     void PlaceRegistered(const Scene& now);
     void LayOn(const std::vector<std::shared_ptr<BasicVolumeTexture>>& placed, BasicVolumeTexture& joining) const;
-    void Register(BasicVolumeTexture& moved);
+    void Register(BasicVolumeTexture& volume, int64_t laidAt);
     String Describe(const Scene& now);
-    void Save(const String& text);
+    void Save(const Scene& now, const String& text);
 
     const DataSynk& scene;
 
@@ -58,9 +62,12 @@ private:
     std::weak_ptr<const TemplateGeometry> opening;             // of the body area
     std::vector<std::weak_ptr<BasicVolumeTexture>> followed;   // none while no alignment is in force
     std::shared_ptr<const ScanMark> owner;
-    String path, savedText;   // of the owner's file
-    Alignment file;           // also of other body areas, and of absent scans
-    bool isByHand = false;    // template or scans were moved since the scene began
+    String path, savedText;                 // of the owner's file
+    Alignment file;                         // also of other body areas, and of absent scans
+    std::vector<Alignment> others;          // files of the scans that have joined, as they were then
+    std::optional<Alignment::Area> older;   // the file keeps it for this body area until a hand moves something
+    glm::dmat4 toFile{1};                   // from where the volumes stand in the set to where the file has them
+    bool isByHand = false;                  // template or scans were moved since the scene began
 };
 
 }

@@ -12,6 +12,8 @@
 #include <array>
 #include <atomic>
 #include <thread>
+#include <utility>
+#include <vector>
 
 namespace osmara {
 namespace {
@@ -162,12 +164,15 @@ TEST_F(Aligning, EachScanKeepsItsPlacementInEachBodyArea)
 TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
 {
     AlignmentFiles ofOtherViewer;
+    const auto laid = MakeScan("Laid on it", 0.25f);
     const auto saveElsewhere = [&](const char* name, const String& hash, int area, double place) {
         const String path = ofOtherViewer.FindPath(name, hash);
         Alignment alignment = Alignment::Read(ofOtherViewer.Read(path));
         alignment.areas[area] = {Alignment::Template{.translate = {place, 0, 0, 1}, .scale = glm::dvec4(1)},
                                  Alignment::View(), Alignment::Global()};
         alignment.scanHash = hash;
+        if (alignment.local)
+            alignment.Register({laid->name, laid->GetDataHash(), {9, 0, 0, 1}, glm::dmat4(1), {}, 1});
         ofOtherViewer.Save(path, alignment.Write(area));
         ofOtherViewer.WriteNow();
     };
@@ -186,6 +191,9 @@ TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
     Open(Area);
     AddScan("Scan", 0.5f);
     EXPECT_EQ(TemplatePlace(), 12);
+    scene->GetVolumeTexture()->AddTexture(laid, false);
+    DrawFrame();
+    EXPECT_EQ(laid->placement.Get().translation.x, 9);
     const Alignment other = Alignment::Read(ofOtherViewer.Read(ofOtherViewer.FindPath("Scan", "another patient's")));
     ASSERT_TRUE(other.Find(Area));
     EXPECT_EQ(other.Find(Area)->bodyArea->translate.x, 3);
@@ -252,7 +260,9 @@ TEST_F(Aligning, AnOwnAlignmentYieldsToNothingButTheHand)
         set->MoveTextureUp(second);
         DrawFrame();
         EXPECT_EQ(TemplatePlace(), 0);
-        scene->SaveAlignment();   // as each turn of the wheel over the key panel does
+        scene->ChangeAlignment([&] {   // as each turn of the wheel over the key panel does
+            scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale *= 1.1; });
+        });
     };
     putInFront();
     AddScan("Second", 0.25f);
@@ -277,7 +287,12 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
         scene->ChangeAlignment(
             [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
     };
-    const auto corner = [](const BasicVolumeTexture& scan) { return glm::dvec3(scan.GetInverseModelMatrix()[3]); };
+    using Scan = std::shared_ptr<BasicVolumeTexture>;
+    const auto expectAsBefore = [](const Scan& scan, const Scan& on, const glm::dmat4& before) {
+        const glm::dmat4 now = scan->GetModelMatrix() * on->GetInverseModelMatrix();
+        for (const glm::dvec4& corner : {glm::dvec4(0, 0, 0, 1), glm::dvec4(200, 200, 180, 1)})
+            EXPECT_LT(glm::distance(before * corner, now * corner), 0.02) << scan->name << " on " << on->name;
+    };
 
     // Whichever comes first, as long as the one that they were laid on is there.
     const auto first = AddScan("First", 0.5f), second = join("Second", 0.25f), third = join("Third", 0.75f);
@@ -299,24 +314,95 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
         const auto leading = AddScan(order[0], values.at(order[0]));
         MoveTemplate(15);
         for (const char* name : {order[1], order[2]}) {
-            const auto scan = join(name, values.at(name));
-            const glm::dmat4 was = before.at(name)->GetModelMatrix() * before.at(order[0])->GetInverseModelMatrix(),
-                             is = scan->GetModelMatrix() * leading->GetInverseModelMatrix();
-            for (const glm::dvec4& corner : {glm::dvec4(0, 0, 0, 1), glm::dvec4(200, 200, 180, 1)})
-                EXPECT_LT(glm::distance(was * corner, is * corner), 0.02) << name << " on " << order[0];
+            expectAsBefore(join(name, values.at(name)), leading,
+                           before.at(name)->GetModelMatrix() * before.at(order[0])->GetInverseModelMatrix());
         }
     }
 
     // Another place of today counts more than the former one, which the other's file still tells.
     const auto now = AddScan("Second", 0.25f), other = join("First", 0.5f);
     move(other, 7);
-    const glm::dvec3 way = corner(*other) - corner(*now);
+    const glm::dmat4 today = now->GetModelMatrix() * other->GetInverseModelMatrix();
     now->GetParent()->MoveTextureUp(other);
     DrawFrame();
-    EXPECT_LT(glm::distance(corner(*other) - corner(*now), way), 1e-6);
+    expectAsBefore(now, other, today);
     MoveTemplate(20);
     const auto last = AddScan("First", 0.5f);
-    EXPECT_LT(glm::distance(corner(*last) - corner(*join("Second", 0.25f)), way), 0.02);
+    expectAsBefore(join("Second", 0.25f), last, today);
+}
+
+// Laid on another one it was there for that one's sake: what lies on it alone does not follow.
+TEST_F(Aligning, AScanThatWasLaidOnAnotherIsAGoodFirstOne)
+{
+    struct Sample {
+        const char* name;
+        float value;
+        glm::ivec3 size;
+        glm::dvec3 corner;
+        double tilt;
+    };
+    const Sample ct{"CT", 0.5f, {20, 20, 18}, {-90, -100, 700}, 0.2},
+        mr{"MR", 0.25f, {12, 15, 9}, {-60, -30, 720}, 0.4}, pet{"PET", 0.75f, {10, 11, 12}, {-40, -50, 710}, 0.1},
+        plain{"Plain", 1, {9, 9, 9}, {-50, -50, 710}, 0};
+    const auto area = Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto join = [&](const Sample& sample) {
+        const auto scan = MakeScan(sample.name, sample.value);
+        scan->dimensions = {sample.size.x, sample.size.y, sample.size.z};
+        scan->voxels.resize(sample.size.x * sample.size.y * sample.size.z);
+        scan->SetImageMatrix(glm::rotate(glm::dmat4(1), sample.tilt, {1, 2, 3}));
+        scan->placement.Change([&](VolumePlacement& place) { place.translation = {sample.corner, 1}; });
+        scan->KeepScannerMatrix();
+        set->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    };
+    const auto begin = [&](const Sample& sample) {
+        set->ClearTextures();
+        return join(sample);
+    };
+    const auto lay = [&](const std::shared_ptr<BasicVolumeTexture>& scan, const glm::dvec3& way, double angle) {
+        const auto change = [&](VolumePlacement& place) {
+            place.translation += glm::dvec4(way, 0);
+            place.rotation = glm::rotate(glm::dmat4(1), angle, {3, 1, 1});
+        };
+        scene->ChangeAlignment([&] { (scan ? scan->placement : set->placement).Change(change); }, scan);
+    };
+    const auto inScene = [&](const BasicVolumeTexture& scan) {
+        return glm::inverse(scan.GetModelMatrix() * set->GetCurrentModelMatrix());
+    };
+    const auto distance = [](const glm::dmat4& from, const glm::dmat4& to) {
+        const glm::dvec4 corner(0, 0, 0, 1), opposite(200, 200, 180, 1);
+        return std::max(glm::distance(from * corner, to * corner), glm::distance(from * opposite, to * opposite));
+    };
+    const auto onMr = [&](const BasicVolumeTexture& scan, const BasicVolumeTexture& mrScan) {
+        return mrScan.GetModelMatrix() * scan.GetInverseModelMatrix();
+    };
+
+    auto mrScan = begin(mr);
+    const auto petScan = join(pet);
+    lay(petScan, {3, 4, 5}, -0.3);
+    const glm::dmat4 petOnMr = onMr(*petScan, *mrScan),
+                     plainOnMr = mrScan->GetScannerMatrix() * glm::inverse(join(plain)->GetScannerMatrix());
+
+    const auto ctScan = begin(ct);
+    mrScan = join(mr);
+    lay(nullptr, {13, -4, 5}, 0.4);
+    lay(mrScan, {10, 0, 5}, 0.5);
+    const glm::dmat4 ctPlace = inScene(*ctScan), mrPlace = inScene(*mrScan);
+    set->MoveTextureUp(mrScan);
+    DrawFrame();
+    EXPECT_LT(distance(inScene(*ctScan), ctPlace), 1e-6);
+    MoveTemplate(7);
+    set->RemoveTexture(ctScan);
+    DrawFrame();
+    for (const char* when : {"at once", "next time"}) {
+        EXPECT_LT(distance(inScene(*mrScan), mrPlace), 0.02) << when;
+        EXPECT_LT(distance(onMr(*join(plain), *mrScan), plainOnMr), 0.02) << when << ", as the scanner has them";
+        EXPECT_LT(distance(onMr(*join(pet), *mrScan), petOnMr), 0.02) << when;
+        mrScan = begin(mr);
+    }
+    EXPECT_LT(distance(inScene(*join(ct)), ctPlace), 0.02);
 }
 
 TEST_F(Aligning, WhatWasMadeOfAScanStandsForIt)
@@ -771,25 +857,34 @@ TEST_F(SceneInput, AHandThatTremblesStillOpensTheMenu)
     int clicks = 0;
     const boost::signals2::scoped_connection count =
         ElementRightClicked.connect([&](MouseEventArgs&, const std::shared_ptr<Element>&) { ++clicks; });
-    const std::pair<double, int> ways[] = {{1, 1}, {40, 0}};   // pixels, and menus
+    const struct {
+        const char* name;
+        std::vector<double> steps;   // pixels
+        int menus;
+    } cases[] = {{"trembles", {1, 1, -1}, 1},
+                 {"drags", {1, 39}, 0},
+                 {"drags so fast that one event tells it", {40}, 0},
+                 {"drags there and back", {1, 39, -40}, 0}};
     for (const bool in3D : {false, true}) {
         DrawSettings()->Show2DView = !in3D;
         DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
         DrawFrame();
-        const double x = in3D ? 510 : 450;   // on the ball
-        for (const auto& [way, menus] : ways) {
+        for (const auto& c : cases) {
             clicks = 0;
-            MouseEventArgs drag = At(x, 370, MouseEventArgs::RightDrag);
-            drag.rightDown = drag.dragStart = true;
-            Send(drag);
-            drag = At(x + way, 370, MouseEventArgs::RightDrag);
-            drag.rightDown = drag.wasDragging = true;
-            drag.dx = way;
-            Send(drag);
-            MouseEventArgs release = At(x + way, 370, MouseEventArgs::RightReleased);
+            double x = in3D ? 510 : 450;   // on the ball
+            bool isFirst = true;
+            for (const double step : c.steps) {
+                MouseEventArgs drag = At(x += step, 370, MouseEventArgs::RightDrag);
+                drag.rightDown = true;
+                drag.dragStart = std::exchange(isFirst, false);
+                drag.wasDragging = !drag.dragStart;
+                drag.dx = step;
+                Send(drag);
+            }
+            MouseEventArgs release = At(x, 370, MouseEventArgs::RightReleased);
             release.wasDragging = true;
             Send(release);
-            EXPECT_EQ(clicks, menus) << way << " pixels, 3D: " << in3D;
+            EXPECT_EQ(clicks, c.menus) << c.name << ", 3D: " << in3D;
         }
     }
 }
