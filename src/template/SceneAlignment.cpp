@@ -206,9 +206,7 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     if (!isInForce)
         return;
     if (moved)
-        for (const auto& volume : now.volumes)   // the others lie anew on the first when that was moved
-            if (volume != now.scan && (volume == moved || (moved == now.scan && IsPlacedAlone(*volume))))
-                Register(*volume, DateTime::Now().Seconds());
+        RegisterMoved(now, *moved);
     const Alignment::Area& present = file.areas[now.area->GetNumber()];
     const Alignment::Area former = present;
     String text = Describe(now);
@@ -222,6 +220,25 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
         text = file.Write(now.area->GetNumber());
     }
     Save(now, text);
+}
+
+// When the first scan was moved, the others lie anew on it, and those that are absent lie there as before.
+void SceneAlignment::RegisterMoved(const Scene& now, const BasicVolumeTexture& moved)
+{
+    const bool isFirst = &moved == now.scan.get();
+    const auto isAbsent = [&](const Alignment::Registered& entry) {
+        return std::ranges::none_of(now.volumes, [&](const auto& volume) { return IsMadeFor(entry, *volume); });
+    };
+    if (isFirst && std::ranges::any_of(file.registered, isAbsent))
+        toFile = WayToFile(*now.scan);
+
+    int64_t laidAt = DateTime::Now().Seconds();
+    for (const Alignment& read : others)   // other machines' clocks may be ahead
+        for (const Alignment::Registered& entry : read.registered)
+            laidAt = std::max(laidAt, entry.laidAt + 1);
+    for (const auto& volume : now.volumes)
+        if (volume != now.scan && (volume.get() == &moved || (isFirst && IsPlacedAlone(*volume))))
+            Register(*volume, laidAt);
 }
 
 void SceneAlignment::Arrange(const std::function<void()>& change)

@@ -52,6 +52,7 @@ private:
     void Lay(const Scene& now);
     void PlaceRegistered(const Scene& now);
     void LayOn(const std::vector<std::shared_ptr<BasicVolumeTexture>>& placed, BasicVolumeTexture& joining) const;
+    void RegisterMoved(const Scene& now, const BasicVolumeTexture& moved);
     void Register(BasicVolumeTexture& volume, int64_t laidAt);
     String Describe(const Scene& now);
     void Save(const Scene& now, const String& text);

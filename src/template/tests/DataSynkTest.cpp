@@ -331,6 +331,40 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
     expectAsBefore(join("Second", 0.25f), last, today);
 }
 
+TEST_F(Aligning, TheLastHandCountsWhicheverScanItMoved)
+{
+    Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto join = [&](const char* name, float value) {
+        const auto scan = MakeScan(name, value);
+        set->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    };
+    const auto move = [&](const std::shared_ptr<BasicVolumeTexture>& scan, double way) {
+        scene->ChangeAlignment(
+            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
+    };
+    const auto wayBetween = [](const BasicVolumeTexture& from, const BasicVolumeTexture& to) {
+        return to.GetInverseModelMatrix()[3].x - from.GetInverseModelMatrix()[3].x;
+    };
+    AddScan("First", 0.5f);
+    move(join("Second", 0.25f), 5);
+
+    auto second = AddScan("Second", 0.25f);
+    auto first = join("First", 0.5f);
+    EXPECT_NEAR(wayBetween(*first, *second), 5, 1e-4);
+    move(first, 5);   // back to where the scanner put it, in the same second
+    first = AddScan("First", 0.5f);
+    EXPECT_NEAR(wayBetween(*first, *join("Second", 0.25f)), 0, 1e-4) << "taken back";
+
+    move(join("Third", 0.75f), 3);
+    first = AddScan("First", 0.5f);
+    move(first, 20);
+    first = AddScan("First", 0.5f);
+    EXPECT_NEAR(wayBetween(*first, *join("Third", 0.75f)), 3, 1e-4) << "it was absent when the first was moved";
+}
+
 // Laid on another one it was there for that one's sake: what lies on it alone does not follow.
 TEST_F(Aligning, AScanThatWasLaidOnAnotherIsAGoodFirstOne)
 {
