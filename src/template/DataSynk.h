@@ -4,6 +4,8 @@
 #include "gui/Control.h"
 #include "template/BodyArea.h"
 
+#include <limits>
+
 namespace tinyxml2 {
 class XMLNode;
 }
@@ -101,10 +103,11 @@ private:
     void LayStraight();
     void Reorient(void (ScenePlacement::*straighten)());
 
-    struct {
+    struct RightDrag {
         glm::dvec2 way{0};
-        double farthest = 0;   // pixels; there and back is no click
-    } rightDrag;               // mouse input thread
+        double farthest = std::numeric_limits<double>::infinity();   // pixels; until one begins here
+    };
+    RightDrag rightDrag;   // mouse input thread
 
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;

@@ -13,6 +13,7 @@
 #include <glm/geometric.hpp>
 
 #include <algorithm>
+#include <utility>
 
 namespace osmara {
 namespace {
@@ -89,10 +90,10 @@ void DataSynk::OnRightDrag(MouseEventArgs& event)
 {
     Route(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D);
     if (event.dragStart)
-        rightDrag = {};
+        rightDrag = {.farthest = 0};
     rightDrag.way += glm::dvec2(event.dx, event.dy);   // since the press: the first event may lie far from it
     rightDrag.farthest = std::max(rightDrag.farthest, glm::length(rightDrag.way));
-    if (event.type != MouseEventArgs::RightReleased || rightDrag.farthest > TremblePixels)
+    if (event.type != MouseEventArgs::RightReleased || std::exchange(rightDrag, {}).farthest > TremblePixels)
         return;
     event.handled = false;
     OnRightClick(event);

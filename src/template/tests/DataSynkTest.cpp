@@ -898,7 +898,8 @@ TEST_F(SceneInput, AHandThatTremblesStillOpensTheMenu)
     } cases[] = {{"trembles", {1, 1, -1}, 1},
                  {"drags", {1, 39}, 0},
                  {"drags so fast that one event tells it", {40}, 0},
-                 {"drags there and back", {1, 39, -40}, 0}};
+                 {"drags there and back", {1, 39, -40}, 0},
+                 {"has begun elsewhere", {}, 0}};
     for (const bool in3D : {false, true}) {
         DrawSettings()->Show2DView = !in3D;
         DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
