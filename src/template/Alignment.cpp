@@ -160,21 +160,21 @@ glm::dmat4 TextToMatrix(const String& text)
     return std::isfinite(determinant) && std::abs(determinant) > 1e-12 ? matrix : glm::dmat4(1);
 }
 
+bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix)
+{
+    for (int column = 0; column < 4; ++column)
+        for (int row = 0; row < 4; ++row)
+            if (std::abs(written[column][row] - matrix[column][row]) > 2e-5)   // files have five decimals
+                return false;
+    return true;
+}
+
 const Alignment::Area* Alignment::Find(int bodyArea) const
 {
     for (const int number : {bodyArea, AnyArea})
         if (const auto found = areas.find(number); found != areas.end())
             return &found->second;
     return nullptr;
-}
-
-void Alignment::Register(const Registered& laid)
-{
-    const auto former = std::ranges::find_if(registered, [&](const auto& other) { return other.IsSameScan(laid); });
-    if (former == registered.end())
-        registered.push_back(laid);
-    else if (former->laidAt <= laid.laidAt)
-        *former = laid;
 }
 
 Alignment Alignment::Read(const String& text)
@@ -204,7 +204,7 @@ Alignment Alignment::Read(const String& text)
     for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
         const Reader other(next);
         read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"),
-                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner"), other.Text("Time").ToInt64()});
+                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner")});
     }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
@@ -236,7 +236,6 @@ String Alignment::Write(int firstArea) const
             Writer written(scans.element, "Local");
             written.element.SetAttribute("Name", other.name.c_str());
             written.element.SetAttribute("Hash", other.hash.c_str());
-            written.element.SetAttribute("Time", other.laidAt);
             written.Set("Translate", other.translate).Set("Rotate", other.rotate).Set("Scanner", other.scanner);
         }
         if (thresholds) {

@@ -5,7 +5,6 @@
 #include <glm/mat4x4.hpp>
 #include <glm/vec4.hpp>
 
-#include <cstdint>
 #include <map>
 #include <optional>
 #include <vector>
@@ -45,15 +44,11 @@ struct Alignment {
         glm::dvec4 origin{0};
         std::optional<glm::dmat4> scanner;
     };
-    struct Registered {   // a further scan that was laid on the first by hand
+    struct Registered {   // in older files: a further scan that was laid on the first by hand
         String name, hash;
         glm::dvec4 translate{0};
         glm::dmat4 rotate{1};
         std::optional<glm::dmat4> scanner;
-        int64_t laidAt = 0;   // seconds since 1970; 0 in older files
-
-        bool IsByHand() const { return !hash.empty(); }
-        bool IsSameScan(const Registered& other) const { return name == other.name && hash == other.hash; }
     };
     struct Thresholds {
         float minimum = 0, maximum = 0;   // the window
@@ -66,7 +61,6 @@ struct Alignment {
 
     std::optional<Local> local;
     std::vector<Registered> registered;
-    void Register(const Registered& laid);   // in the place of an older entry of that scan
     std::optional<Thresholds> thresholds;
     String scanHash;   // tells scans of one name apart; empty in older texts
 
@@ -77,5 +71,6 @@ struct Alignment {
 String JoinNumbers(const double* values, int count, char separator);
 glm::dvec4 TextToVector(const String& text);   // 0 for what is no number
 glm::dmat4 TextToMatrix(const String& text);   // the identity unless the text holds a matrix that can be inverted
+bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix);   // but for what a text leaves out
 
 }

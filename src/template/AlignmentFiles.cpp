@@ -8,6 +8,8 @@
 #include "gui/tasks/Workers.h"
 #include "template/Alignment.h"
 
+#include <tinyxml2.h>
+
 #include <algorithm>
 
 namespace osmara {
@@ -20,6 +22,11 @@ static String SafeFileName(String name)
     };
     std::replace_if(name.begin(), name.end(), isUnsafe, '_');
     return name.Substring(0, 100);
+}
+
+static bool IsWhole(const String& text)
+{
+    return tinyxml2::XMLDocument().Parse(text.c_str(), text.size()) == tinyxml2::XML_SUCCESS;
 }
 
 String AlignmentFiles::FindPath(const String& scanName, const String& scanHash) const
@@ -50,7 +57,7 @@ std::optional<String> AlignmentFiles::TryRead(const String& path) const
         return text->second;
     const bool isThere = MayExist(path);   // asked first: another viewer may just be making it
     const String text = isThere ? BytesToString(ReadFileBytes(path)) : String();
-    if (!isThere || !Alignment::Read(text).areas.empty()) {
+    if (!isThere || IsWhole(text)) {
         unread.erase(path);
         untold.erase(path);
         return text;
@@ -68,12 +75,12 @@ void AlignmentFiles::TellUnread()
         paths.swap(untold);
     }
     for (const String& path : paths) {
-        const String name = "\"" + ForDisplay(GetFileName(path));
+        const String name = "\"" + ForDisplay(path.Substring(BaseDirectory.size() + 1));
         Log("Alignment could not be read: " + path);
-        ShowMessageBox("Alignment Error",
-                       "A stored alignment could not be read, and the scan lies as if it had none.  Its file stays in "
-                       "the folder \"Alignments\" as " +
-                           name + "\", or as " + name + ".old\" once there is a new one in its place.");
+        ShowMessageBox(
+            "Alignment Error",
+            "A stored alignment could not be read, and the scan lies as if it had none.  Its file stays as " + name +
+                "\", or as " + name + ".old\" once there is a new one in its place.");
     }
 }
 

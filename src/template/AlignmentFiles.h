@@ -11,8 +11,9 @@
 
 namespace osmara {
 
-// The alignment files in the folder "Alignments", one for each scan. A drag of the mouse saves with every event, so
-// texts wait in memory until WriteWaiting, and reading sees them before the file. Made with std::make_shared.
+// The files that tell how things lie: in the folder "Alignments" one for each scan, and in "Registrations" one for each
+// two scans that were laid on one another. A drag of the mouse saves with every event, so texts wait in memory until
+// WriteWaiting, and reading sees them before the file. Made with std::make_shared.
 class AlignmentFiles : public std::enable_shared_from_this<AlignmentFiles> {
 public:
     ~AlignmentFiles() { WriteNow(); }

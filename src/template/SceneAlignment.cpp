@@ -1,9 +1,9 @@
 #include "template/SceneAlignment.h"
 
-#include "foundation/DateTime.h"
 #include "structures/ScanMark.h"
 #include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
+#include "template/Registration.h"
 #include "template/ScenePlacement.h"
 #include "volume/VolumeTexture.h"
 
@@ -55,25 +55,17 @@ VolumePlacement PlacementOf(const Alignment::Global& read, const glm::dvec4& ori
     return {read.translate, glm::dmat4(NearestRotation(glm::dmat3(read.rotate))), UsableScale(read.scale), origin};
 }
 
-bool IsSame(const glm::dmat4& written, const glm::dmat4& matrix)
-{
-    for (int column = 0; column < 4; ++column)
-        for (int row = 0; row < 4; ++row)
-            if (std::abs(written[column][row] - matrix[column][row]) > 2e-5)   // files have five decimals
-                return false;
-    return true;
-}
-
 // Where a voxel lies in the patient is told by the images alone. The same ones may come again from another place, when
 // somebody has repaired what they tell, and what was made for the former one then means nothing.
 bool IsMadeFor(const Alignment::Local& local, const BasicVolumeTexture& scan)
 {
-    return local.scanner ? IsSame(*local.scanner, scan.GetScannerMatrix()) : IsSame(local.fixed, scan.GetImageMatrix());
+    return local.scanner ? IsAsWritten(*local.scanner, scan.GetScannerMatrix())
+                         : IsAsWritten(local.fixed, scan.GetImageMatrix());
 }
 bool IsMadeFor(const Alignment::Registered& entry, BasicVolumeTexture& scan)
 {
     return entry.name == scan.name && entry.hash == scan.GetDataHash() &&
-           (!entry.scanner || IsSame(*entry.scanner, scan.GetScannerMatrix()));
+           (!entry.scanner || IsAsWritten(*entry.scanner, scan.GetScannerMatrix()));
 }
 
 // Others go where their scan is.
@@ -82,19 +74,10 @@ bool IsPlacedAlone(const BasicVolumeTexture& volume)
     return !volume.isDerived && !volume.mark->plannedOn;
 }
 
-// Where a file has a scan: as its own, or as one that was laid on that.
-std::optional<Alignment::Registered> FindPlace(const Alignment& read, BasicVolumeTexture& scan)
-{
-    if (read.local && read.scanHash == scan.mark->hash && IsMadeFor(*read.local, scan))
-        return Alignment::Registered{{}, {}, read.local->translate, read.local->rotate, {}};
-    const auto found = std::ranges::find_if(read.registered, [&](const auto& entry) { return IsMadeFor(entry, scan); });
-    return found == read.registered.end() ? std::nullopt : std::optional(*found);
-}
-
 // Of a volume in the set, for what moves and turns but is never stretched.
-glm::dmat4 MatrixOf(const glm::dvec4& translation, const glm::dmat4& rotation, const glm::dvec3& centre)
+glm::dmat4 MatrixOf(const VolumePlacement& place, const glm::dvec3& centre)
 {
-    const glm::dmat4 placed = glm::translate(glm::dmat4(1), centre + glm::dvec3(translation)) * rotation;
+    const glm::dmat4 placed = glm::translate(glm::dmat4(1), centre + glm::dvec3(place.translation)) * place.rotation;
     return glm::translate(placed, -centre);
 }
 void Move(VolumePlacement& place, const glm::dmat4& way, const glm::dvec3& centre)
@@ -190,7 +173,7 @@ void SceneAlignment::Follow()
             return;
         Begin(now);
     }
-    PlaceRegistered(now);
+    PlaceJoining(now);
     followed.assign(now.volumes.begin(), now.volumes.end());
     opening = now.area->GetGeometry();
 }
@@ -206,7 +189,7 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     if (!isInForce)
         return;
     if (moved)
-        RegisterMoved(now, *moved);
+        Register(now, *moved);
     const Alignment::Area& present = file.areas[now.area->GetNumber()];
     const Alignment::Area former = present;
     String text = Describe(now);
@@ -220,25 +203,6 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
         text = file.Write(now.area->GetNumber());
     }
     Save(now, text);
-}
-
-// When the first scan was moved, the others lie anew on it, and those that are absent lie there as before.
-void SceneAlignment::RegisterMoved(const Scene& now, const BasicVolumeTexture& moved)
-{
-    const bool isFirst = &moved == now.scan.get();
-    const auto isAbsent = [&](const Alignment::Registered& entry) {
-        return std::ranges::none_of(now.volumes, [&](const auto& volume) { return IsMadeFor(entry, *volume); });
-    };
-    if (isFirst && std::ranges::any_of(file.registered, isAbsent))
-        toFile = WayToFile(*now.scan);
-
-    int64_t laidAt = DateTime::Now().Seconds();
-    for (const Alignment& read : others)   // other machines' clocks may be ahead
-        for (const Alignment::Registered& entry : read.registered)
-            laidAt = std::max(laidAt, entry.laidAt + 1);
-    for (const auto& volume : now.volumes)
-        if (volume != now.scan && (volume.get() == &moved || (isFirst && IsPlacedAlone(*volume))))
-            Register(*volume, laidAt);
 }
 
 void SceneAlignment::Arrange(const std::function<void()>& change)
@@ -272,9 +236,7 @@ Alignment SceneAlignment::TakeFileOf(BasicVolumeTexture& scan)
 void SceneAlignment::Begin(const Scene& now)
 {
     file = TakeFileOf(*now.scan);
-    others.clear();
     older.reset();
-    toFile = glm::dmat4(1);
     if (file.local)
         now.scan->placement.Set(PlacementOf(*file.local, file.local->origin));
     UpdateOlderText(file, *now.scan);
@@ -289,20 +251,8 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
 {
     if (now.scan->mark == owner)
         return;
-    others.push_back(std::move(file));
     file = TakeFileOf(*now.scan);
-    toFile = WayToFile(*now.scan);
     UpdateOlderText(file, *now.scan);
-
-    // How those that are there lie on one another is known without the former one, too.
-    const Alignment& former = others.back();
-    const auto before = FindPlace(former, *now.scan);
-    for (const auto& volume : now.volumes)
-        if (volume != now.scan && IsPlacedAlone(*volume) && IsFollowed(volume) && !scene.IsOwnPicture(*volume))
-            if (const auto place = FindPlace(former, *volume);
-                place && (place->IsByHand() || (before && before->IsByHand())))
-                Register(*volume, std::max(place->laidAt, before ? before->laidAt : 0));
-
     const Alignment::Area* const own = file.Find(now.area->GetNumber());
     const bool isWanted = isByHand || !own;
     older = isWanted ? std::nullopt : std::optional(*own);
@@ -311,37 +261,15 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
         Save(now, savedText);
 }
 
-// From where it stands now: a scan that was laid on another was there for that one's sake. What its own file tells of
-// further scans holds where that has it, and their scanner's coordinates hold where the scanner put it.
-glm::dmat4 SceneAlignment::WayToFile(const BasicVolumeTexture& scan) const
-{
-    if (scene.IsOwnPicture(scan))
-        return glm::dmat4(1);
-    if (!file.local)
-        return glm::inverse(scan.GetScannerMatrix()) * scan.GetModelMatrix();
-    const VolumePlacement present = scan.placement.Get();
-    const glm::dvec3 centre = scan.GetExtentMm() / 2.0;
-    return MatrixOf(file.local->translate, file.local->rotate, centre) *
-           glm::inverse(MatrixOf(present.translation, present.rotation, centre));
-}
-
-// Another viewer may have saved meanwhile: this scan in another body area, a further one that was laid on it, or
-// another scan in the file that was free.
+// Another viewer may have saved meanwhile: this scan in another body area, or another scan in the file that was free.
 void SceneAlignment::FollowFile(const Scene& now)
 {
     path = files->FindPath(owner->name, owner->hash);
     const Alignment saved = Alignment::Read(files->Read(path));
-    if (!saved.local || !IsMadeFor(*saved.local, *now.scan))
-        return;
-    for (const auto& [number, area] : saved.areas)
-        if (number != now.area->GetNumber() && number != Alignment::AnyArea)
-            file.areas[number] = area;
-    const auto placeOf = [](const Alignment::Local& local) { return MatrixOf(local.translate, local.rotate, {}); };
-    if (!IsSame(placeOf(*saved.local), placeOf(*file.local)))   // they were laid on it elsewhere
-        return;
-    const auto known = std::exchange(file.registered, saved.registered);
-    for (const Alignment::Registered& entry : known)
-        file.Register(entry);
+    if (saved.local && IsMadeFor(*saved.local, *now.scan))
+        for (const auto& [number, area] : saved.areas)
+            if (number != now.area->GetNumber() && number != Alignment::AnyArea)
+                file.areas[number] = area;
 }
 
 // --- Laying and describing
@@ -373,83 +301,91 @@ void SceneAlignment::Lay(const Scene& now)
     now.area->placement.Set(together.bodyArea);
 }
 
-// Of the scans that have joined. What was made of a scan came to lie there.
-void SceneAlignment::PlaceRegistered(const Scene& now)
+void SceneAlignment::PlaceJoining(const Scene& now) const
 {
     VolumeTexture::Volumes placed{now.scan}, joining;
     for (const auto& volume : now.volumes)
         if (volume != now.scan && IsPlacedAlone(*volume))
             (IsFollowed(volume) ? placed : joining).push_back(volume);
-    for (const auto& volume : joining)
-        if (volume->mark != owner)
-            others.push_back(Alignment::Read(files->Read(files->FindPath(volume->mark->name, volume->mark->hash))));
     for (const auto& volume : joining) {
         LayOn(placed, *volume);
         placed.push_back(volume);
     }
 }
 
-// As it was laid last on any of those that are there. Each file that knows both tells how, whoever was the first then;
-// but the template's own picture lies elsewhere each time, and only its own file counts there. One that was never laid
-// on them lies on the first as the scanner has it.
+// As somebody has laid it on one of those that are there; else as the scanner has it. That holds for scans of one frame
+// of reference, and for want of any for the first one. The template's own picture lies elsewhere each time.
 void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeTexture& joining) const
 {
-    int64_t latest = -1;
-    VolumePlacement place = joining.placement.Get();
-    const glm::dvec3 centre = joining.GetExtentMm() / 2.0;
-    const auto lookInto = [&](const Alignment& read) {
-        const auto former = FindPlace(read, joining);
-        if (!former)
-            return;
-        for (const auto& scan : placed) {
-            if (&read != &file && scene.IsOwnPicture(*scan))
-                continue;
-            const auto under = FindPlace(read, *scan);
-            const int64_t laidAt = under ? std::max(former->laidAt, under->laidAt) : -1;
-            if (laidAt <= latest)
-                continue;
-            latest = laidAt;
-            const VolumePlacement present = scan->placement.Get();
-            const glm::dvec3 pivot = scan->GetExtentMm() / 2.0;
-            place.translation = former->translate;
-            place.rotation = former->rotate;
-            Move(place,
-                 MatrixOf(present.translation, present.rotation, pivot) *
-                     glm::inverse(MatrixOf(under->translate, under->rotate, pivot)),
-                 centre);
-        }
+    const auto put = [&](const glm::dmat4& setFromVolume) {
+        joining.placement.Change([&](VolumePlacement& place) {
+            Move(place, setFromVolume * joining.GetModelMatrix(), joining.GetExtentMm() / 2.0);
+        });
     };
-    lookInto(file);
-    std::ranges::for_each(others, lookInto);
+    for (const auto& scan : placed)
+        if (const auto way = FindRegistration(*files, *scan, joining)) {
+            put(scan->GetInverseModelMatrix() * *way);
+            return;
+        }
 
-    const BasicVolumeTexture& first = *placed.front();
-    if (latest < 0 && !scene.IsOwnPicture(first) && first.GetModelMatrix() != first.GetScannerMatrix())
-        Move(place, first.GetInverseModelMatrix() * first.GetScannerMatrix(), centre);
-    joining.placement.Set(place);
+    BasicVolumeTexture& first = *placed.front();
+    const auto older =
+        std::ranges::find_if(file.registered, [&](const auto& read) { return IsMadeFor(read, joining); });
+    if (older != file.registered.end()) {
+        joining.placement.Change([&](VolumePlacement& place) {
+            place.translation = older->translate;
+            place.rotation = older->rotate;
+            Move(place, glm::inverse(WayToFile(first)), joining.GetExtentMm() / 2.0);
+        });
+        SaveRegistration(*files, first, joining);
+        return;
+    }
+
+    const auto near =
+        std::ranges::find_if(placed, [&](const auto& scan) { return scan->mark->SharesFrameWith(*joining.mark); });
+    const BasicVolumeTexture& base = near == placed.end() ? first : **near;
+    if (!scene.IsOwnPicture(base) && base.GetModelMatrix() != base.GetScannerMatrix())
+        put(base.GetInverseModelMatrix() * base.GetScannerMatrix() * glm::inverse(joining.GetScannerMatrix()));
 }
 
-void SceneAlignment::Register(BasicVolumeTexture& volume, int64_t laidAt)
+void SceneAlignment::Register(const Scene& now, const BasicVolumeTexture& moved) const
 {
-    VolumePlacement place = volume.placement.Get();
-    Move(place, toFile, volume.GetExtentMm() / 2.0);
-    file.Register(
-        {volume.name, volume.GetDataHash(), place.translation, place.rotation, volume.GetScannerMatrix(), laidAt});
+    if (&moved != now.scan.get() && !IsPlacedAlone(moved))
+        return;
+    for (const auto& volume : now.volumes)
+        if (volume.get() != &moved && (volume == now.scan || IsPlacedAlone(*volume)))
+            SaveRegistration(*files, moved, *volume);
+}
+
+// From where the scan stands in the set to where its file has it, which is where the scanner put it unless an older
+// file tells otherwise: it may have been laid on another one, and next time it comes alone.
+glm::dmat4 SceneAlignment::WayToFile(const BasicVolumeTexture& scan) const
+{
+    if (scene.IsOwnPicture(scan))
+        return glm::dmat4(1);
+    if (!file.local)
+        return glm::inverse(scan.GetScannerMatrix()) * scan.GetModelMatrix();
+    const VolumePlacement inFile = PlacementOf(*file.local, file.local->origin), present = scan.placement.Get();
+    const glm::dvec3 centre = scan.GetExtentMm() / 2.0;
+    return inFile == present ? glm::dmat4(1) : MatrixOf(inFile, centre) * glm::inverse(MatrixOf(present, centre));
 }
 
 String SceneAlignment::Describe(const Scene& now)
 {
     const auto& scan = now.scan;
     const TemplatePlacement place = now.area->placement.Get();
+    const glm::dmat4 toFile = WayToFile(*scan);
     const VolumePlacement global = PlaceOfScan(*now.set, *scan, toFile);
-    VolumePlacement local = scan->placement.Get();
-    Move(local, toFile, scan->GetExtentMm() / 2.0);
     file.areas[now.area->GetNumber()] = {
         .bodyArea = {{place.templateTranslate, place.templateRotate, place.templateScale, place.templateShear}},
         .view = {{place.viewTranslate, place.viewRotate, place.viewScale, place.viewOrientation}},
         .global = {{global.translation, global.rotation, global.scale}}};
-    file.local = {{local.translation, local.rotation, local.scale, scan->GetImageMatrix()},
-                  local.origin,
-                  scan->GetScannerMatrix()};
+    if (!file.local) {
+        VolumePlacement local = scan->placement.Get();
+        Move(local, toFile, scan->GetExtentMm() / 2.0);
+        file.local = {{local.translation, local.rotation, local.scale, scan->GetImageMatrix()}, local.origin, {}};
+    }
+    file.local->scanner = scan->GetScannerMatrix();
     if (!scan->isDerived)
         file.thresholds = {scan->GetLower(), scan->GetUpper(), scan->threshold};
     file.scanHash = owner->hash;

@@ -30,11 +30,11 @@ public:
     explicit SceneAlignment(const DataSynk& scene);
 
     // Main thread, after each change of the list or of the body area. Lays a new scene as its file tells, and scans
-    // that join as they were registered.
+    // that join on those that are there.
     void Follow();
     void Leave();   // before the program itself lays everything anew: the next Follow finds a new scene
 
-    // By the user, on any thread. A further volume that was moved is registered with it.
+    // By the user, on any thread. A volume that was moved by itself is registered with the others.
     void Change(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
     void Arrange(const std::function<void()>& change);   // by the program: nobody's work, and not worth a file
 
@@ -47,13 +47,12 @@ private:
     Alignment TakeFileOf(BasicVolumeTexture& scan);
     void Begin(const Scene& now);
     void PassOnToFirst(const Scene& now);
-    glm::dmat4 WayToFile(const BasicVolumeTexture& scan) const;
     void FollowFile(const Scene& now);
     void Lay(const Scene& now);
-    void PlaceRegistered(const Scene& now);
+    void PlaceJoining(const Scene& now) const;
     void LayOn(const std::vector<std::shared_ptr<BasicVolumeTexture>>& placed, BasicVolumeTexture& joining) const;
-    void RegisterMoved(const Scene& now, const BasicVolumeTexture& moved);
-    void Register(BasicVolumeTexture& volume, int64_t laidAt);
+    void Register(const Scene& now, const BasicVolumeTexture& moved) const;
+    glm::dmat4 WayToFile(const BasicVolumeTexture& scan) const;
     String Describe(const Scene& now);
     void Save(const Scene& now, const String& text);
 
@@ -64,10 +63,8 @@ private:
     std::vector<std::weak_ptr<BasicVolumeTexture>> followed;   // none while no alignment is in force
     std::shared_ptr<const ScanMark> owner;
     String path, savedText;                 // of the owner's file
-    Alignment file;                         // also of other body areas, and of absent scans
-    std::vector<Alignment> others;          // files of the scans that have joined, as they were then
+    Alignment file;                         // also of other body areas
     std::optional<Alignment::Area> older;   // the file keeps it for this body area until a hand moves something
-    glm::dmat4 toFile{1};                   // from where the volumes stand in the set to where the file has them
     bool isByHand = false;                  // template or scans were moved since the scene began
 };
 

@@ -11,6 +11,7 @@
 
 #include <array>
 #include <atomic>
+#include <filesystem>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -101,6 +102,12 @@ TEST_F(Opening, AStructureThatWasAskedForIsCentred)
 
 class Aligning : public SceneTest {
 protected:
+    void SetUp() override
+    {
+        for (const char* folder : {"Alignments", "Registrations"})
+            std::filesystem::remove_all(folder);
+        SceneTest::SetUp();
+    }
     static std::shared_ptr<BasicVolumeTexture> MakeScan(const char* name, float value)
     {
         const auto scan = std::make_shared<BasicVolumeTexture>(name);
@@ -164,15 +171,12 @@ TEST_F(Aligning, EachScanKeepsItsPlacementInEachBodyArea)
 TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
 {
     AlignmentFiles ofOtherViewer;
-    const auto laid = MakeScan("Laid on it", 0.25f);
     const auto saveElsewhere = [&](const char* name, const String& hash, int area, double place) {
         const String path = ofOtherViewer.FindPath(name, hash);
         Alignment alignment = Alignment::Read(ofOtherViewer.Read(path));
         alignment.areas[area] = {Alignment::Template{.translate = {place, 0, 0, 1}, .scale = glm::dvec4(1)},
                                  Alignment::View(), Alignment::Global()};
         alignment.scanHash = hash;
-        if (alignment.local)
-            alignment.Register({laid->name, laid->GetDataHash(), {9, 0, 0, 1}, glm::dmat4(1), {}, 1});
         ofOtherViewer.Save(path, alignment.Write(area));
         ofOtherViewer.WriteNow();
     };
@@ -191,9 +195,6 @@ TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
     Open(Area);
     AddScan("Scan", 0.5f);
     EXPECT_EQ(TemplatePlace(), 12);
-    scene->GetVolumeTexture()->AddTexture(laid, false);
-    DrawFrame();
-    EXPECT_EQ(laid->placement.Get().translation.x, 9);
     const Alignment other = Alignment::Read(ofOtherViewer.Read(ofOtherViewer.FindPath("Scan", "another patient's")));
     ASSERT_TRUE(other.Find(Area));
     EXPECT_EQ(other.Find(Area)->bodyArea->translate.x, 3);
@@ -329,6 +330,32 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
     MoveTemplate(20);
     const auto last = AddScan("First", 0.5f);
     expectAsBefore(join("Second", 0.25f), last, today);
+}
+
+TEST_F(Aligning, AnOlderFileTellsWhatWasLaidOnItsScan)
+{
+    Open(Area);
+    const auto set = scene->GetVolumeTexture();
+    const auto scan = AddScan("Scan", 0.5f), laid = MakeScan("Laid on it", 0.25f);
+    MoveTemplate(1);
+    scene->WriteAlignmentsNow();
+    AlignmentFiles files;
+    const String path = files.FindPath("Scan", scan->GetDataHash());
+    Alignment older = Alignment::Read(files.Read(path));
+    older.local->translate.x = 4;
+    older.registered = {{laid->name, laid->GetDataHash(), {9, 0, 0, 1}, glm::dmat4(1), {}}};
+    files.Save(path, older.Write(Area));
+    files.WriteNow();
+
+    AddScan("Scan", 0.5f);
+    for (const bool isTurned : {false, true}) {   // next time the other one comes first
+        const auto joining = isTurned ? MakeScan("Scan", 0.5f) : laid;
+        set->AddTexture(joining, false);
+        DrawFrame();
+        EXPECT_NEAR(joining->placement.Get().translation.x - set->GetTexture(0)->placement.Get().translation.x,
+                    isTurned ? -5 : 5, 1e-4);
+        AddScan("Laid on it", 0.25f);
+    }
 }
 
 TEST_F(Aligning, TheLastHandCountsWhicheverScanItMoved)

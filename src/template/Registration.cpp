@@ -1,0 +1,71 @@
+#include "template/Registration.h"
+
+#include "foundation/Paths.h"
+#include "structures/ScanMark.h"
+#include "template/Alignment.h"
+#include "template/AlignmentFiles.h"
+#include "volume/BasicVolumeTexture.h"
+
+#include <glm/gtc/type_ptr.hpp>
+#include <tinyxml2.h>
+
+#include <utility>
+
+namespace osmara {
+namespace {
+
+// The same two in the same order, whichever is asked for.
+struct Pair {
+    Pair(const BasicVolumeTexture& one, const BasicVolumeTexture& other) : first(&one), second(&other)
+    {
+        if (second->mark->hash < first->mark->hash)
+            std::swap(first, second);
+    }
+    bool AreTwo() const { return first->mark->hash != second->mark->hash; }
+    String Path() const
+    {
+        return BaseDirectory + "\\Registrations\\" + first->mark->hash.Substring(0, 16) + "." +
+               second->mark->hash.Substring(0, 16) + ".xml";
+    }
+
+    const BasicVolumeTexture *first, *second;
+};
+
+String ToText(const glm::dmat4& matrix)
+{
+    return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
+}
+
+}
+
+void SaveRegistration(AlignmentFiles& files, const BasicVolumeTexture& one, const BasicVolumeTexture& other)
+{
+    const Pair pair(one, other);
+    if (!pair.AreTwo())
+        return;
+    tinyxml2::XMLPrinter printer;
+    printer.OpenElement("Registration");
+    printer.PushAttribute("Version", 1);
+    printer.PushAttribute("First", ToText(pair.first->GetScannerMatrix()).c_str());
+    printer.PushAttribute("Second", ToText(pair.second->GetScannerMatrix()).c_str());
+    printer.PushAttribute("Way", ToText(pair.first->GetModelMatrix() * pair.second->GetInverseModelMatrix()).c_str());
+    printer.CloseElement();
+    files.Save(pair.Path(), printer.CStr());
+}
+
+std::optional<glm::dmat4> FindRegistration(const AlignmentFiles& files, const BasicVolumeTexture& one,
+                                           const BasicVolumeTexture& other)
+{
+    const Pair pair(one, other);
+    const String text = pair.AreTwo() ? files.Read(pair.Path()) : String();
+    tinyxml2::XMLDocument document;
+    document.Parse(text.c_str(), text.size());
+    const tinyxml2::XMLElement* const read = document.FirstChildElement("Registration");
+    const auto matrix = [&](const char* name) { return TextToMatrix(read->Attribute(name)); };
+    if (!read || !IsAsWritten(matrix("First"), pair.first->GetScannerMatrix()) ||
+        !IsAsWritten(matrix("Second"), pair.second->GetScannerMatrix()))
+        return {};
+    return pair.first == &one ? matrix("Way") : glm::inverse(matrix("Way"));
+}
+
+}
