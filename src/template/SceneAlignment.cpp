@@ -317,10 +317,10 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
 // of reference, and for want of any for the first one. The template's own picture lies elsewhere each time.
 void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeTexture& joining) const
 {
+    const glm::dvec3 centre = joining.GetExtentMm() / 2.0;
     const auto put = [&](const glm::dmat4& setFromVolume) {
-        joining.placement.Change([&](VolumePlacement& place) {
-            Move(place, setFromVolume * joining.GetModelMatrix(), joining.GetExtentMm() / 2.0);
-        });
+        const glm::dmat4 way = setFromVolume * joining.GetModelMatrix();
+        joining.placement.Change([&](VolumePlacement& place) { Move(place, way, centre); });
     };
     for (const auto& scan : placed)
         if (const auto way = FindRegistration(*files, *scan, joining)) {
@@ -332,10 +332,11 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
     const auto older =
         std::ranges::find_if(file.registered, [&](const auto& read) { return IsMadeFor(read, joining); });
     if (older != file.registered.end()) {
+        const glm::dmat4 wayFromFile = glm::inverse(WayToFile(first));
         joining.placement.Change([&](VolumePlacement& place) {
             place.translation = older->translate;
             place.rotation = older->rotate;
-            Move(place, glm::inverse(WayToFile(first)), joining.GetExtentMm() / 2.0);
+            Move(place, wayFromFile, centre);
         });
         SaveRegistration(*files, first, joining);
         return;
