@@ -329,13 +329,13 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
         }
 
     BasicVolumeTexture& first = *placed.front();
-    const auto older =
-        std::ranges::find_if(file.registered, [&](const auto& read) { return IsMadeFor(read, joining); });
-    if (older != file.registered.end()) {
+    const auto entry =
+        std::ranges::find_if(file.registered, [&](const auto& known) { return IsMadeFor(known, joining); });
+    if (entry != file.registered.end()) {
         const glm::dmat4 wayFromFile = glm::inverse(WayToFile(first));
         joining.placement.Change([&](VolumePlacement& place) {
-            place.translation = older->translate;
-            place.rotation = older->rotate;
+            place.translation = entry->translate;
+            place.rotation = entry->rotate;
             Move(place, wayFromFile, centre);
         });
         SaveRegistration(*files, first, joining);
