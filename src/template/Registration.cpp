@@ -4,6 +4,7 @@
 #include "structures/ScanMark.h"
 #include "template/Alignment.h"
 #include "template/AlignmentFiles.h"
+#include "template/DataSynk.h"
 #include "volume/BasicVolumeTexture.h"
 
 #include <glm/gtc/type_ptr.hpp>
@@ -31,6 +32,12 @@ struct Pair {
     const BasicVolumeTexture *first, *second;
 };
 
+// Nothing tells where the template's own picture belongs: it goes where the first scan on it is.
+glm::dmat4 PlaceByImages(const DataSynk& scene, const BasicVolumeTexture& volume)
+{
+    return scene.IsOwnPicture(volume) ? glm::dmat4(1) : volume.GetScannerMatrix();
+}
+
 String ToText(const glm::dmat4& matrix)
 {
     return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
@@ -38,7 +45,8 @@ String ToText(const glm::dmat4& matrix)
 
 }
 
-void SaveRegistration(AlignmentFiles& files, const BasicVolumeTexture& one, const BasicVolumeTexture& other)
+void SaveRegistration(AlignmentFiles& files, const DataSynk& scene, const BasicVolumeTexture& one,
+                      const BasicVolumeTexture& other)
 {
     const Pair pair(one, other);
     if (!pair.AreTwo())
@@ -46,15 +54,15 @@ void SaveRegistration(AlignmentFiles& files, const BasicVolumeTexture& one, cons
     tinyxml2::XMLPrinter printer;
     printer.OpenElement("Registration");
     printer.PushAttribute("Version", 1);
-    printer.PushAttribute("First", ToText(pair.first->GetScannerMatrix()).c_str());
-    printer.PushAttribute("Second", ToText(pair.second->GetScannerMatrix()).c_str());
+    printer.PushAttribute("First", ToText(PlaceByImages(scene, *pair.first)).c_str());
+    printer.PushAttribute("Second", ToText(PlaceByImages(scene, *pair.second)).c_str());
     printer.PushAttribute("Way", ToText(pair.first->GetModelMatrix() * pair.second->GetInverseModelMatrix()).c_str());
     printer.CloseElement();
     files.Save(pair.Path(), printer.CStr());
 }
 
-std::optional<glm::dmat4> FindRegistration(const AlignmentFiles& files, const BasicVolumeTexture& one,
-                                           const BasicVolumeTexture& other)
+std::optional<glm::dmat4> FindRegistration(const AlignmentFiles& files, const DataSynk& scene,
+                                           const BasicVolumeTexture& one, const BasicVolumeTexture& other)
 {
     const Pair pair(one, other);
     const String text = pair.AreTwo() ? files.Read(pair.Path()) : String();
@@ -62,8 +70,8 @@ std::optional<glm::dmat4> FindRegistration(const AlignmentFiles& files, const Ba
     document.Parse(text.c_str(), text.size());
     const tinyxml2::XMLElement* const read = document.FirstChildElement("Registration");
     const auto matrix = [&](const char* name) { return TextToMatrix(read->Attribute(name)); };
-    if (!read || !IsAsWritten(matrix("First"), pair.first->GetScannerMatrix()) ||
-        !IsAsWritten(matrix("Second"), pair.second->GetScannerMatrix()))
+    if (!read || !IsAsWritten(matrix("First"), PlaceByImages(scene, *pair.first)) ||
+        !IsAsWritten(matrix("Second"), PlaceByImages(scene, *pair.second)))
         return {};
     return pair.first == &one ? matrix("Way") : glm::inverse(matrix("Way"));
 }

@@ -323,7 +323,7 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
         joining.placement.Change([&](VolumePlacement& place) { Move(place, way, centre); });
     };
     for (const auto& scan : placed)
-        if (const auto way = FindRegistration(*files, *scan, joining)) {
+        if (const auto way = FindRegistration(*files, scene, *scan, joining)) {
             put(scan->GetInverseModelMatrix() * *way);
             return;
         }
@@ -338,7 +338,7 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
             place.rotation = entry->rotate;
             Move(place, wayFromFile, centre);
         });
-        SaveRegistration(*files, first, joining);
+        SaveRegistration(*files, scene, first, joining);
         return;
     }
 
@@ -355,7 +355,7 @@ void SceneAlignment::Register(const Scene& now, const BasicVolumeTexture& moved)
         return;
     for (const auto& volume : now.volumes)
         if (volume.get() != &moved && (volume == now.scan || IsPlacedAlone(*volume)))
-            SaveRegistration(*files, moved, *volume);
+            SaveRegistration(*files, scene, moved, *volume);
 }
 
 // From where the scan stands in the set to where its file has it, which is where the scanner put it unless an older

@@ -504,6 +504,33 @@ TEST_F(Aligning, ImagesAloneTellWhereAVoxelLies)
     EXPECT_EQ(TemplatePlace(), 35);
 }
 
+TEST_F(Aligning, TheTemplatesPictureMayBeLaidOnAScanToo)
+{
+    glm::dmat4 before(1);
+    for (const bool isAgain : {false, true}) {
+        Open(Area);
+        const auto set = scene->GetVolumeTexture();
+        const auto picture = set->GetTexture(0), scan = MakeScan("Scan", 0.75f), other = MakeScan("Other", 0.5f);
+        if (isAgain) {   // and another scan is the first one on it
+            other->placement.Change([](VolumePlacement& place) { place.translation.z = 700; });
+            other->KeepScannerMatrix();
+            scene->PrepareFor(*other);
+            set->AddTexture(other, false);
+            DrawFrame();
+        }
+        set->AddTexture(scan, false);
+        DrawFrame();
+        if (!isAgain) {
+            scene->ChangeAlignment(
+                [&] { picture->placement.Change([](VolumePlacement& place) { place.translation.x += 30; }); }, picture);
+            before = scan->GetModelMatrix() * picture->GetInverseModelMatrix();
+        }
+        const glm::dmat4 now = scan->GetModelMatrix() * picture->GetInverseModelMatrix();
+        EXPECT_LT(glm::distance(now[3], before[3]), 1e-4);
+        scene->ChangeBodyArea(-1);
+    }
+}
+
 TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
 {
     Open(Area);
