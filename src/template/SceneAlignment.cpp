@@ -349,13 +349,17 @@ void SceneAlignment::LayOn(const VolumeTexture::Volumes& placed, BasicVolumeText
         put(base.GetInverseModelMatrix() * base.GetScannerMatrix() * glm::inverse(joining.GetScannerMatrix()));
 }
 
+// It is laid on the first one, and so on all that lie there, but not away from other series of its own examination.
 void SceneAlignment::Register(const Scene& now, const BasicVolumeTexture& moved) const
 {
+    const ScanMark& first = *now.scan->mark;
     if (&moved != now.scan.get() && !IsPlacedAlone(moved))
         return;
-    for (const auto& volume : now.volumes)
-        if (volume.get() != &moved && (volume == now.scan || IsPlacedAlone(*volume)))
+    for (const auto& volume : now.volumes) {
+        const bool isOfItsOwn = moved.mark->SharesFrameWith(*volume->mark) && !first.SharesFrameWith(*volume->mark);
+        if (volume.get() != &moved && (volume == now.scan || (IsPlacedAlone(*volume) && !isOfItsOwn)))
             SaveRegistration(*files, scene, moved, *volume);
+    }
 }
 
 // From where the scan stands in the set to where its file has it, which is where the scanner put it unless an older

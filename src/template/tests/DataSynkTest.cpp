@@ -392,6 +392,34 @@ TEST_F(Aligning, TheLastHandCountsWhicheverScanItMoved)
     EXPECT_NEAR(wayBetween(*first, *join("Third", 0.75f)), 3, 1e-4) << "it was absent when the first was moved";
 }
 
+TEST_F(Aligning, SeriesOfOneExaminationLieOnOneAnotherAlthoughOneWasLaidOnAThirdScan)
+{
+    Open(Area);
+    const auto make = [&](const char* name, float value, const char* frame) {
+        const auto scan = MakeScan(name, value);
+        scan->mark->patientId = "Patient";
+        scan->mark->frameOfReferenceUid = frame;
+        scan->mark->slices.resize(18);
+        return scan;
+    };
+    const auto join = [&](const std::shared_ptr<BasicVolumeTexture>& scan) {
+        scene->GetVolumeTexture()->AddTexture(scan, false);
+        DrawFrame();
+        return scan->placement.Get().translation.x;
+    };
+    AddScan(make("MR", 0.5f, "1"));
+    join(make("MR later", 0.625f, "1"));
+    const auto ct = make("CT", 0.25f, "2");
+    join(ct);
+    join(make("CT later", 0.75f, "2"));
+    scene->ChangeAlignment([&] { ct->placement.Change([](VolumePlacement& place) { place.translation.x += 40; }); },
+                           ct);
+
+    AddScan(make("CT", 0.25f, "2"));
+    EXPECT_NEAR(join(make("CT later", 0.75f, "2")), 0, 1e-4);
+    EXPECT_NEAR(join(make("MR later", 0.625f, "1")), -40, 1e-4) << "it lies where the other one of its kind did";
+}
+
 // Laid on another one it was there for that one's sake: what lies on it alone does not follow.
 TEST_F(Aligning, AScanThatWasLaidOnAnotherIsAGoodFirstOne)
 {
