@@ -270,7 +270,7 @@ void ElementGroup::ParallelProcess(ProgressIndicator& progress, const std::share
         if (IsStopped())
             return;
         const std::vector<OverlapInfo> found = FindTouched(*elements[i], tool, midline, *knowledge);
-        {
+        if (!found.empty()) {
             MutexLock guard(findingsLock);
             findings.insert(findings.end(), found.begin(), found.end());
         }
