@@ -130,6 +130,20 @@ protected:
         return AddScan(MakeScan(name, value));
     }
 
+    // Beside those that are there.
+    std::shared_ptr<BasicVolumeTexture> Join(const std::shared_ptr<BasicVolumeTexture>& scan)
+    {
+        scene->GetVolumeTexture()->AddTexture(scan, false);
+        DrawFrame();
+        return scan;
+    }
+    std::shared_ptr<BasicVolumeTexture> Join(const char* name, float value) { return Join(MakeScan(name, value)); }
+    void MoveScan(const std::shared_ptr<BasicVolumeTexture>& scan, double way)
+    {
+        scene->ChangeAlignment(
+            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
+    }
+
     void MoveTemplate(double x)
     {
         scene->ChangeAlignment([&] {
@@ -277,17 +291,6 @@ TEST_F(Aligning, AnOwnAlignmentYieldsToNothingButTheHand)
 TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
 {
     Open(Area);
-    const auto set = scene->GetVolumeTexture();
-    const auto join = [&](const char* name, float value) {
-        const auto scan = MakeScan(name, value);
-        set->AddTexture(scan, false);
-        DrawFrame();
-        return scan;
-    };
-    const auto move = [&](const std::shared_ptr<BasicVolumeTexture>& scan, double way) {
-        scene->ChangeAlignment(
-            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
-    };
     using Scan = std::shared_ptr<BasicVolumeTexture>;
     const auto expectAsBefore = [](const Scan& scan, const Scan& on, const glm::dmat4& before) {
         const glm::dmat4 now = scan->GetModelMatrix() * on->GetInverseModelMatrix();
@@ -296,9 +299,9 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
     };
 
     // Whichever comes first, as long as the one that they were laid on is there.
-    const auto first = AddScan("First", 0.5f), second = join("Second", 0.25f), third = join("Third", 0.75f);
-    move(second, 10);
-    move(third, 5);
+    const auto first = AddScan("First", 0.5f), second = Join("Second", 0.25f), third = Join("Third", 0.75f);
+    MoveScan(second, 10);
+    MoveScan(third, 5);
     scene->ChangeAlignment(
         [&] {
             second->placement.Change([](VolumePlacement& place) {
@@ -315,21 +318,21 @@ TEST_F(Aligning, ScansLieOnOneAnotherAsTheyWereLaidLast)
         const auto leading = AddScan(order[0], values.at(order[0]));
         MoveTemplate(15);
         for (const char* name : {order[1], order[2]}) {
-            expectAsBefore(join(name, values.at(name)), leading,
+            expectAsBefore(Join(name, values.at(name)), leading,
                            before.at(name)->GetModelMatrix() * before.at(order[0])->GetInverseModelMatrix());
         }
     }
 
     // Another place of today counts more than the former one, which the other's file still tells.
-    const auto now = AddScan("Second", 0.25f), other = join("First", 0.5f);
-    move(other, 7);
+    const auto now = AddScan("Second", 0.25f), other = Join("First", 0.5f);
+    MoveScan(other, 7);
     const glm::dmat4 today = now->GetModelMatrix() * other->GetInverseModelMatrix();
     now->GetParent()->MoveTextureUp(other);
     DrawFrame();
     expectAsBefore(now, other, today);
     MoveTemplate(20);
     const auto last = AddScan("First", 0.5f);
-    expectAsBefore(join("Second", 0.25f), last, today);
+    expectAsBefore(Join("Second", 0.25f), last, today);
 }
 
 TEST_F(Aligning, AnOlderFileTellsWhatWasLaidOnItsScan)
@@ -361,35 +364,24 @@ TEST_F(Aligning, AnOlderFileTellsWhatWasLaidOnItsScan)
 TEST_F(Aligning, TheLastHandCountsWhicheverScanItMoved)
 {
     Open(Area);
-    const auto set = scene->GetVolumeTexture();
-    const auto join = [&](const char* name, float value) {
-        const auto scan = MakeScan(name, value);
-        set->AddTexture(scan, false);
-        DrawFrame();
-        return scan;
-    };
-    const auto move = [&](const std::shared_ptr<BasicVolumeTexture>& scan, double way) {
-        scene->ChangeAlignment(
-            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
-    };
     const auto wayBetween = [](const BasicVolumeTexture& from, const BasicVolumeTexture& to) {
         return to.GetInverseModelMatrix()[3].x - from.GetInverseModelMatrix()[3].x;
     };
     AddScan("First", 0.5f);
-    move(join("Second", 0.25f), 5);
+    MoveScan(Join("Second", 0.25f), 5);
 
     auto second = AddScan("Second", 0.25f);
-    auto first = join("First", 0.5f);
+    auto first = Join("First", 0.5f);
     EXPECT_NEAR(wayBetween(*first, *second), 5, 1e-4);
-    move(first, 5);   // back to where the scanner put it, in the same second
+    MoveScan(first, 5);   // back to where the scanner put it, in the same second
     first = AddScan("First", 0.5f);
-    EXPECT_NEAR(wayBetween(*first, *join("Second", 0.25f)), 0, 1e-4) << "taken back";
+    EXPECT_NEAR(wayBetween(*first, *Join("Second", 0.25f)), 0, 1e-4) << "taken back";
 
-    move(join("Third", 0.75f), 3);
+    MoveScan(Join("Third", 0.75f), 3);
     first = AddScan("First", 0.5f);
-    move(first, 20);
+    MoveScan(first, 20);
     first = AddScan("First", 0.5f);
-    EXPECT_NEAR(wayBetween(*first, *join("Third", 0.75f)), 3, 1e-4) << "it was absent when the first was moved";
+    EXPECT_NEAR(wayBetween(*first, *Join("Third", 0.75f)), 3, 1e-4) << "it was absent when the first was moved";
 }
 
 TEST_F(Aligning, SeriesOfOneExaminationLieOnOneAnotherAlthoughOneWasLaidOnAThirdScan)
@@ -402,22 +394,17 @@ TEST_F(Aligning, SeriesOfOneExaminationLieOnOneAnotherAlthoughOneWasLaidOnAThird
         scan->mark->slices.resize(18);
         return scan;
     };
-    const auto join = [&](const std::shared_ptr<BasicVolumeTexture>& scan) {
-        scene->GetVolumeTexture()->AddTexture(scan, false);
-        DrawFrame();
-        return scan->placement.Get().translation.x;
-    };
     AddScan(make("MR", 0.5f, "1"));
-    join(make("MR later", 0.625f, "1"));
+    Join(make("MR later", 0.625f, "1"));
     const auto ct = make("CT", 0.25f, "2");
-    join(ct);
-    join(make("CT later", 0.75f, "2"));
-    scene->ChangeAlignment([&] { ct->placement.Change([](VolumePlacement& place) { place.translation.x += 40; }); },
-                           ct);
+    Join(ct);
+    Join(make("CT later", 0.75f, "2"));
+    MoveScan(ct, 40);
 
     AddScan(make("CT", 0.25f, "2"));
-    EXPECT_NEAR(join(make("CT later", 0.75f, "2")), 0, 1e-4);
-    EXPECT_NEAR(join(make("MR later", 0.625f, "1")), -40, 1e-4) << "it lies where the other one of its kind did";
+    EXPECT_NEAR(Join(make("CT later", 0.75f, "2"))->placement.Get().translation.x, 0, 1e-4);
+    EXPECT_NEAR(Join(make("MR later", 0.625f, "1"))->placement.Get().translation.x, -40, 1e-4)
+        << "it lies where the other one of its kind did";
 }
 
 // Laid on another one it was there for that one's sake: what lies on it alone does not follow.
