@@ -24,7 +24,7 @@ String ToText(const glm::dvec4& vector)
 }
 String ToText(const glm::dmat4& matrix)
 {
-    return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
+    return MatrixToText(matrix);
 }
 
 class Writer {
@@ -136,6 +136,11 @@ String JoinNumbers(const double* values, int count, char separator)
     for (int i = 0; i < count; ++i)
         text += (i > 0 ? String(separator) : String()) + String(values[i]);
     return text;
+}
+
+String MatrixToText(const glm::dmat4& matrix)
+{
+    return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
 }
 
 glm::dvec4 TextToVector(const String& text)

@@ -69,6 +69,7 @@ struct Alignment {
 };
 
 String JoinNumbers(const double* values, int count, char separator);
+String MatrixToText(const glm::dmat4& matrix);
 glm::dvec4 TextToVector(const String& text);   // 0 for what is no number
 glm::dmat4 TextToMatrix(const String& text);   // the identity unless the text holds a matrix that can be inverted
 bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix);   // but for what a text leaves out

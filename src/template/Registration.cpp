@@ -7,7 +7,6 @@
 #include "template/DataSynk.h"
 #include "volume/BasicVolumeTexture.h"
 
-#include <glm/gtc/type_ptr.hpp>
 #include <tinyxml2.h>
 
 #include <utility>
@@ -38,11 +37,6 @@ glm::dmat4 PlaceByImages(const DataSynk& scene, const BasicVolumeTexture& volume
     return scene.IsOwnPicture(volume) ? glm::dmat4(1) : volume.GetScannerMatrix();
 }
 
-String ToText(const glm::dmat4& matrix)
-{
-    return JoinNumbers(glm::value_ptr(matrix), 16, '\\');
-}
-
 }
 
 void SaveRegistration(AlignmentFiles& files, const DataSynk& scene, const BasicVolumeTexture& one,
@@ -54,9 +48,10 @@ void SaveRegistration(AlignmentFiles& files, const DataSynk& scene, const BasicV
     tinyxml2::XMLPrinter printer;
     printer.OpenElement("Registration");
     printer.PushAttribute("Version", 1);
-    printer.PushAttribute("First", ToText(PlaceByImages(scene, *pair.first)).c_str());
-    printer.PushAttribute("Second", ToText(PlaceByImages(scene, *pair.second)).c_str());
-    printer.PushAttribute("Way", ToText(pair.first->GetModelMatrix() * pair.second->GetInverseModelMatrix()).c_str());
+    printer.PushAttribute("First", MatrixToText(PlaceByImages(scene, *pair.first)).c_str());
+    printer.PushAttribute("Second", MatrixToText(PlaceByImages(scene, *pair.second)).c_str());
+    printer.PushAttribute("Way",
+                          MatrixToText(pair.first->GetModelMatrix() * pair.second->GetInverseModelMatrix()).c_str());
     printer.CloseElement();
     files.Save(pair.Path(), printer.CStr());
 }

@@ -3,7 +3,6 @@
 #include "foundation/Mutex.h"
 #include "template/Alignment.h"
 
-#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>

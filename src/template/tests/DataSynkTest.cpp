@@ -352,9 +352,7 @@ TEST_F(Aligning, AnOlderFileTellsWhatWasLaidOnItsScan)
 
     AddScan("Scan", 0.5f);
     for (const bool isTurned : {false, true}) {   // next time the other one comes first
-        const auto joining = isTurned ? MakeScan("Scan", 0.5f) : laid;
-        set->AddTexture(joining, false);
-        DrawFrame();
+        const auto joining = Join(isTurned ? MakeScan("Scan", 0.5f) : laid);
         EXPECT_NEAR(joining->placement.Get().translation.x - set->GetTexture(0)->placement.Get().translation.x,
                     isTurned ? -5 : 5, 1e-4);
         AddScan("Laid on it", 0.25f);
@@ -429,9 +427,7 @@ TEST_F(Aligning, AScanThatWasLaidOnAnotherIsAGoodFirstOne)
         scan->SetImageMatrix(glm::rotate(glm::dmat4(1), sample.tilt, {1, 2, 3}));
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {sample.corner, 1}; });
         scan->KeepScannerMatrix();
-        set->AddTexture(scan, false);
-        DrawFrame();
-        return scan;
+        return Join(scan);
     };
     const auto begin = [&](const Sample& sample) {
         set->ClearTextures();
@@ -530,11 +526,9 @@ TEST_F(Aligning, TheTemplatesPictureMayBeLaidOnAScanToo)
             other->placement.Change([](VolumePlacement& place) { place.translation.z = 700; });
             other->KeepScannerMatrix();
             scene->PrepareFor(*other);
-            set->AddTexture(other, false);
-            DrawFrame();
+            Join(other);
         }
-        set->AddTexture(scan, false);
-        DrawFrame();
+        Join(scan);
         if (!isAgain) {
             scene->ChangeAlignment(
                 [&] { picture->placement.Change([](VolumePlacement& place) { place.translation.x += 30; }); }, picture);
@@ -559,9 +553,7 @@ TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
         const auto scan = MakeScan(name, 0.75f);
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {-90, -150, height, 1}; });
         scene->PrepareFor(*scan);
-        set->AddTexture(scan, false);
-        DrawFrame();
-        return scan;
+        return Join(scan);
     };
     const auto corner = [&](const BasicVolumeTexture& volume) {
         return glm::dvec3(glm::inverse(volume.GetModelMatrix() * set->GetModelMatrix())[3]);
