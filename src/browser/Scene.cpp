@@ -1,5 +1,6 @@
 #include "browser/Scene.h"
 
+#include "foundation/Log.h"
 #include "foundation/StopFlag.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -116,6 +117,9 @@ bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const Scene
         scene->PrepareFor(*scan);
         volumes->AddTexture(scan, false);
     }
+    const ScanMark& mark = *scan->mark;
+    Log("Joined the scene: " + (mark.IsFromScanner() ? "'" + scan->name + "', series " + mark.seriesUid : "no series") +
+        String::Format(", %d x %d x %d voxels", scan->dimensions.x, scan->dimensions.y, scan->dimensions.z));
 
     // After the reading of its alignment, which the joining has posted. A dose is seen on its scan.
     if (scan->shaderKind != DoseVolume)

@@ -29,6 +29,16 @@ DicomItemHandle GetItemSequence(DicomItemHandle item, const DcmTagKey& tag)
     return sequence;
 }
 
+// In one walk: by index, the toolkit would begin anew for each.
+std::vector<DicomItemHandle> GetItems(DicomItemHandle item, const DcmTagKey& tag)
+{
+    std::vector<DicomItemHandle> items;
+    if (DcmObject* const sequence = GetItemSequence(item, tag).Get())
+        for (DcmObject* next = nullptr; (next = sequence->nextInContainer(next));)
+            items.push_back(next);
+    return items;
+}
+
 uint64_t GetItemCount(DicomItemHandle sequence)
 {
     DcmSequenceOfItems* const from = AsSequence(sequence);

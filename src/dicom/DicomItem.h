@@ -6,6 +6,7 @@
 #include <glm/vec3.hpp>
 
 #include <cstdint>
+#include <vector>
 
 class DcmObject;
 class DcmTagKey;
@@ -28,6 +29,7 @@ private:
 };
 
 DicomItemHandle GetItemSequence(DicomItemHandle item, const DcmTagKey& tag);
+std::vector<DicomItemHandle> GetItems(DicomItemHandle item, const DcmTagKey& tag);   // all of that sequence
 uint64_t GetItemCount(DicomItemHandle sequence);
 DicomItemHandle GetItemElement(DicomItemHandle sequence, uint64_t index);
 

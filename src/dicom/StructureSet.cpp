@@ -21,16 +21,6 @@ namespace {
 
 constexpr double FarthestMm = 10000;
 
-// In one walk: by index, the toolkit would begin anew for each.
-std::vector<DicomItemHandle> ItemsOf(DicomItemHandle item, const DcmTagKey& tag)
-{
-    std::vector<DicomItemHandle> items;
-    if (DcmObject* const sequence = GetItemSequence(item, tag).Get())
-        for (DcmObject* next = nullptr; (next = sequence->nextInContainer(next));)
-            items.push_back(next);
-    return items;
-}
-
 // In the program's own letters where they suffice; else as it stands in the file.
 String ReadName(DicomItemHandle dataset, DicomItemHandle item)
 {
@@ -41,10 +31,13 @@ String ReadName(DicomItemHandle dataset, DicomItemHandle item)
 
 void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)
 {
-    for (const DicomItemHandle item : ItemsOf(dataset, DCM_StructureSetROISequence))
-        structures[ReadItemSint32(item, DCM_ROINumber)] = RTStructure(ReadName(dataset, item));
+    for (const DicomItemHandle item : GetItems(dataset, DCM_StructureSetROISequence)) {
+        RTStructure& structure = structures[ReadItemSint32(item, DCM_ROINumber)] = RTStructure(ReadName(dataset, item));
+        structure.structureSetUid = ReadItemString(dataset, DCM_SOPInstanceUID);
+        structure.frameOfReferenceUid = ReadItemString(item, DCM_ReferencedFrameOfReferenceUID);
+    }
 
-    for (const DicomItemHandle item : ItemsOf(dataset, DCM_ROIContourSequence)) {
+    for (const DicomItemHandle item : GetItems(dataset, DCM_ROIContourSequence)) {
         const auto structure = structures.find(ReadItemSint32(item, DCM_ReferencedROINumber));
         if (structure == structures.end())
             continue;
@@ -121,14 +114,14 @@ void ReadContour(RTStructure& structure, DicomItemHandle contour)
 void ReadContours(RTStructureMap& structures, DicomItemHandle dataset)
 {
     // As with its name, the last file holds: a contour that came twice would be a hole in itself.
-    for (const DicomItemHandle item : ItemsOf(dataset, DCM_StructureSetROISequence))
+    for (const DicomItemHandle item : GetItems(dataset, DCM_StructureSetROISequence))
         if (const auto structure = structures.find(ReadItemSint32(item, DCM_ROINumber)); structure != structures.end())
             structure->second.contours.clear();
 
-    for (const DicomItemHandle item : ItemsOf(dataset, DCM_ROIContourSequence))
+    for (const DicomItemHandle item : GetItems(dataset, DCM_ROIContourSequence))
         if (const auto structure = structures.find(ReadItemSint32(item, DCM_ReferencedROINumber));
             structure != structures.end())
-            for (const DicomItemHandle contour : ItemsOf(item, DCM_ContourSequence))
+            for (const DicomItemHandle contour : GetItems(item, DCM_ContourSequence))
                 ReadContour(structure->second, contour);
 }
 
@@ -185,19 +178,6 @@ String ReadStructureSetTime(const std::shared_ptr<ImportDicomSeries>& series)
     String latest;
     ForEachImage(*series, [&](const auto& image) { latest = TimeOf(*image); });
     return latest;
-}
-
-std::vector<String> ReadReferencedSeries(const std::shared_ptr<ImportDicomSeries>& series)
-{
-    std::vector<String> uids;
-    const auto read = [&](DcmDataset& dataset) {
-        for (const DicomItemHandle frame : ItemsOf(&dataset, DCM_ReferencedFrameOfReferenceSequence))
-            for (const DicomItemHandle study : ItemsOf(frame, DCM_RTReferencedStudySequence))
-                for (const DicomItemHandle named : ItemsOf(study, DCM_RTReferencedSeriesSequence))
-                    uids.push_back(ReadItemString(named, DCM_SeriesInstanceUID));
-    };
-    ForEachImage(*series, [&](const auto& image) { ReadImage(*image, read); });
-    return uids;
 }
 
 }

@@ -22,6 +22,8 @@ struct RTStructure {
     bool isWanted = false;   // chosen by the user for loading
     String name;
     Color color;
+    String structureSetUid;                                    // the SOP Instance UID of the file that it came in
+    String frameOfReferenceUid;                                // of its points
     std::multimap<double, std::vector<glm::dvec3>> contours;   // in the patient's millimetres, by z of the first point
     double slabThicknessMm = 0;                                // of the last contour; 0 when the file does not tell
 };
@@ -40,8 +42,5 @@ void ReadImageContours(RTStructureMap& structures, const std::shared_ptr<ImportD
 
 // When the latest of them was made, as a text that sorts; empty when the files do not tell.
 String ReadStructureSetTime(const std::shared_ptr<ImportDicomSeries>& series);
-
-// The Series Instance UIDs of the images on which the contours were drawn.
-std::vector<String> ReadReferencedSeries(const std::shared_ptr<ImportDicomSeries>& series);
 
 }

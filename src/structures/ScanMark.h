@@ -10,9 +10,8 @@
 namespace osmara {
 
 // Whose something is. Each scan that joins the scene has one mark, and all that is made from it carries the same
-// object: results of filters, stencils, a plan's structures, curves, reports, questions that wait for an answer. Each
-// acts on its own scan, and goes with it: `IsInScene` tells whether it is still there. The same images imported again
-// are another scan.
+// object: results of filters, stencils, curves, reports, questions that wait for an answer. Each acts on its own scan,
+// and goes with it: `IsInScene` tells whether it is still there. The same images imported again are another scan.
 //
 // A loader fills it in before anybody else sees the volume. Plain values, as the files have them: the records may be
 // cleared long before.
@@ -31,10 +30,13 @@ struct ScanMark {
     };
     std::vector<Slice> slices;   // in the volume's order
 
-    // A dose has a mark of its own, and this one is that of the scan that it was planned on; null for all others.
+    // What came with a plan, a dose or a structure, has a mark of its own, and this one is that of the scan that it
+    // lies on; null for all others.
     std::shared_ptr<const ScanMark> plannedOn;
+    std::vector<String> structureSetUids;   // a structure's own set; of a dose, those that its plans were made on
+    bool isOutOfPlace = false;              // in another frame of reference than that scan: shown, and never counted
 
-    bool IsFromScanner() const { return !slices.empty(); }
+    bool IsFromScanner() const { return !GetScan().slices.empty(); }
     const ScanMark& GetScan() const { return plannedOn ? plannedOn->GetScan() : *this; }
     bool IsOfSameScan(const ScanMark& other) const { return &GetScan() == &other.GetScan(); }
     bool IsOfSamePatient(const ScanMark& other) const

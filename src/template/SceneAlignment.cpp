@@ -1,5 +1,6 @@
 #include "template/SceneAlignment.h"
 
+#include "foundation/Log.h"
 #include "structures/ScanMark.h"
 #include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
@@ -226,6 +227,12 @@ Alignment SceneAlignment::TakeFileOf(BasicVolumeTexture& scan)
     return part;
 }
 
+// By numbers, since names may be a patient's.
+static void LogOwner(const ScanMark& scan, const char* state)
+{
+    Log("The scene stands on series '" + scan.seriesUid + "', voxels " + scan.hash.Substring(0, 8) + ", " + state);
+}
+
 void SceneAlignment::Begin(const Scene& now)
 {
     file = TakeFileOf(*now.scan);
@@ -236,6 +243,7 @@ void SceneAlignment::Begin(const Scene& now)
     Lay(now);
     savedText = Describe(now);
     isByHand = false;
+    LogOwner(*owner, file.Find(now.area->GetNumber()) ? "as it was saved" : "not aligned yet");
 }
 
 // What is in force becomes that of another scan. An older alignment of its own is replaced only when the present one is
@@ -252,6 +260,7 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     savedText = Describe(now);
     if (isWanted)
         Save(now, savedText);
+    LogOwner(*owner, "handed on from another one");
 }
 
 // Another viewer may have saved meanwhile: this scan in another body area, or another scan in the file that was free.

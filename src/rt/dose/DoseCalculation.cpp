@@ -1,11 +1,13 @@
 // Histograms: from the scene to a worker, and from there to the statistics form.
 
 #include "browser/Scene.h"
+#include "foundation/Log.h"
 #include "foundation/Parallel.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "rt/StudyReferences.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/PlanDose.h"
 #include "rt/dose/StructureCalculations.h"
@@ -35,53 +37,9 @@ struct Job {
     String problem = {};   // why there is none
 };
 
-// The scans and doses by which one sees whose dose is meant; all of them, when each is hidden.
-VolumeTexture::Volumes ShownOfPatients(VolumeTexture::Volumes volumes)
-{
-    std::erase_if(volumes, [](const auto& volume) { return !volume->mark->IsFromScanner(); });
-    const auto isHidden = [](const auto& volume) { return bool(volume->hidden); };
-    if (!std::ranges::all_of(volumes, isHidden))
-        std::erase_if(volumes, isHidden);
-    return volumes;
-}
-
-bool IsCounted(const BasicVolumeTexture& volume)
-{
-    const auto* const planned = dynamic_cast<const PlanDose*>(&volume);
-    return volume.shaderKind == DoseVolume && !(planned && planned->isPart);
-}
-
-// Never another patient's. A plan's structure gets the first dose of its own scan, or else one in the same frame of
-// reference; any other the first that is shown, or else one of the only patient who is, best of a scan that is shown.
-std::shared_ptr<BasicVolumeTexture> FindDose(const VolumeTexture& set, const Element& structure)
-{
-    const auto volumes = set.GetTextures();
-    const auto find = [&](const auto& fits) {
-        const auto found =
-            std::ranges::find_if(volumes, [&](const auto& volume) { return IsCounted(*volume) && fits(*volume); });
-        return found == volumes.end() ? nullptr : *found;
-    };
-    using Dose = const BasicVolumeTexture&;
-    if (const auto scan = structure.scan) {
-        const auto own = find([&](Dose dose) { return dose.mark->IsOfSameScan(*scan); });
-        return own ? own : find([&](Dose dose) { return dose.mark->SharesFrameWith(*scan); });
-    }
-    if (const auto shown = find([](Dose dose) { return !dose.hidden; }))
-        return shown;
-    const auto seen = ShownOfPatients(volumes);
-    const auto isOfOnlyPatient = [&](Dose dose) {
-        return std::ranges::all_of(seen, [&](const auto& scan) { return scan->mark->IsOfSamePatient(*dose.mark); });
-    };
-    const auto isOfSeenScan = [&](Dose dose) {
-        return std::ranges::any_of(seen, [&](const auto& scan) { return scan->mark->IsOfSameScan(*dose.mark); });
-    };
-    const auto ofSeenScan = find([&](Dose dose) { return isOfOnlyPatient(dose) && isOfSeenScan(dose); });
-    return ofSeenScan ? ofSeenScan : find(isOfOnlyPatient);
-}
-
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    Job job{structure, VolumeInScene(area, *structure), FindDose(set, *structure)};
+    Job job{structure, VolumeInScene(area, *structure), FindDoseOf(set, structure->scan)};
     if (!job.dose) {
         job.problem = NoDose;
         return job;
@@ -101,6 +59,9 @@ void Count(Job& job)
     if (!job.problem.empty() || ProgramIsEnding())
         return;
     const DoseCounts counts = CountDoses(PlanDose::FieldOf(*job.dose), job.mesh);
+    Log("Histogram of '" + job.structure->GetName() + "': dose '" + job.dose->name + "' of series " +
+        job.dose->mark->seriesUid + ", " + String(int64_t(counts.count)) + " voxels" +
+        (counts.count > 0 ? ", " + String(counts.lowestGy) + " to " + String(counts.highestGy) + " Gy" : ""));
     if (counts.HasDose())
         job.histogram =
             std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);

@@ -9,7 +9,6 @@ namespace osmara {
 void PlanDose::AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     reference = scan;
-    mark->plannedOn = scan->mark;
     countingGrid = {scan->dimensions, scan->spacingMm};
     doseFromCounting = GetScannerMatrix() * glm::inverse(scan->GetScannerMatrix());
     Follow();

@@ -3,7 +3,6 @@
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
 #include "dicom/InstanceCopies.h"
 #include "foundation/Log.h"
 #include "rt/StudyTexts.h"
@@ -18,47 +17,49 @@
 namespace osmara {
 namespace {
 
-struct Dose {
-    String name;
-    std::optional<size_t> image;   // whose frames make it; none for the whole series
-    bool isOfOneBeam;
-};
-
-// Those of the whole plan come first: a structure gets the first dose, and one beam's is not what the organ gets.
-bool IsOfOneBeam(ImportDicomImage& image)
+StoredDose Describe(const std::shared_ptr<ImportDicomSeries>& series, std::optional<size_t> index,
+                    const StudyReferences& references)
 {
-    const String type = image.GetTag(DCM_DoseSummationType);
-    return type != "PLAN" && type != "MULTI_PLAN";
+    const auto image = series->GetChild(index.value_or(0));
+    return {series, index, image->GetTag(DCM_DoseSummationType), references.OfDose(*image)};
 }
 
-std::vector<Dose> ListDoses(ImportDicomSeries& series, SeriesImport& import)
+std::vector<StoredDose> ListDosesOf(const std::shared_ptr<ImportDicomSeries>& series, const StudyReferences& references,
+                                    SeriesImport& import)
 {
-    const String uid = FindTag(series, DCM_SeriesInstanceUID);
-    const DicomImages all = series.GetImages();
+    const DicomImages all = series->GetImages();
+    if (all.empty())
+        return {};
     DicomImages images = WithoutOlderCopies(all);
     const auto isPlane = [](const auto& image) { return !image->ReadGeometry() || image->GetGeometry().frames < 2; };
     const size_t planes = std::erase_if(images, isPlane);
     if (images.empty())
-        return {{uid, std::nullopt, !RTForm::HasPlanDose(series)}};
+        return {Describe(series, std::nullopt, references)};
+    const String uid = FindTag(*series, DCM_SeriesInstanceUID);
     if (planes > 0)
         Log(uid + " has " + String(planes) + " single planes beside its doses, which are left out");
 
-    // The same whatever the files are called, and in whatever order they arrived.
     std::ranges::sort(images, {}, [](const auto& image) {
-        return std::tuple(IsOfOneBeam(*image), image->GetTag(DCM_InstanceNumber).ToDouble(),
-                          image->GetTag(DCM_SOPInstanceUID));
+        return std::pair(image->GetTag(DCM_InstanceNumber).ToDouble(), image->GetTag(DCM_SOPInstanceUID));
     });
-    std::vector<Dose> doses;
+    std::vector<StoredDose> doses;
     for (const auto& image : images) {
-        const String name = uid + " Dose Volume" + String(doses.size() + 1);
         if (image->GetTag(DCM_DoseGridScaling).ToDouble() > 0) {
-            doses.push_back({name, std::ranges::find(all, image) - all.begin(), IsOfOneBeam(*image)});
+            doses.push_back(Describe(series, std::ranges::find(all, image) - all.begin(), references));
         } else {
-            Log(name + " has no Dose Grid Scaling");
+            Log(image->GetLongName() + " has no Dose Grid Scaling");
             import.NoteFailure();
         }
     }
     return doses;
+}
+
+// Lists of volumes tell them apart by their names.
+String FindFreeName(const VolumeTexture& set, const String& name)
+{
+    for (int number = 1;; ++number)
+        if (const String free = name + (number > 1 ? " " + String(number) : String()); !set.FindTexture(free))
+            return free;
 }
 
 void MakeItADose(SeriesVolume& volume)
@@ -72,37 +73,58 @@ void MakeItADose(SeriesVolume& volume)
 
 }
 
-bool RTForm::HasPlanDose(const ImportDicomSeries& series)
+String StoredDose::Name() const
 {
-    return !std::ranges::all_of(series.GetImages(), [](const auto& image) { return IsOfOneBeam(*image); });
+    const String description = series->GetDisplayText(DCM_SeriesDescription);
+    String kind = IsSum() ? "sum of plans" : summation.ToLower().ReplaceAll("_", " ");
+    for (size_t i = 0; i < partners.planLabels.size(); ++i)
+        kind += (i > 0 ? " + " : ": ") + ForDisplay(partners.planLabels[i]);
+    return (description.empty() ? "Dose" : description) + (kind.empty() ? "" : " (" + kind + ")");
 }
 
-void RTForm::ImportDose(const std::weak_ptr<BasicVolumeTexture>& reference,
-                        const std::shared_ptr<ImportDicomSeries>& series, SeriesImport& import) const
+std::vector<StoredDose> RTForm::ListDoses(const std::vector<std::shared_ptr<ImportDicomSeries>>& all,
+                                          const StudyReferences& references, const RTStructureMap& regions,
+                                          SeriesImport& import)
 {
-    const auto scan = reference.lock();
-    const auto set = OpenSceneVolumes();
-    if (!scan || !set || !series)
-        return;
-    const auto study = series->GetParent();
-    const bool hasPlanDose = study && std::ranges::any_of(study->GetSeries(), [](const auto& other) {
-                                 return other->IsRtDose() && HasPlanDose(*other);
-                             });
-    for (const auto& [name, image, isOfOneBeam] : ListDoses(*series, import)) {
-        const auto dose = std::make_shared<PlanDose>();
-        dose->isPart = isOfOneBeam && hasPlanDose;
-        SeriesImport::Options options;
-        options.volume = dose;
-        options.multiFrameImage = image;
-        options.prepare = [&, &name = name](SeriesVolume&) {
-            dose->name = name;
-            dose->AttachTo(scan);
-            MakeItADose(*dose);
-        };
-        import.Add(*series, options);
+    std::vector<StoredDose> doses;
+    bool hasPlanDose = false;
+    for (const auto& series : all) {
+        std::ranges::move(ListDosesOf(series, references, import), std::back_inserter(doses));
+        for (const auto& image : series->GetImages())   // also of one that is damaged
+            hasPlanDose |= StoredDose::IsWhole(image->GetTag(DCM_DoseSummationType));
     }
+    for (StoredDose& dose : doses)
+        dose.isPart = dose.IsOfOneBeam() && hasPlanDose;
+    std::ranges::stable_sort(doses, {}, [&](const StoredDose& dose) {
+        const bool isOfRegions = std::ranges::any_of(regions, [&](const auto& region) {
+            return std::ranges::count(dose.partners.structureSets, region.second.structureSetUid) > 0;
+        });
+        return std::tuple(dose.IsOfOneBeam(), !isOfRegions, !dose.IsSum());
+    });
+    return doses;
+}
+
+std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans,
+                                             const StoredDose& dose, SeriesImport& import) const
+{
+    const auto set = OpenSceneVolumes();
+    if (scans.empty() || !set)
+        return nullptr;
+    const auto volume = std::make_shared<PlanDose>();
+    volume->isPart = dose.isPart;
+    volume->isSum = dose.IsSum();
+    SeriesImport::Options options;
+    options.volume = volume;
+    options.multiFrameImage = dose.image;
+    options.prepare = [&](SeriesVolume&) {
+        volume->name = FindFreeName(*set, dose.Name());
+        volume->AttachTo(LayOnItsScan(*volume->mark, dose.partners, scans));
+        MakeItADose(*volume);
+    };
+    const bool isLoaded = import.Add(*dose.series, options) != nullptr;
     if (import.ticket.IsValid())
         set->ShowTextures();
+    return isLoaded ? volume : nullptr;
 }
 
 }

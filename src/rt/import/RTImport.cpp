@@ -9,6 +9,8 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "rt/StudyTexts.h"
+#include "rt/dose/PlanDose.h"
+#include "rt/import/PlanPlaces.h"
 #include "rt/import/RTForm.h"
 #include "rt/import/RTStructSelectionForm.h"
 #include "structures/ElementGroup.h"
@@ -52,20 +54,28 @@ struct PlanLoad {
     Series structureSet = {};   // the one that was asked for, or else the latest
     std::optional<ShownProgress> progress = {};
 
+    StudyReferences references = StudyReferences(*study);
+    RTStructureMap regions = {};
     std::vector<Series> scans = {}, doses = {};
-    std::weak_ptr<BasicVolumeTexture> reference = {};
+    std::vector<std::weak_ptr<BasicVolumeTexture>> loaded = {};   // that can carry contours and doses, the best first
+    RegionPlaces places = {};
 };
 
-// How fit a scan is to carry contours and doses; the best first.
-enum Fitness { Named, Stack, SingleImage, Localizer };
+// How fit a scan is to carry contours and doses; the best has the least.
+using Fitness = std::tuple<bool, PlanPartners::Tie, ptrdiff_t, bool>;
 
-Fitness FitnessOf(const ImportDicomSeries& scan, const std::vector<String>& namedUids)
+bool IsLocalizer(const ImportDicomSeries& scan)
 {
-    if (FindTag(scan, DCM_ImageType).Find("LOCALIZER") != String::npos)
-        return Localizer;
-    if (std::ranges::count(namedUids, FindTag(scan, DCM_SeriesInstanceUID)) > 0)
-        return Named;
-    return scan.GetChildCount() > 1 ? Stack : SingleImage;
+    return FindTag(scan, DCM_ImageType).Find("LOCALIZER") != String::npos;
+}
+
+Fitness FitnessOf(const ImportDicomSeries& scan, const PlanLoad& load)
+{
+    const String uid = FindTag(scan, DCM_SeriesInstanceUID), frame = FindTag(scan, DCM_FrameOfReferenceUID);
+    std::map<PlanPartners::Tie, ptrdiff_t> ties{{PlanPartners::Elsewhere, 0}};
+    for (const auto& [number, region] : load.regions)
+        ++ties[load.references.OfRegion(region).TieTo(uid, frame)];
+    return {IsLocalizer(scan), ties.begin()->first, -ties.begin()->second, scan.GetChildCount() <= 1};
 }
 
 // The list of structures knows groups by name, and is to have those of every plan.
@@ -103,39 +113,50 @@ void SortSeries(PlanLoad& load)
         else if (IsScan(*series))
             load.scans.push_back(series);
     }
-    std::ranges::stable_sort(load.doses, {}, [](const Series& series) { return !RTForm::HasPlanDose(*series); });
     std::ranges::stable_sort(structureSets, {}, ReadStructureSetTime);
     if (!load.structureSet && !structureSets.empty())
         load.structureSet = structureSets.back();
+    if (load.structureSet)
+        ReadStructureSetROIs(load.regions, load.structureSet);
 }
 
-// The reference comes first, so that the scene stands on it and not on a localizer.
+VolumeTexture::Volumes GetLoaded(const PlanLoad& load)
+{
+    VolumeTexture::Volumes volumes;
+    for (const auto& scan : load.loaded)
+        if (auto living = scan.lock())
+            volumes.push_back(std::move(living));
+    return volumes;
+}
+
+// The one that most contours were drawn on comes first, so that the scene stands on it and not on a localizer.
 void LoadScans(PlanLoad& load)
 {
-    const auto namedUids = load.structureSet ? ReadReferencedSeries(load.structureSet) : std::vector<String>();
-    const auto fitness = [&](const Series& scan) { return FitnessOf(*scan, namedUids); };
-    std::ranges::stable_sort(load.scans, {}, fitness);
+    std::ranges::stable_sort(load.scans, {}, [&](const Series& scan) { return FitnessOf(*scan, load); });
     for (const Series& scan : load.scans) {
         (*load.progress)->SetMessage("Loading RT Anatomical Images...");
         SeriesImport::Options options;
         options.objectsName = FindFreeGroupName();
         const auto volume = ProgramIsEnding() ? nullptr : load.import.Add(*scan, options);
-        if (load.reference.expired() && fitness(scan) != Localizer)
-            load.reference = volume;
+        if (volume && !IsLocalizer(*scan))
+            load.loaded.push_back(volume);
     }
     const bool needsPlace =
         (load.answer.loadsStructures && load.structureSet) || (load.answer.loadsDoses && !load.doses.empty());
-    if (needsPlace && load.reference.expired())
+    if (needsPlace && load.loaded.empty())
         load.import.NoteFailure();
+    load.places = PlaceRegions(load.regions, load.references, GetLoaded(load));
 }
 
-void OfferStructures(const PlanLoad& load)
+void OfferStructures(PlanLoad& load)
 {
     const auto form = RTStructSelectionFormInstance.Get();
-    if (!form || !load.answer.loadsStructures || !load.structureSet || load.reference.expired())
+    const auto scans = GetLoaded(load);
+    if (!form || !load.answer.loadsStructures || !load.structureSet || scans.empty())
         return;
     (*load.progress)->SetMessage("Loading RT Structure Set Info...");
-    form->SetStructureSet(load.reference, load.structureSet);
+    form->SetStructureSet({load.structureSet, load.regions, load.places, scans[0]});
+    NoteStrayRegions(load.import, load.regions, load.places);
 }
 
 void LoadDoses(PlanLoad& load)
@@ -143,13 +164,17 @@ void LoadDoses(PlanLoad& load)
     const auto form = RTFormInstance.Get();
     if (!form || !load.answer.loadsDoses)
         return;
-    for (const Series& series : load.doses) {
+    const auto stored = RTForm::ListDoses(load.doses, load.references, load.regions, load.import);
+    std::vector<std::shared_ptr<PlanDose>> doses;
+    for (const StoredDose& dose : stored) {
         (*load.progress)->SetMessage("Loading RT Dose Volume(s)...");
-        form->ImportDose(load.reference, series, load.import);
+        if (const auto volume = form->ImportDose(GetLoaded(load), dose, load.import))
+            doses.push_back(volume);
     }
-    if (!load.doses.empty() && !RTForm::HasPlanDose(*load.doses[0]))   // its file may be damaged or missing
+    if (!stored.empty() && stored[0].IsOfOneBeam())   // its file may be damaged or missing
         load.import.NoteFlaw("No dose of this study is marked as the whole plan's. Histograms count the first one, "
                              "which may be that of a single beam.");
+    NoteCountedDose(load.import, doses, load.places, load.references);
 }
 
 // The doses wait until the main thread has read the scan's alignment: they go where that has moved it.

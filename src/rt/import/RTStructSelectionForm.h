@@ -1,8 +1,8 @@
 #pragma once
 
-#include "dicom/StructureSet.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
+#include "rt/import/PlanPlaces.h"
 
 #include <chrono>
 #include <deque>
@@ -10,6 +10,7 @@
 namespace osmara {
 
 class BasicVolumeTexture;
+class Label;
 class StructureSetting;
 class VerticalControlGroup;
 
@@ -19,29 +20,25 @@ public:
     RTStructSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Shows the form, once the sets before it are answered. The structures will lie in that volume.
-    void SetStructureSet(const std::weak_ptr<BasicVolumeTexture>& volume,
-                         const std::shared_ptr<ImportDicomSeries>& series);
+    struct Offer {
+        std::shared_ptr<ImportDicomSeries> series;
+        RTStructureMap structures;
+        RegionPlaces places;
+        std::weak_ptr<BasicVolumeTexture> scan;   // with which the offer goes
+        bool IsOpen() const;                      // it is still in the scene
+    };
+    void SetStructureSet(Offer offer);   // shows the form, once the sets before it are answered
 
     void OnButtonAccept();
     void OnButtonCancel();
     void OnUpdate() override;
 
 private:
-    struct Offer {
-        std::shared_ptr<ImportDicomSeries> series;
-        std::weak_ptr<BasicVolumeTexture> target;
-        bool IsOpen() const;   // its scan is still in the scene
-    };
-    // All that one press of "Import" asks for: by the time it is loaded, the form may offer another plan.
-    struct Selection {
-        RTStructureMap structures;
-        Offer offer;
-    };
-    static void LoadSelectedStructures(Selection selection);
+    static void LoadSelectedStructures(Offer selection);   // whose structures are those that the user has ticked
     void ShowNextOffer();
     void AnswerOnce(std::chrono::steady_clock::time_point clicked, void (RTStructSelectionForm::*answer)());
 
+    const std::shared_ptr<Label> setName;
     const std::shared_ptr<VerticalControlGroup> list;
     std::map<int32_t, std::shared_ptr<StructureSetting>> rows;   // by ROI number
     std::deque<Offer> offers;                                    // the first is shown

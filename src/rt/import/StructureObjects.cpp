@@ -7,6 +7,8 @@
 #include "structures/ElementManager.h"
 #include "volume/BasicVolumeTexture.h"
 
+#include <set>
+
 namespace osmara {
 
 // Into the box first: there the contours of a tilted scan are level, whatever their last digits say.
@@ -23,15 +25,15 @@ static std::shared_ptr<ComplexObject> MakeSlabs(const BasicVolumeTexture& volume
     return ExtrudeContours(contours, slabs, glm::dmat4(1), &skin);
 }
 
-void BuildStructureObject(const std::weak_ptr<BasicVolumeTexture>& target, const RTStructure& structure)
+void BuildStructureObject(const RegionPlace& place, const RTStructure& structure)
 {
-    const auto volume = target.lock();
+    const auto volume = place.scan.lock();
     if (!volume) {
         Log("Unable to lock BaseTexture");
         return;
     }
     const auto element = volume->toolGroup->FindByName(structure.name, true);
-    element->scan = volume->mark;
+    element->scan = place.mark;
     element->SetColor(structure.color);
     std::shared_ptr<ComplexObject> skin;
     const auto mesh = MakeSlabs(*volume, structure, skin);
@@ -45,24 +47,29 @@ void BuildStructureObject(const std::weak_ptr<BasicVolumeTexture>& target, const
         "] M: " + String(mesh->IsClosed()));
 }
 
-void BuildStructureObjects(const std::weak_ptr<BasicVolumeTexture>& target, RTStructureMap structures)
+void BuildStructureObjects(const RegionPlaces& places, RTStructureMap structures)
 {
     // The elements one after the other, so that they are listed by their numbers.
-    std::vector<const RTStructure*> named;
+    std::vector<std::pair<const RegionPlace*, const RTStructure*>> named;
+    std::set<std::shared_ptr<BasicVolumeTexture>> volumes;
     for (auto& [number, structure] : structures) {
+        const auto place = places.find(number);
+        if (place == places.end())
+            continue;
         Log("Processing RT Structure Object: " + structure.name);
-        if (const auto volume = target.lock()) {
+        if (const auto volume = place->second.scan.lock()) {
             while (volume->toolGroup->FindByName(structure.name, false))
                 structure.name += " " + String(number);
             volume->toolGroup->FindByName(structure.name, true);
+            volumes.insert(volume);
         }
-        named.push_back(&structure);
+        named.emplace_back(&place->second, &structure);
     }
     RunParallel(named.size(), [&](size_t i) {
         if (!IsStopped())
-            BuildStructureObject(target, *named[i]);
+            BuildStructureObject(*named[i].first, *named[i].second);
     });
-    if (const auto volume = target.lock())
+    for (const auto& volume : volumes)
         GroupChanged(volume->toolGroup.get());   // lists tell what has a mesh
 }
 

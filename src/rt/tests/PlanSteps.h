@@ -72,8 +72,11 @@ inline ElementGroup::Elements ImportWholePlan(const std::shared_ptr<ImportDicomS
         box->Check(true);
     form->OnButtonAccept();
     FinishTasks();
-    const auto scan = set->GetTexture(first);
-    return scan ? scan->toolGroup->GetElements() : ElementGroup::Elements();
+    ElementGroup::Elements structures;
+    for (size_t i = first; i < set->Count(); ++i)
+        if (const auto scan = set->GetTexture(i); scan->shaderKind != DoseVolume)
+            std::ranges::copy(scan->toolGroup->GetElements(), std::back_inserter(structures));
+    return structures;
 }
 
 inline void TurnAndShiftScans()

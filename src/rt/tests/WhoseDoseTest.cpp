@@ -1,5 +1,6 @@
 // Which dose, which structures and whose scan, where there are several.
 #include "rt/tests/PlanTest.h"
+#include "rt/tests/StudyFiles.h"
 
 #include "dicom/ImportDicomSeries.h"
 #include "rt/VoxelGrid.h"
@@ -12,17 +13,6 @@ using namespace osmara;
 namespace fs = std::filesystem;
 
 namespace {
-
-// A copy with other values, as another program would have added it to the study.
-void CopyFile(const std::string& from, const std::string& to, const std::vector<SampleSeries::Element>& elements)
-{
-    DcmFileFormat file;
-    ASSERT_TRUE(file.loadFile(from.c_str()).good() && file.loadAllDataIntoMemory().good());
-    for (const auto& [tag, value] : elements)
-        ASSERT_TRUE(file.getDataset()->putAndInsertString(tag, value.c_str()).good());
-    file.getMetaInfo()->clear();
-    ASSERT_TRUE(file.saveFile(to.c_str(), EXS_LittleEndianExplicit).good());
-}
 
 SamplePlan MakePlanOf(const char* patient, double doseScale)
 {

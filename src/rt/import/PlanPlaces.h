@@ -1,0 +1,30 @@
+#pragma once
+
+#include "dicom/StructureSet.h"
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class PlanDose;
+class SeriesImport;
+class StudyReferences;
+struct ScanMark;
+
+// Where a structure of a plan will lie.
+struct RegionPlace {
+    std::weak_ptr<BasicVolumeTexture> scan;
+    std::shared_ptr<const ScanMark> mark;   // of its own
+    bool isOnItsImages;                     // or the files don't tell which those were
+};
+using RegionPlaces = std::map<int32_t, RegionPlace>;   // by ROI number
+
+// On the scans that came with them, the likeliest first. Empty without any.
+RegionPlaces PlaceRegions(const RTStructureMap& regions, const StudyReferences& references,
+                          const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans);
+
+// For the notice after the import: contours whose images have not come, and which dose counts where several could.
+void NoteStrayRegions(SeriesImport& import, const RTStructureMap& regions, const RegionPlaces& places);
+void NoteCountedDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loaded,
+                     const RegionPlaces& places, const StudyReferences& references);
+
+}

@@ -1,0 +1,154 @@
+// Which dose a structure counts in, where a study holds several.
+#include "rt/tests/PlanTest.h"
+#include "rt/tests/StudyFiles.h"
+
+using namespace osmara;
+
+namespace {
+
+struct Case {
+    const char* name;
+    void (*add)(StudyFiles&);
+    const char* structure;
+    double meanGy;        // none: the message that there is no dose
+    double withoutGy;     // where no file names another
+    const char* notice;   // what the import tells
+    void (*prepare)(VolumeTexture&) = [](VolumeTexture&) {};
+};
+
+constexpr double None = -1;
+
+void AddSummedPlans(StudyFiles& study)
+{
+    study.AddScan("ct", "frame");
+    study.AddStructures("contours", "ct", "20240101");
+    study.AddPlan("main", "contours");
+    study.AddPlan("boost", "contours");
+    study.AddDose("dose", {"main"}, "frame", 50);
+    study.AddDose("dose of the boost", {"boost"}, "frame", 16);
+    study.AddDose("total", {"main", "boost"}, "frame", 66, "MULTI_PLAN");
+}
+
+void ShowOnly(VolumeTexture& set, const char* name)
+{
+    for (const auto& volume : set.GetTextures())
+        volume->hidden = volume->shaderKind == DoseVolume && !Has(volume->name, name);
+}
+
+const Case Cases[] = {
+    {"a revised plan on the same scan",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddStructures("former contours", "ct", "20240101");
+         study.AddStructures("contours", "ct", "20240202");
+         study.AddPlan("former", "former contours");
+         study.AddPlan("revised", "contours");
+         study.AddDose("former dose", {"former"}, "frame", 4);
+         study.AddDose("dose", {"revised"}, "frame", 60);
+     },
+     "PTV", 60, 4, "count 'dose (plan: revised)'"},
+    {"a boost and the sum", AddSummedPlans, "PTV", 66, 66, "count 'total (sum of plans: main + boost)'"},
+    {"only the sum is shown", AddSummedPlans, "PTV", 66, 66, "", [](VolumeTexture& set) { ShowOnly(set, "total"); }},
+    {"only the boost is shown", AddSummedPlans, "PTV", 16, 16, "",
+     [](VolumeTexture& set) { ShowOnly(set, "of the boost"); }},
+    {"a replan with a scan of its own",
+     [](StudyFiles& study) {
+         study.AddScan("first ct", "first frame");
+         study.AddScan("second ct", "second frame");
+         study.AddStructures("first contours", "first ct", "20240101");
+         study.AddStructures("second contours", "second ct", "20240202");
+         study.AddPlan("plan", "first contours");
+         study.AddPlan("replan", "second contours");
+         study.AddDose("first dose", {"plan"}, "first frame", 60);
+         study.AddDose("second dose", {"replan"}, "second frame", 30);
+     },
+     "PTV", 30, 60, "count 'second dose (plan: replan)'"},
+    {"beside a dose of another frame of reference",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddStructures("contours", "ct", "20240101");
+         study.AddPlan("plan", "contours");
+         study.AddDose("stray", {"plan"}, "other frame", 20);
+         study.AddDose("dose", {"plan"}, "frame", 60);
+     },
+     "PTV", 60, 20, "'stray (plan: plan)' has another frame"},
+    {"a region that was drawn on the MR",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddScan("mr", "mr's frame", "MR");
+         study.AddStructures("contours", "ct", "20240101", "mr's frame");
+         study.AddPlan("plan", "contours");
+         study.AddDose("dose", {"plan"}, "frame", 60);
+     },
+     "GTV", None, 60, ""},
+    {"a set that was drawn on the MR",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddScan("mr", "mr's frame", "MR");
+         study.AddStructures("contours", "ct", "20240101");
+         study.AddStructures("lesion", "mr", "20240202");
+         study.AddPlan("plan", "contours");
+         study.AddDose("dose", {"plan"}, "frame", 60);
+     },
+     "GTV", None, 60, ""},
+    {"contours whose scan has not come",
+     [](StudyFiles& study) {
+         study.AddScan("cone beam", "its frame");
+         study.AddStructures("contours", "frame", "20240101");
+         study.AddPlan("plan", "contours");
+         study.AddDose("dose", {"plan"}, "frame", 60);
+     },
+     "PTV", None, 60, "The images on which 'PTV', 'GTV' were drawn are not there"},
+    {"a plan whose dose has not come",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddStructures("former contours", "ct", "20240101");
+         study.AddStructures("contours", "ct", "20240202");
+         study.AddPlan("former", "former contours");
+         study.AddPlan("revised", "contours");
+         study.AddDose("dose", {"former"}, "frame", 60);
+     },
+     "PTV", 60, 60, "own plan is not there. Histograms count 'dose (plan: former)'"},
+};
+
+}
+
+TEST_F(PlanTest, AStructureCountsInTheDoseOfItsOwnPlan)
+{
+    SamplePlan plan = MakePhantom();
+    plan.scan.size = {40, 40, 25};
+    plan.scan.spacing = {4, 4, 4};
+    plan.scan.first = {-78, -78, -48};
+    plan.regions = {{"PTV", "255\\0\\0", plan.Ball({0, 0, 0}, 18)}, {"GTV", "0\\255\\0", plan.Ball({0, 0, 0}, 12)}};
+    const std::string source = Write(plan);
+    for (const Case& c : Cases)
+        for (const bool hasReferences : {true, false})
+            for (const bool isReversed : {false, true}) {
+                SCOPED_TRACE(String(c.name) + (hasReferences ? "" : ", no references") +
+                             (isReversed ? ", reversed" : ""));
+                const std::string folder = source + c.name + std::to_string(hasReferences) + std::to_string(isReversed);
+                StudyFiles study(source, folder, hasReferences, isReversed);
+                c.add(study);
+                const auto structures = ImportWholePlan(Read(folder));
+                const String notice = TakeMessage();
+                EXPECT_TRUE(!hasReferences || Has(notice, c.notice)) << notice;
+                const auto set = scene->GetVolumeTexture();
+                c.prepare(*set);
+                const auto found = std::ranges::find(structures, c.structure, [](auto& one) { return one->name; });
+                ASSERT_NE(found, structures.end());
+                const auto expect = [&] {
+                    const Histograms histograms = Calculate({*found});
+                    const double gy = histograms.empty() ? None : histograms[0]->meanGy;
+                    const double expected = hasReferences ? c.meanGy : c.withoutGy;
+                    const bool isKnown = hasReferences || !isReversed;   // else another one has the first number
+                    EXPECT_NEAR(gy, isKnown ? expected : gy, 0.1);
+                    EXPECT_EQ(TakeMessage().empty(), !histograms.empty());
+                };
+                expect();
+                for (const auto& volume : set->GetTextures())
+                    for (size_t i = 0; i < set->Count(); ++i)
+                        set->MoveTextureUp(volume);   // turns the list round
+                RunGuiTasks();
+                expect();
+            }
+}
