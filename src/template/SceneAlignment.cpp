@@ -236,6 +236,7 @@ static void LogOwner(const ScanMark& scan, const char* state)
 void SceneAlignment::Begin(const Scene& now)
 {
     file = TakeFileOf(*now.scan);
+    LogOwner(*owner, file.Find(now.area->GetNumber()) ? "as it was saved" : "not aligned yet");
     older.reset();
     if (file.local)
         now.scan->placement.Set(PlacementOf(*file.local, file.local->origin));
@@ -243,7 +244,6 @@ void SceneAlignment::Begin(const Scene& now)
     Lay(now);
     savedText = Describe(now);
     isByHand = false;
-    LogOwner(*owner, file.Find(now.area->GetNumber()) ? "as it was saved" : "not aligned yet");
 }
 
 // What is in force becomes that of another scan. An older alignment of its own is replaced only when the present one is
@@ -260,7 +260,7 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     savedText = Describe(now);
     if (isWanted)
         Save(now, savedText);
-    LogOwner(*owner, "handed on from another one");
+    LogOwner(*owner, "as the former one did");
 }
 
 // Another viewer may have saved meanwhile: this scan in another body area, or another scan in the file that was free.

@@ -62,9 +62,12 @@ void Count(Job& job)
     Log("Histogram of '" + job.structure->GetName() + "': dose '" + job.dose->name + "' of series " +
         job.dose->mark->seriesUid + ", " + String(int64_t(counts.count)) + " voxels" +
         (counts.count > 0 ? ", " + String(counts.lowestGy) + " to " + String(counts.highestGy) + " Gy" : ""));
-    if (counts.HasDose())
-        job.histogram =
-            std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);
+    if (!counts.HasDose())
+        return;
+    const auto histogram =
+        std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);
+    histogram->doseName = job.dose->name;
+    job.histogram = histogram;
 }
 
 void Present(const std::vector<Job>& jobs)

@@ -19,11 +19,12 @@ namespace osmara {
 // In the colour of its curve, also while the structure is hidden.
 class HistogramLink::ChildLabel : public Label {
 public:
-    explicit ChildLabel(const std::shared_ptr<Element>& newStructure)
-        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(newStructure->GetName(), 190), Left),
-          structure(newStructure)
+    explicit ChildLabel(const DoseVolumeHistogram& histogram)
+        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(histogram.structure->GetName(), 190), Left),
+          structure(histogram.structure)
     {
         contextMenuDisabled = true;
+        SetTooltip(histogram.doseName);
     }
 
     void OnMouseLeave() override { DeselectStructures(); }   // the row is not told when the pointer leaves from here
@@ -66,7 +67,7 @@ void HistogramLink::Connect()
     };
     Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
     Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
-    SetContent(Row({shownBox, MakeControl<ChildLabel>(element),
+    SetContent(Row({shownBox, MakeControl<ChildLabel>(*histogram),
                     MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 

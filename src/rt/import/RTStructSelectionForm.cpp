@@ -96,7 +96,8 @@ void RTStructSelectionForm::Connect()
     });
 
     SetContent(MakeControl<BottomPriorityLayout>(
-        Column({Stretched(instruction), Stretched(setName), Scrolled("ScrollList", list)}, NullSpacer()),
+        Column({Stretched(instruction), Stretched(setName), DefaultSpacer(), Scrolled("ScrollList", list)},
+               NullSpacer()),
         Row({accept, cancel}), 4));
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }

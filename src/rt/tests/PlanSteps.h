@@ -61,11 +61,12 @@ struct StudyFolder {
 };
 
 // With all its structures, which it gives.
-inline ElementGroup::Elements ImportWholePlan(const std::shared_ptr<ImportDicomStudy>& study, bool replace = true)
+inline ElementGroup::Elements ImportWholePlan(const std::shared_ptr<ImportDicomStudy>& study, bool replace = true,
+                                              const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr)
 {
     const auto set = DataSynkInstance.Get()->GetVolumeTexture();
     const size_t first = replace ? 0 : set->Count();
-    RTImport::PromptCallback("Load Images, Structures, and Doses", study, replace);
+    RTImport::PromptCallback("Load Images, Structures, and Doses", study, replace, structureSet);
     FinishTasks();
     const auto form = RTStructSelectionFormInstance.Get();
     for (const auto& box : FindControls<CheckBox>(form, "ToggleImport"))

@@ -105,6 +105,12 @@ private:
     int folderCount = 0;
 };
 
+inline std::shared_ptr<Element> Named(const ElementGroup::Elements& structures, const char* name)
+{
+    const auto found = std::ranges::find(structures, name, [](const auto& structure) { return structure->name; });
+    return found == structures.end() ? nullptr : *found;
+}
+
 inline bool Has(const String& text, const String& part)
 {
     return text.Find(part) != String::npos;

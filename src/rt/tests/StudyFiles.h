@@ -100,14 +100,14 @@ public:
              });
     }
 
+    std::string Uid(const std::string& name) { return study + "." + std::to_string(NumberOf(name)); }
+
 private:
     int NumberOf(const std::string& name)
     {
         const int number = numbers.emplace(name, int(numbers.size()) + 1).first->second;
         return isReversed ? 100 - number : number;
     }
-    std::string Uid(const std::string& name) { return study + "." + std::to_string(NumberOf(name)); }
-
     void Name(DcmItem& dataset, const DcmTagKey& sequence, const std::string& name)
     {
         constexpr long atTheEnd = -2;

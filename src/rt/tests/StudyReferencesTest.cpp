@@ -18,6 +18,27 @@ struct Case {
 
 constexpr double None = -1;
 
+SamplePlan MakeSmallPhantom()
+{
+    SamplePlan plan = MakePhantom();
+    plan.scan.size = {40, 40, 25};
+    plan.scan.spacing = {4, 4, 4};
+    plan.scan.first = {-78, -78, -48};
+    plan.regions = {{"PTV", "255\\0\\0", plan.Ball({0, 0, 0}, 18)}, {"GTV", "0\\255\\0", plan.Ball({0, 0, 0}, 12)}};
+    return plan;
+}
+
+void AddRevisedPlan(StudyFiles& study)
+{
+    study.AddScan("ct", "frame");
+    study.AddStructures("former contours", "ct", "20240101");
+    study.AddStructures("contours", "ct", "20240202");
+    study.AddPlan("former", "former contours");
+    study.AddPlan("revised", "contours");
+    study.AddDose("former dose", {"former"}, "frame", 4);
+    study.AddDose("dose", {"revised"}, "frame", 60);
+}
+
 void AddSummedPlans(StudyFiles& study)
 {
     study.AddScan("ct", "frame");
@@ -36,17 +57,7 @@ void ShowOnly(VolumeTexture& set, const char* name)
 }
 
 const Case Cases[] = {
-    {"a revised plan on the same scan",
-     [](StudyFiles& study) {
-         study.AddScan("ct", "frame");
-         study.AddStructures("former contours", "ct", "20240101");
-         study.AddStructures("contours", "ct", "20240202");
-         study.AddPlan("former", "former contours");
-         study.AddPlan("revised", "contours");
-         study.AddDose("former dose", {"former"}, "frame", 4);
-         study.AddDose("dose", {"revised"}, "frame", 60);
-     },
-     "PTV", 60, 4, "count 'dose (plan: revised)'"},
+    {"a revised plan on the same scan", AddRevisedPlan, "PTV", 60, 4, "count 'dose (plan: revised)'"},
     {"a boost and the sum", AddSummedPlans, "PTV", 66, 66, "count 'total (sum of plans: main + boost)'"},
     {"only the sum is shown", AddSummedPlans, "PTV", 66, 66, "", [](VolumeTexture& set) { ShowOnly(set, "total"); }},
     {"only the boost is shown", AddSummedPlans, "PTV", 16, 16, "",
@@ -115,12 +126,7 @@ const Case Cases[] = {
 
 TEST_F(PlanTest, AStructureCountsInTheDoseOfItsOwnPlan)
 {
-    SamplePlan plan = MakePhantom();
-    plan.scan.size = {40, 40, 25};
-    plan.scan.spacing = {4, 4, 4};
-    plan.scan.first = {-78, -78, -48};
-    plan.regions = {{"PTV", "255\\0\\0", plan.Ball({0, 0, 0}, 18)}, {"GTV", "0\\255\\0", plan.Ball({0, 0, 0}, 12)}};
-    const std::string source = Write(plan);
+    const std::string source = Write(MakeSmallPhantom());
     for (const Case& c : Cases)
         for (const bool hasReferences : {true, false})
             for (const bool isReversed : {false, true}) {
@@ -134,10 +140,10 @@ TEST_F(PlanTest, AStructureCountsInTheDoseOfItsOwnPlan)
                 EXPECT_TRUE(!hasReferences || Has(notice, c.notice)) << notice;
                 const auto set = scene->GetVolumeTexture();
                 c.prepare(*set);
-                const auto found = std::ranges::find(structures, c.structure, [](auto& one) { return one->name; });
-                ASSERT_NE(found, structures.end());
+                const auto structure = Named(structures, c.structure);
+                ASSERT_TRUE(structure);
                 const auto expect = [&] {
-                    const Histograms histograms = Calculate({*found});
+                    const Histograms histograms = Calculate({structure});
                     const double gy = histograms.empty() ? None : histograms[0]->meanGy;
                     const double expected = hasReferences ? c.meanGy : c.withoutGy;
                     const bool isKnown = hasReferences || !isReversed;   // else another one has the first number
@@ -145,10 +151,26 @@ TEST_F(PlanTest, AStructureCountsInTheDoseOfItsOwnPlan)
                     EXPECT_EQ(TakeMessage().empty(), !histograms.empty());
                 };
                 expect();
+                const Histograms both = Calculate({structure, PutBallAt(*Volume(0), {0, 0, 0})});
+                for (const auto& histogram : both)
+                    EXPECT_EQ(histogram->doseName, both[0]->doseName) << "an organ gets the same dose";
+                TakeMessage();
                 for (const auto& volume : set->GetTextures())
                     for (size_t i = 0; i < set->Count(); ++i)
                         set->MoveTextureUp(volume);   // turns the list round
                 RunGuiTasks();
                 expect();
             }
+}
+
+TEST_F(PlanTest, AFormerSetThatIsAskedForLaterCountsInTheFormerDose)
+{
+    const std::string folder = temporary.Path() + "/study";
+    StudyFiles files(Write(MakeSmallPhantom()), folder, true, false);
+    AddRevisedPlan(files);
+    const auto study = Read(folder);
+    const auto revised = ImportWholePlan(study);
+    const auto former = ImportWholePlan(study, false, study->FindSeries(files.Uid("former contours")));
+    for (const auto& [structures, gy] : {std::pair(revised, 60), std::pair(former, 4)})
+        EXPECT_NEAR(Calculate({Named(structures, "PTV")}).at(0)->meanGy, gy, 0.1);
 }

@@ -25,12 +25,6 @@ SamplePlan MakePlanOf(const char* patient, double doseScale)
     return plan;
 }
 
-std::shared_ptr<Element> Named(const ElementGroup::Elements& structures, const char* name)
-{
-    const auto found = std::ranges::find(structures, name, [](const auto& structure) { return structure->name; });
-    return found == structures.end() ? nullptr : *found;
-}
-
 double MeanOf(const Histograms& histograms)
 {
     return histograms.size() == 1 ? histograms[0]->meanGy : -1;
