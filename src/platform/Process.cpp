@@ -1,5 +1,6 @@
 #include "platform/Process.h"
 
+#include "platform/ChildProgram.h"
 #include "platform/Folders.h"
 
 #include <atomic>
@@ -13,10 +14,8 @@
 #include <utility>
 #include <vector>
 
-#include <fcntl.h>
 #include <pthread.h>
 #include <pwd.h>
-#include <spawn.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -116,40 +115,27 @@ bool BecomeOnlyInstance(const std::string& name)
 }
 
 // Starts a program that is left to itself. 0 when it cannot be started.
-static pid_t Start(const std::vector<const char*>& arguments, const posix_spawn_file_actions_t* files = nullptr,
-                   const posix_spawnattr_t* attributes = nullptr)
+static pid_t StartAndLeave(const std::vector<std::string>& words)
 {
     static std::mutex lock;                                         // guards started
     static std::vector<pid_t>& started = *new std::vector<pid_t>;   // never destroyed: a thread may outlive main
     std::lock_guard guard(lock);
     std::erase_if(started, [](pid_t process) { return waitpid(process, nullptr, WNOHANG) != 0; });
 
-    pid_t process = 0;
-    if (posix_spawnp(&process, arguments[0], files, attributes, const_cast<char**>(arguments.data()), environ) != 0)
-        return 0;
-    started.push_back(process);
+    const pid_t process = ChildProgram{.words = words, .isLeftAlone = true}.Start();
+    if (process)
+        started.push_back(process);
     return process;
 }
 
 bool OpenAddress(const std::string& address)
 {
-    return Start({"xdg-open", address.c_str(), nullptr}) != 0;
+    return StartAndLeave({"xdg-open", address}) != 0;
 }
 
 bool DeleteInBackground(const std::string& folder, std::chrono::milliseconds patience)
 {
-    // It must not hold a port or a pipe of ours open, nor end with our terminal.
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_RDWR, 0);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
-    const pid_t process = Start({"rm", "-rf", "--", folder.c_str(), nullptr}, &files, &attributes);
-    posix_spawnattr_destroy(&attributes);
-    posix_spawn_file_actions_destroy(&files);
+    const pid_t process = StartAndLeave({"rm", "-rf", "--", folder});
 
     constexpr std::chrono::milliseconds pause(5);
     siginfo_t end{};

@@ -1,9 +1,19 @@
 #include "platform/Process.h"
 
+#include "platform/FileDialog.h"
+#include "platform/TextToSpeech.h"
+#include "testing/WaitUntil.h"
+
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <sstream>
 
+#include <sys/socket.h>
 #include <unistd.h>
 
 using namespace osmara;
@@ -18,4 +28,35 @@ TEST(ProcessDeathTest, AHangingEndIsCutShort)
         sleep(60);
     };
     EXPECT_EXIT(hang(), testing::KilledBySignal(SIGALRM), "");
+}
+
+// A browser may outlive the program by hours.
+TEST(ChildPrograms, NoneHoldsASocketOfOurs)
+{
+    const int port = socket(AF_INET, SOCK_STREAM, 0);   // as libraries open theirs
+    std::ofstream("xdg-open") << "#!/bin/sh\nls -l /proc/$$/fd > held.part\nmv held.part held\n";
+    std::filesystem::permissions("xdg-open", std::filesystem::perms::owner_all);
+    const std::string formerPath = getenv("PATH");
+    setenv("PATH", (std::filesystem::current_path().string() + ":" + formerPath).c_str(), 1);
+
+    TextToSpeech speech;
+    speech.program = FileDialogProgram = "./xdg-open";
+    const struct {
+        const char* name;
+        std::function<void()> start;
+    } ways[] = {{"a page", [] { OpenAddress("http://localhost/"); }},
+                {"a file dialog", [] { ShowFileDialog({}); }},
+                {"speech", [&] { speech.Speak("text"); }}};
+    for (const auto& way : ways) {
+        way.start();
+        ASSERT_TRUE(WaitUntil([] { return std::filesystem::exists("held"); })) << way.name;
+        std::ostringstream held;
+        held << std::ifstream("held").rdbuf();
+        EXPECT_NE(held.str().find("/dev/null"), std::string::npos) << way.name;
+        EXPECT_EQ(held.str().find("socket:"), std::string::npos) << way.name << "\n" << held.str();
+        std::filesystem::remove("held");
+    }
+    FileDialogProgram = "zenity";
+    setenv("PATH", formerPath.c_str(), 1);
+    close(port);
 }
