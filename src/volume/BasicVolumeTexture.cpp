@@ -276,7 +276,7 @@ std::vector<glm::vec4> BasicVolumeTexture::CountHistogram()
 
 void BasicVolumeTexture::ComputeHistogram()
 {
-    histogramOutdated = false;
+    isHistogramOutdated = false;
     if (Histogram::Bins bins = CountHistogram(); !bins.empty())
         SetHistogram(std::move(bins));
 }
@@ -290,10 +290,9 @@ void BasicVolumeTexture::SetHistogram(std::vector<glm::vec4> bins)
     UpdateTransferFunction();
 }
 
-void BasicVolumeTexture::Reload()
+void BasicVolumeTexture::Attach()
 {
-    MakeBoundingBox();
-    if (histogramOutdated)
+    if (Upload() && isHistogramOutdated)
         ComputeHistogram();
 }
 

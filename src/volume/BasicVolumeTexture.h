@@ -115,7 +115,6 @@ public:
     GLTexture volumeTexture;
     void ComputeHistogram();                   // of the texture, for instance after a filter wrote it
     std::vector<glm::vec4> CountHistogram();   // the same, but it leaves `histogram` alone; empty when it fails
-    void Reload();                             // the scene's step for every frame
 
     // An empty volume of the same geometry, named after this one, for a filter to write into; 0 keeps the format.
     std::shared_ptr<BasicVolumeTexture> CreateScratch(const String& suffix, unsigned newInternalFormat = 0);
@@ -143,8 +142,9 @@ public:
 
     // The boxes that hold something to see, for the ray caster. False when there are none yet.
     bool DrawVisibleBoxes();
-    unsigned GetBlockMaxima();                             // the texture by which its rays leap; once it is uploaded
-    void TextureWasWritten() { isWrittenOnCard = true; }   // by a filter: the voxels no longer tell what is clear
+    unsigned GetBlockMaxima();   // the texture by which its rays leap; once it is uploaded
+    // By a filter: the voxels no longer tell what is clear, nor which values there are.
+    void TextureWasWritten() { areBlocksOutdated = isHistogramOutdated = true; }
 
 private:
     friend class VolumeTexture;
@@ -153,18 +153,18 @@ private:
     int HistogramBinCount() const;
     void SetHistogram(std::vector<glm::vec4> bins);
     void MakeBoundingBox();
+    void Attach();   // when it has joined a set: uploads it, and counts the values that a filter has written
 
     mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it
     Guarded<glm::dmat4> imageMatrix{glm::dmat4(1)};
     Guarded<std::optional<glm::dmat4>> scannerMatrix;   // none for what no scanner has placed
     Guarded<std::weak_ptr<VolumeTexture>> parent;
     std::atomic<bool> uploaded = false;   // once it is true, texture and octree may be used
-    Relaxed<bool> histogramOutdated{false};
 
     std::atomic<bool> hasBoundingBox = false;
     std::unique_ptr<VolumeOctree> octree;
     std::unique_ptr<BlockMaxima> blockMaxima;   // made anew with the octree
-    std::atomic<bool> isWrittenOnCard = false;
+    std::atomic<bool> areBlocksOutdated = false, isHistogramOutdated = false;   // since a filter wrote the texture
     BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;
     float boxLowest = 0, boxHighest = -1;

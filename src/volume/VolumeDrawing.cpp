@@ -154,7 +154,7 @@ bool BasicVolumeTexture::DrawVisibleBoxes()
 
 unsigned BasicVolumeTexture::GetBlockMaxima()
 {
-    if (isWrittenOnCard.exchange(false))
+    if (areBlocksOutdated.exchange(false))
         blockMaxima = std::make_unique<BlockMaxima>();
     return blockMaxima->Texture();
 }

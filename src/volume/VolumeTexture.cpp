@@ -60,12 +60,9 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
     const bool isNew = IndexOf(volume) < 0, hasContext = IsContextCurrent();
     if (isNew) {
         volume->SettleMark();
-        const bool wasUploaded = volume->IsUploaded();
         volume->Prepare();
-        if (!hasContext)
-            volume->histogramOutdated = wasUploaded;
-        else if (volume->Upload() && wasUploaded)
-            volume->ComputeHistogram();   // a filter has written it meanwhile
+        if (hasContext)
+            volume->Attach();
     }
 
     int notices = 0;
@@ -317,7 +314,7 @@ void VolumeTexture::Update()
     StepTransition();
     for (const auto& volume : GetTextures()) {
         volume->Follow();
-        volume->Reload();
+        volume->MakeBoundingBox();
     }
     AttachTextures();
     ElementGroup::GetElementFBO();
@@ -344,7 +341,7 @@ void VolumeTexture::AttachTextures()
         waiting = children;
     }
     for (const auto& volume : waiting)
-        volume->Upload();
+        volume->Attach();
     NotifyTexturesModified();
 }
 

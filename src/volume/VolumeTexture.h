@@ -94,7 +94,7 @@ public:
     void FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const;
 
     // Selection and hidden flags at once; windows, thresholds and the clip plane glide there frame by frame. Volumes
-    // that the state doesn't know are hidden, unless it knows none of them.
+    // that the state doesn't know are hidden. Nothing happens when all that it showed has gone.
     void RestoreState(const VolumeSetState& state);
 
     // Playing the volumes one after the other.

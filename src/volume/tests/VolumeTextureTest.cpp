@@ -247,6 +247,33 @@ TEST_F(VolumeSet, ASettingOfOtherScansHidesNone)
     set->RestoreState(state);
     EXPECT_FALSE(next->hidden);
     EXPECT_EQ(set->GetSelectedTexture(), next);
+
+    state.entries = {{next, true}, {former}};
+    state.clip.enabled = true;
+    RendererClip.Set({});
+    set->RestoreState(state);
+    set->Update();
+    EXPECT_FALSE(next->hidden) << "all that was shown has gone";
+    EXPECT_FALSE(RendererClip.Get().enabled);
+    state.entries = {{next, true}};
+    set->RestoreState(state);
+    EXPECT_TRUE(next->hidden) << "as it was stored";
+}
+
+TEST_F(VolumeSet, CountsItsValuesAnewOnlyWhereAFilterHasWrittenThem)
+{
+    const auto scan = MakeVolume("Scan", {16, 16, 8}), result = MakeVolume("Result", {16, 16, 8});
+    const std::vector<glm::vec4> mark = {glm::vec4(7)};
+    for (const auto& volume : {scan, result}) {
+        ASSERT_TRUE(volume->Upload());
+        volume->histogram = mark;
+    }
+    result->TextureWasWritten();
+    result->GetBlockMaxima();   // drawn in 3D before it joins
+    set->AddTexture(scan, false);
+    set->AddTexture(result, false);
+    EXPECT_EQ(scan->histogram, mark);
+    EXPECT_NE(result->histogram, mark);
 }
 
 TEST_F(VolumeSet, PlaysItsVolumesLikeAFilm)
