@@ -8,6 +8,9 @@
 
 #include <Poco/InflatingStream.h>
 #include <Poco/MemoryStream.h>
+#include <Poco/SAX/Attributes.h>
+#include <Poco/SAX/DefaultHandler.h>
+#include <Poco/SAX/SAXParser.h>
 #include <algorithm>
 #include <glm/geometric.hpp>
 #include <glm/vec2.hpp>
@@ -15,11 +18,9 @@
 
 #include <cmath>
 #include <cstring>
+#include <string_view>
 
 namespace osmara {
-
-using tinyxml2::XMLDocument;
-using tinyxml2::XMLElement;
 
 static Color ToColor(const glm::dvec4& color)
 {
@@ -77,69 +78,81 @@ static glm::vec3 ParseLocation(const char* text)
     return location;
 }
 
-// Nothing when its size is no number.
-static std::optional<DrawPoint> ParsePoint(const XMLElement& element)
-{
-    const String size = element.Attribute("PointSize");
-    if (!size.IsDouble())
-        return std::nullopt;
-    DrawPoint point;
-    point.location = ParseLocation(element.Attribute("Location"));
-    const Color color(String(element.Attribute("Color")).Substring(0, 6));
-    point.color = glm::dvec4(color.r, color.g, color.b, 255) / 255.0;
-    point.size = size.ToFloat();
-    return point;
-}
+// Takes the strokes out of the text while it is read: no file needs more memory than its drawing.
+class StrokeReader : public Poco::XML::DefaultHandler {
+public:
+    StrokeReader(const glm::dvec3& extentMm, double sliceThicknessMm)
+        : extentMm(extentMm), sliceThicknessMm(sliceThicknessMm)
+    {
+    }
 
-template <class Function>
-static void ForEachElement(const XMLElement* parent, const char* name, Function function)
-{
-    for (auto* child = parent ? parent->FirstChildElement(name) : nullptr; child;
-         child = child->NextSiblingElement(name))
-        function(*child);
-}
-
-static std::vector<Stroke> ReadSegments(const XMLElement* root)
-{
+    bool isDrawing = false, isComplete = false;
     std::vector<Stroke> strokes;
-    if (root->IntAttribute("Count") < 1)
-        return strokes;
-    ForEachElement(root, "Piece", [&](const XMLElement& piece) {
-        if (piece.IntAttribute("Count") < 1)
-            return;
-        Stroke& stroke = strokes.emplace_back();
-        ForEachElement(&piece, "Point", [&](const XMLElement& element) {
-            if (const auto point = ParsePoint(element))
-                Append(stroke, *point);
-        });
-    });
-    return strokes;
-}
 
-static std::vector<Stroke> ReadSlices(const XMLElement* root, const glm::dvec3& extentMm, double sliceThicknessMm)
-{
-    std::vector<Stroke> strokes;
-    bool damaged = false;
-    const auto readPoint = [&](const XMLElement& element, int slice) {
-        auto point = damaged ? std::nullopt : ParsePoint(element);
-        damaged = !point;
-        if (damaged)
+private:
+    using Text = Poco::XML::XMLString;
+    using Attributes = Poco::XML::Attributes;
+
+    void startElement(const Text&, const Text&, const Text& name, const Attributes& attributes) override
+    {
+        const auto number = [&](const char* attribute) { return String(attributes.getValue(attribute)).ToInt(); };
+        if (depth++ == 0) {
+            hasSlices = name == "Slices";
+            isDrawing = hasSlices || name == "Segments";
+            isWanted = hasSlices || (isDrawing && number("Count") > 0);
+        } else if (name == "Slice") {
+            slice = number("SliceNumber");
+        } else if (name == "Piece") {
+            isInPiece = isWanted && (hasSlices || number("Count") > 0);
+            if (isInPiece)
+                strokes.emplace_back();
+        } else if (name == "Point" && isInPiece) {
+            AddPoint(attributes);
+        }
+    }
+    void endElement(const Text&, const Text&, const Text&) override { isComplete = --depth == 0; }
+
+    // One whose size is no number is left out, and among slices all that follows it.
+    void AddPoint(const Attributes& attributes)
+    {
+        const String size = attributes.getValue("PointSize");
+        if (!size.IsDouble()) {
+            isWanted = !hasSlices;
+            isInPiece = isWanted;
             return;
-        // Either fractions of the template or pixels of its 512 x 512 images.
-        glm::dvec2 place(point->location);
-        if (std::abs(place.x) > 3 || std::abs(place.y) > 3)
-            place /= 512.0;
-        point->location = glm::vec3(place * glm::dvec2(extentMm), (slice + 0.5) * sliceThicknessMm);
-        Append(strokes.back(), *point);
-    };
-    ForEachElement(root, "Slice", [&](const XMLElement& slice) {
-        ForEachElement(slice.FirstChildElement("Objects"), "Piece", [&](const XMLElement& piece) {
-            strokes.emplace_back();
-            ForEachElement(&piece, "Point",
-                           [&](const XMLElement& element) { readPoint(element, slice.IntAttribute("SliceNumber")); });
-        });
-    });
-    return strokes;
+        }
+        DrawPoint point;
+        point.location = ParseLocation(attributes.getValue("Location").c_str());
+        const Color color(String(attributes.getValue("Color")).Substring(0, 6));
+        point.color = glm::dvec4(color.r, color.g, color.b, 255) / 255.0;
+        point.size = size.ToFloat();
+        if (hasSlices) {
+            // Either fractions of the template or pixels of its 512 x 512 images.
+            glm::dvec2 place(point.location);
+            if (std::abs(place.x) > 3 || std::abs(place.y) > 3)
+                place /= 512.0;
+            point.location = glm::vec3(place * glm::dvec2(extentMm), (slice + 0.5) * sliceThicknessMm);
+        }
+        Append(strokes.back(), point);
+    }
+
+    const glm::dvec3 extentMm;
+    const double sliceThicknessMm;
+    int depth = 0, slice = 0;
+    bool hasSlices = false, isWanted = false, isInPiece = false;
+};
+
+static void Read(std::string_view text, StrokeReader& reader)
+{
+    Poco::XML::SAXParser parser;
+    parser.setFeature(Poco::XML::XMLReader::FEATURE_NAMESPACES, false);
+    parser.setEncoding("ISO-8859-1");   // unless the text names another
+    parser.setContentHandler(&reader);
+    try {
+        parser.parseMemoryNP(text.data(), text.size());
+    } catch (const Poco::Exception&) {
+        // The reader knows whether it is complete.
+    }
 }
 
 // The oldest form: records of a slice number, a count and that many points. Any file could be taken for one, so it
@@ -213,18 +226,13 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
     }
 
     const glm::dvec3 extentMm = glm::dvec3(gridSize) * voxelSizeMm;
-    XMLDocument document;
-    const std::string text = UnpackText(file);
-    const bool isXml =
-        text.empty() ? document.Parse(reinterpret_cast<const char*>(file.data()), file.size()) == tinyxml2::XML_SUCCESS
-                     : document.Parse(text.data(), text.size()) == tinyxml2::XML_SUCCESS;
-    if (!isXml)
+    const std::string unpacked = UnpackText(file);
+    StrokeReader reader(extentMm, voxelSizeMm.z);
+    Read(unpacked.empty() ? std::string_view(reinterpret_cast<const char*>(file.data()), file.size()) : unpacked,
+         reader);
+    if (!reader.isComplete)
         return ReadRecords(file, extentMm, voxelSizeMm.z);
-    if (const XMLElement* slices = document.FirstChildElement("Slices"))
-        return ReadSlices(slices, extentMm, voxelSizeMm.z);
-    if (const XMLElement* segments = document.FirstChildElement("Segments"))
-        return ReadSegments(segments);
-    return std::nullopt;
+    return reader.isDrawing ? std::optional(std::move(reader.strokes)) : std::nullopt;
 }
 
 }

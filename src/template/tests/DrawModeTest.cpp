@@ -1,5 +1,6 @@
 #include "template/DrawMode.h"
 
+#include "foundation/CompressedBlock.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Paths.h"
 #include "gl/tests/host/OffscreenGL.h"
@@ -7,7 +8,9 @@
 #include <GL/glew.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <fstream>
 #include <limits>
 
 using namespace osmara;
@@ -159,6 +162,37 @@ TEST(DrawMode, JunkAddsNothing)
     }
     DrawMode drawing;
     EXPECT_FALSE(drawing.Load("missing.draw", grid, voxel));
+}
+
+TEST(DrawMode, NoFileTakesMoreMemoryThanItsDrawing)
+{
+    String text = "<Segments Count=\"1\">";
+    while (text.size() < 40 << 20)
+        text += "<a/>";
+    text += "</Segments>";
+    const uint32_t length = uint32_t(text.size());
+    std::vector<char> packed;
+    ASSERT_TRUE(Deflate({text.begin(), text.end()}, packed));
+    packed.resize(std::max(packed.size(), text.size() / 90));   // what follows the stream is not looked at
+    String file;
+    Append(file, length);
+    file.append(packed.data(), packed.size());
+    ASSERT_TRUE(ReplaceFile("large.draw", file));
+
+    const auto peakKilobytes = [] {
+        std::ifstream status("/proc/self/status");
+        std::string word;
+        while (status >> word && word != "VmHWM:") {
+        }
+        long kilobytes = 0;
+        status >> kilobytes;
+        return kilobytes;
+    };
+    std::ofstream("/proc/self/clear_refs") << 5;   // the peak begins anew
+    const long before = peakKilobytes();
+    DrawMode drawing;
+    EXPECT_TRUE(drawing.Load("large.draw", grid, voxel));
+    EXPECT_LT(peakKilobytes() - before, 250 << 10);
 }
 
 TEST(DrawMode, StrokesAreDrawnInTheirColour)
