@@ -4,6 +4,7 @@
 #include "findings/ToolSearch.h"
 #include "gui/FormParts.h"
 #include "gui/forms/ColorForm.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 
@@ -51,7 +52,11 @@ void AreaOfInterestForm::Connect()
     Listen(up->clicked, onOpenArea(&BodyArea::SliceUp));
     Listen(down->clicked, onOpenArea(&BodyArea::SliceDown));
     Listen(clear->clicked, [](auto) { OnClearArea(); });
-    Listen(report->clicked, [](auto) { AreaCreatedCallback(); });
+    Listen(report->clicked, [](auto) {
+        AreaCreatedCallback();
+        if (const auto area = OpenArea(); area && area->roiPool.GetElements().empty())
+            ShowMessageBox("QEV Tool", "Please draw a region of interest before requesting a report.");
+    });
     Listen(colour->clicked, [](auto) { OnChangeColor(); });
     Listen(RegionsOfInterestChanged, AreaCreatedCallback);
 }

@@ -9,6 +9,7 @@
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBoxGroup.h"
+#include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 
 namespace osmara {
@@ -63,8 +64,20 @@ static size_t CountRows(const std::vector<ReportHeading>& report)
     return count;
 }
 
+// "Expert" tells of them too, for as long as the report stands.
+static void Highlight(const std::vector<OverlapInfo>& findings)
+{
+    ElementManager::ElementMap touched;
+    for (const OverlapInfo& finding : findings)
+        touched.emplace(finding.element->id, finding.element);
+    ElementManager::ClearHighlights();
+    if (!touched.empty())
+        ElementManager::AddHighlights(touched);
+}
+
 void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings, std::optional<ReportGround> newGround)
 {
+    Highlight(newFindings);
     ground = std::move(newGround);
     findings = ReportableFindings(newFindings);
     Show(true);
@@ -75,6 +88,7 @@ void DiagnosticForm::SetFindings(const std::vector<OverlapInfo>& newFindings, st
 void DiagnosticForm::Clear()
 {
     Hide();
+    Highlight({});
     findings.clear();
     headings.clear();
     pieces.clear();

@@ -12,8 +12,8 @@ class ClipboardBufferControl;
 class ScrollingControl;
 class VerticalControlGroup;
 
-// The QEV report: the findings of the last search under their headings, on the screen and on the clipboard. All of it
-// belongs to the main thread.
+// The QEV report: the findings of the last search under their headings, on the screen, on the clipboard and as
+// highlights. All of it belongs to the main thread.
 class DiagnosticForm : public Form {
 public:
     DiagnosticForm(String name, int top, int left, int width, int height);

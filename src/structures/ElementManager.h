@@ -69,7 +69,7 @@ std::vector<VisibilityEntry> GetVisibilityList();
 // tool brought gets other ids each time, and is found by its group and name; what is not found joins `missing`.
 bool SerializeVisibility(bool write, tinyxml2::XMLNode& node, std::set<String>* missing = nullptr);
 
-// Highlights: what the last tool pass found
+// Highlights: what the report tells of
 void AddHighlights(const ElementMap& elements);
 void ClearHighlights();
 ElementMap GetShownIds();   // highlighted or shown

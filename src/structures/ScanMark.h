@@ -44,6 +44,12 @@ struct ScanMark {
         return IsFromScanner() && other.IsFromScanner() && patientId == other.patientId &&
                patientName == other.patientName;
     }
+    // Only when both tell whose they are.
+    bool IsOfOtherPatient(const ScanMark& other) const
+    {
+        const ScanMark &scan = GetScan(), &otherScan = other.GetScan();
+        return scan.IsFromScanner() && otherScan.IsFromScanner() && !scan.IsOfSamePatient(otherScan);
+    }
     // Their millimetres mean the same places.
     bool SharesFrameWith(const ScanMark& other) const
     {

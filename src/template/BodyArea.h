@@ -117,8 +117,8 @@ public:
     void FinalizeDrawnElement();   // makes a region of the outline drawn last
     void ClearRegionsOfInterest();
 
-    // What a tool touches. Each takes its time, has the structures highlighted, and gives the findings to the callback
-    // on the calling thread, in no particular order. The first one does nothing without a tool or a scene volume.
+    // What a tool touches. Each takes its time, and gives the findings to the callback on the calling thread, in no
+    // particular order. The first one does nothing without a tool or a scene volume.
     using FindingsCallback = std::function<void(std::vector<OverlapInfo>)>;
     void CalculateToolIntersections(ProgressIndicator& progress, const FindingsCallback& callback,
                                     const std::shared_ptr<Element>& tool) const;

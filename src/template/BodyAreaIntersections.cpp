@@ -2,36 +2,19 @@
 
 #include "template/BodyArea.h"
 
-#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/ProgressIndicator.h"
-#include "structures/ElementManager.h"
-#include "template/DataSynk.h"
+#include "structures/ElementGroup.h"
 #include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
-
-// On the main thread, where body areas are closed: the next patient must not get these highlights.
-static void Highlight(const std::vector<OverlapInfo>& findings, const std::shared_ptr<const TemplateGeometry>& searched)
-{
-    ElementManager::ElementMap touched;
-    for (const OverlapInfo& finding : findings)
-        touched.emplace(finding.element->id, finding.element);
-    RunOnGuiThread("BodyArea::Highlight", [touched = std::move(touched), searched] {
-        if (!IsOpen(searched))
-            return;
-        ElementManager::ClearHighlights();
-        ElementManager::AddHighlights(touched);
-    });
-}
 
 void BodyArea::FindTouched(ProgressIndicator& progress,
                            const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
                            const FindingsCallback& callback) const
 {
     // Tools and structures meet in the template, so the plane stays there too. Its negative side is the patient's left.
-    const auto searched = GetGeometry();
-    const DividingPlane middle{-1, 0, 0, static_cast<float>(searched->extentMm.x / 2)};
+    const DividingPlane middle{-1, 0, 0, static_cast<float>(GetExtentMm().x / 2)};
 
     std::vector<OverlapInfo> findings, ofOneTool;
     for (const auto& tool : toolsInTemplate) {
@@ -39,7 +22,6 @@ void BodyArea::FindTouched(ProgressIndicator& progress,
         anatomicalStructures->ParallelProcess(progress, tool, middle, ofOneTool);
         findings.insert(findings.end(), ofOneTool.begin(), ofOneTool.end());
     }
-    Highlight(findings, searched);
     callback(std::move(findings));
 }
 

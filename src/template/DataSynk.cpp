@@ -118,17 +118,26 @@ void DataSynk::ForgetFormerArea()
     ForgetPatient();
 }
 
+// The case is that of the patient who came first. Another one's scan may have been appended by mistake: when that goes,
+// the drawings stay.
 void DataSynk::FollowScans()
 {
-    std::vector<std::shared_ptr<const ScanMark>> scans;
-    if (const auto set = GetVolumeTexture())
-        for (const auto& volume : set->GetTextures())
-            scans.push_back(volume->mark);
-    const auto isThere = [&](const auto& former) {
-        return std::ranges::any_of(scans, [&](const auto& scan) { return scan->IsOfSameScan(*former); });
+    const auto set = GetVolumeTexture();
+    const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
+    const auto wasThere = [this](const auto& volume) {
+        return std::ranges::any_of(caseScans, [&](const auto& scan) { return scan->IsOfSameScan(*volume->mark); });
     };
-    const bool hasLeft = !shownScans.empty() && std::ranges::none_of(shownScans, isThere);
-    shownScans = std::move(scans);
+    const bool hasLeft = !caseScans.empty() && std::ranges::none_of(volumes, wasThere);
+
+    auto scans = volumes;
+    std::erase_if(scans, [this](const auto& volume) { return IsOwnPicture(*volume); });
+    const auto first = std::ranges::find_if(scans, wasThere);
+    const auto patient = first != scans.end() ? *first : !scans.empty() ? scans.front() : nullptr;
+    if (patient)
+        std::erase_if(scans, [&](const auto& volume) { return volume->mark->IsOfOtherPatient(*patient->mark); });
+    caseScans.clear();
+    for (const auto& volume : patient ? scans : volumes)
+        caseScans.push_back(volume->mark);
     if (hasLeft)
         ForgetPatient();
 }

@@ -112,7 +112,8 @@ private:
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;
     SharedObject<ScanMark> ownPicture;
-    std::vector<std::shared_ptr<const ScanMark>> shownScans;   // main thread
+    // Main thread. The template's own picture is one only as long as it is alone: it is no patient's.
+    std::vector<std::shared_ptr<const ScanMark>> caseScans;
 
     const std::unique_ptr<SceneAlignment> alignment;
 };
@@ -123,8 +124,8 @@ std::shared_ptr<BodyArea> OpenArea();   // null while there is no scene or no bo
 // Each opening has a geometry of its own: work that takes time keeps it, to ask whether its result is still wanted.
 bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // Both on the main thread: when the body area goes or becomes another, and when the patient does, which is then and
-// whenever none of the scans is left that were there, as with "Replace All Images". What a tool knows of a patient must
-// not pass to the next.
+// whenever none of that patient's scans is left, as with "Replace All Images". What a tool knows of a patient must not
+// pass to the next.
 inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
 
 // The one that reached the scene last.

@@ -300,6 +300,13 @@ TEST_F(Findings, ASearchEndsInAReportOrASentence)
     Search();
     EXPECT_TRUE(report->IsHidden());
     EXPECT_EQ(AnswerMessage(), MissingStructures);
+
+    area->ClearRegionsOfInterest();
+    const auto tool = MakeControl<AreaOfInterestForm>("AreaOfInterestForm", 0, 0, 40, 40);
+    FindControl(tool, "SubmitButton")->PerformClick();
+    WaitForWorker();
+    RunGuiTasks();
+    EXPECT_NE(AnswerMessage().Find("draw a region"), String::npos);
 }
 
 TEST_F(Findings, ASearchThatThrowsLeavesNoReportAndTheNextOneRuns)
@@ -367,6 +374,16 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
     ElementManager::SetVisible(ElementManager::GetElement(Sample::Artery, false), true, true, false, false, true);
     comesTo("rule 101;");
     ElementManager::ClearHighlights();
+    comesTo("");
+
+    Search();
+    comesTo("rule 101;");
+    area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 1; });
+    report->Update();
+    comesTo("");
+    AreaOfInterestForm::AreaCreatedCallback();
+    WaitForWorker();   // its findings wait among the main thread's tasks
+    area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 2; });
     comesTo("");
 }
 

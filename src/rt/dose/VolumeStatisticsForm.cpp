@@ -59,24 +59,27 @@ void VolumeStatisticsForm::Connect()
     saveDialog = std::make_shared<SaveFileDialog>(BindWeak(this, &VolumeStatisticsForm::SaveHistograms));
     saveDialog->SetUp("Save DVH(s) As...", {{"JSON Files (*.json)", "*.json"}, {"All Files (*.*)", "*.*"}},
                       GetDefaultFolder());
-    Listen(TexturesModifiedSignal, [this] {   // curves go with their scan
-        const auto scans = SceneScans();
-        const auto isGone = [&](const Histogram& histogram) {
-            return histogram->scan && !(scans && scans->FindScan(*histogram->scan));
-        };
-        Histograms left = GetHistograms();
-        if (std::erase_if(left, isGone) > 0)
-            SetHistograms(left);
-    });
-    Listen(PatientLeft, [this] {   // curves have no patient's name: the next one's would stand among them
-        ClearHistograms();
-        Hide();
-    });
+    Listen(TexturesModifiedSignal, [this] { ForgetCurves(false); });
+    Listen(PatientLeft, [this] { ForgetCurves(true); });
 
     const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
     SetContent(Column({MakeTopRow(), centre}));
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+// Curves go with their scan, and nobody's with the patient: the next one's would stand among them.
+void VolumeStatisticsForm::ForgetCurves(bool nobodysToo)
+{
+    const auto scans = SceneScans();
+    Histograms left = GetHistograms();
+    const size_t gone = std::erase_if(left, [&](const Histogram& histogram) {
+        return histogram->scan ? !(scans && scans->FindScan(*histogram->scan)) : nobodysToo;
+    });
+    if (gone > 0)
+        SetHistograms(left);
+    if (nobodysToo && left.empty())
+        Hide();
 }
 
 std::shared_ptr<Control> VolumeStatisticsForm::MakeTopRow()

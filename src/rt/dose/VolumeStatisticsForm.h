@@ -36,6 +36,7 @@ public:
     bool ExportHistograms(String path) const;   // as JSON; tells the user when that fails
 
 private:
+    void ForgetCurves(bool nobodysToo);
     std::shared_ptr<Control> MakeTopRow();
     std::shared_ptr<Control> MakeStatistics();
     void SetHistograms(const Histograms& all);

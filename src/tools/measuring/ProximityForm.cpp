@@ -30,23 +30,15 @@ void ProximityForm::Connect()
     const auto reset = MakeToolButton("ButtonReset", "Reset", 172, "Clear the current Proximity Location.");
     const auto instructions = MakeControl<Label>("InstructionsLabel", 0, 0, 0,
                                                  "To track objects in proximity to the location of the pointer, enable "
-                                                 "the Track button and click anywhere on the axial, "
+                                                 "the Select button and click anywhere on the axial, "
                                                  "sagittal, or coronal views.  It will display any enabled objects and "
-                                                 "their distance from the selected location (up to 50 mm "
-                                                 "away).",
+                                                 "their distance from the selected location.",
                                                  Label::Left);
     scroller->SetContent(list);
     SetContent(Column(
         {Row({track, reset, Column({Stretched(instructions), location})}), MakeControl<StretchFullLayout>(scroller)}));
 
     Listen(reset->clicked, [this](auto) { OnReset(); });
-    Listen(PatientLeft, [this] {
-        OnReset();
-        location->SetText("");
-        FillList({});
-        if (const auto area = OpenArea())
-            area->ClearProximityTarget();   // a closed form is not updated
-    });
 }
 
 void ProximityForm::OnViewClicked(MouseEventArgs& event, const glm::dvec4& pointInView)
@@ -70,7 +62,7 @@ void ProximityForm::SetLocation(const glm::dvec4& pointInView)
     }
     Result result;
     if (const auto area = OpenArea()) {
-        result.opening = area->GetGeometry();
+        result.ground.emplace(area);
         if (track->GetState())
             result.markerInScene = area->GetMatrices().ToScene(pointInView);
         area->FindNearbyElements(pointInView, result.distances);
@@ -89,6 +81,26 @@ void ProximityForm::OnReset()
     RequestFrame();
 }
 
+// Also while it is hidden: the point is marked in the scene.
+void ProximityForm::Update()
+{
+    if (ground && !ground->Holds())
+        Forget();
+    Form::Update();
+}
+
+void ProximityForm::Forget()
+{
+    ground.reset();
+    if (const auto area = OpenArea())
+        Present(*area, {});
+    else
+        FillList({});
+    MutexLock guard(proximityLock);
+    if (!pending)   // else it is the next point's
+        location->SetText("");
+}
+
 void ProximityForm::OnUpdate()
 {
     std::optional<Result> result;
@@ -97,7 +109,7 @@ void ProximityForm::OnUpdate()
         result.swap(pending);
     }
     if (const auto area = result ? OpenArea() : nullptr)
-        Present(*area, IsOpen(result->opening) ? *result : Result());
+        Present(*area, result->ground && result->ground->Holds() ? *result : Result());
 }
 
 // All that hold the point are equally near. The smallest of them tells where it is; the body's outline tells nothing.
@@ -132,6 +144,7 @@ void ProximityForm::Hide()
 
 void ProximityForm::Present(BodyArea& area, const Result& result)
 {
+    ground = result.ground;
     if (result.markerInScene)
         area.SetProximityTarget(area.GetMatrices().ToView(*result.markerInScene));
     else

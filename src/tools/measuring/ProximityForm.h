@@ -1,5 +1,6 @@
 #pragma once
 
+#include "findings/ReportGround.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
@@ -15,13 +16,13 @@ class CheckBox;
 class Label;
 class ScrollingControl;
 class VerticalControlGroup;
-struct TemplateGeometry;
 
 // How far each shown structure lies from a point, the nearest first.
 class ProximityForm : public Form {
 public:
     ProximityForm(String name, int top, int left, int width, int height);
     void Connect() override;
+    void Update() override;
     void OnUpdate() override;
     void Hide() override;   // with the name at the point
 
@@ -34,16 +35,18 @@ public:
 
 private:
     struct Result {
-        std::shared_ptr<const TemplateGeometry> opening;
+        std::optional<ReportGround> ground;   // of the distances
         std::multimap<double, int> distances;
         std::optional<glm::dvec3> markerInScene;
     };
+    void Forget();
     void Present(BodyArea& area, const Result& result);
     void FillList(const std::multimap<double, int>& distances);
 
     const std::shared_ptr<CheckBox> track;
     const std::shared_ptr<Label> location;
     const std::shared_ptr<ScrollingControl> scroller;
+    std::optional<ReportGround> ground;   // main thread; of what is shown, and none without that
 
     Mutex proximityLock;   // guards the next two, and the text of `location`
     unsigned latestWish = 0;

@@ -4,6 +4,7 @@
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gui/FormParts.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/input/HotkeyManager.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
@@ -98,12 +99,18 @@ void PresentationForm::DeletePreset()
 
 void PresentationForm::Next()
 {
-    Change("PresentationForm::Next", [](PresentationForm& self) { self.presets->Step(1); });
+    Change("PresentationForm::Next", [](PresentationForm& self) {
+        self.presets->Step(1);
+        self.TellWhenElsewhere();
+    });
 }
 
 void PresentationForm::Previous()
 {
-    Change("PresentationForm::Previous", [](PresentationForm& self) { self.presets->Step(-1); });
+    Change("PresentationForm::Previous", [](PresentationForm& self) {
+        self.presets->Step(-1);
+        self.TellWhenElsewhere();
+    });
 }
 
 void PresentationForm::OnHotkeySelected(const String& value)
@@ -122,9 +129,20 @@ void PresentationForm::RegisterHotkey(int key)
     HotkeyManager::Get()->Register(
         key, false, false, false,
         [form = std::weak_ptr(SharedFromThisAs<PresentationForm>())](HotkeyInfo& pressed, unsigned) {
-            if (const auto self = form.lock(); self && self->presets->GoToHotkey(pressed.virtualKey))
+            if (const auto self = form.lock(); self && self->presets->GoToHotkey(pressed.virtualKey)) {
                 self->ApplyCurrentPreset();
+                self->TellWhenElsewhere();
+            }
         });
+}
+
+// Whoever goes to a preset waits for a change of the view.
+void PresentationForm::TellWhenElsewhere()
+{
+    const PresentationSetting* preset = presets->Current();
+    const auto area = OpenArea();
+    if (preset && area && area->GetNumber() != preset->bodyArea)
+        ShowMessageBox("Presentation", "\"" + preset->title + "\" was made in another body area.");
 }
 
 void PresentationForm::ApplyCurrentPreset()

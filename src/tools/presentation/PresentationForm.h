@@ -34,6 +34,7 @@ private:
     void OnHotkeySelected(const String& value);
     void RegisterHotkey(int key);
     void ApplyCurrentPreset();
+    void TellWhenElsewhere();
 
     const std::shared_ptr<Button> deleteButton, previousButton, nextButton;
     const std::shared_ptr<DropDownBox> hotkeyBox;

@@ -8,6 +8,7 @@ namespace osmara {
 PresentationSetting PresentationSetting::Take(const DataSynk& scene)
 {
     PresentationSetting preset;
+    preset.bodyArea = scene.GetBodyAreaNumber();
     if (const auto mainView = CameraMap.Find("MainView"))
         preset.camera = *mainView;
     preset.drawSettings = *DrawSettings();
@@ -37,6 +38,8 @@ void PresentationSetting::GoToSlice(const BodyArea& area, int number)
 
 void PresentationSetting::Apply(const DataSynk& scene) const
 {
+    if (bodyArea != scene.GetBodyAreaNumber())
+        return;
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
         area->placement.Change([this](TemplatePlacement& place) { place.viewOrientation = mainPlane; });

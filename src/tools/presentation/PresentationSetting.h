@@ -14,11 +14,12 @@ class DataSynk;
 // A preset: everything that makes up the view. Taken and applied on the main thread.
 struct PresentationSetting {
     static PresentationSetting Take(const DataSynk& scene);
-    void Apply(const DataSynk& scene) const;
+    void Apply(const DataSynk& scene) const;   // nothing in another body area: it has other places and structures
     void GoToSlice(const BodyArea& area, int number);
 
     String title;
     int hotkey = 0;   // a virtual key; 0 for none
+    int bodyArea = -1;
 
     Camera camera = Camera();
     CurrentDrawSettings drawSettings = CurrentDrawSettings();
