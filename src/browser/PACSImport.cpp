@@ -52,7 +52,7 @@ void PACSImport::ImportVolume(const std::shared_ptr<ImportDicomSeries>& series, 
 
     if (!series->IsMonochrome())
         TellThatTypeIsUnknown();
-    else
+    else if (RequireRoomOnCard({series}))
         StartSceneLoad(mode, "PACSImport::ImportVolume",
                        [series](const SceneTicket& ticket) { LoadSeriesVolume(*series, ticket); });
 }
@@ -81,7 +81,7 @@ void PACSImport::ImportAll(const std::shared_ptr<ImportDicomStudy>& study)
 
     if (std::ranges::none_of(study->GetSeries(), [](const auto& series) { return series->IsMonochrome(); }))
         TellThatTypeIsUnknown();
-    else
+    else if (RequireRoomOnCard({study->GetSeries().front()}))
         StartSceneLoad(ImportMode::Replace, "StudySummary::OnImportAll",
                        [study](const SceneTicket& ticket) { ImportAllSeriesTask(*study, ticket); });
 }

@@ -61,6 +61,11 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes()
     return volumes;
 }
 
+void TellThatCardHasNoRoom(const String& name)
+{
+    ShowMessageBox("Import Error", "The graphics card has no room for \"" + name + "\".");
+}
+
 void ClearSceneVolumes()
 {
     const auto volumes = OpenSceneVolumes();

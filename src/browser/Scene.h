@@ -19,6 +19,8 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes();
 
 void ClearSceneVolumes();   // main thread
 
+void TellThatCardHasNoRoom(const String& name);   // for that volume
+
 // The scene that a load is meant for, made on the main thread: one patient's scan must not join the scene of the next.
 class SceneTicket {
 public:

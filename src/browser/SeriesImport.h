@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <optional>
+#include <vector>
 
 namespace osmara {
 
@@ -39,15 +40,23 @@ public:
     void NoteFailure() { hasFailed = true; }   // of something that never came to Add
     void NoteFlaw(const String& sentence) { flaws += sentence + "\n"; }
 
-    // Tells the user that a series has failed, and which volumes are not true to their images: each in one message.
+    // Tells the user that a series has failed, or for which one the graphics card has no room, and which volumes are not
+    // true to their images: each in one message.
     void Finish();
 
     const SceneTicket ticket;
 
 private:
+    std::shared_ptr<SeriesVolume> MakeVolume(ImportDicomSeries& series, const Options& options, LoadReport& report);
+
     bool hasFailed = false;
+    String tooLarge;   // the name of a volume
     String flaws;
 };
+
+// Asked before the scene is emptied for them, on the main thread. False, and the user is told, when the graphics card
+// can hold none of them.
+bool RequireRoomOnCard(const std::vector<std::shared_ptr<ImportDicomSeries>>& series);
 
 void TellThatNothingLoads();   // as Finish does after a failure
 

@@ -52,7 +52,7 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
         if (volume->Upload())
             AddSceneVolume(volume, ticket);
         else
-            ShowMessageBox("Import Error", "The graphics card has no room for \"" + volume->name + "\".");
+            TellThatCardHasNoRoom(volume->name);
     };
     if (const auto b0 = SeriesVolume::Create("DTI B0 Objects");
         b0->LoadFloatImage(DTICalculator::ScanName, results.pictures.b0))

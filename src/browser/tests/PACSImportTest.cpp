@@ -7,7 +7,9 @@
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/tests/FindControl.h"
 #include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
 #include "template/tests/SceneTest.h"
 #include "structures/ScanMark.h"
 
@@ -168,6 +170,23 @@ TEST_F(PACSImportTest, TheSceneStaysUntilAnImportBegins)
     PACSImport::PromptImportMode(std::weak_ptr<ImportDicomSeries>());
     RunGuiTasks();
     EXPECT_FALSE(box->IsHidden()) << "of a list that has gone";
+}
+
+TEST_F(PACSImportTest, AScanThatTheCardCannotHoldCostsNothing)
+{
+    Open(Area);
+    const auto before = VolumeNames();
+    SampleSeries wide = Scan();
+    wide.columns = 1 << 15;
+    wide.rows = 1;
+    for (const auto& import : {std::function<void()>([&] { Import(wide, "Replace All Images"); }),
+                               std::function<void()>([&] { PACSImport::ImportAll(StudyOf({wide})); })}) {
+        import();
+        EXPECT_EQ(VolumeNames(), before);
+        const String told = FindControls<Label>(box, "MessageLabel").at(0)->GetFullText();
+        EXPECT_NE(told.Find("graphics card has no room for \"Chest\""), String::npos) << told;
+        box->Hide();
+    }
 }
 
 static SampleSeries Named(const char* name, const char* uid)

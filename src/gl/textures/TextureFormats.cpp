@@ -122,4 +122,15 @@ int GetMaxTextureSize()
     return known;
 }
 
+bool CanHoldTexture3D(int width, int height, int depth, unsigned internalFormat)
+{
+    const GLenum format = InternalFormatToFormat(internalFormat);
+    glTexImage3D(GL_PROXY_TEXTURE_3D, 0, GLint(internalFormat), width, height, depth, 0, format, GL_FLOAT, nullptr);
+    int granted = 0;
+    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_3D, 0, GL_TEXTURE_WIDTH, &granted);
+    while (glGetError() != GL_NO_ERROR) {
+    }   // told by the result
+    return granted == width;
+}
+
 }

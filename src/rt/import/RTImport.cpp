@@ -230,6 +230,10 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
     const Answer* const answer = std::ranges::find_if(Answers, [&](const Answer& known) { return text == known.text; });
     if (answer == std::end(Answers) || !OpenSceneVolumes())
         return;
+    std::vector<Series> scans = study->GetSeries();
+    std::erase_if(scans, [](const Series& series) { return !IsScan(*series); });
+    if (!RequireRoomOnCard(scans))
+        return;
     StartSceneLoad(
         replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback", [=](const SceneTicket& ticket) {
             LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
