@@ -7,12 +7,14 @@
 #include "document/Screenshot.h"
 #include "foundation/DateTime.h"
 #include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gl/GLName.h"
 #include "gl/view/Camera.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/AfterFrame.h"
 #include "gui/tasks/FrameRequest.h"
 #include "platform/Window.h"
@@ -131,7 +133,8 @@ void RenderFrame()
     MainWindow::SwapBuffers();
     if (wanted) {
         Log(String("Screenshot signalled ") + ScreenshotCount);
-        SaveScreenshot(picture);
+        if (SaveScreenshot(picture).empty())
+            ShowMessageBox("Snapshot", "The picture could not be written to \"" + ForDisplay(BaseDirectory) + "\".");
         RequestFrame();   // the caption tells of it
     }
     DeleteReleasedNames();

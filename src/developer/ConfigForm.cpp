@@ -107,10 +107,14 @@ void ConfigForm::OnSave()
             return;
     const int newWidth = ReadNumber(*widthBox, 512, 16384), newHeight = ReadNumber(*heightBox, 512, 16384);
     MainWindow::Resize(newWidth, newHeight);
-    if (WriteConfigFile(newWidth, newHeight, ReadNumber(*scaleBox, 20, 500), Settings::MonitorIndex))
-        Hide();
-    else
+    const int newScale = ReadNumber(*scaleBox, 20, 500);
+    if (!WriteConfigFile(newWidth, newHeight, newScale, Settings::MonitorIndex)) {
         ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
+        return;
+    }
+    Hide();
+    if (newScale != Settings::GuiScalePercent)
+        ShowMessageBox("Save Notification", "The new GUI scale holds from the next start of the program on.");
 }
 
 }

@@ -1,16 +1,19 @@
 // What the document draws outside the tree of controls.
 
 #include "devices/capture/CaptureBase.h"
+#include "document/ApplicationState.h"
 #include "document/Features.h"
 #include "document/GLDocument.h"
 #include "document/Screenshot.h"
 #include "foundation/DateTime.h"
+#include "foundation/Paths.h"
 #include "gl/GLScopes.h"
 #include "gl/text/Font.h"
 #include "gl/textures/GLTexture.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/Projection.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/FrameRequest.h"
 
 #include <GL/glew.h>
@@ -67,27 +70,49 @@ void GLDocument::DrawStructureName()
     }
 }
 
-// The line in the lower left corner. For a second it tells of a screenshot, and fades.
+// Above the panels and tabs that lie in the lower left corner: neither may hide the other. Where a form fills the window
+// there is no such place.
+static int FindCaptionTop(const Control& document, int width)
+{
+    const int lineHeight = GuiFont->GetLineHeight(), lowest = GuiHeight() - 25;
+    const auto children = document.GetChildren();
+    const int left = 5, right = left + width - 1;
+    const auto isFree = [&](int top) {
+        for (int x = left; x < right + lineHeight; x += lineHeight) {
+            const MouseEventArgs upper(std::min(x, right), top), lower(upper.x, top + lineHeight);
+            if (std::ranges::any_of(children, [&](const auto& child) {
+                    return child != MessageBoxFormInstance.Get() && (child->HitTest(upper) || child->HitTest(lower));
+                }))
+                return false;
+        }
+        return true;
+    };
+    for (int top = lowest; top > 0; top -= lineHeight / 2)
+        if (isFree(top))
+            return top;
+    return lowest;
+}
+
+// The line in the lower left corner. For a while it tells where a screenshot lies, and fades; but not in the next one.
 void GLDocument::DrawCaption()
 {
+    constexpr double toldSeconds = 5;
     static int toldCount = 0;
     static int64_t toldAt = 0;
     if (toldCount != ScreenshotCount) {
         toldCount = ScreenshotCount;
         toldAt = Milliseconds();
     }
-    String caption = "Not for diagnosis or treatment";   // at 1280 pixels it must end before the tab "Controls"
+    const String line = "Not for diagnosis or treatment";
+    String caption = line;
     int alpha = 128;
-    const double seconds = static_cast<double>(Milliseconds() - toldAt) / 1000;
-    if (toldCount > 0 && seconds <= 1) {
-        alpha = static_cast<int>(255 * std::sqrt(0.5 + 0.5 * std::sqrt(1 - seconds)));
-        caption = caption + " (Screenshot Captured #" + toldCount + ")";
+    const double share = static_cast<double>(Milliseconds() - toldAt) / 1000 / toldSeconds;
+    if (toldCount > 0 && share <= 1 && !ScreenshotRequested) {
+        alpha = static_cast<int>(255 * std::sqrt(0.5 + 0.5 * std::sqrt(1 - share)));
+        caption = caption + " (Screenshot Captured #" + toldCount + ": " + ForDisplay(LastScreenshotPath) + ")";
         RequestFrame();   // until it has faded
     }
-    SetTileProjection();
-    SetTileViewport();
-    glLoadIdentity();
-    GuiFont->DrawText(Color(128, 128, 128, alpha), 5, TileHeight() - 25, caption);
+    GuiFont->DrawText(Color(128, 128, 128, alpha), 5, FindCaptionTop(*this, GuiFont->GetTextWidth(line)), caption);
 }
 
 }

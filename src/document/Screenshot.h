@@ -7,7 +7,8 @@
 
 namespace osmara {
 
-inline int ScreenshotCount = 0;   // main thread
+inline int ScreenshotCount = 0;   // main thread, like the next
+inline String LastScreenshotPath;
 
 // What is in the window, top row first, with three bytes a pixel.
 struct Picture {

@@ -265,8 +265,11 @@ TEST_F(DeveloperFormsTest, WindowSettingsKeepWithinLimitsAndTellOfFailure)
     EXPECT_FALSE(form->IsHidden()) << "the file can't be written";
 
     DeleteDirectoryTree(path.c_str());
+    MessageBoxFormInstance.Set(Open<MessageBoxForm>(0, 0, 200, 200));
+    MessageBoxFormInstance.Get()->Hide();
     save->PerformClick();
     EXPECT_TRUE(form->IsHidden());
+    EXPECT_NE(ShownMessage().Find("next start"), String::npos);
     EXPECT_EQ(BytesToString(ReadFileBytes(path)), "16384\r\n700\r\n20\r\n0\r\n");
 }
 

@@ -87,11 +87,11 @@ void BeginStencil(const Element& structure)
         return;
     const auto set = OpenSceneVolumes();
     const Volume source = set ? FindSource(*set, structure) : nullptr;
+    const String name = structure.GetName();
     if (!source) {
-        Log(set ? "Missing Texture for Stencil" : "Missing Volumes for Stencil");
+        ShowMessageBox("Stencil Error", "There is no volume from which a stencil of '" + name + "' could be cut.");
         return;
     }
-    const String name = structure.GetName();
     const PlacedMesh mesh = PlaceInVolume(*area, structure, *source);
     if (!mesh.surface || !mesh.isClosed || source->voxels.empty()) {
         ReportNoStencil(name);

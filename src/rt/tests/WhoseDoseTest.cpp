@@ -209,6 +209,10 @@ TEST_F(PlanTest, AStencilIsAPieceOfThePatientAlsoBehindTheTemplatesOwnPicture)
     const auto scan = scene->GetVolumeTexture()->GetTextureByKind(DoseVolume)->mark->plannedOn;
     EXPECT_EQ(cut(), scan);
     EXPECT_EQ(cut(), scan);
+
+    scene->GetVolumeTexture()->RemoveTexturesFrom(1);
+    cut();
+    EXPECT_TRUE(Has(TakeMessage(), "no volume")) << "a stencil of a stencil";
 }
 
 // A stencil hides all doses.

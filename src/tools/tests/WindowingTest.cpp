@@ -141,6 +141,12 @@ TEST_F(Windowing, TheNextPatientIsNotCutAsTheLastOneWas)
 
 TEST_F(Windowing, PointsKeepTheirValuesInAFile)
 {
+    const auto messages = MakeControl<MessageBoxForm>("MessageBoxForm", 0, 0, 400, 200);
+    MessageBoxFormInstance.Set(messages);
+    ChooseAt(0.5, 0.5, "Save Transfer Function Presets");
+    Settle();
+    EXPECT_FALSE(messages->IsHidden()) << "there are none";
+    messages->Hide();
     ChooseAt(0.5, 0.5, "Create Heatmap");
     WindowHistogram::SavePresets(SelectedScan(), "heat");
     const auto wider = AddScan("Wider");

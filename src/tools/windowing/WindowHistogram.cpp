@@ -5,6 +5,7 @@
 #include "gui/HeadControl.h"
 #include "gui/forms/ColorForm.h"
 #include "gui/forms/FileDialog.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/input/Cursor.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Menu.h"
@@ -133,7 +134,10 @@ void WindowHistogram::OnLoadPresets()
 void WindowHistogram::OnSavePresets()
 {
     Log("Save Presets Button Hit");
-    Ask(*saveDialog, std::bind_front(SavePresets, menuScan));
+    if (const auto scan = menuScan.lock(); scan && scan->GetSortedPresets().empty())
+        ShowMessageBox("Save Notification", "The transfer function of '" + scan->name + "' has no points to save.");
+    else
+        Ask(*saveDialog, std::bind_front(SavePresets, menuScan));
 }
 
 // --- One point
