@@ -26,7 +26,7 @@ constexpr struct {
 KeyForm::KeyForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       structureName(MakeControl<Label>("LabelText", 0, 0, 0, "", Label::Left)),
-      mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 120)),
+      mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 250)),
       quadView(MakeToolButton<PictureToggleButton>("EnableAlignButton", "QuadView", 162, "Open the alignment tool."))
 {
 }
