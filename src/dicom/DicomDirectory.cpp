@@ -37,14 +37,14 @@ void DicomDirectory::Append(const std::shared_ptr<ImportDicomPatient>& patient)
 {
     MutexLock guard(patientLock);
     patients.push_back(patient);
-    patientsByName.emplace(std::pair(patient->GetTag(DCM_PatientID), patient->GetTag(DCM_PatientName)), patient);
+    patientsByKey.emplace(PatientKey(patient->GetTag(DCM_PatientID), patient->GetTag(DCM_PatientName)), patient);
 }
 
 std::shared_ptr<ImportDicomPatient> DicomDirectory::FindPatient(const String& id, const String& name) const
 {
     MutexLock guard(patientLock);
-    const auto found = patientsByName.find({id, name});
-    return found == patientsByName.end() ? nullptr : found->second;
+    const auto found = patientsByKey.find({id, name});
+    return found == patientsByKey.end() ? nullptr : found->second;
 }
 
 std::shared_ptr<ImportDicomSeries> DicomDirectory::FindSeries(const String& seriesInstanceUid) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dicom/PatientKey.h"
 #include "foundation/Mutex.h"
 #include "foundation/StopFlag.h"
 #include "foundation/String.h"
@@ -52,7 +53,6 @@ public:
     // All indexes of the folder. Then removes what an interrupted archiving has left there, once nobody archives.
     void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
 
-    // Both texts must match exactly.
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;
     std::shared_ptr<ImportDicomSeries> FindSeries(const String& seriesInstanceUid) const;
     std::vector<std::shared_ptr<ImportDicomPatient>> GetPatients() const;
@@ -66,9 +66,9 @@ private:
 
     Mutex addLock;                  // makes finding or creating a record one step; held for the whole of AddFile
     std::set<String> archiveKeys;   // of the patients; guarded by addLock
-    mutable Mutex patientLock;      // guards patients and patientsByName
+    mutable Mutex patientLock;      // guards patients and patientsByKey
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;
-    std::map<std::pair<String, String>, std::shared_ptr<ImportDicomPatient>> patientsByName;   // ID, name
+    std::map<PatientKey, std::shared_ptr<ImportDicomPatient>> patientsByKey;
 };
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/String.h"
+#include "dicom/PatientKey.h"
 
 #include <glm/vec3.hpp>
 
@@ -39,10 +39,10 @@ struct ScanMark {
     bool IsFromScanner() const { return !GetScan().slices.empty(); }
     const ScanMark& GetScan() const { return plannedOn ? plannedOn->GetScan() : *this; }
     bool IsOfSameScan(const ScanMark& other) const { return &GetScan() == &other.GetScan(); }
+    PatientKey GetPatient() const { return {patientId, patientName}; }
     bool IsOfSamePatient(const ScanMark& other) const
     {
-        return IsFromScanner() && other.IsFromScanner() && patientId == other.patientId &&
-               patientName == other.patientName;
+        return IsFromScanner() && other.IsFromScanner() && GetPatient() == other.GetPatient();
     }
     // Only when both tell whose they are.
     bool IsOfOtherPatient(const ScanMark& other) const

@@ -47,6 +47,10 @@ TEST(DicomDirectory, FilesInstancesByPatientStudyAndSeries)
     EXPECT_EQ(directory->FindPatient("1", "Sample^Anna"), patients[0]);
     EXPECT_EQ(directory->FindPatient("1", "Sample^Berta"), patients[2]);
     EXPECT_EQ(directory->FindPatient("1", "sample^anna"), nullptr);
+    for (const char* const same : {"Sample^Anna^^^", "Sample^Anna ^ ^", "Sample^Anna=", "Sample^Anna^^=^="})
+        EXPECT_EQ(directory->FindPatient("1", same), patients[0]) << same;
+    for (const char* const other : {"^Sample^Anna", "Sample^^Anna", "Sample^Anna=Sample", "Sample", ""})
+        EXPECT_EQ(directory->FindPatient("1", other), nullptr) << other;
 
     ASSERT_EQ(patients[0]->GetChildCount(), 2u);
     const auto study = patients[0]->FindStudy("1.1");

@@ -266,7 +266,7 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
 {
     const ScanMark& scan = *content->owner;
     const StructureSetExport::Study& study = content->study;
-    if (scan.studyUid == study.uid && scan.patientId == study.patientId && scan.patientName == study.patientName)
+    if (scan.studyUid == study.uid && scan.GetPatient() == PatientKey(study.patientId, study.patientName))
         return ConfirmOverwriting(content, path);
     const auto describe = [](const String& name, const String& id, const String& studyUid) {
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
