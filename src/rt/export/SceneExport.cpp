@@ -82,9 +82,13 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     content.owner = FindOwner(structures, [&](const ScanMark& mark) { return mark.studyUid != texts.uid; });
     if (!content.owner)
         content.owner = scan->mark;
-    for (const auto& structure : structures)
-        content.structures.push_back(
-            {structure->id, structure->GetName(), structure->colour, PlaceInVolume(area, *structure, *scan)});
+    for (const auto& structure : structures) {
+        const auto owner = structure->scan;
+        const bool isPlanned =
+            owner && (owner->IsOfSameScan(*scan->mark) || owner->GetScan().SharesFrameWith(*scan->mark));
+        content.structures.push_back({structure->id, structure->GetName(), structure->colour,
+                                      PlaceInVolume(area, *structure, *scan), isPlanned});
+    }
     return content;
 }
 

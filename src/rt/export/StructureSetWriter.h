@@ -12,7 +12,8 @@ struct StructureSetExport {
         int32_t id;
         String name;
         Color colour;
-        PlacedMesh mesh;   // in the scan's box
+        PlacedMesh mesh;          // in the scan's box
+        bool isPlanned = false;   // drawn on the scan's images, and not laid on its picture
     };
     std::vector<Structure> structures;
 

@@ -53,9 +53,9 @@ TEST_F(PlanTest, ThePhantomGetsItsDosesHoweverItIsStored)
          }},
         {"uneven frames", true,
          [](SamplePlan& plan) {
-             plan.frameOffsets = {0, 9};
-             while (plan.frameOffsets.back() < 90)
-                 plan.frameOffsets.push_back(plan.frameOffsets.back() + 3);
+             plan.dose.unevenOffsets = {0, 9};
+             while (plan.dose.unevenOffsets.back() < 90)
+                 plan.dose.unevenOffsets.push_back(plan.dose.unevenOffsets.back() + 3);
          }},
     };
     for (const auto& c : cases) {
@@ -334,6 +334,15 @@ TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
     for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 0.5}, {10, 0.5}, {12, 0.25}, {49, 0.25}, {51, 0}})
         EXPECT_DOUBLE_EQ(histogram.CumulativeAt(doseGy).second, share) << doseGy;
     EXPECT_DOUBLE_EQ(histogram.DifferentialAt(49).second * histogram.normaliserCm3, 1);
+}
+
+TEST(DoseVolumeHistogram, ADoseReachesToTheFacesOfItsBox)
+{
+    const std::vector<float> voxels(8, 1);
+    const DoseField dose{{{2, 2, 2}, {10, 10, 10}}, voxels.data(), 0, 50, 40, {{8, 8, 8}, {2.5, 2.5, 2.5}}};
+    const DoseCounts counts = CountDoses(dose, {MakeBox({0, 0, 0}, {20, 20, 20})->GetPolyData(), true});
+    EXPECT_EQ(counts.count, 512u);
+    EXPECT_EQ(counts.lowestGy, 50);
 }
 
 TEST(StructureSlabs, MeetHalfwayUnlessTheStructureBreaks)

@@ -109,6 +109,53 @@ TEST_F(PlanTest, ContoursLieWhereTheTemplateIsDrawnOnTheImages)
         }
 }
 
+// Shown, they are 3.125 mm apart.
+TEST_F(PlanTest, OnUnevenSlicesATargetKeepsItsContoursAndAnOrganThoseOfThePicture)
+{
+    SamplePlan plan = MakePhantom();
+    plan.scan.unevenOffsets = {0};
+    while (plan.scan.unevenOffsets.size() < 33)
+        plan.scan.unevenOffsets.push_back(plan.scan.unevenOffsets.back() +
+                                          (plan.scan.unevenOffsets.size() <= 12 ? 5 : 2));
+    plan.regions = {{"PTV", "", plan.Ball({0, 0, 10}, 25)}};
+    const std::string folder = Write(plan);
+    const auto study = Read(folder);
+    auto structures = KeepSolidStructures(ImportWholePlan(study));
+    TurnAndShiftScans();
+    structures.push_back(PutBallAt(*Volume(0), {0, 0, 10}));
+    const auto content = GatherExport(*area, structures, *study, "1.2.3");
+    ASSERT_EQ(WriteStructureSet(content.value(), FromNativePath(folder + "/out")), "");
+
+    const RTStructureMap written = ReadBack(folder, "1.2.3");
+    ASSERT_EQ(written.size(), 2u);
+    for (const auto& [number, structure] : written) {
+        const bool isOrgan = number == 2;
+        for (const auto& [z, points] : structure.contours) {
+            const auto slice = std::ranges::find(plan.scan.unevenOffsets, z - plan.scan.first.z);
+            ASSERT_NE(slice, plan.scan.unevenOffsets.end()) << z;
+            const double shown = plan.scan.first.z + double(slice - plan.scan.unevenOffsets.begin()) * 100 / 32;
+            for (const glm::dvec3& point : points)
+                ASSERT_NEAR(std::hypot(point.x, point.y, (isOrgan ? shown : z) - 10), 25, 0.05) << structure.name << z;
+        }
+    }
+}
+
+TEST_F(PlanTest, AStructureIsCutAtTheSlicesOfTheSeriesThatItWasDrawnOn)
+{
+    const std::string folder = Write(MakePhantom());
+    SampleSeries further;   // of the same study
+    further.patientId = MakePhantom().patientId;
+    further.patientName = MakePhantom().patientName;
+    further.studyUid = MakePhantom().studyUid;
+    WriteSeries(further, folder + "/further");
+    const auto study = Read(folder);
+    const auto structures = ImportWholePlan(study);
+    ASSERT_EQ(Volume(1)->mark->seriesUid, further.seriesUid);
+    scene->GetVolumeTexture()->MoveTextureUp(Volume(1));
+    ASSERT_EQ(Volume(0)->mark->seriesUid, further.seriesUid);
+    EXPECT_EQ(GatherExport(*area, structures, *study, "1.2.3").value().origin.seriesUid, Volume(1)->mark->seriesUid);
+}
+
 TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
 {
     const auto form = RTExportConfigFormInstance.Get();

@@ -117,24 +117,23 @@ void PutPixels(DcmItem& dataset, const SamplePlan& plan, const SamplePlan::Grid&
 
 void WriteScan(const SamplePlan& plan, const std::string& folder)
 {
-    for (int z = 0; z < plan.scan.size.z; ++z) {
+    int number = 0;
+    for (const double offset : plan.scan.SliceOffsets()) {
         DcmFileFormat file;
-        PutHeader(*file.getDataset(), plan, 1, z + 1);
+        PutHeader(*file.getDataset(), plan, 1, ++number);
         Put(*file.getDataset(), {{DCM_ImageType, "ORIGINAL\\PRIMARY\\AXIAL"},
                                  {DCM_RescaleIntercept, "-1024"},
                                  {DCM_RescaleSlope, "1"},
                                  {DCM_WindowCenter, "40"},
                                  {DCM_WindowWidth, "400"}});
-        PutPixels(*file.getDataset(), plan, plan.scan, {z * plan.scan.spacing.z}, 1, -1024);
-        Require(file.saveFile((folder + "/ct" + std::to_string(z + 1)).c_str(), EXS_LittleEndianExplicit));
+        PutPixels(*file.getDataset(), plan, plan.scan, {offset}, 1, -1024);
+        Require(file.saveFile((folder + "/ct" + std::to_string(number)).c_str(), EXS_LittleEndianExplicit));
     }
 }
 
 void WriteDose(const SamplePlan& plan, const std::string& folder)
 {
-    std::vector<double> offsets = plan.frameOffsets;
-    for (int z = 0; plan.frameOffsets.empty() && z < plan.dose.size.z; ++z)
-        offsets.push_back(z * plan.dose.spacing.z);
+    const std::vector<double> offsets = plan.dose.SliceOffsets();
     DcmFileFormat file;
     DcmDataset& dataset = *file.getDataset();
     PutHeader(dataset, plan, 3, 1);
@@ -182,8 +181,8 @@ std::vector<SamplePlan::Contour> Circles(const SamplePlan::Grid& scan, const glm
                                          const std::function<double(double)>& radiusAt)
 {
     std::vector<SamplePlan::Contour> circles;
-    for (int slice = 0; slice < scan.size.z; ++slice) {
-        const double z = scan.first.z + slice * scan.spacing.z, radius = radiusAt(z);
+    for (const double offset : scan.SliceOffsets()) {
+        const double z = scan.first.z + offset, radius = radiusAt(z);
         if (!(radius > 0))
             continue;
         SamplePlan::Contour& circle = circles.emplace_back();
@@ -202,6 +201,14 @@ std::vector<SamplePlan::Contour> Both(std::vector<SamplePlan::Contour> first,
     return first;
 }
 
+}
+
+std::vector<double> SamplePlan::Grid::SliceOffsets() const
+{
+    std::vector<double> offsets = unevenOffsets;
+    for (int z = 0; unevenOffsets.empty() && z < size.z; ++z)
+        offsets.push_back(z * spacing.z);
+    return offsets;
 }
 
 std::vector<SamplePlan::Contour> SamplePlan::Ball(const glm::dvec3& centre, double radius, int points) const

@@ -14,9 +14,11 @@ struct SamplePlan {
         glm::ivec3 size;
         glm::dvec3 spacing, first;   // the middle of the first voxel; a spacing below 0 runs against its axis
         std::function<double(const glm::dvec3&)> valueAt;
+        std::vector<double> unevenOffsets = {};   // of the slices from the first, in place of their number and spacing
+
+        std::vector<double> SliceOffsets() const;
     };
-    Grid scan, dose;                    // Hounsfield units and Gy
-    std::vector<double> frameOffsets;   // of a dose with uneven frames
+    Grid scan, dose;   // Hounsfield units and Gy
 
     using Contour = std::vector<glm::dvec3>;
     struct Region {
