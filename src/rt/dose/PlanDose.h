@@ -16,9 +16,9 @@ public:
     void AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan);
     void Follow() override;
 
-    // One beam's, in a study that has the dose of the whole plan: it is shown, and never taken for what an organ gets,
-    // even when the plan's own did not load or was removed.
-    bool isPart = false;
+    // Not in Gy, or one beam's in a study that has the dose of the whole plan: it is never taken for what an organ
+    // gets, even when the plan's own did not load or was removed.
+    bool isOnlyShown = false;
     bool isSum = false;                       // of several plans
     const uint64_t number = ++latestNumber;   // grows from dose to dose, wherever the user moves them in the list
 

@@ -64,7 +64,7 @@ void NoteCountedDose(SeriesImport& import, const std::vector<std::shared_ptr<Pla
             import.NoteFlaw("'" + dose->name +
                             "' has another frame of reference than the images: it is never counted.");
         else
-            count += !dose->isPart;
+            count += !dose->isOnlyShown;
 
     // As the histograms will find it: that of the structures, or else of an organ.
     std::shared_ptr<const ScanMark> asking;

@@ -17,11 +17,19 @@
 namespace osmara {
 namespace {
 
+String FindOtherMeaning(ImportDicomImage& dose)
+{
+    const String units = dose.GetTag(DCM_DoseUnits).ToUpper();
+    if (dose.GetTag(DCM_DoseType) == "ERROR")
+        return "tells the errors of a dose";
+    return units.empty() || units == "GY" ? "" : "is relative, and not in Gy";
+}
+
 StoredDose Describe(const std::shared_ptr<ImportDicomSeries>& series, std::optional<size_t> index,
                     const StudyReferences& references)
 {
     const auto image = series->GetChild(index.value_or(0));
-    return {series, index, image->GetTag(DCM_DoseSummationType), references.OfDose(*image)};
+    return {series, index, image->GetTag(DCM_DoseSummationType), references.OfDose(*image), FindOtherMeaning(*image)};
 }
 
 std::vector<StoredDose> ListDosesOf(const std::shared_ptr<ImportDicomSeries>& series, const StudyReferences& references,
@@ -94,7 +102,7 @@ std::vector<StoredDose> RTForm::ListDoses(const std::vector<std::shared_ptr<Impo
             hasPlanDose |= StoredDose::IsWhole(image->GetTag(DCM_DoseSummationType));
     }
     for (StoredDose& dose : doses)
-        dose.isPart = dose.IsOfOneBeam() && hasPlanDose;
+        dose.isOnlyShown = (dose.IsOfOneBeam() && hasPlanDose) || !dose.otherMeaning.empty();
     std::ranges::stable_sort(doses, {}, [&](const StoredDose& dose) {
         const bool isOfRegions = std::ranges::any_of(regions, [&](const auto& region) {
             return std::ranges::count(dose.partners.structureSets, region.second.structureSetUid) > 0;
@@ -111,7 +119,7 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
     if (scans.empty() || !set)
         return nullptr;
     const auto volume = std::make_shared<PlanDose>();
-    volume->isPart = dose.isPart;
+    volume->isOnlyShown = dose.isOnlyShown;
     volume->isSum = dose.IsSum();
     SeriesImport::Options options;
     options.volume = volume;
@@ -122,6 +130,8 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
         MakeItADose(*volume);
     };
     const bool isLoaded = import.Add(*dose.series, options) != nullptr;
+    if (isLoaded && !dose.otherMeaning.empty())
+        import.NoteFlaw("'" + volume->name + "' " + dose.otherMeaning + ": it is shown, and never counted.");
     if (import.ticket.IsValid())
         set->ShowTextures();
     return isLoaded ? volume : nullptr;

@@ -18,7 +18,8 @@ struct StoredDose {
     std::optional<size_t> image;   // whose frames make it; none for the whole series
     String summation;              // of a plan, of several, or of a part of one
     PlanPartners partners;
-    bool isPart = false;   // one beam's, in a study that has the dose of the whole plan
+    String otherMeaning = {};   // why its values are no doses in Gy; empty when they are
+    bool isOnlyShown = false;   // so, or one beam's in a study that has the dose of the whole plan
 
     bool IsSum() const { return summation == "MULTI_PLAN"; }
     bool IsOfOneBeam() const { return !IsWhole(summation); }

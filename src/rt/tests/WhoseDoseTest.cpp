@@ -53,12 +53,19 @@ TEST_F(PlanTest, TheNamesOfTheFilesDecideNothing)
                   {DCM_DoseSummationType, "BEAM"},
                   {DCM_DoseGridScaling, "0.0005"}});
         CopyFile(dose, first + "plane", {{DCM_SOPInstanceUID, uid + ".3.5"}, {DCM_NumberOfFrames, "1"}});
-        CopyFile(folder + "/ct7", first + "beamseye",
-                 {{DCM_SOPInstanceUID, uid + ".5.1"},
-                  {DCM_SeriesInstanceUID, uid + ".5"},
-                  {DCM_SeriesNumber, "0"},
-                  {DCM_SOPClassUID, UID_RTImageStorage},
-                  {DCM_Modality, "RTIMAGE"}});
+        const auto addPicture = [&](const std::string& name, const char* series, const char* sopClass,
+                                    const char* modality, const char* direction) {
+            CopyFile(folder + "/ct7", first + name,
+                     {{DCM_SOPInstanceUID, uid + series + ".1"},
+                      {DCM_SeriesInstanceUID, uid + series},
+                      {DCM_SeriesNumber, "0"},
+                      {DCM_SOPClassUID, sopClass},
+                      {DCM_Modality, modality},
+                      {DCM_ImageOrientationPatient, direction}});
+        };
+        addPicture("beamseye", ".5", UID_RTImageStorage, "RTIMAGE", "1\\0\\0\\0\\1\\0");
+        addPicture("screenshot", ".7", UID_SecondaryCaptureImageStorage, "CT", "");
+        addPicture("segmentation", ".8", UID_SegmentationStorage, "SEG", "");
         CopyFile(later, first + "structures",
                  {{DCM_SOPInstanceUID, uid + ".6.1"},
                   {DCM_SeriesInstanceUID, uid + ".6"},
@@ -79,6 +86,51 @@ TEST_F(PlanTest, TheNamesOfTheFilesDecideNothing)
         EXPECT_EQ(boxes.size(), MakePhantom().regions.size());
         Press(RTStructSelectionFormInstance.Get(), "Cancel");
         RunGuiTasks();
+    }
+}
+
+TEST_F(PlanTest, APatientsNameMayEndInEmptyComponents)
+{
+    const std::string folder = Write(MakePhantom());
+    for (const auto& [file, name] : {std::pair("/structures", "Sample^Phantom^^^"), {"/dose", "Sample^Phantom^"}})
+        CopyFile(folder + file, folder + file, {{DCM_PatientName, name}});
+    const auto study = Read(folder);
+    const auto structures = ImportWholePlan(study);
+    EXPECT_EQ(TakeMessage(), "");
+    EXPECT_NEAR(MeanOf(Calculate({Named(structures, "PTV")})), 59.97, 0.1);
+    EXPECT_TRUE(Volume(0)->mark->IsOfSamePatient(*Volume(1)->mark));
+}
+
+TEST_F(PlanTest, WhatTellsNoGrayIsShownAndNeverCounted)
+{
+    const struct {
+        const char *units, *type, *notice;
+    } cases[] = {{"RELATIVE", "PHYSICAL", "' is relative"}, {"GY", "ERROR", "' tells the errors"}};
+    for (const auto& c : cases) {
+        const std::string folder = Write(MakePhantom()), dose = folder + "/dose";
+        CopyFile(dose, dose, {{DCM_DoseUnits, c.units}, {DCM_DoseType, c.type}});
+        const auto structures = ImportWholePlan(Read(folder));
+        const String message = TakeMessage();
+        EXPECT_TRUE(Has(message, c.notice)) << message;
+        EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+        PutBallAt(*Volume(0), {0, 0, 0});
+        for (const auto& structure : {Named(structures, "PTV"), ElementManager::GetElement(BallId, false)}) {
+            EXPECT_TRUE(Calculate({structure}).empty());
+            EXPECT_EQ(TakeMessage(), NeedsDose);
+        }
+    }
+}
+
+TEST_F(PlanTest, ADoseWithoutAPlaceIsRefused)
+{
+    const std::string folder = Write(MakePhantom()), dose = folder + "/dose";
+    for (const DcmTagKey& place : {DCM_ImageOrientationPatient, DCM_ImagePositionPatient}) {
+        CopyFile(dose, folder + "/lost", {{place, ""}});
+        fs::rename(folder + "/lost", dose);
+        ImportWholePlan(Read(folder));
+        EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
+        EXPECT_TRUE(Has(TakeMessage(), "position, direction or spacing is no usable number"));
+        EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     }
 }
 
