@@ -7,6 +7,7 @@
 #include "dicom/ImportDicomImage.h"
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "gl/text/Font.h"
 #include "gui/forms/PropertiesForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -328,7 +329,7 @@ void ImagesView::ShowProperties()
     propertiesShown.reset();
     propertiesForm = MakeControl<PropertiesForm>("ImageSubPropertiesForm", 50, 50);
     for (const auto& [label, tag] : properties)
-        propertiesForm->AddProperty(label, image->GetTag(tag));
+        propertiesForm->AddProperty(label, ForDisplay(image->GetTag(tag)));
     propertiesShown = std::make_unique<ScopedChildControl>(RootControl.Get(), propertiesForm);
     propertiesForm->Show(true);
 }

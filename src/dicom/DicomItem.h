@@ -15,7 +15,7 @@ namespace osmara {
 
 // A place inside a dataset: an item, a sequence, or nothing. It owns nothing; the dataset must outlive it. Readers of
 // an empty handle, of an absent attribute or of an unreadable value all answer with their default. Only attributes
-// directly inside the item are seen.
+// directly inside the item are seen. Texts come out of the file's character set, as dicom/CharacterSet.h tells.
 class DicomItemHandle {
 public:
     DicomItemHandle() = default;
@@ -37,6 +37,7 @@ int32_t ReadItemSint32(DicomItemHandle item, const DcmTagKey& tag);       // the
 double ReadItemFloat64(DicomItemHandle item, const DcmTagKey& tag);       // the first value, or 0
 String ReadItemString(DicomItemHandle item, const DcmTagKey& tag);        // the first value
 String ReadItemStringArray(DicomItemHandle item, const DcmTagKey& tag);   // all values, joined by backslashes
+String ReadItemBytes(DicomItemHandle item, const DcmTagKey& tag);         // the same as the file has them
 glm::dvec3 ReadItemVector3(DicomItemHandle item, const DcmTagKey& tag);   // 0 for each missing value
 Color ReadItemColor(DicomItemHandle item, const DcmTagKey& tag);          // opaque; white when absent
 

@@ -1,6 +1,7 @@
 #include "dicom/ImageRecord.h"
 
 #include "dicom/DicomFile.h"
+#include "dicom/DicomItem.h"
 #include "foundation/Log.h"
 #include "platform/Files.h"
 
@@ -57,6 +58,12 @@ String ImageRecord::GetTagString(const DcmTagKey& tag) const
     return GetDatasetString(dataset, tag);
 }
 
+String ImageRecord::GetTagBytes(const DcmTagKey& tag) const
+{
+    MutexLock guard(recordLock);
+    return ReadItemBytes(dataset.get(), tag);
+}
+
 uint16_t ImageRecord::GetTagUint16(const DcmTagKey& tag, unsigned long position) const
 {
     Uint16 value = 0;
@@ -95,10 +102,7 @@ std::shared_ptr<DcmDataset> ImageRecord::GetDataset() const
 
 String GetDatasetString(const std::shared_ptr<DcmDataset>& dataset, const DcmTagKey& tag)
 {
-    OFString values;
-    if (dataset)
-        dataset->findAndGetOFStringArray(tag, values);
-    return values.c_str();
+    return ReadItemStringArray(dataset.get(), tag);
 }
 
 std::shared_ptr<DcmDataset> LoadDatasetHeader(const String& path)

@@ -1,5 +1,7 @@
 #include "platform/WindowsText.h"
 
+#include "platform/PlainerLetter.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
@@ -38,6 +40,18 @@ char32_t TakeCodePoint(std::string_view& text)
     return valid ? code : invalid;
 }
 
+char NearestByte(char32_t letter)
+{
+    for (; letter != 0; letter = PlainerLetter(letter)) {
+        if (letter < 0x80 || (letter >= 0xA0 && letter < 0x100))
+            return static_cast<char>(letter);
+        const auto found = std::find(std::begin(upperControls), std::end(upperControls), letter);
+        if (found != std::end(upperControls))
+            return static_cast<char>(0x80 + (found - upperControls));
+    }
+    return '?';
+}
+
 }
 
 char32_t CodePointOf(unsigned char byte)
@@ -45,23 +59,32 @@ char32_t CodePointOf(unsigned char byte)
     return byte >= 0x80 && byte < 0xA0 ? upperControls[byte - 0x80] : byte;
 }
 
+void AppendUtf8(std::string& text, char32_t code)
+{
+    const auto append = [&](char32_t byte) { text.push_back(static_cast<char>(byte)); };
+    const auto appendRest = [&](int bits) { append(0x80 | (code >> bits & 0x3F)); };
+    if (code < 0x80)
+        return append(code);
+    if (code < 0x800) {
+        append(0xC0 | code >> 6);
+    } else {
+        if (code < 0x10000) {
+            append(0xE0 | code >> 12);
+        } else {
+            append(0xF0 | code >> 18);
+            appendRest(12);
+        }
+        appendRest(6);
+    }
+    appendRest(0);
+}
+
 std::string Utf8FromWindows1252(std::string_view text)
 {
     std::string result;
     result.reserve(text.size());
-    for (const char ch : text) {
-        const char32_t code = CodePointOf(ch);
-        if (code < 0x80) {
-            result.push_back(static_cast<char>(code));
-        } else if (code < 0x800) {
-            result.push_back(static_cast<char>(0xC0 | code >> 6));
-            result.push_back(static_cast<char>(0x80 | (code & 0x3F)));
-        } else {
-            result.push_back(static_cast<char>(0xE0 | code >> 12));
-            result.push_back(static_cast<char>(0x80 | (code >> 6 & 0x3F)));
-            result.push_back(static_cast<char>(0x80 | (code & 0x3F)));
-        }
-    }
+    for (const char ch : text)
+        AppendUtf8(result, CodePointOf(ch));
     return result;
 }
 
@@ -70,15 +93,25 @@ std::string Windows1252FromUtf8(std::string_view text)
     std::string result;
     result.reserve(text.size());
     while (!text.empty()) {
-        const char32_t code = TakeCodePoint(text);
-        if (code < 0x80 || (code >= 0xA0 && code < 0x100)) {
-            result.push_back(static_cast<char>(code));
-            continue;
-        }
-        const auto found = std::find(std::begin(upperControls), std::end(upperControls), code);
-        result.push_back(found == std::end(upperControls) ? '?' : static_cast<char>(0x80 + (found - upperControls)));
+        const char32_t letter = TakeCodePoint(text);
+        const bool isAccentOfTheLast = letter >= 0x300 && letter < 0x370;
+        if (!isAccentOfTheLast)
+            result.push_back(NearestByte(letter));
     }
     return result;
+}
+
+std::string AsUtf8(std::string_view text)
+{
+    return IsUtf8(text) ? std::string(text) : Utf8FromWindows1252(text);
+}
+
+std::u32string CodePointsOf(std::string_view utf8)
+{
+    std::u32string codes;
+    while (!utf8.empty())
+        codes.push_back(TakeCodePoint(utf8));
+    return codes;
 }
 
 bool IsUtf8(std::string_view text)

@@ -7,8 +7,11 @@ namespace osmara {
 
 // Texts inside the program are Windows-1252; the system speaks UTF-8.
 std::string Utf8FromWindows1252(std::string_view text);
-std::string Windows1252FromUtf8(std::string_view text);   // "?" for what has no counterpart
+std::string Windows1252FromUtf8(std::string_view text);   // the nearest letter for what has no counterpart, or "?"
 bool IsUtf8(std::string_view text);
+std::string AsUtf8(std::string_view text);   // of either kind: what is no UTF-8 is taken for Windows-1252
+std::u32string CodePointsOf(std::string_view utf8);
+void AppendUtf8(std::string& text, char32_t code);
 char32_t CodePointOf(unsigned char windows1252);
 
 }

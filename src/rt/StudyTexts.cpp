@@ -1,5 +1,6 @@
 #include "rt/StudyTexts.h"
 
+#include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
@@ -15,14 +16,28 @@ String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag)
     return told.empty() ? series.GetTag(tag) : told;
 }
 
-String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag)
+// Null in an empty study.
+static std::shared_ptr<ImportDicomSeries> FindTellingSeries(const ImportDicomStudy& study)
 {
     const auto all = study.GetSeries();
-    if (all.empty())
-        return study.GetTag(tag);
     const auto scan =
         std::ranges::find_if(all, [](const auto& series) { return series->IsMonochrome() && !series->IsRtDose(); });
-    return FindTag(scan == all.end() ? *all[0] : **scan, tag);
+    return scan != all.end() ? *scan : all.empty() ? nullptr : all[0];
+}
+
+String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag)
+{
+    const auto series = FindTellingSeries(study);
+    return series ? FindTag(*series, tag) : study.GetTag(tag);
+}
+
+String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag)
+{
+    const auto series = FindTellingSeries(study);
+    const auto image = series ? series->GetChild(0) : nullptr;
+    const auto record = image ? image->GetImageRecord() : nullptr;
+    const String told = record ? record->GetTagBytes(tag) : String();
+    return told.empty() ? study.GetTag(tag) : told;
 }
 
 }

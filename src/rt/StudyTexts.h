@@ -13,5 +13,6 @@ class ImportDicomStudy;
 // and those of the archive lack their UIDs. A study asks its scans before its structure sets and doses.
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag);
 String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag);
+String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag);   // in the image's own character set
 
 }

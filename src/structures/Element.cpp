@@ -1,6 +1,7 @@
 #include "structures/Element.h"
 
 #include "foundation/EncryptedFile.h"
+#include "foundation/Paths.h"
 #include "structures/ElementManager.h"
 #include "structures/StructureKnowledge.h"
 
@@ -78,6 +79,11 @@ void Element::Read(Poco::BinaryReader& reader)
     ReadUInt32(reader, aliasCount);
     for (uint32_t i = 0; i < aliasCount && reader.good(); ++i)
         aliases.push_back(readText());
+}
+
+String Element::GetName() const
+{
+    return ForDisplay(name).Trim();
 }
 
 String Element::GetSearchName() const

@@ -59,7 +59,7 @@ public:
     bool searchable = true;
     uint32_t recordValue = 0;   // kept as it was delivered
 
-    String GetName() const { return name.Trim(); }
+    String GetName() const;   // as the user reads it
     String GetSearchName() const;   // what the web is searched for
 
     // Change these through SetVisible and the ElementManager, which announce it.

@@ -21,7 +21,6 @@ struct ScanMark {
 
     // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture.
     String patientId, patientName;
-    String characterSet;   // Specific Character Set, of the two above
     String studyUid, seriesUid, frameOfReferenceUid;
 
     struct Slice {

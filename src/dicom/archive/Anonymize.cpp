@@ -1,6 +1,7 @@
 #include "dicom/archive/Anonymize.h"
 
-#include "platform/WindowsText.h"
+#include "dicom/CharacterSet.h"
+#include "dicom/DicomItem.h"
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dcdatset.h>
@@ -45,10 +46,8 @@ bool Replace(DcmDataset& dataset, const DcmTagKey& tag, const String& text)
 {
     if (!dataset.tagExists(tag))
         return true;
-    OFString characterSet;
-    dataset.findAndGetOFStringArray(DCM_SpecificCharacterSet, characterSet);
-    const std::string bytes = characterSet == "ISO_IR 192" && !IsUtf8(text) ? ToUtf8(text) : std::string(text);
-    return dataset.putAndInsertString(tag, bytes.c_str()).good();
+    const String characterSet = ReadItemStringArray(&dataset, DCM_SpecificCharacterSet);
+    return dataset.putAndInsertString(tag, ToCharacterSet(text, characterSet).c_str()).good();
 }
 
 }

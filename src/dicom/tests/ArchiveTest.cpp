@@ -128,6 +128,42 @@ TEST_F(Archive, KeepsAnonymisedCopiesInSliceOrder)
     EXPECT_EQ(RenderPicture(*series->GetChild(8), {0, 100}).bytes, RenderPicture(*shown, {0, 100}).bytes);
 }
 
+TEST_F(Archive, LettersOfOtherCharacterSetsStayAsTheyWere)
+{
+    const struct {
+        const char *characterSet, *description, *shown, *typed;
+    } cases[] = {
+        {"ISO_IR 100", "Sch\344del", "Sch\344del", "M\374ller"},
+        {"ISO_IR 101", "P\370eh", "Preh", "M\374ller"},
+        {"ISO_IR 109", "\325u\277a", "Guza", "M\374ller"},
+        {"ISO_IR 126", "\312\361", "??", "Muller"},
+        {"ISO_IR 144", "\263\336", "??", "Muller"},
+        {"ISO_IR 148", "Ba\376", "Bas", "M\374ller"},
+        {"ISO_IR 192", "P\305\231eh", "Preh", "M\303\274ller"},
+        {"", "Sch\344del", "Sch\344del", "M\374ller"},
+        {"\\ISO 2022 IR 87", "\033$B;3ED\033(B", "??", "Muller"},
+    };
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.slices = 1;
+        sample.description = c.description;
+        sample.elements = {{DCM_SpecificCharacterSet, c.characterSet}, {DCM_StudyDescription, c.description}};
+        const auto study = List({sample});
+        EXPECT_EQ(study->GetDisplayText(DCM_StudyDescription), c.shown) << c.characterSet;
+        ASSERT_TRUE(Save(*study, "A7", "M\374ller"));
+
+        const auto patient = Rows().at(0);
+        const auto series = patient->GetChild(0)->GetChild(0);
+        EXPECT_EQ(patient->GetDisplayText(DCM_PatientName), "M\374ller");
+        EXPECT_EQ(series->GetDisplayText(DCM_SeriesDescription), c.shown) << c.characterSet;
+        const auto copy = series->GetChild(0)->GetImageRecord();
+        EXPECT_EQ(copy->GetTagBytes(DCM_SpecificCharacterSet), c.characterSet);
+        EXPECT_EQ(copy->GetTagBytes(DCM_SeriesDescription), c.description);
+        EXPECT_EQ(copy->GetTagBytes(DCM_PatientName), c.typed) << c.characterSet;
+        fs::remove_all("Archive");
+    }
+}
+
 TEST_F(Archive, AnEntryGivesWayOnlyToAllOfItsInstances)
 {
     ASSERT_TRUE(Save(*List({SampleSeries()}), "FirstID"));

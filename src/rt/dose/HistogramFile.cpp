@@ -1,7 +1,7 @@
 #include "rt/dose/HistogramFile.h"
 
 #include "foundation/FileReplacement.h"
-#include "rt/NameEncoding.h"
+#include "platform/WindowsText.h"
 #include "rt/PlacedMesh.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "structures/Element.h"
@@ -25,7 +25,7 @@ Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
 {
     const Element& structure = *histogram.structure;
     Tree tree;
-    tree.put("structure.name", NameAsUtf8(structure.GetName()));
+    tree.put("structure.name", AsUtf8(structure.name.Trim()));
     tree.put("structure.id", std::to_string(uint32_t(structure.id) - uint32_t(FirstStructureId)));
     tree.put<std::string>("structure.color", ToHex(Color(structure.colour)));
 

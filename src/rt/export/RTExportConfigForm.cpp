@@ -1,6 +1,7 @@
 #include "rt/export/RTExportConfigForm.h"
 
 #include "browser/Scene.h"
+#include "dicom/CharacterSet.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
 #include "dicom/ImportDicomStudy.h"
@@ -266,13 +267,15 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
 {
     const ScanMark& scan = *content->owner;
     const StructureSetExport::Study& study = content->study;
-    if (scan.studyUid == study.uid && scan.GetPatient() == PatientKey(study.patientId, study.patientName))
+    const String id = FromCharacterSet(study.patientId, study.characterSet),
+                 name = FromCharacterSet(study.patientName, study.characterSet);
+    if (scan.studyUid == study.uid && scan.GetPatient() == PatientKey(id, name))
         return ConfirmOverwriting(content, path);
     const auto describe = [](const String& name, const String& id, const String& studyUid) {
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
     };
     Ask("The structures are placed on images of " + describe(scan.patientName, scan.patientId, scan.studyUid) +
-            ".\nThe file would belong to " + describe(study.patientName, study.patientId, study.uid) +
+            ".\nThe file would belong to " + describe(name, id, study.uid) +
             ".\nExport them all the same?",
         [form = Self(), content, path] { form->ConfirmOverwriting(content, path); });
 }

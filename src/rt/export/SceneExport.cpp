@@ -56,15 +56,15 @@ std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String&
 
 StructureSetExport::Study Describe(const ImportDicomStudy& study)
 {
-    return {.characterSet = FindTag(study, DCM_SpecificCharacterSet),
-            .patientName = FindTag(study, DCM_PatientName),
-            .patientId = FindTag(study, DCM_PatientID),
-            .patientSex = FindTag(study, DCM_PatientSex),
-            .uid = FindTag(study, DCM_StudyInstanceUID),
-            .id = FindTag(study, DCM_StudyID),
-            .date = FindTag(study, DCM_StudyDate),
-            .time = FindTag(study, DCM_StudyTime),
-            .accessionNumber = FindTag(study, DCM_AccessionNumber)};
+    return {.characterSet = FindBytes(study, DCM_SpecificCharacterSet),
+            .patientName = FindBytes(study, DCM_PatientName),
+            .patientId = FindBytes(study, DCM_PatientID),
+            .patientSex = FindBytes(study, DCM_PatientSex),
+            .uid = FindBytes(study, DCM_StudyInstanceUID),
+            .id = FindBytes(study, DCM_StudyID),
+            .date = FindBytes(study, DCM_StudyDate),
+            .time = FindBytes(study, DCM_StudyTime),
+            .accessionNumber = FindBytes(study, DCM_AccessionNumber)};
 }
 
 }
@@ -86,7 +86,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
         const auto owner = structure->scan;
         const bool isPlanned =
             owner && (owner->IsOfSameScan(*scan->mark) || owner->GetScan().SharesFrameWith(*scan->mark));
-        content.structures.push_back({structure->id, structure->GetName(), structure->colour,
+        content.structures.push_back({structure->id, structure->name.Trim(), structure->colour,
                                       PlaceInVolume(area, *structure, *scan), isPlanned});
     }
     return content;

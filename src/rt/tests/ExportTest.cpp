@@ -2,7 +2,6 @@
 
 #include "dicom/ImportDicomSeries.h"
 #include "gui/widgets/TextBox.h"
-#include "rt/NameEncoding.h"
 #include "rt/export/ContourText.h"
 #include "rt/export/ExportRTPatientSelectionForm.h"
 #include "rt/export/RTExportConfigForm.h"
@@ -282,23 +281,4 @@ TEST(ContourText, LosesThePointsThatMatterLeastUntilItFits)
         EXPECT_TRUE(Has(data.text, "\\-177.00000\\7.00000\\"));
         EXPECT_TRUE(isClosed || data.text.starts_with("100.00000\\0.00000\\"));
     }
-}
-
-TEST(NameEncoding, ANameFitsTheFilesCharacterSet)
-{
-    EXPECT_EQ(NameAsDicom("H\xfc"
-                          "fte\\L",
-                          "ISO_IR 192"),
-              "H\xc3\xbc"
-              "fte^L");
-    EXPECT_EQ(NameAsDicom("H\xc3\xbc"
-                          "fte",
-                          "ISO_IR 100"),
-              "H\xfc"
-              "fte");
-    EXPECT_EQ(NameAsDicom("H\xfc"
-                          "fte",
-                          "ISO_IR 144"),
-              "H?fte");
-    EXPECT_EQ(NameAsDicom(String(size_t(63), 'a') + "\xfc", "ISO_IR 192"), std::string(63, 'a'));
 }
