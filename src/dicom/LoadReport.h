@@ -21,7 +21,8 @@ struct LoadReport {
 
     // Where the volume is not true to the images; all 0 for a clean one.
     size_t leftOut = 0;          // images of another direction or size, or without a place
-    double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if half a step or more
+    double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if that or a gap between two
+                                 // is wrong by half a step
     double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
     size_t superseded = 0;       // images that gave way to a later one of the same UID, which lies elsewhere
 

@@ -101,12 +101,16 @@ void GrowToHold(const std::vector<glm::dvec3>& ways, SliceGrid& grid)
     }
 }
 
+// A slice that is missing in the middle moves none of the others by half a step: it shows in the gap that it leaves.
 double PlaceErrorMm(const std::vector<glm::dvec3>& ways, double stepMm)
 {
-    double largest = 0;
-    for (size_t k = 0; k < ways.size(); ++k)
+    double largest = 0, largestOfGaps = 0;
+    for (size_t k = 1; k < ways.size(); ++k) {
         largest = std::max(largest, std::abs(ways[k].z - double(k) * stepMm));
-    return largest > std::abs(stepMm) / 2 ? largest : 0;
+        largestOfGaps = std::max(largestOfGaps, std::abs(ways[k].z - ways[k - 1].z - stepMm));
+    }
+    constexpr double roundingMm = 0.0002;
+    return std::max(largest, largestOfGaps + roundingMm) > std::abs(stepMm) / 2 ? largest : 0;
 }
 
 // At the image's last pixel.

@@ -74,6 +74,28 @@ TEST(SliceGrid, SpacingComesFromThePositions)
     }
 }
 
+TEST(SliceGrid, TellsOfEachSliceThatIsMissingAndOfNoTrueScan)
+{
+    // Positions as scanners write them: along the couch, or with one decimal, at all angles of the gantry.
+    for (const auto& [stepMm, decimals] : {std::pair(0.5, 10.0), {0.625, 1000.0}, {1.5, 1.0}, {3.0, 10.0}})
+        for (const double tiltDegrees : {0, 17, -25})
+            for (const int count : {9, 20, 21, 100})
+                for (int missing = 0; missing < count; ++missing) {
+                    std::vector<ImageGeometry> images;
+                    const double tilt = tiltDegrees * M_PI / 180;
+                    for (int k = 0; k < count; ++k) {
+                        images.push_back(Slice(std::round(k * stepMm * decimals) / decimals,
+                                               {1, 0, 0, 0, std::cos(tilt), -std::sin(tilt), 0, std::sin(tilt), std::cos(tilt)}));
+                        images.back().sliceLocationMm = float(k);
+                    }
+                    ASSERT_EQ(StackSlices(images).placeErrorMm, 0) << stepMm << ", " << tiltDegrees;
+                    images.erase(images.begin() + missing);
+                    const bool isInside = missing > 0 && missing < count - 1;   // at an end nothing shows it
+                    ASSERT_EQ(StackSlices(images).placeErrorMm > 0, isInside)
+                        << missing << " of " << count << ", " << stepMm << " mm, " << tiltDegrees;
+                }
+}
+
 TEST(SliceGrid, KeepsTheMostFrequentDirection)
 {
     std::array<double, 9> negativeZero = axial;
