@@ -222,17 +222,12 @@ void ImportDicomImage::ReleaseDicomImage()
     picture.reset();
 }
 
-std::shared_ptr<DicomImage> ImportDicomImage::DecodeStoredValues()
-{
-    return Decode(CIF_IgnoreModalityTransformation);
-}
-
-std::shared_ptr<DicomImage> ImportDicomImage::Decode(unsigned long toolkitFlags)
+std::shared_ptr<DicomImage> ImportDicomImage::Decode()
 {
     const auto from = GetImageRecord();
     if (!from || !ReadGeometry())
         throw std::runtime_error("it tells no rows or columns");
-    return DecodePixels(*from, GetGeometry(), toolkitFlags);
+    return DecodePixels(*from, GetGeometry());
 }
 
 int ImportDicomImage::GetPhotometricInterpretation()

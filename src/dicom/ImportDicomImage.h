@@ -61,9 +61,8 @@ public:
     std::shared_ptr<DicomImage> GetDicomImage();
     std::shared_ptr<DicomImage> GetKeptDicomImage() const;
 
-    // For volumes. Both throw the reason when there is no whole picture to be had.
-    std::shared_ptr<DicomImage> BorrowDicomImage();     // the kept picture, or one for this use only
-    std::shared_ptr<DicomImage> DecodeStoredValues();   // one for this use only, before slope and intercept
+    // For volumes: the kept picture, or one for this use only. Throws the reason when there is no whole one to be had.
+    std::shared_ptr<DicomImage> BorrowDicomImage();
 
     void ReleaseDicomImage();   // lets the kept picture go
 
@@ -76,7 +75,7 @@ public:
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageLoaded;
 
 private:
-    std::shared_ptr<DicomImage> Decode(unsigned long toolkitFlags = 0);
+    std::shared_ptr<DicomImage> Decode();
 
     const uint64_t arrival;
     std::weak_ptr<ImportDicomSeries> parent;   // like the next two, set before others see the image

@@ -62,9 +62,28 @@ bool HasHalvesSwapped(DcmDataset& dataset)
 
 }
 
-std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageGeometry& geometry,
-                                         unsigned long toolkitFlags)
+Rescaling FindRescaling(const ImageRecord& record)
 {
+    Rescaling told;
+    Uint16 bits = 16;
+    bool isTold = false;
+    record.Read([&](DcmDataset& dataset) {
+        isTold = dataset.findAndGetFloat64(DCM_RescaleSlope, told.slope).good() && told.slope != 0 &&
+                 dataset.findAndGetFloat64(DCM_RescaleIntercept, told.intercept).good() &&
+                 !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
+        dataset.findAndGetUint16(DCM_BitsStored, bits);
+    });
+    const bool mayOverflow = std::ldexp(std::abs(told.slope), bits) + std::abs(told.intercept) > INT32_MAX;
+    const bool needsFractions =
+        told.slope != std::round(told.slope) || told.intercept != std::round(told.intercept) || mayOverflow;
+    return isTold && needsFractions ? told : Rescaling();
+}
+
+std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageGeometry& geometry)
+{
+    const Rescaling left = FindRescaling(record);
+    Require(std::isfinite(float(left.slope)) && std::isfinite(float(left.intercept)), "its rescaling is no number");
+
     // Unpacking changes a dataset for good: the packed pixels may be gone from it. So each picture has a copy of its
     // own, which costs little, since long values are still in the file.
     std::shared_ptr<DcmDataset> dataset;
@@ -76,8 +95,9 @@ std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageG
     Require(HoldWholeFrames(*dataset, geometry), IsShort);
     Require(!HasHalvesSwapped(*dataset), "the byte order of its 32-bit pixels is in doubt");
 
+    const unsigned long flags = CIF_MayDetachPixelData | (left.IsLeft() ? CIF_IgnoreModalityTransformation : 0);
     const std::shared_ptr<DicomImage> picture(
-        new DicomImage(dataset.get(), EXS_Unknown, toolkitFlags | CIF_MayDetachPixelData),
+        new DicomImage(dataset.get(), EXS_Unknown, flags),
         [dataset](DicomImage* image) { delete image; });
     Require(picture->getStatus() == EIS_Normal, DicomImage::getString(picture->getStatus()));
     const DiPixel* const values = picture->getInterData();

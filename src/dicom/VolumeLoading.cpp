@@ -5,6 +5,7 @@
 #include "dicom/ImportDicomImage.h"
 #include "dicom/InstanceCopies.h"
 #include "dicom/LoadReport.h"
+#include "dicom/PixelDecoding.h"
 #include "dicom/SliceOrder.h"
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
@@ -79,17 +80,16 @@ FloatImage::Pointer MakeVolume(const SliceGrid& grid, const char* unknownError)
     }
 }
 
-// An image's pixels, and what is left to do to make the scanner's values of them.
 struct Decoded {
     std::shared_ptr<DicomImage> picture;
-    double slope = 1, intercept = 0;
+    Rescaling left;
 };
 
 // The toolkit chooses one of six representations for the values after slope and intercept, which may differ from image
 // to image. Colour pictures have another layout and must not come here.
 void CopyValues(const Decoded& decoded, size_t count, float* to)
 {
-    const auto copy = [&, slope = decoded.slope, intercept = decoded.intercept](auto* from) {
+    const auto copy = [&, slope = decoded.left.slope, intercept = decoded.left.intercept](auto* from) {
         std::transform(from, from + count, to, [=](auto value) { return float(value * slope + intercept); });
     };
     const DiPixel& values = *decoded.picture->getInterData();
@@ -117,32 +117,15 @@ float DoseScale(ImportDicomImage& image)
     return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
 }
 
-// Greyscale pixels only; throws the reason where there are none. The toolkit rescales to whole numbers of 32 bits at
-// most, which would leave a PET with eight different values.
+// Greyscale pixels only; throws the reason where there are none.
 Decoded Decode(ImportDicomImage& image)
 {
-    double slope = 1, intercept = 0;
-    Uint16 bits = 16;
-    bool isRescaled = false;
-    if (const auto record = image.GetImageRecord())
-        record->Read([&](DcmDataset& dataset) {
-            isRescaled = dataset.findAndGetFloat64(DCM_RescaleSlope, slope).good() && slope != 0 &&
-                         dataset.findAndGetFloat64(DCM_RescaleIntercept, intercept).good() &&
-                         !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
-            dataset.findAndGetUint16(DCM_BitsStored, bits);
-        });
-    if (isRescaled && !(std::isfinite(float(slope)) && std::isfinite(float(intercept))))
-        throw std::runtime_error("its rescaling is no number");
-
-    const double unit = DoseScale(image);
-    const bool mayOverflow = std::ldexp(std::abs(slope), bits) + std::abs(intercept) > INT32_MAX;
-    const bool needsFractions =
-        isRescaled && (slope != std::round(slope) || intercept != std::round(intercept) || mayOverflow);
-    const Decoded decoded = needsFractions ? Decoded{image.DecodeStoredValues(), slope * unit, intercept * unit}
-                                           : Decoded{image.BorrowDicomImage(), unit, 0};
-    if (!decoded.picture->isMonochrome())
+    const std::shared_ptr<DicomImage> picture = image.BorrowDicomImage();
+    if (!picture->isMonochrome())
         throw std::runtime_error("it is not greyscale");
-    return decoded;
+    const double unit = DoseScale(image);
+    const Rescaling left = FindRescaling(*image.GetImageRecord());
+    return {picture, {left.slope * unit, left.intercept * unit}};
 }
 
 // An image of the archive is in memory with its whole file. Once they are in a volume, its pixels need not stay there

@@ -53,6 +53,23 @@ TEST(DicomPicture, EqualsTheToolkitsOwn)
     }
 }
 
+TEST(DicomPicture, FractionalValuesKeepTheirGreys)
+{
+    SampleSeries sample;
+    sample.columns = sample.rows = 16;
+    sample.slices = 1;
+    sample.firstValue = 0;
+    for (const char* slope : {"0.001", "-0.001"}) {
+        sample.elements = {{DCM_RescaleSlope, slope}, {DCM_RescaleIntercept, "0.5"}};
+        const DicomPicture picture =
+            RenderPicture(*ImageOf(WriteSeries(sample, "fractions")[0]), {*slope == '-' ? 0.372 : 0.628, 0.256});
+        EXPECT_FLOAT_EQ(picture.highest - picture.lowest, 0.255f);
+        ASSERT_EQ(picture.bytes.size(), 256u);
+        for (int i = 0; i < 256; ++i)
+            EXPECT_NEAR(picture.bytes[i], *slope == '-' ? 255 - i : i, 1) << slope;
+    }
+}
+
 TEST(DicomPicture, ViewsOfOneImageDoNotDisturbEachOther)
 {
     SampleSeries sample;
