@@ -20,8 +20,8 @@ String SeriesCaption(const ImportDicomSeries& series, size_t image)
 String RecordCounts()
 {
     return "Patients: " + String(ImportDicomPatient::LiveCount.load()) +
-           ", Studies: " + String(ImportDicomStudy::Registry().Count()) +
-           ", Series: " + String(ImportDicomSeries::Registry().Count()) +
+           ", Studies: " + String(ImportDicomStudy::LiveCount.load()) +
+           ", Series: " + String(ImportDicomSeries::LiveCount.load()) +
            ", Images: " + String(ImportDicomImage::LiveCount.load());
 }
 

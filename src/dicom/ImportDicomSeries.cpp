@@ -30,22 +30,15 @@ SliceKey KeyOf(const std::shared_ptr<ImportDicomImage>& image)
 
 }
 
-UidRegistry& ImportDicomSeries::Registry()
-{
-    static auto& registry = *new UidRegistry;   // outlives every record
-    return registry;
-}
-
 ImportDicomSeries::ImportDicomSeries()
 {
     children.reserve(64);
+    ++LiveCount;
 }
 
 ImportDicomSeries::~ImportDicomSeries()
 {
-    const String uid = GetTag(DCM_SeriesInstanceUID);
-    if (!uid.empty())
-        Registry().Unregister(uid);
+    --LiveCount;
 }
 
 void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& study,
@@ -56,10 +49,6 @@ void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& stud
     for (const auto& level : {std::span<const DcmTagKey>(SeriesTags), std::span<const DcmTagKey>(StudyTags),
                               std::span<const DcmTagKey>(PatientTags)})
         tags.Copy(dataset, level);
-
-    const String uid = GetTag(DCM_SeriesInstanceUID);
-    if (!uid.empty())
-        Registry().Register(uid);
 
     SetWindow({FirstNumber(dataset, DCM_WindowCenter, 0), FirstNumber(dataset, DCM_WindowWidth, 1000)});
     AddFile(dataset, path, announcements);

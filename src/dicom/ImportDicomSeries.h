@@ -1,7 +1,6 @@
 #pragma once
 
 #include "dicom/ImportDicomNode.h"
-#include "dicom/UidRegistry.h"
 
 #include <boost/signals2/signal.hpp>
 
@@ -34,8 +33,7 @@ struct DicomWindow {
 class ImportDicomSeries : public ImportDicomNode<ImportDicomStudy, ImportDicomImage>,
                           public std::enable_shared_from_this<ImportDicomSeries> {
 public:
-    // By Series Instance UID, for the count of those known.
-    static UidRegistry& Registry();
+    static inline std::atomic<int32_t> LiveCount{0};   // series records in existence
 
     ImportDicomSeries();
     ~ImportDicomSeries();

@@ -8,17 +8,6 @@
 
 namespace osmara {
 
-UidRegistry& ImportDicomStudy::Registry()
-{
-    static auto& registry = *new UidRegistry;   // outlives every record
-    return registry;
-}
-
-ImportDicomStudy::~ImportDicomStudy()
-{
-    Registry().Unregister(GetTag(DCM_StudyInstanceUID));
-}
-
 void ImportDicomStudy::Initialize(const std::shared_ptr<ImportDicomPatient>& patient,
                                   const std::shared_ptr<DcmDataset>& dataset, const String& path,
                                   Announcements& announcements)
@@ -26,7 +15,6 @@ void ImportDicomStudy::Initialize(const std::shared_ptr<ImportDicomPatient>& pat
     SetParent(patient);
     tags.Copy(dataset, StudyTags);
     tags.Copy(dataset, PatientTags);
-    Registry().Register(GetTag(DCM_StudyInstanceUID));
     AddFile(dataset, path, announcements);
 }
 

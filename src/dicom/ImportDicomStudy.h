@@ -1,7 +1,6 @@
 #pragma once
 
 #include "dicom/ImportDicomNode.h"
-#include "dicom/UidRegistry.h"
 
 #include <boost/signals2/signal.hpp>
 
@@ -13,10 +12,10 @@ class ImportDicomSeries;
 class ImportDicomStudy : public ImportDicomNode<ImportDicomPatient, ImportDicomSeries>,
                          public std::enable_shared_from_this<ImportDicomStudy> {
 public:
-    // By Study Instance UID, for the count of those known.
-    static UidRegistry& Registry();
+    static inline std::atomic<int32_t> LiveCount{0};   // study records in existence
 
-    ~ImportDicomStudy();
+    ImportDicomStudy() { ++LiveCount; }
+    ~ImportDicomStudy() { --LiveCount; }
 
     // Both belong to DicomDirectory::AddFile, which calls them under its add lock.
     void Initialize(const std::shared_ptr<ImportDicomPatient>& patient, const std::shared_ptr<DcmDataset>& dataset,

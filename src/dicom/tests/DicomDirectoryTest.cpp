@@ -139,26 +139,18 @@ TEST(DicomDirectory, SeveralSendersFillOneSeries)
 
 TEST(DicomDirectory, CountsLivingRecords)
 {
-    const auto patients = ImportDicomPatient::LiveCount.load(), images = ImportDicomImage::LiveCount.load();
-    const auto studies = ImportDicomStudy::Registry().Count(), series = ImportDicomSeries::Registry().Count();
+    const auto count = [] {
+        return std::array{ImportDicomPatient::LiveCount.load(), ImportDicomStudy::LiveCount.load(),
+                          ImportDicomSeries::LiveCount.load(), ImportDicomImage::LiveCount.load()};
+    };
+    const auto [patients, studies, series, images] = count();
     auto directory = std::make_shared<DicomDirectory>();
     Add(*directory, Series("1", "9.1", "9.1.1"), 0);
+    Add(*directory, Series("1", "9.1", "9.1.2"), 0);
     Add(*directory, Series("2", "9.1", "9.1.1"), 0);
-    EXPECT_EQ(ImportDicomPatient::LiveCount, patients + 2);
-    EXPECT_EQ(ImportDicomImage::LiveCount, images + 2);
-    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies + 1);
-    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series + 1);
-    {
-        const auto again = std::make_shared<DicomDirectory>();
-        Add(*again, Series("1", "9.1", "9.1.1"), 0);
-    }
-    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies + 1) << "still listed by the first";
-    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series + 1);
+    EXPECT_EQ(count(), (std::array{patients + 2, studies + 2, series + 3, images + 3}));
     directory.reset();
-    EXPECT_EQ(ImportDicomPatient::LiveCount, patients);
-    EXPECT_EQ(ImportDicomImage::LiveCount, images);
-    EXPECT_EQ(ImportDicomStudy::Registry().Count(), studies);
-    EXPECT_EQ(ImportDicomSeries::Registry().Count(), series);
+    EXPECT_EQ(count(), (std::array{patients, studies, series, images}));
 }
 
 TEST(DicomRecords, BuiltElsewhereJoinOnce)
