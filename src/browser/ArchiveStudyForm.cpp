@@ -7,6 +7,7 @@
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
 
+#include <algorithm>
 #include <cctype>
 
 namespace osmara {
@@ -14,6 +15,13 @@ namespace osmara {
 int IsArchiveDescriptionChar(int code)
 {
     return code >= 32 && (code > 126 || std::string_view("\"*/:<>?|").find(char(code)) == std::string_view::npos);
+}
+
+// In a file a "\" would part it into two. What is pasted may hold anything.
+static String AsOneValue(String text)
+{
+    std::ranges::replace_if(text, [](unsigned char ch) { return ch < 32 || ch == 127 || ch == '\\'; }, ' ');
+    return text.Trim();
 }
 
 ArchiveStudyForm::ArchiveStudyForm(String name, int top, int left, int width, int height)
@@ -55,8 +63,8 @@ void ArchiveStudyForm::Connect()
 
 void ArchiveStudyForm::Prompt(const String& patientId, Callback callback)
 {
-    idBox->SetText(patientId);
-    descriptionBox->SetText("");
+    idBox->BeginText(patientId);
+    descriptionBox->BeginText("");
     Accepted.disconnect_all_slots();
     Accepted.connect(std::move(callback));
     Relayout();
@@ -66,7 +74,7 @@ void ArchiveStudyForm::Prompt(const String& patientId, Callback callback)
 
 void ArchiveStudyForm::OnArchive()
 {
-    Accepted(idBox->GetText().Trim(), descriptionBox->GetText().Trim());
+    Accepted(AsOneValue(idBox->GetText()), AsOneValue(descriptionBox->GetText()));
     Hide();   // which drops the callback: a double click must not archive twice
 }
 
@@ -78,8 +86,8 @@ void ArchiveStudyForm::Hide()
         if (!self->hidden)
             return;   // it asks about the next study by now
         self->Accepted.disconnect_all_slots();
-        self->idBox->SetText("");
-        self->descriptionBox->SetText("");
+        self->idBox->BeginText("");
+        self->descriptionBox->BeginText("");
     });
 }
 

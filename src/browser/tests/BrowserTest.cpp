@@ -259,8 +259,12 @@ TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)
     for (int clicks = 0; clicks < 2; ++clicks)
         find("ButtonArchive")->PerformClick();
     RunGuiTasks();
-    EXPECT_EQ(heard, "ab12c|ab-12 \\c\xfc!;");
+    EXPECT_EQ(heard, "ab12c|ab-12  c\xfc!;") << "each is one value";
     EXPECT_TRUE(form->IsHidden());
+
+    form->Prompt("another", [](String, String) {});
+    find("TextPatientID")->OnKey(26);   // Ctrl+Z
+    EXPECT_EQ(find("TextPatientID")->GetText(), "another");
 
     form->Prompt("real", [&](String, String) { heard = "after Cancel"; });
     find("ButtonCancel")->PerformClick();

@@ -186,6 +186,18 @@ TEST(TextEdit, AfterUndoTypingGoesOnAtTheEnd)
     EXPECT_EQ(edit.Text(), "ax") << "typing ends what can be done again";
 }
 
+TEST(TextEdit, UndoLeadsToNoFormerSubject)
+{
+    TextEdit edit(false, false, TextEdit::KeepCase);
+    edit.SetText("first");
+    edit.Begin("second");
+    edit.Undo();
+    EXPECT_EQ(edit.Text(), "second");
+    edit.SetText("typed");
+    edit.Undo();
+    EXPECT_EQ(edit.Text(), "second");
+}
+
 TEST(TextEdit, ConvertsWhatIsSetAndTypedButNotWhatIsPasted)
 {
     TextEdit edit = MakeEdit(false, false, "aB\r\n", TextEdit::UpperCase);

@@ -77,6 +77,12 @@ void TextBox::SetText(String newText)
     edit.SetText(newText);
 }
 
+void TextBox::BeginText(String newText)
+{
+    MutexLock guard(textLock);
+    edit.Begin(newText);
+}
+
 String TextBox::GetText() const
 {
     MutexLock guard(textLock);
@@ -198,7 +204,9 @@ void TextBox::Cut()
 
 void TextBox::Paste()
 {
-    const String pasted = GetClipboardText().RemoveAll("\x16");
+    String pasted = GetClipboardText().RemoveAll("\x16");
+    if (!multiLine)
+        pasted = pasted.Trim('\n').ReplaceAll("\n", " ");   // as such a box would show it
     MutexLock guard(textLock);
     edit.Paste(pasted);
 }

@@ -33,6 +33,7 @@ public:
 
     // From any thread. SetText and the editing below send no signal.
     virtual void SetText(String newText);
+    void BeginText(String newText);   // the same, for another subject: Undo does not bring the former one's back
     String GetText() const override;
     virtual String GetSelectedText() const;   // all when nothing is selected
 

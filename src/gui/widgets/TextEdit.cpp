@@ -149,6 +149,12 @@ void TextEdit::SetText(const String& newText)
     caret = anchor = Length() - 1;
 }
 
+void TextEdit::Begin(const String& newText)
+{
+    SetText(newText);
+    history = {};
+}
+
 void TextEdit::Paste(const String& pasted)
 {
     const int low = std::clamp(std::min(caret, anchor), 0, Length()),

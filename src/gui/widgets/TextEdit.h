@@ -30,6 +30,7 @@ public:
     void SetMetrics(std::shared_ptr<const TextMetrics> newMetrics, int newWrapWidth);
 
     void SetText(const String& newText);   // leaves the caret in front of the last character
+    void Begin(const String& newText);     // the same, and no Undo leads back behind it
     void Insert(const String& inserted);   // in place of the selection
     void Paste(const String& pasted);      // the same, but the caret stays in front of it
     void Enter(bool indent);
