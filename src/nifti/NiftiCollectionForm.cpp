@@ -28,8 +28,7 @@ public:
     {
         const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
         Listen(importAll->clicked, [this](auto) { NiftiImport::ImportAll(*collection); });
-        const auto folder =
-            MakeControl<Label>("LabelFolder", 0, 0, 500, ForDisplay(collection->GetName()), Label::Left);
+        const auto folder = Stretched(MakeLabel("LabelFolder", 500, ForDisplay(collection->GetName())));
         SetContent(Row({fileCount, folder, importAll}));
         OnUpdate();
     }

@@ -44,7 +44,7 @@ public:
         SetContent(Row({view, QuadSpacer(),
                         MakeControl<Label>("StudyCount", 0, 0, 50, String(collection->GetFileCount()), Label::Centred),
                         DefaultSpacer(),
-                        MakeControl<Label>("Folder", 0, 0, 200, ForDisplay(collection->GetName()), Label::Left)},
+                        Stretched(MakeLabel("Folder", 200, ForDisplay(collection->GetName())))},
                        nullptr));
     }
 

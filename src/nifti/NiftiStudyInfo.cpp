@@ -1,6 +1,7 @@
 #include "nifti/NiftiStudyInfo.h"
 
 #include "foundation/Paths.h"
+#include "gl/text/Font.h"
 #include "gui/BindWeak.h"
 #include "gui/layouts/Panel.h"
 #include "gui/tasks/FrameRequest.h"
@@ -34,6 +35,19 @@ public:
             RequestFrame();
         }
         Panel::Render();
+    }
+
+    // What lies below the folder, so the end of a long path counts. On black, to be read on bright images too.
+    void DrawOverlay() override
+    {
+        const auto shown = file.lock();
+        if (!shown || !button)
+            return;
+        constexpr int margin = 5;
+        String fileName = ForDisplay(shown->GetName()).Trim('\\');
+        if (const int room = width - 2 * margin; GuiFont->GetTextWidth(fileName) > room)
+            fileName = GuiFont->FitText(GetFileName(fileName), room);
+        GuiFont->DrawTextWithBackground(Color::White, margin, margin, fileName, Color::Black);
     }
 
     // A click brings the view to the front, where it would cover the button.
