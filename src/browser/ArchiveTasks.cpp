@@ -1,5 +1,6 @@
 #include "browser/ArchiveTasks.h"
 
+#include "browser/CompleteStudy.h"
 #include "browser/PatientPanels.h"
 #include "dicom/DicomDirectory.h"
 #include "foundation/Paths.h"
@@ -25,7 +26,10 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
     ArchiveProgress progress;
     progress.isCancelled = ProgramIsEnding;
     progress.filesCopied = [&] { form->SetMessage("Saving Archive to File..."); };
-    const String index = DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress);
+    const String index =
+        WaitUntilComplete(*study)
+            ? DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress)
+            : String();
 
     // The row of a replaced study would point at files that are gone.
     const auto panel = ArchivePatientSelectionFormInstance.Get();

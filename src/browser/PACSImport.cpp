@@ -1,5 +1,6 @@
 #include "browser/PACSImport.h"
 
+#include "browser/CompleteStudy.h"
 #include "browser/OpenPrompt.h"
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomSeries.h"
@@ -32,8 +33,9 @@ void PACSImport::PromptImportMode(const std::weak_ptr<ImportDicomSeries>& asked)
         return;
     }
     // With its study, which the list may drop before the answer.
-    OpenPrompt::AskImportMode("PACSPromptForm", "Image Series Import",
-                              [series, study](ImportMode mode) { ImportVolume(series, mode); });
+    OpenPrompt::AskImportMode("PACSPromptForm", "Image Series Import", [series, study](ImportMode mode) {
+        RunWhenComplete(study, [series, study, mode] { ImportVolume(series, mode); });
+    });
 }
 
 void PACSImport::ImportVolume(const std::shared_ptr<ImportDicomSeries>& series, ImportMode mode)

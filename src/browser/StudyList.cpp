@@ -2,11 +2,13 @@
 
 #include "browser/ArchiveStudyForm.h"
 #include "browser/ArchiveTasks.h"
+#include "browser/CompleteStudy.h"
 #include "browser/PACSImport.h"
 #include "browser/SeriesPreview.h"
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
+#include "foundation/Paths.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
@@ -97,7 +99,9 @@ void StudySummary::Connect()
 
 void StudySummary::OnImportAll()
 {
-    PostToGuiThread("PACSImport::ImportAll", [study = study] { PACSImport::ImportAll(study); });
+    PostToGuiThread("PACSImport::ImportAll", [study = study] {
+        RunWhenComplete(study, [study] { PACSImport::ImportAll(study); });
+    });
 }
 
 // The callback holds the study and not this header, whose window may be closed before the answer.
@@ -106,10 +110,13 @@ void StudySummary::OnSaveStudy()
     PostToGuiThread("ArchiveStudyForm::Prompt", [study = study] {
         const auto patient = study->GetParent();
         const auto form = ArchiveStudyFormInstance.Get();
-        if (patient && form)
-            form->Prompt(patient->GetTag(DCM_PatientID), [study](String id, String description) {
-                RunDetachedTask("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
-            });
+        if (!patient || !form)
+            return;
+        const String known = patient->GetTag(DCM_PatientID), shown = ForDisplay(known);
+        form->Prompt(shown, [=](const String& typed, String description) {
+            const String id = typed == shown ? known : typed;   // which may have letters that no form can show
+            RunDetachedTask("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
+        });
     });
 }
 

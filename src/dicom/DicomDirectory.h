@@ -7,6 +7,7 @@
 
 #include <boost/signals2/signal.hpp>
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -52,6 +53,10 @@ public:
 
     // All indexes of the folder. Then removes what an interrupted archiving has left there, once nobody archives.
     void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
+
+    // Of the folder that ImportFolder lists here: as long as it goes on, there may be more of everything.
+    enum class Reading { Done, Going, BrokenOff };
+    std::atomic<Reading> reading{Reading::Done};
 
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;
     std::shared_ptr<ImportDicomSeries> FindSeries(const String& seriesInstanceUid) const;

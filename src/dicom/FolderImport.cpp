@@ -70,16 +70,36 @@ private:
     std::future<std::vector<File>> reading;
 };
 
+// Whatever ends it before its time, somebody may be waiting.
+class ReadingScope {
+public:
+    explicit ReadingScope(std::atomic<DicomDirectory::Reading>& reading) : reading(reading)
+    {
+        reading = DicomDirectory::Reading::Going;
+    }
+    ~ReadingScope()
+    {
+        auto unfinished = DicomDirectory::Reading::Going;
+        reading.compare_exchange_strong(unfinished, DicomDirectory::Reading::BrokenOff);
+    }
+
+private:
+    std::atomic<DicomDirectory::Reading>& reading;
+};
+
 }
 
 void ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder, const StopFlag& isCancelled)
 {
+    const ReadingScope scope(directory->reading);
     Importer importer(directory, isCancelled);
     ForEachFile(folder.ends_with('\\') ? folder : folder + "\\", true, [&](const String& path) {
         if (!isCancelled())
             importer.Add(path);
     });
     importer.Finish();
+    if (!isCancelled())
+        directory->reading = DicomDirectory::Reading::Done;
 }
 
 }

@@ -1,5 +1,6 @@
 #include "browser/PACSImport.h"
 
+#include "browser/CompleteStudy.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
@@ -12,6 +13,7 @@
 #include "gui/widgets/Label.h"
 #include "template/tests/SceneTest.h"
 #include "structures/ScanMark.h"
+#include "testing/WaitUntil.h"
 
 #include <functional>
 
@@ -223,6 +225,30 @@ TEST_F(PACSImportTest, AnUnevenSeriesDoesNotPassForACleanOne)
     EXPECT_TRUE(box->IsHidden());
     Import(twoEchoes, "Replace All Images");
     EXPECT_EQ(box->Form::GetText(), "Load Notification");
+}
+
+TEST_F(PACSImportTest, WaitsForTheRestOfTheFolder)
+{
+    Open(Area);
+    SampleSeries scan = Scan();
+    scan.slices = 6;
+    const auto study = StudyOf({Scan()});
+    const auto importNow = [&](DicomDirectory::Reading end) {
+        directory->reading = DicomDirectory::Reading::Going;
+        RunWhenComplete(study, [&] { PACSImport::ImportAll(study); });
+        const auto before = VolumeNames();
+        for (unsigned slice = unsigned(study->GetChild(0)->GetChildCount()); slice < scan.slices; ++slice)
+            directory->AddFile(MakeInstance(scan, slice), "");
+        directory->reading = end;
+        return before;
+    };
+    const auto before = importNow(DicomDirectory::Reading::BrokenOff);
+    EXPECT_TRUE(WaitUntil([&] { return !FindControl(root, "CompleteProgressBarForm"); }, RunGuiTasks));
+    EXPECT_EQ(VolumeNames(), before);
+
+    EXPECT_EQ(importNow(DicomDirectory::Reading::Done), before);
+    EXPECT_TRUE(WaitUntil([&] { return VolumeNames() == std::vector<String>{"Chest"}; }, RunGuiTasks));
+    EXPECT_EQ(scene->GetVolumeTexture()->GetTexture(0)->dimensions.z, 6);
 }
 
 TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)

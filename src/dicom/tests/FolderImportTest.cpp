@@ -35,8 +35,14 @@ TEST(FolderImport, FilesEveryInstanceBelowInTheOrderOfTheWalk)
     for (size_t i = 1; i < 600; ++i)
         EXPECT_LT(nameOf(i - 1), nameOf(i));
 
+    EXPECT_EQ(directory->reading, DicomDirectory::Reading::Done);
+
     std::atomic<int> questions{0};
     const auto cancelled = std::make_shared<DicomDirectory>();
-    ImportFolder(cancelled, "walk", [&] { return ++questions > 10; });
+    ImportFolder(cancelled, "walk", [&] {
+        EXPECT_EQ(cancelled->reading, DicomDirectory::Reading::Going);
+        return ++questions > 10;
+    });
     EXPECT_TRUE(cancelled->GetPatients().empty());
+    EXPECT_EQ(cancelled->reading, DicomDirectory::Reading::BrokenOff);
 }

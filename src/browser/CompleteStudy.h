@@ -1,0 +1,20 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+namespace osmara {
+
+class ImportDicomStudy;
+
+// Half a folder holds half a series, and nothing in it tells which half. So whoever takes a study waits until its
+// folder has been read.
+
+// False when that was broken off, or when the waiting thread's work is stopped.
+bool WaitUntilComplete(const ImportDicomStudy& study);
+
+// Main thread, like the task. At once when nothing more can come. Of several that wait only the latest is run, and only
+// if the scene has not been cleared by then.
+void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::function<void()> task);
+
+}
