@@ -21,18 +21,11 @@ namespace {
 
 constexpr double FarthestMm = 10000;
 
-// In the program's own letters where they suffice; else as it stands in the file.
-String ReadName(DicomItemHandle dataset, DicomItemHandle item)
-{
-    const String name = ReadItemString(item, DCM_ROIName);
-    const bool isUtf8 = ReadItemString(dataset, DCM_SpecificCharacterSet) == "ISO_IR 192";
-    return isUtf8 && ToUtf8(FromUtf8(name)) == name ? FromUtf8(name) : name;
-}
-
 void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)
 {
     for (const DicomItemHandle item : GetItems(dataset, DCM_StructureSetROISequence)) {
-        RTStructure& structure = structures[ReadItemSint32(item, DCM_ROINumber)] = RTStructure(ReadName(dataset, item));
+        RTStructure& structure = structures[ReadItemSint32(item, DCM_ROINumber)] =
+            RTStructure(ReadItemString(item, DCM_ROIName));
         structure.structureSetUid = ReadItemString(dataset, DCM_SOPInstanceUID);
         structure.frameOfReferenceUid = ReadItemString(item, DCM_ReferencedFrameOfReferenceUID);
     }
@@ -45,6 +38,13 @@ void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)
         const String color = ToHex(structure->second.color);
         Log("Loaded Color: " + color + ", " + color);
     }
+}
+
+uint32_t GetValueLength(DicomItemHandle item, const DcmTagKey& tag)
+{
+    DcmElement* element = nullptr;
+    static_cast<DcmItem*>(item.Get())->findAndGetElement(tag, element);
+    return element ? element->getLengthField() : 0;
 }
 
 // What is too long for a decimal string comes as bytes of unknown kind.
@@ -75,9 +75,8 @@ double TakeValue(std::string_view& text)
     return fits ? value : INFINITY;
 }
 
-std::vector<glm::dvec3> ReadPoints(DicomItemHandle contour)
+std::vector<glm::dvec3> ReadPoints(DicomItemHandle contour, std::string_view text)
 {
-    std::string_view text = ReadContourData(contour);
     const glm::dvec3 offset = ReadItemVector3(contour, DCM_RETIRED_ContourOffsetVector);
     const int64_t count = ReadItemSint32(contour, DCM_NumberOfContourPoints);
     std::vector<glm::dvec3> points;
@@ -96,7 +95,9 @@ void ReadContour(RTStructure& structure, DicomItemHandle contour)
     const String type = ReadItemString(contour, DCM_ContourGeometricType);
     if (type != "CLOSED_PLANAR" && type != "CLOSEDPLANAR_XOR")
         return;
-    std::vector<glm::dvec3> points = ReadPoints(contour);
+    const std::string_view data = ReadContourData(contour);
+    structure.hasLostContours |= data.empty() && GetValueLength(contour, DCM_ContourData) > 0;
+    std::vector<glm::dvec3> points = ReadPoints(contour, data);
     if (points.empty()) {
         Log("No Contour Points Found for this Contour (" + structure.name + ").");
         return;

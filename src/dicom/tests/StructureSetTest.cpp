@@ -1,11 +1,48 @@
 #include "dicom/StructureSet.h"
 
+#include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 using namespace osmara;
+
+TEST(StructureSet, TellsWhenItsFileIsNoLongerTheOneThatWasListed)
+{
+    SampleSeries sample;
+    sample.slices = 1;
+    const std::string path = WriteSeries(sample, "contours")[0];
+    DcmFileFormat file;
+    file.loadFile(path.c_str());
+    DcmItem *roi = nullptr, *contours = nullptr, *contour = nullptr;
+    file.getDataset()->findOrCreateSequenceItem(DCM_StructureSetROISequence, roi, 0);
+    roi->putAndInsertString(DCM_ROINumber, "1");
+    file.getDataset()->findOrCreateSequenceItem(DCM_ROIContourSequence, contours, 0);
+    contours->putAndInsertString(DCM_ReferencedROINumber, "1");
+    contours->findOrCreateSequenceItem(DCM_ContourSequence, contour, 0);
+    std::string points = "0\\0\\0";
+    for (int i = 1; i < 100; ++i)
+        points += "\\" + std::to_string(i) + "\\" + std::to_string(i % 7) + "\\0";
+    contour->putAndInsertString(DCM_ContourGeometricType, "CLOSED_PLANAR");
+    contour->putAndInsertString(DCM_NumberOfContourPoints, "100");
+    contour->putAndInsertString(DCM_ContourData, points.c_str());
+
+    for (const bool isRewritten : {false, true}) {
+        ASSERT_TRUE(file.saveFile(path.c_str(), EXS_LittleEndianExplicit).good());
+        const auto image = std::make_shared<ImportDicomImage>();
+        image->Initialize(nullptr, LoadDatasetHeader(path), path);
+        if (isRewritten)
+            std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(9));
+        RTStructureMap structures;
+        ReadImageROIs(structures, image);
+        ReadImageContours(structures, image);
+        EXPECT_EQ(structures[1].hasLostContours, isRewritten);
+        EXPECT_EQ(structures[1].contours.size(), isRewritten ? 0u : 1u);
+    }
+}
 
 TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
 {

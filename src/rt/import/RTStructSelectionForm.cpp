@@ -8,6 +8,7 @@
 #include "gui/ControlGroup.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/layouts/ListRow.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -42,7 +43,7 @@ public:
     void Connect() override
     {
         Panel::Connect();
-        const auto label = MakeControl<Label>("LabelName", 0, 0, 450, structure.name, Label::Left);
+        const auto label = MakeControl<Label>("LabelName", 0, 0, 450, ForDisplay(structure.name), Label::Left);
         Listen(label->clicked, [this](auto) { OnNameClicked(); });
         SetContent(Row({box, FixedSize(colour), label}));
     }
@@ -194,6 +195,11 @@ void RTStructSelectionForm::LoadSelectedStructures(Offer selection)
     }
     const ShownProgress progress("RTStructProgressBarForm", "Loading RT Structure Set...");
     ReadStructureSetContours(selection.structures, selection.series);
+    if (std::ranges::any_of(selection.structures, [](const auto& known) { return known.second.hasLostContours; })) {
+        ShowMessageBox("Load Notification", "No structures were loaded: their file has changed since its folder was "
+                                            "listed.  Please choose the folder again.");
+        return;
+    }
     BuildStructureObjects(selection.places, std::move(selection.structures));
 }
 
