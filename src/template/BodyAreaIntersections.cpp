@@ -14,7 +14,8 @@ void BodyArea::FindTouched(ProgressIndicator& progress,
                            const FindingsCallback& callback) const
 {
     // Tools and structures meet in the template, so the plane stays there too. Its negative side is the patient's left.
-    const DividingPlane middle{-1, 0, 0, static_cast<float>(GetExtentMm().x / 2)};
+    const glm::dvec4 midline = -FindMidline(glm::dmat4(1), GetExtentMm());
+    const DividingPlane middle{midline.x, midline.y, midline.z, midline.w};
 
     std::vector<OverlapInfo> findings, ofOneTool;
     for (const auto& tool : toolsInTemplate) {

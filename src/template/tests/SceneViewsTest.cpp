@@ -51,13 +51,14 @@ TEST_F(SceneViews, LowXIsOnTheLeftUntilTheViewIsMirrored)
     EXPECT_GT(std::abs(place.y), 100);
 }
 
-// A structure on the patient's right, shown on that side only, wherever the template lies on the scan.
+// Structures on either side, a millimetre from the middle: each is shown with its own side only, wherever the template
+// lies on the scan.
 TEST_F(SceneViews, SidesBelongToTheTemplate)
 {
-    WriteBundle(Area, {{BallId, MakeBall({70, 100, 90}, 15, 2000)}});
+    WriteBundle(Area, {{BallId, MakeBall({84, 100, 90}, 15, 2000)}, {7, MakeBall({116, 100, 90}, 15, 2000)}});
     const auto area = Open(Area);
-    const auto ball = ElementManager::GetElement(BallId, true);
-    ball->SetColor(Color::Green);
+    for (const int id : {BallId, 7})
+        ElementManager::GetElement(id, true)->SetColor(Color::Green);
     scene->GetVolumeTexture()->HideTexturesFrom(0);
     const struct {
         bool in3D;
@@ -70,12 +71,15 @@ TEST_F(SceneViews, SidesBelongToTheTemplate)
             place.templateTranslate.x = c.moved;
             place.viewRotate = glm::rotate(glm::dmat4(1), glm::radians(c.turned), {0, 0, 1});
         });
-        for (const bool right : {true, false}) {
-            ElementManager::SetVisible(ball, true, true, right, !right, true);
-            DrawFrame();
-            EXPECT_EQ(FindBox(IsGreenish).z >= 0, right)
-                << c.in3D << ", moved by " << c.moved << ", turned by " << c.turned;
-        }
+        for (const bool isRight : {true, false})
+            for (const bool showsRight : {true, false}) {
+                ElementManager::HideAll();
+                ElementManager::SetVisible(ElementManager::GetElement(isRight ? BallId : 7, true), true, true,
+                                           showsRight, !showsRight, true);
+                DrawFrame();
+                EXPECT_EQ(FindBox(IsGreenish).z >= 0, isRight == showsRight)
+                    << isRight << ' ' << c.in3D << ", moved by " << c.moved << ", turned by " << c.turned;
+            }
     }
 }
 
