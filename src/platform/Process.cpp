@@ -1,7 +1,6 @@
 #include "platform/Process.h"
 
 #include "platform/ChildProgram.h"
-#include "platform/Folders.h"
 
 #include <atomic>
 #include <csignal>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 
 namespace osmara {
@@ -28,6 +29,10 @@ bool BecomeOnlyInstance(const std::string& name);
 
 // Hands a web address to the desktop's browser. The caller decides which addresses are fit for it.
 bool OpenAddress(const std::string& address);
+
+// Deletes a folder with everything in it, by a process that goes on when this one has ended. Waits for it no longer
+// than told; false when it could not begin.
+bool DeleteInBackground(const std::string& folder, std::chrono::milliseconds patience);
 
 // Whatever hangs, the system ends the process after this time. The first call counts. A termination handler may call
 // it.

@@ -93,7 +93,7 @@ void VolumeRegistrationForm::OnUpdate()
     const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
     if (std::ranges::find(volumes, volume) == volumes.end())
         Hide();
-    else if (TableVersions(*volume) != colouredVersions)   // each reading of the alignment brings the grey back
+    else if (TableVersions(*volume) != colouredVersions)   // a changed window brings the grey back
         Colour(volume);
 }
 

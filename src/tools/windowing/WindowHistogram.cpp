@@ -275,10 +275,4 @@ void WindowHistogram::OnRightClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-void WindowHistogram::OnRightDrag(MouseEventArgs& event)
-{
-    if (!event.rightDown)
-        OnRightClick(event);
-}
-
 }

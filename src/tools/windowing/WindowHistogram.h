@@ -40,7 +40,6 @@ public:
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
     void OnLeftDrag(MouseEventArgs& event) override;
-    void OnRightDrag(MouseEventArgs& event) override;
 
 private:
     using Preset = std::shared_ptr<TransferFunctionPreset>;
