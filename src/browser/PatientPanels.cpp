@@ -129,7 +129,7 @@ void StorePatientSelectionForm::OnUpdate()
     if (state == StoreSCP::State::Listening) {
         const StoreScpSettingsEntry entry = service->GetSettings();
         const std::vector<String> addresses = GetIPAddresses().Split(',');
-        text = "Alias:    \t" + entry.alias + "\t\t\tAE Title: \t" + entry.title + "\nAddress:  \t" + GetHostName() +
+        text = "Alias:    \t\t" + entry.alias + "\t\t\tAE Title: \t" + entry.title + "\nAddress:  \t" + GetHostName() +
                " (" + (addresses.empty() ? String() : addresses[0]) + ":" + String(entry.port) + ") " +
                (entry.useTLS ? "[Encryypted]" : "");
     }

@@ -98,6 +98,10 @@ void LoadWindowConfiguration()
     Settings::WindowTop = top;
     Settings::WindowWidth = usable(givenWidth, width, areaWidth);
     Settings::WindowHeight = usable(givenHeight, height, areaHeight);
+    // A framed window grows until the whole toolbar is in it; in any other the controls may be only so large.
+    constexpr int roomForToolbar = 1024;
+    if (const int tile = Settings::WindowWidth / std::max<int>(Settings::TileCountX, 1); Settings::FullScreen && tile)
+        scalePercent = std::max(scalePercent, (100 * std::min(tile, roomForToolbar) + tile - 1) / tile);
     Settings::GuiScalePercent = scalePercent;
     Settings::MonitorIndex = monitor;
     Log(String("Program Start (Left=") + left + ", Top=" + top + ", Width=" + int(Settings::WindowWidth) +

@@ -113,6 +113,26 @@ TEST_F(FormsTest, AFormIsAsLargeAsItsContentNeeds)
     EXPECT_EQ(form->closeBox->Right(), 510);
 }
 
+TEST_F(FormsTest, WhatOpensCanBeClosed)
+{
+    const struct {
+        const char* name;
+        int top, left, width, height;
+    } cases[] = {{"beyond the right edge", 50, 300, 200, 100},
+                 {"above", -16, 50, 200, 100},
+                 {"below", 280, 50, 200, 100},
+                 {"wider than the window", 50, 50, 700, 100},
+                 {"higher", 50, 50, 100, 500}};
+    for (const auto& c : cases)
+        for (const bool isToggled : {false, true}) {
+            const auto form = MakeControl<Form>("f", c.top, c.left, c.width, c.height, true);
+            root->AddChild(form);
+            isToggled ? form->ToggleVisible(true) : form->Show(true);
+            Click(form->left + form->closeBox->left + 5, form->top + 5);
+            EXPECT_TRUE(form->IsHidden()) << c.name;
+        }
+}
+
 TEST_F(FormsTest, AClickRaisesAFormButGivesItNoSecondParent)
 {
     const auto panel = MakeControl<Panel>("p", 0, 0, 200, 200);

@@ -252,12 +252,12 @@ void DropDownBox::Draw()
     {
         GLAttribScope clip;
         clip.BeginStencilClip(width, GetHeight());   // with the open list
+        const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
+        const int arrowLeft = width - arrowWidth - 2;
         const DropDownItem* item = ItemAt(selected);
         if (item && GuiFont)
-            GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 0, item->text);
-        const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
-        arrow->Draw(width - arrowWidth - 2, height / (LooksPressed(*this) ? 2 : 3), arrowWidth, arrowHeight,
-                    Settings::GuiOpacity);
+            GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 0, GuiFont->FitText(item->text, arrowLeft - 4));
+        arrow->Draw(arrowLeft, height / (LooksPressed(*this) ? 2 : 3), arrowWidth, arrowHeight, Settings::GuiOpacity);
         if (open)
             DrawList();
     }

@@ -74,7 +74,7 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
     const auto title = label("ImageName", "Name: \t" + volume.name, 0);
     const auto size = label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm"));
     const auto dimensions = label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions));
-    const auto range = label("ImageMaximums", "Range: [" + raw(0) + " to " + raw(1) + "]");
+    const auto range = label("ImageMaximums", "Range: \t[" + raw(0) + " to " + raw(1) + "]");
     const auto kind = label("ImageType", KindText(volume.shaderKind));
     const ControlPtr buttons = Row({Column({moveUp, moveDown}), Column({visible, deform, remove})}, DoubleSpacer());
 

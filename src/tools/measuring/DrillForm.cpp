@@ -21,7 +21,7 @@ constexpr Color OriginColour = Color::Blue, DestinationColour = Color::Red;
 
 String RadiusText(float millimetres)
 {
-    return "Radius (" + String(double(millimetres)) + " mm):";
+    return "Radius (" + String(double(millimetres)) + " mm): ";
 }
 
 // As wide as the longest of them.
@@ -56,7 +56,10 @@ void DrillForm::Connect()
     const auto reset = MakeToolButton("ResetButton", "New", 175, "Clears the Drill Tool and associated reports.");
     const auto report =
         MakeToolButton("DrillButton", "Report", 169, "Analyzes the current Drill Tool and generates a report.");
-    const auto row = [](const End& end) { return Row({end.caption, end.position, end.select}, NullSpacer()); };
+    const auto row = [](const End& end) {
+        const auto text = Row({end.caption, end.position}, NullSpacer());
+        return Stretched(MakeControl<RightPriorityLayout>(text, end.select, 0));
+    };
     SetContent(
         Column({row(origin), row(destination), Stretched(Row({radiusCaption, Stretched(slider)}, NullSpacer())),
                 instructions, MakeControl<AlignLayout>(AlignLayout::Right, Row({reset, report}, NullSpacer()))}));
