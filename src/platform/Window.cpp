@@ -1,5 +1,6 @@
 #include "platform/Window.h"
 
+#include "platform/DoubleClick.h"
 #include "platform/PrintScreenKey.h"
 #include "platform/Resources.h"
 #include "platform/SharedLibrary.h"
@@ -25,6 +26,7 @@ static SDL_Window* workerWindow = nullptr;
 static SDL_GLContext workerContext = nullptr;
 
 static InputTranslator translator;
+static DoubleClick doubleClick;
 static std::deque<WindowMessage> messages;
 static std::unique_ptr<PrintScreenKey> printScreen;
 static std::array<SDL_Cursor*, 12> cursors{};
@@ -168,6 +170,7 @@ std::string Open(const Setup& setup)
     }
     SDL_GL_SetSwapInterval(1);
     SDL_EventState(SDL_DROPFILE, SDL_ENABLE);
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);   // for the double click
     SetIcon();
     SDL_ShowWindow(window);
     SDL_RaiseWindow(window);
@@ -220,7 +223,9 @@ std::optional<WindowMessage> NextMessage()
     if (printScreen && printScreen->WasPressed())
         messages.push_back({.number = Message::PrintScreen});
     for (SDL_Event event; messages.empty() && SDL_PollEvent(&event);) {
-        const std::vector<WindowMessage> translated = translator.Translate(event);
+        std::vector<WindowMessage> translated = translator.Translate(event);
+        if (doubleClick.IsSecondPress(event))
+            translated.front().number = Message::LeftDoubleClick;
         messages.insert(messages.end(), translated.begin(), translated.end());
         const bool isPrintScreen = event.type == SDL_KEYDOWN && event.key.keysym.sym == SDLK_PRINTSCREEN;
         if (isPrintScreen && !printScreen && !(event.key.keysym.mod & KMOD_LALT))

@@ -7,7 +7,6 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/widgets/Slider.h"
 #include "template/DataSynk.h"
-#include "template/ViewPan.h"
 
 namespace osmara {
 
@@ -44,7 +43,7 @@ void DisplacementForm::ListenToScene()
 
 void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
-    if (event.handled || event.type != MouseEventArgs::LeftReleased || EndsPan(event))
+    if (event.handled || event.type != MouseEventArgs::LeftReleased || event.wasDragging)
         return;
     const auto area = OpenArea();
     if (!area)

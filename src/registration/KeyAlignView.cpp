@@ -71,6 +71,12 @@ void Straighten(Mode mode, const ViewPlane& plane)
 
 // --- On the picture
 
+// By a sixth of a millimetre, if need be.
+bool KeyAlignView::DragsAtOnce() const
+{
+    return IsAligning(CurrentMode()) || ViewWithHandles::DragsAtOnce();
+}
+
 void KeyAlignView::OnLeftDrag(MouseEventArgs& event)
 {
     const Mode mode = CurrentMode();

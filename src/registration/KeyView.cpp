@@ -80,4 +80,9 @@ void KeyView::OnMouseLeave()
         scene->OnMouseLeave();
 }
 
+bool KeyView::DragsAtOnce() const
+{
+    return IsDrawing();
+}
+
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/Control.h"
+#include "gui/input/MayTremble.h"
 #include "volume/BasicVolumeTextureProtector.h"
 
 #include <glm/vec2.hpp>
@@ -13,7 +14,7 @@ class SceneLook;
 
 // A small view of the scene inside a form: a picture in a frame, kept for as long as it is true. With a volume in the
 // protector it shows that one alone.
-class KeyView : public Control, public BasicVolumeTextureProtector {
+class KeyView : public Control, public MayTremble, public BasicVolumeTextureProtector {
 public:
     ~KeyView() override;
 
@@ -21,6 +22,7 @@ public:
 
     void Draw() override;
     void OnMouseLeave() override;
+    bool DragsAtOnce() const override;
 
 protected:
     KeyView(String name, int top, int left, int width, int height, String framebufferName);

@@ -11,6 +11,7 @@ public:
     using ViewWithHandles::ViewWithHandles;
     void Connect() override;
 
+    bool DragsAtOnce() const override { return true; }
     void OnLeftDrag(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;
 

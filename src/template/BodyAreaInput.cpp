@@ -12,7 +12,10 @@
 #include "structures/ElementManager.h"
 #include "template/ChangeSettings.h"
 #include "template/DataSynk.h"
-#include "template/ViewPan.h"
+#include "template/StructurePlace.h"
+#include "volume/VolumeTexture.h"
+
+#include <glm/vector_relational.hpp>
 
 #include <algorithm>
 #include <cmath>
@@ -58,6 +61,31 @@ void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
     }
 }
 
+// On the template, or on a scan that reaches further: beside them the other planes would show nothing.
+bool IsOnPicture(const BodyArea& area, const glm::dvec4& position)
+{
+    const auto isInBox = [](const glm::dvec3& point, const glm::dvec3& extent) {
+        return glm::all(glm::greaterThanEqual(point, glm::dvec3(0))) && glm::all(glm::lessThanEqual(point, extent));
+    };
+    const TemplateMatrices matrices = area.GetMatrices();
+    const auto scans = area.sceneVolume.Get();
+    const auto volumes = scans ? scans->GetTextures() : std::vector<std::shared_ptr<BasicVolumeTexture>>();
+    const bool isOnScan = std::ranges::any_of(volumes, [&](const auto& volume) {
+        const glm::dvec4 inScene(matrices.ToScene(position), 1);
+        return !volume->hidden &&
+               isInBox(glm::inverse(SceneFromVolume(area, *volume)) * inScene, volume->GetExtentMm());
+    });
+    return isOnScan || isInBox(matrices.ToTemplate(position), area.GetExtentMm());
+}
+
+// What is selected already, and nothing else, stays as it is: a change has the views drawn anew.
+bool IsSelection(const std::vector<std::shared_ptr<Element>>& elements)
+{
+    const auto selected = ElementManager::GetSelected();
+    return selected.size() == elements.size() &&
+           std::ranges::all_of(elements, [&](const auto& element) { return selected.contains(element->id); });
+}
+
 }
 
 // --- Both views
@@ -66,7 +94,11 @@ void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
 // made with.
 class BodyArea::TrackedClick {
 public:
-    TrackedClick(BodyArea& area, const glm::dvec4& position) : area(area) { area.PlaceClick(position); }
+    TrackedClick(BodyArea& area, const glm::dvec4& position) : area(area)
+    {
+        if (IsOnPicture(area, position))
+            area.PlaceClick(position);
+    }
     ~TrackedClick() { area.TrackClick(); }
     TrackedClick(const TrackedClick&) = delete;
 
@@ -103,9 +135,10 @@ void BodyArea::PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNot
     const auto picked = anatomicalStructures->PickAt(view.picture, {event.x, event.y, event.z}, justBelowOnePixel);
     if (picked.empty())
         return;
-    if (!isHover || !picked.front()->selected) {
+    const bool isMany = HighlightMultipleFlag;
+    if (!isHover || !IsSelection(isMany ? picked : std::vector{picked.front()})) {
         ElementManager::ClearSelection(true);
-        if (HighlightMultipleFlag)
+        if (isMany)
             ElementManager::SelectMany(picked, true, true);
         else
             ElementManager::Select(picked.front(), true, true);
@@ -187,7 +220,6 @@ void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
         }
         AnnouncePosition(inTemplate, position);
         if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene(view)) {
-            PannedPixels = PannedPixels + std::hypot(event.dx, event.dy);
             ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
                 current.ViewOffsetX += x;
                 current.ViewOffsetY += y;
@@ -196,10 +228,12 @@ void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
         }
         event.handled = inTemplate.handled;
     }
+    if (event.handled)
+        return;
+    if (IsOnPicture(*this, position))
+        PlaceClick(position);
     if (!event.leftDown)
-        PannedPixels = 0;
-    if (!event.handled)
-        event.leftDown ? PlaceClick(position) : SetClickPosition(position);
+        TrackClick();
 }
 
 void BodyArea::OnMiddleDrag2D(const SliceView&, MouseEventArgs& event)
@@ -372,7 +406,7 @@ void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
     const Picked picked = PickAtScreenPoint(event);
     if (picked.element) {
         SetHoverPosition(picked.point);
-        if (!picked.element->selected) {
+        if (!IsSelection({picked.element})) {
             ElementManager::ClearSelection(true);
             ElementManager::Select(picked.element, true, false);
         }

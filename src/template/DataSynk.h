@@ -2,9 +2,8 @@
 
 #include "foundation/Instance.h"
 #include "gui/Control.h"
+#include "gui/input/MayTremble.h"
 #include "template/BodyArea.h"
-
-#include <limits>
 
 namespace tinyxml2 {
 class XMLNode;
@@ -23,7 +22,7 @@ struct ScenePlacement;
 // There is one, DataSynkInstance, from the moment the user accepts the agreement. It is no child of the document, which
 // calls its OnUpdate and Draw itself. After going home there is neither body area nor scene volume: look before you use
 // them.
-class DataSynk : public Control {
+class DataSynk : public Control, public MayTremble {
 public:
     DataSynk();
     ~DataSynk() override;
@@ -88,6 +87,7 @@ public:
     void OnRightDrag(MouseEventArgs& event) override;
     void OnMiddleDrag(MouseEventArgs& event) override;
     void OnMouseWheel(MouseEventArgs& event) override;
+    bool DragsAtOnce() const override;
     bool OnKey(unsigned) override { return true; }
 
 private:
@@ -103,12 +103,6 @@ private:
     void LayStraight();
     void Reorient(void (ScenePlacement::*straighten)());
 
-    struct RightDrag {
-        glm::dvec2 way{0};
-        double farthest = std::numeric_limits<double>::infinity();   // pixels; until one begins here
-    };
-    RightDrag rightDrag;   // mouse input thread
-
     SharedObject<BodyArea> bodyArea;
     SharedObject<VolumeTexture> sceneVolume;
     SharedObject<ScanMark> ownPicture;
@@ -121,6 +115,7 @@ private:
 inline Instance<DataSynk> DataSynkInstance;
 
 std::shared_ptr<BodyArea> OpenArea();   // null while there is no scene or no body area
+bool IsDrawing();                       // the left button draws in the views
 // Each opening has a geometry of its own: work that takes time keeps it, to ask whether its result is still wanted.
 bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // Both on the main thread: when the body area goes or becomes another, and when the patient does, which is then and

@@ -7,13 +7,8 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/input/Cursor.h"
+#include "gui/input/KeyboardState.h"
 #include "structures/ElementManager.h"
-#include "template/ViewPan.h"
-
-#include <glm/geometric.hpp>
-
-#include <algorithm>
-#include <utility>
 
 namespace osmara {
 namespace {
@@ -28,6 +23,19 @@ glm::dvec3 PointOnSlice(const BodyArea& area, const CurrentDrawSettings& setting
     return matrices.flatPlane.PointAt(point, area.GetClickPosition());
 }
 
+}
+
+// With Ctrl a click opens a page all the same.
+bool IsDrawing()
+{
+    const auto area = OpenArea();
+    const CurrentDrawSettings settings = area ? area->GetSettings() : CurrentDrawSettings();
+    return (settings.DrawingMode || settings.RoiDrawMode) && !KeyboardState::IsHeld(Key::Ctrl);
+}
+
+bool DataSynk::DragsAtOnce() const
+{
+    return IsDrawing();
 }
 
 // To the 2D view with the point on its slice, then to the 3D view with the event as it came.
@@ -89,14 +97,6 @@ void DataSynk::OnMiddleClick(MouseEventArgs& event)
 void DataSynk::OnRightDrag(MouseEventArgs& event)
 {
     Route(event, &BodyArea::OnRightDrag2D, &BodyArea::OnRightDrag3D);
-    if (event.dragStart)
-        rightDrag = {.farthest = 0};
-    rightDrag.way += glm::dvec2(event.dx, event.dy);   // since the press: the first event may lie far from it
-    rightDrag.farthest = std::max(rightDrag.farthest, glm::length(rightDrag.way));
-    if (event.type != MouseEventArgs::RightReleased || std::exchange(rightDrag, {}).farthest > TremblePixels)
-        return;
-    event.handled = false;
-    OnRightClick(event);
 }
 void DataSynk::OnMiddleDrag(MouseEventArgs& event)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/forms/Form.h"
+#include "gui/input/MayTremble.h"
 
 namespace osmara {
 
@@ -9,7 +10,7 @@ class CheckBox;
 // A plain panel for tools. Docked at an edge of the window it slides away when the pointer has left it for a second,
 // and comes back when the pointer touches its tab. "Movable" in its menu makes an ordinary form of it, until its
 // minimise box is pressed.
-class MinimalForm : public Form {
+class MinimalForm : public Form, public MayTremble {
 public:
     MinimalForm(String name, int top, int left, int width, int height);
     void Connect() override;

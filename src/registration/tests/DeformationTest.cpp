@@ -280,7 +280,7 @@ TEST_F(Deformation, ALesionGrowsOnlyFromAPointOfTheScansThatAreThere)
     EXPECT_FALSE(growsWhenRaised());
 }
 
-TEST_F(Deformation, APanLeavesTheLesionWhereItIsButAShakyClickMovesIt)
+TEST_F(Deformation, APanLeavesTheLesionWhereItIs)
 {
     const auto form = OpenTool<DisplacementForm>();
     const auto lesion = [&] { return Find(*form, "SelectPositionLabel")->GetText(); };
@@ -288,8 +288,6 @@ TEST_F(Deformation, APanLeavesTheLesionWhereItIsButAShakyClickMovesIt)
     const String clicked = lesion();
     mouse.Drag({400, 250}, {30, 0});
     EXPECT_EQ(lesion(), clicked);
-    mouse.Drag({400, 250}, {1, 1});
-    EXPECT_NE(lesion(), clicked);
 }
 
 // Its colours tell the direction of the push in the template: red along x, green along y.

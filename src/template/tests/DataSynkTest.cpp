@@ -821,6 +821,29 @@ TEST_F(SceneInput, HoveringNamesAndSelects)
     EXPECT_FALSE(ElementManager::GetElement(BallId, false)->selected);
 }
 
+// Whatever else has been selected meanwhile, as by a tool that marks what is near.
+TEST_F(SceneInput, TheCaptionNamesWhatLiesUnderThePointer)
+{
+    constexpr int32_t OtherId = BallId + 1;
+    WriteBundle(Area, {{BallId, MakeBall({100, 100, 90}, 30)}, {OtherId, MakeBall({130, 100, 90}, 20)}});
+    Open(Area);
+    const auto ball = ElementManager::GetElement(BallId, false), other = ElementManager::GetElement(OtherId, true);
+    for (const int32_t id : {BallId, OtherId})
+        Show(id, Color::Green);
+    const auto captionAt = [&](double x) {
+        Send(At(x, 356, MouseEventArgs::Move));
+        return ElementManager::GetSelectedText();
+    };
+    for (const bool in3D : {false, true}) {
+        DrawSettings()->Show2DView = !in3D;
+        DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
+        DrawFrame();
+        EXPECT_EQ(captionAt(441 - 20), ball->GetName());
+        ElementManager::Select(other, true, true);
+        EXPECT_EQ(captionAt(441 - 21), ball->GetName()) << "3D: " << in3D;
+    }
+}
+
 TEST_F(SceneInput, ThePointerFindsWhatIsDrawnInARolledView)
 {
     WriteBundle(Area, {{BallId, MakeBall({40, 70, 90}, 10)}});
@@ -850,6 +873,20 @@ TEST_F(SceneInput, AClickIsToldAndDeselects)
     EXPECT_NEAR(glm::distance(inTemplate, {110, 100, 90}), 0, 0.3);
     EXPECT_EQ(ElementManager::GetSelectedCount(), 0);
     EXPECT_NEAR(area->GetClickPosition().x, 10, 0.3);
+}
+
+TEST_F(SceneInput, AClickBesideEverythingMovesNoPlane)
+{
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    DrawFrame();
+    const auto clickAt = [&](double x, MouseEventArgs::Type type) {
+        Send(At(x, 356, type));
+        return area->GetClickPosition().x;
+    };
+    EXPECT_NEAR(clickAt(441 + 26, MouseEventArgs::LeftReleased), 10, 0.3);
+    for (const auto type : {MouseEventArgs::LeftReleased, MouseEventArgs::RightReleased})
+        EXPECT_NEAR(clickAt(441 - 300, type), 10, 0.3);
 }
 
 TEST_F(SceneInput, ThePictureStaysUnderTheHand)
@@ -976,46 +1013,6 @@ TEST_F(SceneInput, ARightDragMovesOneSliceAnEvent)
         Send(drag);
     }
     EXPECT_EQ(area->GetCurrentSliceIndex(), before + 2);
-}
-
-TEST_F(SceneInput, AHandThatTremblesStillOpensTheMenu)
-{
-    const auto area = Open(Area);
-    Show(BallId, Color::Green);
-    int clicks = 0;
-    const boost::signals2::scoped_connection count =
-        ElementRightClicked.connect([&](MouseEventArgs&, const std::shared_ptr<Element>&) { ++clicks; });
-    const struct {
-        const char* name;
-        std::vector<double> steps;   // pixels
-        int menus;
-    } cases[] = {{"trembles", {1, 1, -1}, 1},
-                 {"drags", {1, 39}, 0},
-                 {"drags so fast that one event tells it", {40}, 0},
-                 {"drags there and back", {1, 39, -40}, 0},
-                 {"has begun elsewhere", {}, 0}};
-    for (const bool in3D : {false, true}) {
-        DrawSettings()->Show2DView = !in3D;
-        DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
-        DrawFrame();
-        for (const auto& c : cases) {
-            clicks = 0;
-            double x = in3D ? 510 : 450;   // on the ball
-            bool isFirst = true;
-            for (const double step : c.steps) {
-                MouseEventArgs drag = At(x += step, 370, MouseEventArgs::RightDrag);
-                drag.rightDown = true;
-                drag.dragStart = std::exchange(isFirst, false);
-                drag.wasDragging = !drag.dragStart;
-                drag.dx = step;
-                Send(drag);
-            }
-            MouseEventArgs release = At(x, 370, MouseEventArgs::RightReleased);
-            release.wasDragging = true;
-            Send(release);
-            EXPECT_EQ(clicks, c.menus) << c.name << ", 3D: " << in3D;
-        }
-    }
 }
 
 }

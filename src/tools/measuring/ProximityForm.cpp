@@ -150,7 +150,7 @@ void ProximityForm::Present(BodyArea& area, const Result& result)
     else
         area.ClearProximityTarget();
     const auto nearest = FindNearest(result.distances);
-    ElementManager::Select(nearest, true, true);
+    ElementManager::Select(nearest, false, true);   // the text is of what lies under the pointer
     area.ClickCaption.Set(nearest ? CaptionOf(*nearest, result.distances.begin()->first) : String());
     FillList(result.distances);
     RequestFrame();
