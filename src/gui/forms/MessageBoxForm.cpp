@@ -19,31 +19,52 @@ namespace osmara {
 
 constexpr int besideMessage = 68;   // margins, icon and gap
 
+namespace {
+
+// Keeps the size that it was given: others would like to be as large as their content, and make do with less.
+class MessageScroller : public ScrollingControl {
+public:
+    using ScrollingControl::ScrollingControl;
+    int GetWidth() const override { return width; }
+    int GetHeight() const override { return height; }
+};
+
+}
+
 MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, false),
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
-      scroller(MakeControl<ScrollingControl>("MessageScroller", 0, 0, 0, 0)),
-      buttons{MakeToolButton("Button_OK", "OK", 177),         MakeToolButton("Button_YES", "Yes", 177),
-              MakeToolButton("Button_NO", "No", 178),         MakeToolButton("Button_CANCEL", "Cancel", 178),
-              MakeToolButton("Button_ACCEPT", "Accept", 177), MakeToolButton("Button_DECLINE", "Decline", 178)}
+      scroller(MakeControl<MessageScroller>("MessageScroller", 0, 0, 0, 0))
 {
     layer = std::numeric_limits<int>::max();   // also before the progress of a job that runs meanwhile
     icon->SetResourcePicture(179);
     AddChild(icon);
     AddChild(label);
-    for (const auto& button : buttons) {
-        button->hidden = button != buttons[OkAnswer];
-        AddChild(button);
-    }
     content = MakeControl<VerticalLayout>();
 }
 
 void MessageBoxForm::Connect()
 {
     Form::Connect();
-    for (int i = 0; i < int(buttons.size()); ++i)
+    MakeButtons(OkButton);
+}
+
+// Each message has its own, so that the second half of a double click does not answer the next one.
+void MessageBoxForm::MakeButtons(int shownButtons)
+{
+    static constexpr struct {
+        const char *name, *text;
+        int picture;
+    } rows[] = {{"Button_OK", "OK", 177},         {"Button_YES", "Yes", 177},       {"Button_NO", "No", 178},
+                {"Button_CANCEL", "Cancel", 178}, {"Button_ACCEPT", "Accept", 177}, {"Button_DECLINE", "Decline", 178}};
+    for (int i = 0; i < int(buttons.size()); ++i) {
+        RemoveChild(buttons[i]);
+        buttons[i] = MakeToolButton(rows[i].name, rows[i].text, rows[i].picture);
+        buttons[i]->hidden = !(shownButtons >> i & 1);
         Listen(buttons[i]->clicked, [this, i](auto) { OnButton(i); });
+        AddChild(buttons[i]);
+    }
 }
 
 void MessageBoxForm::Show(String caption, String message, int shownButtons, Callback newCallback)
@@ -80,8 +101,7 @@ void MessageBoxForm::Present(Message message)
 {
     isAsking = message.IsQuestion();
     SetText(message.caption);
-    for (size_t i = 0; i < buttons.size(); ++i)
-        buttons[i]->hidden = !(message.buttons >> i & 1);
+    MakeButtons(message.buttons);
     Arrange(FitMessage(message.text));
     CentreInWindow();
     {

@@ -52,6 +52,7 @@ private:
     void Add(Message message);
     void PresentNext();
     void Present(Message message);
+    void MakeButtons(int shownButtons);
     std::shared_ptr<Control> FitMessage(const String& message);
     void Arrange(const std::shared_ptr<Control>& shownMessage);
     void OnButton(int answer);
@@ -59,10 +60,10 @@ private:
     const std::shared_ptr<PictureControl> icon;
     const std::shared_ptr<Label> label;
     const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
-    const std::array<std::shared_ptr<PictureButton>, 6> buttons;
 
-    std::deque<Message> waiting;   // the main thread's, like the next
-    bool isAsking = false;         // what is shown is a question
+    std::array<std::shared_ptr<PictureButton>, 6> buttons;   // the main thread's, like the next two
+    std::deque<Message> waiting;
+    bool isAsking = false;   // what is shown is a question
 
     Mutex lock;   // guards callback
     Callback callback;

@@ -258,6 +258,21 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_EQ(heard, "a0b0d2e0");
     RunGuiTasks();
     EXPECT_TRUE(box->hidden);
+
+    // Nor is the second half of a double click, whose first half has brought the next one.
+    heard.clear();
+    for (const char* name : {"a", "b"})
+        ask(name, OkButton);
+    RunGuiTasks();
+    const auto ok = Child(box, "Button_OK");
+    const int okX = box->left + ok->left + 5, okY = box->top + ok->top + 5;
+    Click(okX, okY);
+    RunGuiTasks();
+    Send(Message::LeftDoubleClick, okX, okY, MouseFlag::Left);
+    Release(okX, okY);
+    EXPECT_EQ(heard, "a0");
+    Click(okX, okY);
+    EXPECT_EQ(heard, "a0b0");
 }
 
 TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
@@ -284,6 +299,9 @@ TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
         const auto ok = Child(box, "Button_OK");
         EXPECT_LE(ok->Bottom(), box->height) << words;
         EXPECT_NEAR(ok->left, box->width - ok->Right(), 2) << words;
+        const auto shown = Child(box, words < 300 ? "MessageLabel" : "MessageScroller");
+        EXPECT_GT(shown->width, words == 300 ? 250 : 0);
+        EXPECT_GT(shown->height, words == 300 ? 100 : 0);
         Click(box->left + ok->left + 5, box->top + ok->top + 5);
         EXPECT_TRUE(box->hidden) << words;
     }
