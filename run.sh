@@ -13,9 +13,8 @@
 [ -n "$DISPLAY$WAYLAND_DISPLAY$SDL_VIDEODRIVER" ] || stop "There is no display for the viewer's window: DISPLAY is not set. Start it from a desktop."
 
 install_packages run
-build default osmara make_content first_configuration
+build default osmara make_content
 say "Making the sample anatomy, where it is missing or old"
 build/content/make_content build/program || exit 1
-(cd build/program && ../src/app/first_configuration) || exit 1
 say "Starting"
 exec build/program/osmara "$@"

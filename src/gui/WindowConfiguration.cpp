@@ -81,23 +81,22 @@ void LoadWindowConfiguration()
     if (scalePercent < 1)
         scalePercent = 100;
 
+    const bool isFirstStart = width <= 0 || height <= 0;
     const bool mayAsk =
         Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !givenWidth && !givenHeight;
-    if (mayAsk && (width != areaWidth || height != areaHeight) && !IsDebuggerPresent() && UserWantsItFixed()) {
+    const bool isOutdated = mayAsk && (width != areaWidth || height != areaHeight);
+    if (isFirstStart || (isOutdated && !IsDebuggerPresent() && UserWantsItFixed())) {
         width = areaWidth;
         height = areaHeight;
         if (!WriteConfigFile(width, height, scalePercent, monitor))
             Log("config.cfg could not be written");
     }
 
-    const auto usable = [](int given, int configured, int area) {
-        const int size = given ? given : configured;
-        return size <= 0 ? area : std::min(size, largestSize);
-    };
+    const auto usable = [](int given, int configured) { return std::min(given ? given : configured, largestSize); };
     Settings::WindowLeft = left;
     Settings::WindowTop = top;
-    Settings::WindowWidth = usable(givenWidth, width, areaWidth);
-    Settings::WindowHeight = usable(givenHeight, height, areaHeight);
+    Settings::WindowWidth = usable(givenWidth, width);
+    Settings::WindowHeight = usable(givenHeight, height);
     // A framed window grows until the whole toolbar is in it; in any other the controls may be only so large.
     constexpr int roomForToolbar = 1024;
     if (const int tile = Settings::WindowWidth / std::max<int>(Settings::TileCountX, 1); Settings::FullScreen && tile)

@@ -11,7 +11,8 @@ bool WriteConfigFile(int width, int height, int scalePercent, int monitor);
 // of 4.
 void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor);
 
-// Decides place, size, scale and monitor of the window, and may ask the user whether the file should be put right.
+// Decides place, size, scale and monitor of the window. Without a file it fills the screen, and there is one from then
+// on; the user is asked whether one that no longer fits should be put right.
 void LoadWindowConfiguration();
 
 }

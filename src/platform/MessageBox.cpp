@@ -37,6 +37,22 @@ private:
 
 }
 
+// SDL makes a box as wide as its longest line, even if the screen is not.
+static std::string Wrapped(std::string text)
+{
+    constexpr size_t longestLine = 80;
+    for (size_t start = 0; text.size() - start > longestLine;) {
+        size_t end = text.find('\n', start);
+        if (end - start > longestLine)   // also where there is none
+            end = text.rfind(' ', start + longestLine);
+        if (end == std::string::npos || end < start)
+            break;
+        text[end] = '\n';
+        start = end + 1;
+    }
+    return text;
+}
+
 static std::optional<int> ShowBox(const std::string& caption, const std::string& text,
                                   const std::vector<std::string>& buttons)
 {
@@ -48,7 +64,8 @@ static std::optional<int> ShowBox(const std::string& caption, const std::string&
     SDL_MessageBoxData box{};
     box.window = SDL_GL_GetCurrentWindow();
     box.title = caption.c_str();
-    box.message = text.c_str();
+    const std::string lines = Wrapped(text);
+    box.message = lines.c_str();
     box.numbuttons = static_cast<int>(data.size());
     box.buttons = data.data();
     // While the box waits for an answer, nobody would look at a flag.
