@@ -22,7 +22,6 @@
 #include "gl/shaders/ShaderManager.h"
 #include "gl/view/Camera.h"
 #include "gui/WindowConfiguration.h"
-#include "gui/forms/MessageBoxForm.h"
 #include "gui/input/HotkeyManager.h"
 #include "net/ServerInterface.h"
 #include "platform/DisplayLoss.h"
@@ -52,18 +51,10 @@ static void EndWithoutDisplay(const char* reason)
     Log("Goodbye. LogOffQuit=0");
 }
 
-static void AskToQuit()
-{
-    ShowMessageBox("Quit?", "Are you sure you want to quit?", YesButton | NoButton, [](int answer) {
-        if (const auto document = Document.Get())
-            document->OnQuitAnswer(answer);
-    });
-}
-
 static void RegisterHotkeys()
 {
     const auto hotkeys = HotkeyManager::Get();
-    hotkeys->Register(Key::Escape, false, true, false, [](HotkeyInfo&, unsigned) { AskToQuit(); });
+    hotkeys->Register(Key::Escape, false, true, false, [](HotkeyInfo&, unsigned) { GLDocument::AskToQuit(); });
     for (int key = Key::F1; key <= Key::F12; ++key)
         hotkeys->Register(key, false, false, false, [](HotkeyInfo& pressed, unsigned count) {
             Log(String("Toggled Function Hotkey: ") + pressed.virtualKey + ", Toggled: " + (count & 1));

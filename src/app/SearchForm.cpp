@@ -150,15 +150,6 @@ std::shared_ptr<Control> SearchForm::MakeStereoRow()
 
 // --- What they do
 
-// Asks before the document does what can't be undone.
-static void Ask(const char* caption, const char* question, void (GLDocument::*onAnswer)(int))
-{
-    ShowMessageBox(caption, question, YesButton | NoButton, [onAnswer](int answer) {
-        if (const auto document = Document.Get())
-            (document.get()->*onAnswer)(answer);
-    });
-}
-
 void SearchForm::ConnectButtons()
 {
     Listen(searchButton->clicked, [this](auto) { searchBox->Submit(); });
@@ -172,13 +163,17 @@ void SearchForm::ConnectButtons()
         Log("Home Button Hit");
         const auto document = Document.Get();
         if (document && document->bodyAreaActive)
-            Ask("Home?",
-                "Are you sure you want to return to the home screen?  (Any unsaved progress will be permanently lost.)",
-                &GLDocument::OnHomeAnswer);
+            ShowMessageBox("Home?",
+                           "Are you sure you want to return to the home screen?  (Any unsaved progress will be "
+                           "permanently lost.)",
+                           YesButton | NoButton, [](int answer) {
+                               if (const auto asked = Document.Get())
+                                   asked->OnHomeAnswer(answer);
+                           });
     });
     Listen(quitButton->clicked, [](auto) {
         Log("Quit Button Hit");
-        Ask("Quit?", "Are you sure you want to quit?", &GLDocument::OnQuitAnswer);
+        GLDocument::AskToQuit();
     });
 }
 

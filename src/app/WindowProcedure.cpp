@@ -33,6 +33,18 @@ static void OnFilesDropped(const std::vector<std::string>& files)
     document->filesDropped(paths);
 }
 
+// Without a document there is nothing to lose, and nobody who could ask.
+static void OnClose()
+{
+    const auto document = Document.Get();
+    if (!document) {
+        AppRunning = false;
+        return;
+    }
+    MainWindow::Raise();   // it may be closed from the desktop's bar, where the question would not be seen
+    document->AskToQuit();
+}
+
 static int64_t lastMessage = 0;   // in Milliseconds()
 
 static void Handle(const WindowMessage& message)
@@ -45,11 +57,14 @@ static void Handle(const WindowMessage& message)
         OnSize(message.Low(), message.High());
         break;
     case Message::Close:
+        OnClose();
+        break;
+    case Message::EndSession:
         AppRunning = false;
         break;
     case Message::SystemKeyDown:
         if (message.wParam == Key::F4)   // where no window manager does it
-            AppRunning = false;
+            OnClose();
         break;
     case Message::DropFiles:
         OnFilesDropped(message.files);

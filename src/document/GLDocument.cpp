@@ -144,14 +144,16 @@ void GLDocument::OnHomeAnswer(int button)
     });
 }
 
-void GLDocument::OnQuitAnswer(int button)
+void GLDocument::AskToQuit()
 {
-    if (button == NoAnswer)
-        Log("User Canceled Quitting");
-    if (button != YesAnswer)
-        return;
-    Log("User Selected To Quit");
-    AppRunning = false;
+    ShowMessageBox("Quit?", "Are you sure you want to quit?", YesButton | NoButton, [](int answer) {
+        if (answer == NoAnswer)
+            Log("User Canceled Quitting");
+        if (answer != YesAnswer)
+            return;
+        Log("User Selected To Quit");
+        AppRunning = false;
+    });
 }
 
 // Going to a page is left to the main thread, so that all who listen hear of the pages in one and the same order.

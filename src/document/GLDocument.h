@@ -48,8 +48,8 @@ public:
     virtual bool IsBodyAreaAvailable(int bodyArea);
     virtual void SetupBodyArea(int bodyArea);   // opens it and shows the tools; main thread
     void OnHomeAnswer(int button);              // 1 yes, 2 no
-    void OnQuitAnswer(int button);
-    Relaxed<bool> bodyAreaActive{false};   // from SetupBodyArea until the user goes home
+    static void AskToQuit();                    // however the user wants to end the program; any thread
+    Relaxed<bool> bodyAreaActive{false};        // from SetupBodyArea until the user goes home
 
     // In capture mode nothing is seen but the picture of the frame grabber and a button that leads back.
     void EnterCaptureMode();

@@ -169,7 +169,7 @@ std::vector<WindowMessage> InputTranslator::Translate(const SDL_Event& event)
                      .lParam = (event.window.data1 & 0xFFFFu) | static_cast<uint32_t>(event.window.data2) << 16}};
         return {};
     case SDL_QUIT:
-        return {{.number = Message::Close}};
+        return {{.number = Message::EndSession}};
     case SDL_DROPFILE:
         droppedFiles.push_back(event.drop.file);
         SDL_free(event.drop.file);

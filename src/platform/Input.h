@@ -11,10 +11,11 @@ namespace osmara {
 
 // The program was designed with these numbers for what happens to its window, and speaks them on every system.
 namespace Message {
-inline constexpr unsigned Size = 5;     // lParam: width and height of the client area
-inline constexpr unsigned Paint = 15;   // the window's picture was lost, as when another lay over it
-inline constexpr unsigned Close = 16;
-inline constexpr unsigned KeyDown = 256;   // wParam: the key; comes again while it is held
+inline constexpr unsigned Size = 5;          // lParam: width and height of the client area
+inline constexpr unsigned Paint = 15;        // the window's picture was lost, as when another lay over it
+inline constexpr unsigned Close = 16;        // the user wants to close the window
+inline constexpr unsigned EndSession = 22;   // the system ends the program
+inline constexpr unsigned KeyDown = 256;     // wParam: the key; comes again while it is held
 inline constexpr unsigned KeyUp = 257;
 inline constexpr unsigned Character = 258;       // wParam: a byte in Windows-1252
 inline constexpr unsigned SystemKeyDown = 260;   // KeyDown and KeyUp while Alt is held

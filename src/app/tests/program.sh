@@ -47,6 +47,13 @@ has_ended_well() {   # has_ended_well AFTER_WHAT [EXIT_CODE]
 ticks() { awk '{ print $14 + $15 }' /proc/$viewer/stat; }   # processor time in hundredths of a second
 has_screenshot() { compgen -G "Screen* $1.tiff" >/dev/null; }
 click() { xdotool mousemove --window "$window" "$1" "$2" click 1; }
+ends_after_yes() {   # ends_after_yes AFTER_WHAT
+    check "$1: question" waits_for logged "Are you sure you want to quit?"
+    sleep 0.5
+    eval "$(xdotool getwindowgeometry --shell "$window")"
+    click $((WIDTH / 2 - 39)) $((HEIGHT / 2 + 28))
+    has_ended_well "$1"
+}
 pixel() { convert "$1" -format "%[fx:int(255*p{$2,$3}.r+0.5)]" info:; }
 is_bright() {   # is_bright X Y: on the screen, now
     import -silent -window root now.miff
@@ -83,16 +90,14 @@ check "the wheel scrolls" [ "$(convert Screen*1.tiff -crop $cut +repage gray:- |
 click 852 752
 has_ended_well "Decline"
 
-start "1600 900 100 0"
+start ""
+check "the first start fills the screen" [ "$(tr -d '\r' <config.cfg | tr '\n' ' ')" = "1600 900 100 0 " ]
 xdotool key shift+Escape
-check "question" waits_for logged "Are you sure you want to quit?"
-sleep 0.3
-click 761 478
-has_ended_well "the question's Yes"
+ends_after_yes "Shift+Escape"
 
 start "1600 900 100 0"
 xdotool key alt+F4
-has_ended_well "Alt+F4"
+ends_after_yes "Alt+F4"
 
 start "1600 900 100 0"
 xdotool windowkill "$window"   # ends its connection, as the end of the X server does
@@ -123,10 +128,7 @@ done
 xdotool mousemove --window "$window" 40 5
 check "the toolbar comes down" waits_for is_bright 905 46
 click 905 46
-check "the toolbar's question" waits_for logged "Are you sure you want to quit?"
-sleep 0.3
-click 761 478
-has_ended_well "the toolbar's Quit"
+ends_after_yes "the toolbar's Quit"
 rm -r Viewer/Data Viewer/Scans
 
 # --- Window and configuration
@@ -141,8 +143,10 @@ check "size without a file" grep -q "1020x900" <(xdotool getwindowgeometry "$win
 openbox >/dev/null 2>&1 & manager=$!
 waits_for wmctrl -l >/dev/null 2>&1
 sleep 0.5
+xdotool windowminimize "$window"
+sleep 0.5
 wmctrl -c "Osmara Viewer"
-has_ended_well "the window's close box"
+ends_after_yes "the window's close box"
 
 # --- Many times, also while everything still begins
 for i in {1..20}; do

@@ -73,7 +73,7 @@ static void Run(HeadControl& root)
 {
     for (;;) {
         while (const auto message = MainWindow::NextMessage()) {
-            if (message->number == Message::Close)
+            if (message->number == Message::Close || message->number == Message::EndSession)
                 return;
             if (message->number == Message::Size) {
                 UpdateWindowGeometry(message->Low(), message->High());
