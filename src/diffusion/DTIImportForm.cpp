@@ -1,7 +1,6 @@
 #include "diffusion/DTIImportForm.h"
 
 #include "browser/PACSImport.h"
-#include "browser/Scene.h"
 #include "dicom/ImportDicomSeries.h"
 #include "diffusion/DTICalculator.h"
 #include "diffusion/DiffusionTensors.h"
@@ -11,6 +10,7 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
@@ -68,13 +68,12 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
     });
 }
 
-// "Finish" always replaces the scene's images.
-void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series, ImportMode)
+void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series, ImportMode mode)
 {
     const auto form = DTIImportFormInstance.Get();
     const auto calculator = std::make_shared<DTICalculator>();
     calculator->SetSeries(series);
-    form->SetCalculator(calculator);
+    form->SetCalculator(calculator, mode);
     form->Show(true);
     if (const auto browser = FindForm(ToolForm::PACSPatient))
         browser->Hide();
@@ -113,7 +112,7 @@ void DTIImportForm::Connect()
     SetContent(Column({Row({finishButton, cancelButton}, QuadSpacer()), MakeControl<StretchFullLayout>(views)}));
 }
 
-void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator)
+void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator, ImportMode newMode)
 {
     seriesView->Clear();   // they must never show the patient before
     anisotropyView->Clear();
@@ -121,6 +120,8 @@ void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalcu
     seriesView->thresholdLevel = FirstThresholdLevel;
     finishButton->disabled = true;
     calculator.Set(newCalculator);
+    mode = newMode;
+    askedFor = CaseNumber;
 }
 
 void DTIImportForm::OnUpdate()
@@ -156,9 +157,10 @@ void DTIImportForm::OnFinish()
     const DTICalculator::Results results = working->GetResults();
     if (!results.pictures.colours)
         return;
+    const ImportMode chosenMode = askedFor == CaseNumber ? mode : ImportMode::Replace;
     SetCalculator(nullptr);   // a second click finds nothing
     Hide();
-    StartSceneLoad(ImportMode::Replace, "DTIImportForm::OnFinish",
+    StartSceneLoad(chosenMode, "DTIImportForm::OnFinish",
                    [results](const SceneTicket& ticket) { AddToScene(results, ticket); });
 }
 

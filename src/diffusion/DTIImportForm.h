@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/Scene.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
@@ -12,15 +13,16 @@ class ThresholdedVolumeView;
 class WindowedVolumeView;
 struct FeatureTable;
 
-// Shows what a calculator makes of a diffusion series, and lets the user cut the air away by a drag. "Finish" puts the
-// volume of b = 0 and the colours in the place of the scene's volumes.
+// Shows what a calculator makes of a diffusion series, and lets the user cut the air away by a drag. "Finish" adds the
+// volume of b = 0 and the colours to the scene's volumes, or puts them in their place.
 class DTIImportForm : public Form {
 public:
     DTIImportForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
     // Main thread
-    void SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator);   // null drops it
+    void SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator,   // null drops it
+                       ImportMode newMode = ImportMode::Replace);
     void OnUpdate() override;
 
 private:
@@ -29,6 +31,8 @@ private:
     void OnCancel();
 
     SharedObject<DTICalculator> calculator;
+    ImportMode mode = ImportMode::Replace;
+    int askedFor = 0;   // the case whose images are to stay or to go
     const std::shared_ptr<Button> finishButton, cancelButton;
     const std::shared_ptr<ThresholdedVolumeView> seriesView;
     const std::shared_ptr<WindowedVolumeView> anisotropyView;

@@ -136,14 +136,21 @@ void InfoForm::RegisterFileType()
                           BindWeak(this, &InfoForm::AppendInfo), BindWeak(this, &InfoForm::ReplaceInfo));
 }
 
-bool InfoForm::SaveInfo(const String& path)
+static bool WriteInfo(const String& path, const String& content)
 {
-    const auto scene = DataSynkInstance.Get();
-    if (!scene)
-        return false;
     Log("Saving: " + path);
     MakeDirectories(path);
+    // A folder may have the extension in its name too.
+    const String fileName = GetFileName(path);
+    const bool hasExtension = fileName.size() >= 5 && fileName.Find(".info") == fileName.size() - 5;
+    return ReplaceFile(hasExtension ? path : path + ".info", content);
+}
 
+FileStep InfoForm::SaveInfo(const String& path)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (!scene || !scene->GetBodyArea())
+        return {};
     tinyxml2::XMLDocument file;
     tinyxml2::XMLElement* root = file.NewElement("Document");
     file.InsertEndChild(root);
@@ -152,13 +159,10 @@ bool InfoForm::SaveInfo(const String& path)
     root->SetAttribute("CreationHostName", ToUtf8(HostNameOrPlaceholder()).c_str());
     root->SetAttribute("BodyArea", scene->GetBodyAreaNumber());
     if (!scene->Serialize(true, serializeMode, root) || !list->Serialize(true, serializeMode, root))
-        return false;
+        return {};
     tinyxml2::XMLPrinter printed;
     file.Print(&printed);
-    // A folder may have the extension in its name too.
-    const String fileName = GetFileName(path);
-    const bool hasExtension = fileName.size() >= 5 && fileName.Find(".info") == fileName.size() - 5;
-    return ReplaceFile(hasExtension ? path : path + ".info", printed.CStr());
+    return [path, content = String(printed.CStr())] { return WriteInfo(path, content); };
 }
 
 static void ReportMissing(std::set<String> names)
@@ -172,23 +176,23 @@ static void ReportMissing(std::set<String> names)
     ShowMessageBox("Load Notification", message);
 }
 
-bool InfoForm::LoadInfo(const String& path, Way way)
+FileStep InfoForm::LoadInfo(const String& path, Way way)
 {
     const auto scene = DataSynkInstance.Get();
     if (!scene)
-        return false;
+        return {};
     Log("Loading: " + path);
     const String bytes = BytesToString(ReadFileBytes(path));
     const auto file = std::make_shared<tinyxml2::XMLDocument>();
     if (file->Parse(bytes.data(), bytes.size()) != tinyxml2::XML_SUCCESS || !file->FirstChildElement("Document"))
-        return false;
+        return {};
     const int open = scene->GetBodyAreaNumber();   // older files don't tell theirs
     if (file->FirstChildElement("Document")->IntAttribute("BodyArea", open) != open) {
         ShowMessageBox("Load Notification", "These structures were saved in another body area. Open that one first.");
-        return false;
+        return {};
     }
 
-    RunOnGuiThread("InfoForm::LoadInfo", [list = list, scene, file, way] {
+    return [list = list, scene, file, way] {
         if (way == Way::Replace) {
             ElementManager::HideAll();
             list->ResetItems();
@@ -201,8 +205,8 @@ bool InfoForm::LoadInfo(const String& path, Way way)
         if (way == Way::Replace && !root->FirstChildElement("HierarchyItems"))
             list->Rebuild();   // its branches have closed
         VisibilityChanged();
-    });
-    return true;
+        return true;
+    };
 }
 
 // --- Joining the program

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/Instance.h"
+#include "gui/forms/FileSetForm.h"
 #include "gui/forms/MinimalForm.h"
 
 namespace osmara {
@@ -20,12 +21,11 @@ public:
     void LoadHierarchy(int bodyArea);
     void ResetHierarchy();
 
-    // Any thread. The ".info" files keep which structures are shown and which branches are open; one that is loaded
-    // takes effect with the next frame, and one that is refused changes nothing.
+    // Any thread. The ".info" files keep which structures are shown and which branches are open.
     void SelectUID(int elementId);
-    bool SaveInfo(const String& path);
-    bool AppendInfo(const String& path) { return LoadInfo(path, Way::Append); }
-    bool ReplaceInfo(const String& path) { return LoadInfo(path, Way::Replace); }
+    FileStep SaveInfo(const String& path);
+    FileStep AppendInfo(const String& path) { return LoadInfo(path, Way::Append); }
+    FileStep ReplaceInfo(const String& path) { return LoadInfo(path, Way::Replace); }
 
     void Update() override;
     void OnUpdate() override;
@@ -35,7 +35,7 @@ public:
 
 private:
     enum class Way { Append, Replace };
-    bool LoadInfo(const String& path, Way way);
+    FileStep LoadInfo(const String& path, Way way);
     std::shared_ptr<Control> MakeButtons();
     void RegisterFileType();
     void FitIntoWindow();

@@ -108,8 +108,6 @@ public:
 
     // Free-hand drawing and regions of interest
     DrawMode drawing, roiStrokes;
-    bool LoadDrawing(const String& path, bool direct);   // direct: adds to what is there
-    bool SaveDrawing(const String& path) const;
     void ResetDrawing(int answer);   // of a message box
     void SetDrawColor(const Color& color);
     void SetRoiColor(const Color& color);

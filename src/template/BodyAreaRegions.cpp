@@ -9,23 +9,6 @@
 
 namespace osmara {
 
-bool BodyArea::LoadDrawing(const String& path, bool direct)
-{
-    const auto shape = GetGeometry();
-    if (direct)
-        return drawing.Load(path, shape->gridSize, shape->voxelSizeMm);
-    DrawMode loaded;
-    if (!path.empty() && !loaded.Load(path, shape->gridSize, shape->voxelSizeMm))
-        return false;
-    drawing = loaded;
-    return true;
-}
-
-bool BodyArea::SaveDrawing(const String& path) const
-{
-    return drawing.Save(path);
-}
-
 void BodyArea::ResetDrawing(int answer)
 {
     if (answer != -1 && answer != 1)

@@ -10,6 +10,7 @@
 #include "gui/forms/ShownProgress.h"
 #include "gui/input/CameraInput.h"
 #include "gui/input/HotkeyManager.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "platform/Input.h"
@@ -145,11 +146,12 @@ void DataSynk::FollowScans()
 // What was drawn on the scans and touched there, and how they were cut.
 void DataSynk::ForgetPatient()
 {
+    CaseNumber += 1;
     ElementManager::ClearHighlights();
     RendererClip.Set({});
     UseObliqueFlag = VolumeRenderFlag = false;
     if (const auto area = GetBodyArea()) {
-        area->LoadDrawing("", false);
+        area->drawing.Clear();
         if (!area->roiPool.GetElements().empty())
             area->ClearRegionsOfInterest();
         area->ClickCaption.Set("");

@@ -104,6 +104,22 @@ void DrawMode::Clear()
     strokes.clear();
 }
 
+void DrawMode::Append(const DrawMode& other)
+{
+    const std::vector<Stroke> added = other.Strokes();   // never hold the locks of two drawings
+    MutexLock guard(lock);
+    version += 1;
+    strokes.insert(strokes.end(), added.begin(), added.end());
+    std::erase_if(strokes, [](const Stroke& stroke) { return stroke.empty(); });
+    End(strokes);
+}
+
+bool DrawMode::IsEmpty() const
+{
+    MutexLock guard(lock);
+    return std::ranges::all_of(strokes, &Stroke::empty);
+}
+
 std::vector<Stroke> DrawMode::Strokes() const
 {
     MutexLock guard(lock);

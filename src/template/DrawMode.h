@@ -32,7 +32,9 @@ public:
     void EndStroke();
     void Erase(const glm::vec3& location);   // what lies within eraseRadius; strokes fall apart there
     void Clear();
+    void Append(const DrawMode& other);
 
+    bool IsEmpty() const;
     std::vector<Stroke> Strokes() const;                   // the last one is open, and usually empty
     std::vector<glm::dvec3> GetLastStrokePoints() const;   // without points that repeat the one before
 

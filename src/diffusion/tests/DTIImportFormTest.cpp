@@ -34,7 +34,7 @@ protected:
         SceneTest::TearDown();
     }
 
-    void Import()
+    void Import(ImportMode mode = ImportMode::Replace)
     {
         std::vector<std::shared_ptr<ImportDicomImage>> images;
         for (const std::string& path : sample.Write("series"))
@@ -44,7 +44,7 @@ protected:
         const auto calculator = std::make_shared<DTICalculator>();
         started = calculator;
         calculator->SetSeries(series);
-        form->SetCalculator(calculator);
+        form->SetCalculator(calculator, mode);
         form->Show(true);
     }
     bool FramesUntil(const std::function<bool()>& isReached)
@@ -111,6 +111,20 @@ TEST_F(DTIImportFormTest, ThresholdClearsTheAirAndFinishFillsTheScene)
     const float expected[] = {0.565f, 0.565f, 0, 0.799f};
     for (int channel = 0; channel < 4; ++channel)
         EXPECT_NEAR(yellow[channel], expected[channel], 0.003) << channel;
+}
+
+TEST_F(DTIImportFormTest, WhatIsAppendedLeavesTheDrawing)
+{
+    const auto area = Open(Area);
+    area->drawing.AddPoint({1, 2, 3}, Color::Red, 3);
+    Import(ImportMode::Append);
+    ASSERT_TRUE(FramesUntil([&] { return HasSnow().has_value(); }));
+    Click("ButtonFinish");
+    RunGuiTasks();
+    WaitForWorker();
+    RunGuiTasks();
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 3u);
+    EXPECT_FALSE(area->drawing.IsEmpty());
 }
 
 TEST_F(DTIImportFormTest, FailureIsToldAndTheSeriesBeforeIsGone)

@@ -150,12 +150,14 @@ static void RegisterFileTypes(const Tell& tell)
     for (const auto& [name, extension] : {std::pair("Draw Tools", ".draw"), std::pair("Hierarchy", ".info")}) {
         const auto load = [tell](const String& path) {
             tell("Load " + path);
-            return FileExists(path);
+            return FileExists(path) ? FileStep([] { return true; }) : FileStep();
         };
         LoadFormInstance.Get()->AddLoadType(name, "This loads from a file.", extension, load, load);
         SaveFormInstance.Get()->AddSaveType(name, "This saves to a file.", extension, [tell](const String& path) {
-            tell("Save " + path);
-            return bool(std::ofstream(NativePath(path)) << "saved by the demonstration\n");
+            return [tell, path] {
+                tell("Save " + path);
+                return bool(std::ofstream(NativePath(path)) << "saved by the demonstration\n");
+            };
         });
     }
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/Workers.h"
 
 namespace osmara {
@@ -9,20 +10,17 @@ namespace osmara {
 FileDialog::FileDialog(const Kind& kind, Callback callback) : kind(kind), callback(std::move(callback)) {}
 
 OpenFileDialog::OpenFileDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Open, "OpenFileDialog::Start", "Open File", PostBackgroundOpenGLTask},
-                 std::move(callback))
+    : FileDialog({FileDialogRequest::Open, "OpenFileDialog::Start", "Open File"}, std::move(callback))
 {
 }
 
 SaveFileDialog::SaveFileDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Save, "SaveFileDialog::Start", "Save File", PostBackgroundOpenGLTask},
-                 std::move(callback))
+    : FileDialog({FileDialogRequest::Save, "SaveFileDialog::Start", "Save File"}, std::move(callback))
 {
 }
 
 OpenFolderDialog::OpenFolderDialog(Callback callback)
-    : FileDialog({FileDialogRequest::Folder, "OpenFolderDialog::Start", "Select Folder", RunDetachedTask},
-                 std::move(callback))
+    : FileDialog({FileDialogRequest::Folder, "OpenFolderDialog::Start", "Select Folder"}, std::move(callback))
 {
 }
 
@@ -46,19 +44,19 @@ void FileDialog::Start()
         return;
     // Goes with the task, whether it ends, throws or never runs.
     const std::shared_ptr<void> untilTheEnd(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
-    RunDetachedTask(kind.taskName, [this, untilTheEnd] { Show(untilTheEnd); });
+    RunDetachedTask(kind.taskName, [this, untilTheEnd] { Show(); });
 }
 
 FileDialogRequest FileDialog::MakeRequest() const
 {
     MutexLock guard(lock);
-    FileDialogRequest request{kind.kind, ToUtf8(title), {}, NativePath(result.empty() ? folder : result)};
-    if (kind.kind != FileDialogRequest::Folder)
-        request.filters = filters;
-    const bool isFolder = result.empty() || kind.kind == FileDialogRequest::Folder;
-    if (isFolder && !request.start.empty())
-        request.start += "/";
-    return request;
+    const bool wantsFolder = kind.kind == FileDialogRequest::Folder;
+    String start = result.empty() ? folder : result;
+    if (result.empty() || wantsFolder)
+        start += "\\";
+    if (caseOfResult != CaseNumber)   // with one "Yes" the former patient's file would be replaced
+        start = start.Substring(0, start.size() - GetFileName(start).size());
+    return {kind.kind, ToUtf8(title), wantsFolder ? std::vector<FileFilter>() : filters, NativePath(start)};
 }
 
 static void TellThatNoneCanBeShown()
@@ -69,7 +67,7 @@ static void TellThatNoneCanBeShown()
                                           String(FileDialogProgram) + "\" is not installed.");
 }
 
-void FileDialog::Show(const std::shared_ptr<void>& untilTheEnd)
+void FileDialog::Show()
 {
     const FileDialogAnswer answer = ShowFileDialog(MakeRequest());
     if (!answer.shown)
@@ -81,10 +79,11 @@ void FileDialog::Show(const std::shared_ptr<void>& untilTheEnd)
     {
         MutexLock guard(lock);
         result = path;
+        caseOfResult = CaseNumber;
         chosen = callback;
     }
     if (chosen)
-        kind.runCallback(kind.taskName, [chosen, path, untilTheEnd] { chosen(path); });
+        chosen(path);
 }
 
 void SaveOrAsk(const String& typed, const String& file, std::function<void()> save)
@@ -94,7 +93,7 @@ void SaveOrAsk(const String& typed, const String& file, std::function<void()> sa
     ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + ForDisplay(file),
                    YesButton | NoButton, [save = std::move(save)](int answer) {
                        if (answer == YesAnswer)
-                           PostBackgroundOpenGLTask("SaveOrAsk", save);
+                           RunDetachedTask("SaveOrAsk", save);
                    });
 }
 

@@ -14,9 +14,12 @@ namespace osmara {
 // start it whenever the user presses the button that stands for it; disable that button while the dialog is busy.
 class FileDialog : public std::enable_shared_from_this<FileDialog> {
 public:
-    using Callback = std::function<void(String path)>;   // on the dialog's thread, only when something was chosen
+    // Only when something was chosen, and then at once, on the dialog's own thread: what is saved or loaded there waits
+    // for no filter or import, and so finds what the user sees.
+    using Callback = std::function<void(String path)>;
 
-    // The next dialog starts with what was chosen last, the first one in this folder.
+    // The next dialog starts with what was chosen last, and for another patient in the same folder; the first one in
+    // this folder.
     void SetUp(String newTitle, std::vector<FileFilter> newFilters, String newFolder);
     void SetCallback(Callback newCallback);
 
@@ -27,12 +30,11 @@ protected:
     struct Kind {
         FileDialogRequest::Kind kind;
         const char *taskName, *title;
-        void (*runCallback)(String name, std::function<void()> task);
     };
     FileDialog(const Kind& kind, Callback callback);
 
 private:
-    void Show(const std::shared_ptr<void>& untilTheEnd);
+    void Show();
     FileDialogRequest MakeRequest() const;
 
     const Kind kind;
@@ -42,22 +44,21 @@ private:
     String title = kind.title, folder = "c:\\";
     std::vector<FileFilter> filters{{"All Files (*.*)", "*.*"}};
     String result;
+    int caseOfResult = 0;
 };
 
-// The callbacks of these two load and save on the OpenGL worker, which is free until the user has answered.
 struct OpenFileDialog : FileDialog {
     explicit OpenFileDialog(Callback callback);
 };
 struct SaveFileDialog : FileDialog {
     explicit SaveFileDialog(Callback callback);
 };
-// Its callback has a thread of its own.
 struct OpenFolderDialog : FileDialog {
     explicit OpenFolderDialog(Callback callback);
 };
 
 // For a save dialog's callback that has added an extension: the dialog has asked about the name that was typed, and
-// about no other. Saves at once, or asks first and then saves on the OpenGL worker.
+// about no other. Saves at once, or asks first and then saves on a thread of its own.
 void SaveOrAsk(const String& typed, const String& file, std::function<void()> save);
 
 }

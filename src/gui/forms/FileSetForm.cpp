@@ -50,7 +50,7 @@ void FileSetForm::Connect()
 }
 
 void FileSetForm::AddType(const String& typeName, const String& typeDescription, const String& extension,
-                          std::vector<Handler> handlers)
+                          std::vector<FileHandler> handlers)
 {
     const auto box = MakeControl<CheckBox>("Check", 0, 0, nullptr, false, true);
     box->Check(false);
@@ -70,10 +70,15 @@ void FileSetForm::AddType(const String& typeName, const String& typeDescription,
     CentreInWindow();
 }
 
-FileSetForm::FileTypes FileSetForm::SelectedTypes() const
+FileSetForm::FileTypes FileSetForm::AllTypes() const
 {
     MutexLock guard(lock);
-    FileTypes selected = types;
+    return types;
+}
+
+FileSetForm::FileTypes FileSetForm::SelectedTypes() const
+{
+    FileTypes selected = AllTypes();
     std::erase_if(selected, [](const FileType& type) { return !type.box->GetState(); });
     return selected;
 }
@@ -86,15 +91,24 @@ std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes&
     return BaseOfFileSet(path, extensions);
 }
 
-FileSetForm::Outcome FileSetForm::CallHandlers(const FileTypes& types, const String& base, int handler)
+FileSetForm::Files FileSetForm::Begin(const FileTypes& types, const String& base, int handler)
+{
+    Files files;
+    for (const FileType& type : types) {
+        File& file = files.emplace_back(base + type.extension);
+        RunGuarded(file.path, [&] { file.finish = type.handlers[handler](file.path); });
+    }
+    return files;
+}
+
+FileSetForm::Outcome FileSetForm::Finish(const Files& files)
 {
     Outcome outcome;
-    for (const FileType& type : types) {
-        const String path = base + type.extension;
-        bool good = false;   // stays so when the handler throws
-        RunGuarded(path, [&] { good = type.handlers[handler](path); });
+    for (const File& file : files) {
+        bool good = false;   // stays so when the step throws
+        RunGuarded(file.path, [&] { good = file.finish && file.finish(); });
         String& list = good ? outcome.success : outcome.failure;
-        list += (list.empty() ? "" : ", ") + ForDisplay(path);
+        list += (list.empty() ? "" : ", ") + ForDisplay(file.path);
     }
     return outcome;
 }

@@ -12,6 +12,12 @@ namespace osmara {
 class CheckBox;
 class VerticalControlGroup;
 
+// One file of the set is loaded or saved in two steps, and each tells whether it went well. The first comes at once, on
+// the thread of the file dialog, and returns the second: it reads the file, or takes what is there at that moment. No
+// second step: the file cannot be read, or there is nothing to save.
+using FileStep = std::function<bool()>;
+using FileHandler = std::function<FileStep(String path)>;
+
 // A piece of the user's work is a set of files with one base name, one file for each kind of content. The forms that
 // load and save such a set have this in common: a list of the kinds, to be ticked, and the calls of their handlers.
 class FileSetForm : public Form {
@@ -19,12 +25,10 @@ public:
     void Connect() override;
 
 protected:
-    using Handler = std::function<bool(String path)>;   // whether the file was loaded or saved
-
     struct FileType {
         std::shared_ptr<CheckBox> box;
         String extension;   // with its dot
-        std::vector<Handler> handlers;
+        std::vector<FileHandler> handlers;
     };
     using FileTypes = std::vector<FileType>;
 
@@ -33,14 +37,23 @@ protected:
                 std::vector<std::shared_ptr<PictureButton>> actionButtons);
 
     void AddType(const String& typeName, const String& description, const String& extension,
-                 std::vector<Handler> handlers);
-    FileTypes SelectedTypes() const;   // in the order in which they were added
+                 std::vector<FileHandler> handlers);
+    FileTypes AllTypes() const;   // in the order in which they were added
+    FileTypes SelectedTypes() const;
 
-    // The full paths that a handler took and those on which it failed, as lists to be read.
+    struct File {
+        String path;
+        FileStep finish;
+        bool IsReady() const { return bool(finish); }
+    };
+    using Files = std::vector<File>;
+    static Files Begin(const FileTypes& types, const String& base, int handler);
+
+    // The paths that were loaded or saved, and those that were not, as lists to be read.
     struct Outcome {
         String success, failure;
     };
-    static Outcome CallHandlers(const FileTypes& types, const String& base, int handler);
+    static Outcome Finish(const Files& files);
     // The path without extension; nothing when the file is of none of these types.
     static std::optional<String> FindBase(const String& path, const FileTypes& types);
 

@@ -1,10 +1,15 @@
 #include "gui/forms/LoadForm.h"
 
-#include "gui/BindWeak.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/CaseNumber.h"
+#include "gui/tasks/GuiTaskQueue.h"
+
+#include <algorithm>
 
 namespace osmara {
 
@@ -32,8 +37,8 @@ void LoadForm::Connect()
     Listen(replaceButton->clicked, [this](auto) { ChooseFile(Replace); });
 }
 
-void LoadForm::AddLoadType(const String& typeName, const String& description, const String& extension, Handler append,
-                           Handler replace)
+void LoadForm::AddLoadType(const String& typeName, const String& description, const String& extension,
+                           FileHandler append, FileHandler replace)
 {
     AddType(typeName, description, extension, {std::move(append), std::move(replace)});
 }
@@ -45,21 +50,22 @@ void LoadForm::OnUpdate()
 
 void LoadForm::ChooseFile(Way way)
 {
-    if (SelectedTypes().empty()) {
+    const FileTypes types = SelectedTypes();
+    if (types.empty()) {
         ShowMessageBox("File Load Error", "Please select a type of file you would like to load.");
         return;
     }
     if (dialog->IsBusy())
         return;
-    dialog->SetCallback(BindWeak(this, [way](LoadForm& form, const String& path) { form.Load(path, way); }));
+    dialog->SetCallback([types, way](const String& path) { Load(types, path, way); });
     dialog->Start();
     OnUpdate();
     Hide();
 }
 
-void LoadForm::Load(const String& path, Way way)
+void LoadForm::Load(const FileTypes& types, const String& path, Way way)
 {
-    const FileTypes types = SelectedTypes();
+    const int chosenFor = CaseNumber;
     const std::optional<String> base = FindBase(path, types);
     if (!base) {
         ShowMessageBox("File Load Error",
@@ -67,7 +73,21 @@ void LoadForm::Load(const String& path, Way way)
                        "again and selected a different file to load.");
         return;
     }
-    const auto [success, failure] = CallHandlers(types, *base, way);
+    Files files = Begin(types, *base, way);
+    // Of some sets there never was a file of each type.
+    if (std::ranges::any_of(files, &File::IsReady))
+        std::erase_if(files, [](const File& file) { return !file.IsReady() && !FileExists(file.path); });
+    PostToGuiThread("LoadForm::Finish", [files, chosenFor] {
+        if (chosenFor == CaseNumber)
+            PutIntoScene(files);
+        else
+            Log("The files were read too late for their patient");
+    });
+}
+
+void LoadForm::PutIntoScene(const Files& files)
+{
+    const auto [success, failure] = Finish(files);
     String message = "Please selected valid files to load.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not loaded successfully, please make sure the filename exists and try again.\n"

@@ -7,22 +7,23 @@ namespace osmara {
 
 struct OpenFileDialog;
 
-// The one place where the user loads work that was saved: any file of a set stands for all of them. Handlers run on the
-// OpenGL worker.
+// The one place where the user loads work that was saved: any file of a set stands for all of them. What was read joins
+// the scene on the main thread, unless the patient has left meanwhile.
 class LoadForm : public FileSetForm {
 public:
     explicit LoadForm(String name);
     void Connect() override;
 
     // The handlers add the file's content to what is shown, or put it in its place.
-    void AddLoadType(const String& typeName, const String& description, const String& extension, Handler append,
-                     Handler replace);
+    void AddLoadType(const String& typeName, const String& description, const String& extension, FileHandler append,
+                     FileHandler replace);
     void OnUpdate() override;
 
 private:
     enum Way { Append, Replace };
     void ChooseFile(Way way);
-    void Load(const String& path, Way way);
+    static void Load(const FileTypes& types, const String& path, Way way);
+    static void PutIntoScene(const Files& files);
 
     LoadForm(String name, std::shared_ptr<PictureButton> appendButton, std::shared_ptr<PictureButton> replaceButton);
     const std::shared_ptr<PictureButton> appendButton, replaceButton;

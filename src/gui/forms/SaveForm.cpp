@@ -1,12 +1,14 @@
 #include "gui/forms/SaveForm.h"
 
 #include "foundation/Paths.h"
-#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/Workers.h"
+#include "gui/widgets/CheckBox.h"
+
+#include <algorithm>
 
 namespace osmara {
 
@@ -27,12 +29,26 @@ void SaveForm::Connect()
 {
     FileSetForm::Connect();
     Listen(saveButton->clicked, [this](auto) { ChooseFile(); });
-    dialog->SetCallback(BindWeak(this, &SaveForm::SaveSelected));
 }
 
-void SaveForm::AddSaveType(const String& typeName, const String& description, const String& extension, Handler handler)
+void SaveForm::AddSaveType(const String& typeName, const String& description, const String& extension,
+                           FileHandler handler)
 {
     AddType(typeName, description, extension, {std::move(handler)});
+}
+
+void SaveForm::Show(bool raise)
+{
+    for (const FileType& type : AllTypes()) {
+        const bool isThere = bool(type.handlers[0](type.extension));
+        if (isThere && leftOut.erase(type.box) > 0)
+            type.box->Check(false);
+        if (!isThere && type.box->GetState()) {
+            type.box->Uncheck(false);
+            leftOut.insert(type.box);
+        }
+    }
+    FileSetForm::Show(raise);
 }
 
 void SaveForm::OnUpdate()
@@ -42,42 +58,45 @@ void SaveForm::OnUpdate()
 
 void SaveForm::ChooseFile()
 {
-    if (SelectedTypes().empty()) {
+    const FileTypes types = SelectedTypes();
+    if (types.empty()) {
         ShowMessageBox("File Save Error", "Please select a type of file you would like to save.");
         return;
     }
     if (dialog->IsBusy())
         return;
+    dialog->SetCallback([types](const String& path) { SaveSelected(types, path); });
     dialog->Start();
     OnUpdate();
     Hide();
 }
 
 // The dialog has asked about the name that was typed. Other files would be replaced without a word.
-void SaveForm::SaveSelected(const String& path)
+void SaveForm::SaveSelected(const FileTypes& types, const String& path)
 {
-    const FileTypes types = SelectedTypes();
-    const String base = FindBase(path, types).value_or(path);
-    String replaced;
-    for (const FileType& type : types) {
-        const String file = base + type.extension;
-        if (FileExists(file) && FromNativePath(NativePath(file)) != path)
-            replaced += "\n" + ForDisplay(file);
+    const Files files = Begin(types, FindBase(path, types).value_or(path), 0);
+    if (std::ranges::none_of(files, &File::IsReady)) {
+        ShowMessageBox("Save Notification", "There is nothing to save.");
+        return;
     }
+    String replaced;
+    for (const File& file : files)
+        if (file.IsReady() && FileExists(file.path) && FromNativePath(NativePath(file.path)) != path)
+            replaced += "\n" + ForDisplay(file.path);
     if (replaced.empty()) {
-        Save(types, base);
+        Save(files);
         return;
     }
     ShowMessageBox("File Save", "These files exist already.  Do you want to replace them?" + replaced,
-                   YesButton | NoButton, [types, base](int answer) {
+                   YesButton | NoButton, [files](int answer) {
                        if (answer == YesAnswer)
-                           PostBackgroundOpenGLTask("SaveForm::Save", [types, base] { Save(types, base); });
+                           RunDetachedTask("SaveForm::Save", [files] { Save(files); });
                    });
 }
 
-void SaveForm::Save(const FileTypes& types, const String& base)
+void SaveForm::Save(const Files& files)
 {
-    const auto [success, failure] = CallHandlers(types, base, 0);
+    const auto [success, failure] = Finish(files);
     String message = "Please selected valid data to save.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not saved successfully, make sure the data you are trying to save exists.\n"

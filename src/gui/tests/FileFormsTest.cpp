@@ -1,10 +1,13 @@
+#include "foundation/Guarded.h"
 #include "foundation/Paths.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/LoadForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/SaveForm.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "gui/tests/FindControl.h"
 #include "gui/tests/GuiTest.h"
 #include "testing/TemporaryFolder.h"
 #include "testing/WaitUntil.h"
@@ -78,10 +81,7 @@ protected:
     {
         const auto box = MessageBoxFormInstance.Get();
         EXPECT_TRUE(WaitUntil([&] { return !box->hidden; }, RunGuiTasks)) << "no message";
-        for (const auto& child : box->GetChildren())
-            if (child->name == "MessageLabel")
-                return child->GetText();
-        return {};
+        return FindControl(box, "MessageLabel")->GetText();   // a long one scrolls
     }
 
     // As soon as the button can be pressed.
@@ -165,6 +165,11 @@ TEST_F(FileFormsTest, ADialogBeginsWhereTheLastOneEnded)
     dialog->Start();
     WaitFor(*dialog);
     EXPECT_NE(Read("arguments").find("--filename=" + folder + "/chosen.txt "), std::string::npos);
+
+    CaseNumber += 1;
+    dialog->Start();
+    WaitFor(*dialog);
+    EXPECT_NE(Read("arguments").find("--filename=" + folder + "/ "), std::string::npos) << "the former patient's file";
 }
 
 TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
@@ -173,8 +178,12 @@ TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
     String loaded;
     const auto load = [&](const char* name, bool good) {
         return [&loaded, name, good](const String& path) {
-            loaded += name + path + "|";
-            return good ? true : throw std::runtime_error("unreadable");
+            if (!good)
+                throw std::runtime_error("unreadable");
+            return [&loaded, name, path] {
+                loaded += name + GetFileName(path) + "|";
+                return true;
+            };
         };
     };
     Press(form, "ButtonLoadAppend");
@@ -183,21 +192,110 @@ TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
 
     form->AddLoadType("Draw Tools", "", ".draw", load("append ", false), load("replace ", false));
     form->AddLoadType("Hierarchy", "", ".info", load("append ", true), load("replace ", true));
-    DialogRuns("echo /M\xC3\xBCller.info/case7.info");
+    const std::string chosen = folder + "/M\xC3\xBCller.info/case7.info";
+    const String shown = FromNativePath(folder) + "\\M\xFCller.info\\case7";
+    std::filesystem::create_directory(folder + "/M\xC3\xBCller.info");
+    DialogRuns("echo " + chosen);
     Press(form, "ButtonLoadReplace");
-    EXPECT_EQ(
-        NextMessage(),
-        "Part of your work was not loaded successfully, please make sure the filename exists and try "
-        "again.\n(Success loading: \\M\xFCller.info\\case7.info)\n(Failure loading: \\M\xFCller.info\\case7.draw)");
-    EXPECT_EQ(loaded, "replace \\M\xC3\xBCller.info\\case7.draw|replace \\M\xC3\xBCller.info\\case7.info|");
+    EXPECT_EQ(NextMessage(), "Your work was loaded successfully.\n(" + shown + ".info)") << "there never was a drawing";
+    MessageBoxFormInstance.Get()->Hide();
+    std::ofstream(folder + "/M\xC3\xBCller.info/case7.draw").flush();
+    Press(form, "ButtonLoadAppend");
+    EXPECT_EQ(NextMessage(), "Part of your work was not loaded successfully, please make sure the filename exists and "
+                             "try again.\n(Success loading: " +
+                                 shown + ".info)\n(Failure loading: " + shown + ".draw)");
+    EXPECT_EQ(loaded, "replace case7.info|append case7.info|");
+}
+
+// As when a server is slow.
+TEST_F(FileFormsTest, WhatWasReadForOnePatientDoesNotReachTheNext)
+{
+    const auto form = MakeControl<LoadForm>("LoadForm");
+    Semaphore reading, left;
+    const auto load = [&](const String&) {
+        reading.Release();
+        left.Wait();
+        return [] {
+            ADD_FAILURE();
+            return true;
+        };
+    };
+    form->AddLoadType("Draw Tools", "", ".draw", load, load);
+    DialogRuns("echo " + folder + "/case7.draw");
+    Press(form, "ButtonLoadReplace");
+    ASSERT_TRUE(reading.Wait(20000));
+    CaseNumber += 1;
+    left.Release();
+    form->OnUpdate();
+    const auto button = FindControl(form, "ButtonLoadReplace");
+    EXPECT_TRUE(WaitUntil([&] { return !button->disabled; }, [&] { form->OnUpdate(); }));
+    RunGuiTasks();
+    EXPECT_TRUE(MessageBoxFormInstance.Get()->IsHidden());
+}
+
+TEST_F(FileFormsTest, SavesAtOnceWhatIsThereWhenTheNameIsChosen)
+{
+    const auto form = MakeControl<SaveForm>("SaveForm");
+    Guarded<std::string> drawing{"A"}, choice{"A"};
+    const auto take = [](Guarded<std::string>& content) {
+        return [&content](const String& path) {
+            const std::string taken = content.Get();
+            return taken.empty() ? FileStep()
+                                 : [taken, path] { return bool(std::ofstream(NativePath(path)) << taken); };
+        };
+    };
+    form->AddSaveType("Draw Tools", "", ".draw", take(drawing));
+    form->AddSaveType("Hierarchy", "", ".info", take(choice));
+    const auto box = MessageBoxFormInstance.Get();
+    const auto save = [&] {
+        form->Show(true);
+        DialogRuns("echo " + folder + "/case7");
+        Press(form, "ButtonSave");
+        return NextMessage();
+    };
+
+    Semaphore filter;
+    PostBackgroundOpenGLTask("A filter", [&] { filter.Wait(); });
+    EXPECT_EQ(save().Find("Your work was saved successfully"), 0u);
+    EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "AA");
+    box->Hide();
+
+    choice.Set("A2");
+    EXPECT_EQ(save().Find("These files exist"), 0u);
+    drawing.Set("");   // the patient leaves, and the next one comes
+    choice.Set("B");
+    Press(box, "Button_YES");
+    EXPECT_EQ(NextMessage().Find("Your work was saved successfully"), 0u);
+    EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "AA2");
+    box->Hide();
+
+    EXPECT_EQ(save().Find("case7.draw"), String::npos) << "nothing is drawn any more";
+    Press(box, "Button_YES");
+    NextMessage();
+    EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "AB");
+    box->Hide();
+
+    form->Show(true);
+    choice.Set("");
+    Press(form, "ButtonSave");
+    EXPECT_EQ(NextMessage(), "There is nothing to save.");
+    box->Hide();
+    drawing.Set("C");
+    choice.Set("C");
+    save();
+    Press(box, "Button_YES");
+    NextMessage();
+    EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "CC") << "ticked again";
+    filter.Release();
 }
 
 TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)
 {
     const auto form = MakeControl<SaveForm>("SaveForm");
     for (const char* extension : {".draw", ".info"})
-        form->AddSaveType("Type", "", extension,
-                          [](const String& path) { return bool(std::ofstream(NativePath(path)) << "new"); });
+        form->AddSaveType("Type", "", extension, [](const String& path) {
+            return [path] { return bool(std::ofstream(NativePath(path)) << "new"); };
+        });
     const auto box = MessageBoxFormInstance.Get();
     const auto save = [&](const std::string& name) {
         DialogRuns("echo " + folder + "/" + name);

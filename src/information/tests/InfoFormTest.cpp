@@ -130,7 +130,7 @@ TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
     };
     show(11, false, true);
     form->SelectUID(11);
-    ASSERT_TRUE(form->SaveInfo(BaseDirectory + "\\new\\choice"));
+    ASSERT_TRUE(form->SaveInfo(BaseDirectory + "\\new\\choice")());
     const String path = BaseDirectory + "\\new\\choice.info", whole = BytesToString(ReadFileBytes(path));
 
     form->ResetHierarchy();
@@ -142,14 +142,16 @@ TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
         EXPECT_FALSE(form->ReplaceInfo("damaged.info"));
         EXPECT_TRUE(Sides(1000).first && Row("1000")) << damaged;
     }
-    ASSERT_TRUE(form->AppendInfo(path));
+    ASSERT_TRUE(form->AppendInfo(path)());
     EXPECT_EQ(Sides(11), std::pair(false, true));
     EXPECT_EQ(Sides(1000), std::pair(true, false));
-    ASSERT_TRUE(form->ReplaceInfo(path));
+    ASSERT_TRUE(form->ReplaceInfo(path)());
     EXPECT_EQ(Sides(11), std::pair(false, true));
     EXPECT_EQ(Sides(1000), std::pair(false, false));
     EXPECT_TRUE(Row("11") && !Row("1000"));
-    EXPECT_FALSE(form->SaveInfo(path + "\\below a file"));
+    EXPECT_FALSE(form->SaveInfo(path + "\\below a file")());
+    DataSynkInstance.Get()->ChangeBodyArea(-1);
+    EXPECT_FALSE(form->SaveInfo(path)) << "there is nothing to save";
 }
 
 TEST(TumourTitle, AStageGetsItsLetterOnce)

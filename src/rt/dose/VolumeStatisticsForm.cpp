@@ -183,23 +183,29 @@ void VolumeStatisticsForm::ShowStatistics(const Histogram& histogram)
         values[i]->SetText(histogram ? Statistics[i].text(*histogram) : String());
 }
 
-void VolumeStatisticsForm::SaveHistograms(const String& typed)
+static bool Write(const String& path, const Histograms& histograms, double maximumGy)
 {
-    const String path = WithExtension(typed);
-    SaveOrAsk(typed, path, [form = SharedFromThisAs<VolumeStatisticsForm>(), path] { form->ExportHistograms(path); });
-}
-
-bool VolumeStatisticsForm::ExportHistograms(String path) const
-{
-    path = WithExtension(path);
-    const Histograms all = GetHistograms();
-    const double maximumGy = plot->GetMaximumDose();
-    if (all.empty() || !(maximumGy > 0))
-        return false;
-    if (WriteHistogramFile(path, all, maximumGy))
+    if (maximumGy > 0 && WriteHistogramFile(path, histograms, maximumGy))
         return true;
     ShowMessageBox("Save Notification", "Unable to save the DVH(s) to file '" + ForDisplay(path) + "'.");
     return false;
+}
+
+void VolumeStatisticsForm::SaveHistograms(const String& typed)
+{
+    const Histograms all = GetHistograms();
+    if (all.empty()) {
+        ShowMessageBox("Save Notification", "There is no histogram to save.");
+        return;
+    }
+    const String path = WithExtension(typed);
+    SaveOrAsk(typed, path, [path, all, maximumGy = plot->GetMaximumDose()] { Write(path, all, maximumGy); });
+}
+
+bool VolumeStatisticsForm::ExportHistograms(const String& path) const
+{
+    const Histograms all = GetHistograms();
+    return !all.empty() && Write(WithExtension(path), all, plot->GetMaximumDose());
 }
 
 }

@@ -33,7 +33,7 @@ public:
     // Any thread
     Histograms GetHistograms() const { return histograms.Get(); }
     Histogram GetShownHistogram() const;
-    bool ExportHistograms(String path) const;   // as JSON; tells the user when that fails
+    bool ExportHistograms(const String& path) const;   // as JSON; tells the user when that fails
 
 private:
     void ForgetCurves(bool nobodysToo);

@@ -8,6 +8,8 @@
 #include "gui/forms/LoadForm.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/SaveForm.h"
+#include "gui/tasks/CaseNumber.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Slider.h"
 #include "net/ServerInterface.h"
@@ -109,42 +111,59 @@ void DrawToolsForm::OnResetClicked()
 
 // --- Files
 
-bool DrawToolsForm::OnSaveDrawFile(String path)
+void DrawToolsForm::ShowFileName(const String& path)
 {
-    const auto area = OpenArea();
-    if (path.empty() || !area)
-        return false;
-    if (!path.ends_with(Extension))
-        path += Extension;
-    MakeDirectories(path);
-    Log("Saving: " + path);
-    if (!area->SaveDrawing(path))
-        return false;
     SetText(Title + (": " + ForDisplay(GetLastPathPart(path))));
-    if (const auto servers = ServerInterfaceInstance.Get())
-        servers->SaveFiles(true, path);
-    return true;
 }
 
-bool DrawToolsForm::Load(const String& path, bool append)
+FileStep DrawToolsForm::OnSaveDrawFile(String path)
+{
+    const auto area = OpenArea();
+    if (path.empty() || !area || area->drawing.IsEmpty())
+        return {};
+    if (!path.ends_with(Extension))
+        path += Extension;
+    return [self = SharedFromThisAs<DrawToolsForm>(), path, drawing = area->drawing, takenFrom = int(CaseNumber)] {
+        MakeDirectories(path);
+        Log("Saving: " + path);
+        if (!drawing.Save(path))
+            return false;
+        RunOnGuiThread("DrawToolsForm::ShowFileName", [self, path, takenFrom] {
+            if (takenFrom == CaseNumber)
+                self->ShowFileName(path);
+        });
+        if (const auto servers = ServerInterfaceInstance.Get())
+            servers->SaveFiles(true, path);
+        return true;
+    };
+}
+
+FileStep DrawToolsForm::Load(const String& path, bool append)
 {
     const auto area = OpenArea();
     const auto servers = ServerInterfaceInstance.Get();
     if (path.empty() || !area || !servers)
-        return false;
+        return {};
     Log("Loading: " + path);
     // The server knows only the name: its file may be an older one, or another patient's.
     if (GetFileSize(path) <= 0)
         servers->GetFile(true, path);
     if (!FileExists(path) || GetFileSize(path) <= 0) {
         Log("Draw File Doesn't Exist");
-        return false;
+        return {};
     }
     Log("Draw File Exists");
-    if (!area->LoadDrawing(path, append))
-        return false;
-    SetText(Title + (": " + ForDisplay(GetLastPathPart(path))));
-    return true;
+    const auto shape = area->GetGeometry();
+    DrawMode loaded;
+    if (!loaded.Load(path, shape->gridSize, shape->voxelSizeMm))
+        return {};
+    return [self = SharedFromThisAs<DrawToolsForm>(), path, area, loaded, append] {
+        if (!append)
+            area->drawing.Clear();
+        area->drawing.Append(loaded);
+        self->ShowFileName(path);
+        return true;
+    };
 }
 
 }

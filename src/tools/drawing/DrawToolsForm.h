@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/Instance.h"
-#include "gui/forms/Form.h"
+#include "gui/forms/FileSetForm.h"
 #include "views/SettingsBindings.h"
 
 namespace osmara {
@@ -15,16 +15,17 @@ public:
     void Connect() override;
     void OnUpdate() override;
 
-    // Whether the file was written or read. They may wait for the server: not for the main thread.
-    bool OnSaveDrawFile(String path);
-    bool OnAppendDrawFile(const String& path) { return Load(path, true); }
-    bool OnReplaceDrawFile(const String& path) { return Load(path, false); }
+    // Reading and writing may wait for the server: not for the main thread.
+    FileStep OnSaveDrawFile(String path);
+    FileStep OnAppendDrawFile(const String& path) { return Load(path, true); }
+    FileStep OnReplaceDrawFile(const String& path) { return Load(path, false); }
 
 private:
     void RegisterFileType();
     void OnColorClicked();
     void OnResetClicked();
-    bool Load(const String& path, bool append);
+    FileStep Load(const String& path, bool append);
+    void ShowFileName(const String& path);
 
     const std::shared_ptr<ColorExample> swatch;
     SettingsBindings bindings;

@@ -8,6 +8,7 @@
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/FileDialog.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/PictureControl.h"
 #include "gui/widgets/Slider.h"
@@ -104,10 +105,14 @@ void OverlayImportForm::OnFileSelected(const String& path)
 {
     if (!FileExists(path))
         return;
+    const int chosenFor = CaseNumber;
     const auto decoded = std::make_shared<GLTexture>();
     decoded->LoadFile(path);
-    PostToGuiThread("OverlayImportForm::FinishImportFile", [self = SharedFromThisAs<OverlayImportForm>(), path,
-                                                            decoded] { self->FinishImportFile(path, decoded); });
+    PostToGuiThread("OverlayImportForm::FinishImportFile",
+                    [self = SharedFromThisAs<OverlayImportForm>(), path, decoded, chosenFor] {
+                        if (chosenFor == CaseNumber)
+                            self->FinishImportFile(path, decoded);
+                    });
 }
 
 void OverlayImportForm::FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded)

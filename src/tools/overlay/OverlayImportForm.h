@@ -22,7 +22,7 @@ public:
     void Connect() override;
     void OnUpdate() override;
 
-    void OnFileSelected(const String& path);   // on a worker, since it decodes the file
+    void OnFileSelected(const String& path);   // decodes the file: not for the main thread
 
 private:
     struct Value {

@@ -288,11 +288,12 @@ TEST_F(CaseTools, NoFileCostsTheDrawing)
             count += stroke.size();
         return count;
     };
+    EXPECT_FALSE(form->OnSaveDrawFile(path)) << "there is nothing to save";
     area->drawing.AddPoint({10, 10, 10}, Color::Red, 3);
     area->drawing.AddPoint({11, 10, 10}, Color::Red, 3);
     area->drawing.EndStroke();
-    ASSERT_TRUE(form->OnSaveDrawFile(BaseDirectory + "\\Images\\plan"));
-    EXPECT_FALSE(form->OnSaveDrawFile(path + "\\below a file"));
+    ASSERT_TRUE(form->OnSaveDrawFile(BaseDirectory + "\\Images\\plan")());
+    EXPECT_FALSE(form->OnSaveDrawFile(path + "\\below a file")());
 
     for (const String& foreign : {String("<Settings/>"), String("damaged"), String(size_t(64), '\0')}) {
         ReplaceFile(path, foreign);
@@ -300,9 +301,9 @@ TEST_F(CaseTools, NoFileCostsTheDrawing)
         EXPECT_EQ(points(), 2u);
     }
     std::filesystem::remove(NativePath(path));
-    EXPECT_TRUE(form->OnAppendDrawFile(path));
+    EXPECT_TRUE(form->OnAppendDrawFile(path)());
     EXPECT_EQ(points(), 4u);
-    EXPECT_TRUE(form->OnReplaceDrawFile(path));
+    EXPECT_TRUE(form->OnReplaceDrawFile(path)());
     EXPECT_EQ(points(), 2u);
     EXPECT_EQ(form->GetText(), "Draw Tools: \\plan.draw");
     ServerInterfaceInstance.Set(nullptr);
@@ -456,7 +457,9 @@ TEST_F(CaseTools, TheOverlayGoesWithThePatient)
     RunGuiTasks();
     const auto toggles = FindControls<CheckBox>(form, "ButtonImport");
     ASSERT_TRUE(toggles.size() == 1 && toggles[0]->GetState());
+    form->OnFileSelected(path);
     scene->ChangeBodyArea(-1);
+    RunGuiTasks();
     EXPECT_FALSE(toggles[0]->GetState());
 }
 
