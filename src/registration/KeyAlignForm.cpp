@@ -174,9 +174,8 @@ void KeyAlignForm::OnReset()
 {
     RunOnGuiThread("KeyAlignForm::OnReset", [] {
         if (const auto scene = DataSynkInstance.Get())
-            scene->ResetAlignment();
+            scene->AskToResetAlignment([] { OnModeChecked(nullptr); });
     });
-    OnModeChecked(nullptr);
 }
 
 // --- Coming and going

@@ -55,10 +55,12 @@ public:
     // volumes changes, and saved by each change that goes through here.
     void ChangeAlignment(const std::function<void()>& change,
                          const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
-    void SaveAlignment();        // of what was changed already
-    void ReadAlignment();        // main thread: at once, for those who cannot wait for the notice
-    void RefreshVolumes();       // main thread: the scene begins anew, and each scan as its file tells
-    void ResetAlignment();       // main thread: by the user, and for good
+    void SaveAlignment();    // of what was changed already
+    void ReadAlignment();    // main thread: at once, for those who cannot wait for the notice
+    void RefreshVolumes();   // main thread: the scene begins anew, and each scan as its file tells
+    void ResetAlignment();   // main thread: by the user, and for good
+    // The same, but asks first when template or scans were moved: that was somebody's work. Then calls the function.
+    void AskToResetAlignment(const std::function<void()>& afterwards = [] {});
     void WriteAlignmentsNow();   // what was saved waits a moment for a worker otherwise
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
@@ -101,6 +103,7 @@ private:
     void LoadPicture(int number, int tumourKey, int side);
     void Show(const std::shared_ptr<BasicVolumeTexture>& picture);
     void LayStraight();
+    bool IsStraight() const;
     void Reorient(void (ScenePlacement::*straighten)());
 
     SharedObject<BodyArea> bodyArea;
@@ -120,7 +123,7 @@ bool IsDrawing();                       // the left button draws in the views
 bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // Both on the main thread: when the body area goes or becomes another, and when the patient does, which is then and
 // whenever none of that patient's scans is left, as with "Replace All Images". What a tool knows of a patient must not
-// pass to the next.
+// pass to the next. What comes from another thread asks for the CaseNumber.
 inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
 
 // The one that reached the scene last.

@@ -1,5 +1,7 @@
 // How scan and template lie on one another, and which of them stands straight.
 
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
@@ -48,6 +50,37 @@ void DataSynk::RefreshVolumes()
 void DataSynk::ResetAlignment()
 {
     alignment->Change([this] { LayStraight(); });
+}
+
+// How it is looked at does not count.
+bool DataSynk::IsStraight() const
+{
+    const auto area = GetBodyArea();
+    const auto set = GetVolumeTexture();
+    if (!area || !set)
+        return true;
+    const glm::dvec3 extent = area->GetExtentMm(), centre(set->GetCenter());
+    const VolumePlacement scans = set->placement.Get();
+    return IsAsWritten(area->placement.Get().PlacementMatrix(extent), TemplatePlacement().PlacementMatrix(extent)) &&
+           IsAsWritten(VolumeTexture::Compose(scans, centre), VolumeTexture::Compose({.origin = scans.origin}, centre));
+}
+
+void DataSynk::AskToResetAlignment(const std::function<void()>& afterwards)
+{
+    const auto reset = [weak = std::weak_ptr(SharedFromThisAs<DataSynk>()), afterwards, askedFor = int(CaseNumber)] {
+        const auto scene = weak.lock();
+        if (!scene || askedFor != CaseNumber)
+            return;
+        scene->ResetAlignment();
+        afterwards();
+    };
+    if (IsStraight())
+        return reset();
+    ShowMessageBox("Reset Alignment?", "Are you sure you want to reset the alignment?  (It will be permanently lost.)",
+                   YesButton | NoButton, [reset](int answer) {
+                       if (answer == YesAnswer)
+                           RunOnGuiThread("DataSynk::ResetAlignment", reset);
+                   });
 }
 
 bool DataSynk::IsOwnPicture(const BasicVolumeTexture& volume) const

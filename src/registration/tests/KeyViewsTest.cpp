@@ -1,4 +1,6 @@
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/FrameRequest.h"
+#include "gui/tests/FindControl.h"
 #include "registration/BodyArea3DView.h"
 #include "registration/KeyAlignForm.h"
 #include "registration/KeyAlignView.h"
@@ -227,7 +229,22 @@ TEST_F(KeyViews, TheQuadViewHasOneModeAtATimeAndResetsForGood)
     Drag(*form, "KeyCoronalAlign", {60, 30});
     EXPECT_TRUE(IsNear(area->TransformPoint(Centre) - OfScan(Centre), {5, 0, -5}));
 
+    const auto question = MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150);
+    root->AddChild(question);
+    MessageBoxFormInstance.Set(question);
+    const auto answer = [&](const char* name) {
+        press("ButtonReset");
+        ASSERT_FALSE(question->IsHidden());
+        FindControl(question, name)->PerformClick();
+        RunFrames();
+    };
+    answer("Button_NO");
+    EXPECT_TRUE(IsNear(area->TransformPoint(Centre) - OfScan(Centre), {5, 0, -5}));
+    EXPECT_TRUE(DrawSettings()->AlignAnatomy);
+    answer("Button_YES");
     press("ButtonReset");
+    EXPECT_TRUE(question->IsHidden()) << "nothing is left that could be lost";
+    MessageBoxFormInstance.Set(nullptr);
     TakePictureForAScan();
     scene->RefreshVolumes();
     RunFrames();

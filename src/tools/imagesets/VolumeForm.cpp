@@ -32,6 +32,11 @@ static void OnRemoveAllObjects(DataSynk& scene)
     VolumeSelectionIndex = selected;
 }
 
+static void OnClearAlignments(DataSynk& scene)
+{
+    scene.AskToResetAlignment();
+}
+
 static ControlPtr MakeButton(const char* name, const char* text, void (*action)(DataSynk&))
 {
     const auto button = MakeControl<Button>(name, 0, 0, text);
@@ -60,11 +65,10 @@ void VolumeForm::Connect()
     MinimalForm::Connect();
     SetText("Image Sets");
     scroll->SetContent(volumes);
-    buttons =
-        Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
-                  MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
-             MakeButton("ButtonClearAlignments", "Clear Alignments", [](DataSynk& scene) { scene.ResetAlignment(); })},
-            MakeControl<Spacer<32, 16>>("Gap"));
+    buttons = Row({Row({MakeButton("ButtonRemoveAllScans", "Remove All Scans", OnRemoveAllScans),
+                        MakeButton("ButtonRemoveAllObjects", "Remove All Objects", OnRemoveAllObjects)}),
+                   MakeButton("ButtonClearAlignments", "Clear Alignments", OnClearAlignments)},
+                  MakeControl<Spacer<32, 16>>("Gap"));
     SetContent(
         Row({MakeControl<FixedWidthLayout>(leftSide),
              MakeControl<BottomPriorityLayout>(scroll, MakeControl<AlignLayout>(AlignLayout::Right, buttons), 4)},
