@@ -62,6 +62,14 @@ const Case Cases[] = {
     {"only the sum is shown", AddSummedPlans, "PTV", 66, 66, "", [](VolumeTexture& set) { ShowOnly(set, "total"); }},
     {"only the boost is shown", AddSummedPlans, "PTV", 16, 16, "",
      [](VolumeTexture& set) { ShowOnly(set, "of the boost"); }},
+    {"a revised plan after a sum",
+     [](StudyFiles& study) {
+         AddSummedPlans(study);
+         study.AddStructures("later contours", "ct", "20240303");
+         study.AddPlan("revised", "later contours");
+         study.AddDose("later dose", {"revised"}, "frame", 30);
+     },
+     "PTV", 30, 66, "count 'later dose (plan: revised)'"},
     {"a replan with a scan of its own",
      [](StudyFiles& study) {
          study.AddScan("first ct", "first frame");
