@@ -32,8 +32,9 @@ TEST(DoubleClick, ItsSecondPressComesAtOnceAndAtTheSamePlace)
             SDL_Event event{};
             event.type = SDL_SYSWMEVENT;
             event.syswm.msg = &told;
-            if (c.displayTime)
+            if (c.displayTime) {
                 EXPECT_FALSE(doubleClick.IsSecondPress(event));
+            }
             event = {};
             event.type = SDL_MOUSEBUTTONDOWN;
             event.button.timestamp = time;
