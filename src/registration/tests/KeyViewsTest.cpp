@@ -123,7 +123,8 @@ TEST_F(KeyViews, DragsCountInPixelsOfTheGui)
     const auto view = AddView(AxialPlane);
     SetMode(&Modes::AlignAnatomy);
     Drag(*view, "", {60, 30});
-    EXPECT_EQ(area->placement.Get().templateTranslate, glm::dvec4(10, 5, 0, 16));
+    Drag(*view, "", {3, 0});   // a click would tremble more
+    EXPECT_EQ(area->placement.Get().templateTranslate, glm::dvec4(10.5, 5, 0, 16.5));
 }
 
 // The ball lies to the patient's left, behind and above.
