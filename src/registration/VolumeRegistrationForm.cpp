@@ -11,6 +11,7 @@
 #include "registration/ToolButtons.h"
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
+#include "template/SceneAlignment.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>
@@ -55,32 +56,54 @@ void VolumeRegistrationForm::Connect()
 
 void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
-    if (const auto set = volume ? volume->GetParent() : nullptr) {
+    if (volume && volume->GetParent()) {
         OnClose();   // of the scan before
-        set->HideTexturesFrom(0);
-        for (const auto& shown : {set->GetTexture(0), volume})
-            if (shown)
-                shown->Show();
-        Colour(volume);
         for (const auto& view : views)
             view->SetTexture(volume);
+        ShowBoth(volume->GetParent()->GetTextures());
     }
     Show(true);
 }
 
-static std::array<unsigned, 2> TableVersions(const BasicVolumeTexture& volume)
+// What the scan is laid on. The first one itself is moved against the template's own picture, if that is there.
+static std::shared_ptr<BasicVolumeTexture> FindReference(const BasicVolumeTexture& moving)
 {
-    const auto set = volume.GetParent();
-    const auto first = set ? set->GetTexture(0) : nullptr;
-    return {first ? first->GetTableVersion() : 0, volume.GetTableVersion()};
+    const auto scene = DataSynkInstance.Get();
+    const auto set = moving.GetParent();
+    const auto first = scene ? FindFirstScan(*scene) : nullptr;
+    if (!set || !first || first->mark != moving.mark)
+        return first;
+    const auto top = set->GetTexture(0);
+    return top ? set->FindScan(*top->mark) : nullptr;
 }
 
-void VolumeRegistrationForm::Colour(const std::shared_ptr<BasicVolumeTexture>& volume)
+void VolumeRegistrationForm::ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
 {
-    if (const auto first = volume->GetParent()->GetTexture(0))
-        first->SetTransferTexture(ReferenceColourMap.TransferTexture());
-    volume->SetTransferTexture(MovingColourMap.TransferTexture());
-    colouredVersions = TableVersions(*volume);
+    const auto moving = views.front()->GetTexture();
+    shownAmong.clear();
+    for (const auto& volume : volumes) {
+        shownAmong.push_back(volume.get());
+        volume->UpdateTransferFunction();
+        volume->Hide();
+    }
+    for (const auto& shown : {FindReference(*moving), moving})
+        if (shown)
+            shown->Show();
+    Colour(*moving);
+}
+
+static std::array<unsigned, 2> TableVersions(const BasicVolumeTexture& moving)
+{
+    const auto reference = FindReference(moving);
+    return {reference ? reference->GetTableVersion() : 0, moving.GetTableVersion()};
+}
+
+void VolumeRegistrationForm::Colour(BasicVolumeTexture& moving)
+{
+    if (const auto reference = FindReference(moving))
+        reference->SetTransferTexture(ReferenceColourMap.TransferTexture());
+    moving.SetTransferTexture(MovingColourMap.TransferTexture());
+    colouredVersions = TableVersions(moving);
 }
 
 void VolumeRegistrationForm::OnUpdate()
@@ -93,8 +116,10 @@ void VolumeRegistrationForm::OnUpdate()
     const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
     if (std::ranges::find(volumes, volume) == volumes.end())
         Hide();
+    else if (!std::ranges::equal(volumes, shownAmong, {}, &std::shared_ptr<BasicVolumeTexture>::get))
+        ShowBoth(volumes);   // one that has joined, such as a filter's result, hides all others
     else if (TableVersions(*volume) != colouredVersions)   // a changed window brings the grey back
-        Colour(volume);
+        Colour(*volume);
 }
 
 void VolumeRegistrationForm::Hide()
@@ -134,9 +159,8 @@ static std::shared_ptr<BasicVolumeTexture> FindScanToMove()
     const auto selected = SelectedScan();
     if (!selected || !selected->mark->plannedOn)
         return selected;
-    const auto scans = SceneScans();
-    const auto scan = scans->FindScan(*selected->mark->plannedOn);
-    return scan == scans->GetTexture(0) ? nullptr : scan;
+    const auto scan = SceneScans()->FindScan(*selected->mark->plannedOn);
+    return scan && FindReference(*scan) != scan ? scan : nullptr;
 }
 
 void RegisterSelectedVolume()

@@ -6,6 +6,7 @@
 #include "views/SettingsBindings.h"
 
 #include <array>
+#include <vector>
 
 namespace osmara {
 
@@ -26,7 +27,8 @@ public:
     void OnUpdate() override;
 
 private:
-    void Colour(const std::shared_ptr<BasicVolumeTexture>& volume);
+    void ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
+    void Colour(BasicVolumeTexture& moving);
     void OnClose();
 
     const std::array<std::shared_ptr<Registration2DView>, 3> views;   // they hold the moving scan
@@ -34,7 +36,8 @@ private:
 
     // Main thread
     UseTransferFunction ReferenceColourMap, MovingColourMap;
-    std::array<unsigned, 2> colouredVersions{};   // of the two scans' tables
+    std::array<unsigned, 2> colouredVersions{};          // of the two scans' tables
+    std::vector<const BasicVolumeTexture*> shownAmong;   // the list as it was then; only compared
 };
 
 inline Instance<VolumeRegistrationForm> VolumeRegistrationFormInstance;

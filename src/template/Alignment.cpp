@@ -60,7 +60,6 @@ public:
         : element(parent ? parent->FirstChildElement(name) : nullptr)
     {
     }
-    explicit Reader(const tinyxml2::XMLElement* element) : element(element) {}
 
     explicit operator bool() const { return element; }
     String Text(const char* name) const { return element->Attribute(name); }
@@ -88,6 +87,7 @@ Alignment::Area ReadArea(const tinyxml2::XMLNode& parent, const tinyxml2::XMLNod
         return area;
     area.bodyArea = {bodyArea.Vector("Translate"), bodyArea.Matrix("Rotate"), bodyArea.Vector("Scale"),
                      bodyArea.Matrix("Shear")};
+    area.isByHand = bodyArea.element->BoolAttribute("ByHand", true);
     const Reader view(&parent, "View");
     if (!view)
         return area;
@@ -117,6 +117,8 @@ void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& are
             .Set("Scale", area.bodyArea->scale);
         if (area.bodyArea->shear != glm::dmat4(1))
             written.Set("Shear", area.bodyArea->shear);
+        if (!area.isByHand)
+            written.element.SetAttribute("ByHand", false);
         if (number != Alignment::AnyArea)
             written.element.SetAttribute("BodyArea", number);
     }
@@ -206,11 +208,6 @@ Alignment Alignment::Read(const String& text)
     if (!local)
         return read;
     read.local = {ReadPlacement(local), local.Vector("Origin"), local.MatrixIfAny("Scanner")};
-    for (auto next = local.element->NextSiblingElement("Local"); next; next = next->NextSiblingElement("Local")) {
-        const Reader other(next);
-        read.registered.push_back({other.Text("Name"), other.Text("Hash"), other.Vector("Translate"),
-                                   other.Matrix("Rotate"), other.MatrixIfAny("Scanner")});
-    }
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
                            float(thresholds.Number("Threshold"))};
@@ -237,12 +234,6 @@ String Alignment::Write(int firstArea) const
                 .Set("Origin", local->origin)
                 .Set("Fixed", local->fixed)
                 .Set("Scanner", local->scanner);
-        for (const Registered& other : registered) {
-            Writer written(scans.element, "Local");
-            written.element.SetAttribute("Name", other.name.c_str());
-            written.element.SetAttribute("Hash", other.hash.c_str());
-            written.Set("Translate", other.translate).Set("Rotate", other.rotate).Set("Scanner", other.scanner);
-        }
         if (thresholds) {
             tinyxml2::XMLElement& element = Writer(scans.element, "Thresholds").element;
             element.SetAttribute("Minimum", thresholds->minimum);

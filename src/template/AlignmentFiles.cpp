@@ -11,6 +11,7 @@
 #include <tinyxml2.h>
 
 #include <algorithm>
+#include <functional>
 
 namespace osmara {
 
@@ -53,13 +54,16 @@ String AlignmentFiles::Read(const String& path) const
 std::optional<String> AlignmentFiles::TryRead(const String& path) const
 {
     MutexLock guard(lock);
-    if (const auto text = waiting.find(path); text != waiting.end())
-        return text->second;
+    for (const std::map<String, String>& texts : {std::cref(waiting), std::cref(known)})
+        if (const auto text = texts.find(path); text != texts.end())
+            return text->second;
     const bool isThere = MayExist(path);   // asked first: another viewer may just be making it
     const String text = isThere ? BytesToString(ReadFileBytes(path)) : String();
     if (!isThere || IsWhole(text)) {
         unread.erase(path);
         untold.erase(path);
+        if (!waiting.empty())
+            known[path] = text;
         return text;
     }
     if (unread.insert(path).second)
@@ -150,6 +154,7 @@ bool AlignmentFiles::WriteAll()
     MutexLock guard(lock);   // only now, so that readers never find an older file in between
     if (refused > 0)
         nextWrite = Milliseconds() + 10000;   // these go on waiting: the scan must not jump back to its older place
+    known.clear();
     std::erase_if(waiting, [&](const auto& entry) {
         const auto written = texts.find(entry.first);
         return written != texts.end() && written->second == entry.second;

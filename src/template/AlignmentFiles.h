@@ -12,8 +12,8 @@
 namespace osmara {
 
 // The files that tell how things lie: in the folder "Alignments" one for each scan, and in "Registrations" one for each
-// two scans that were laid on one another. A drag of the mouse saves with every event, so texts wait in memory until
-// WriteWaiting, and reading sees them before the file. Made with std::make_shared.
+// that was laid on another. A drag of the mouse saves with every event, so texts wait in memory until WriteWaiting, and
+// reading sees them before the file. So long no other file is read twice either. Made with std::make_shared.
 class AlignmentFiles : public std::enable_shared_from_this<AlignmentFiles> {
 public:
     ~AlignmentFiles() { WriteNow(); }
@@ -33,8 +33,9 @@ private:
     bool MakeRoom(const String& path);                         // for a new text: what nobody has read is moved aside
     bool WriteAll();                                           // false when one was refused
 
-    mutable Mutex lock;                 // guards all below
-    std::map<String, String> waiting;   // texts by path
+    mutable Mutex lock;                       // guards all below
+    std::map<String, String> waiting;         // texts by path
+    mutable std::map<String, String> known;   // read while others wait
     mutable std::set<String> unread, untold;
     int64_t nextWrite = 0;   // not before this time
     bool isPosted = false;

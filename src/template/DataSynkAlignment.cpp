@@ -93,7 +93,7 @@ void DataSynk::PrepareFor(const BasicVolumeTexture& scan)
     const auto set = GetVolumeTexture();
     const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
     if (!volumes.empty() && std::ranges::all_of(volumes, [&](const auto& volume) { return IsOwnPicture(*volume); }))
-        alignment->Arrange([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
+        alignment->Change([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
 }
 
 // Between two frames: none may see the template turned and the scans not yet, or a report would go for it.

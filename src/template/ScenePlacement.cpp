@@ -97,14 +97,4 @@ void ScenePlacement::StraightenScans()
     StraightenViews(MoveScans(VolumeTexture::Compose(scans, centre), straight));
 }
 
-void ScenePlacement::UnbendScans(const glm::dmat4& bend)
-{
-    const glm::dmat4 bent = VolumeTexture::Compose(scans, centre) * bend;
-    const glm::dvec4 middle = bent * glm::dvec4(centre + glm::dvec3(scans.origin), 1);
-    VolumePlacement straight = scans;
-    straight.rotation = glm::dmat4(NearestRotation(glm::dmat3(scans.rotation) * glm::dmat3(bend)));
-    straight.translation = {glm::dvec3(middle) - centre, scans.translation.w};
-    MoveScans(bent, straight);
-}
-
 }

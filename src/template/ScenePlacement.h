@@ -21,9 +21,6 @@ struct ScenePlacement {
     void StraightenTemplate();
     void StraightenScans();
 
-    // For files from before, in which a further matrix bent the scans.
-    void UnbendScans(const glm::dmat4& bend);
-
 private:
     glm::dmat4 MoveScans(const glm::dmat4& from, const VolumePlacement& to);
     void StraightenViews(const glm::dmat4& way);

@@ -116,6 +116,24 @@ TEST_F(VolumeRegistration, IsKeptWhileTheScanIsAbsent)
     EXPECT_TRUE(IsNear(Seen({30, 20, 10}), registered, 0.01));
 }
 
+TEST_F(VolumeRegistration, TheTwoAreShownWhateverJoins)
+{
+    const auto set = scene->GetVolumeTexture();
+    const auto first = set->GetTexture(0);
+    for (const auto& source : {moving, first})
+        for (const bool moveToFront : {false, true}) {
+            const auto made = source->CreateScratch("Filtered");
+            set->AddTexture(made, moveToFront);
+            RunFrames();
+            EXPECT_TRUE(!first->hidden && !moving->hidden && made->hidden);
+            made->Show();
+            RunFrames();
+            EXPECT_FALSE(made->hidden) << "the user wants to see it";
+            form->OpenForVolume(moving);
+            EXPECT_TRUE(!first->hidden && !moving->hidden && made->hidden);
+        }
+}
+
 TEST_F(VolumeRegistration, TheFirstScanIsYellowUntilTheFormHides)
 {
     moving->Hide();

@@ -6,8 +6,6 @@
 #include "rt/dose/HistogramCollection.h"
 #include "rt/import/StructureSlabs.h"
 #include "structures/ScanMark.h"
-#include "template/Alignment.h"
-#include "template/AlignmentFiles.h"
 
 #include <vtkPolyData.h>
 
@@ -92,20 +90,17 @@ TEST_F(PlanTest, APlanThatArrivesAgainCountsOnceAndAsItCameLast)
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
 }
 
-TEST_F(PlanTest, TheDoseFollowsAScanThatAnOlderAlignmentMoves)
+TEST_F(PlanTest, TheDoseFollowsTheFirstScanWhenAHandMovesIt)
 {
-    Import(MakePhantom());
-    scene->ChangeAlignment([&] { area->placement.Change([](TemplatePlacement& place) { place.viewScale *= 2; }); });
-    scene->WriteAlignmentsNow();
-    AlignmentFiles files;
-    const String path = files.FindPath(Volume(0)->mark->name, Volume(0)->mark->hash);
-    Alignment older = Alignment::Read(files.Read(path));
-    ASSERT_TRUE(older.local);
-    older.local->translate.x += 9;
-    older.local->rotate = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1});
-    files.Save(path, older.Write(area->GetNumber()));
-    files.WriteNow();
     const auto structures = Import(MakePhantom());
+    scene->ChangeAlignment(
+        [&] {
+            Volume(0)->placement.Change([](VolumePlacement& place) {
+                place.translation.x += 9;
+                place.rotation = glm::rotate(glm::dmat4(1), 0.3, {0, 0, 1});
+            });
+        },
+        Volume(0));
     ASSERT_NE(Volume(0)->GetModelMatrix(), Volume(0)->GetScannerMatrix());
     ExpectPhantomsDoses(Calculate(structures));
 }

@@ -27,7 +27,6 @@ TEST(Alignment, ComesBackFromItsText)
     written.areas[5] = written.areas[3];
     written.areas[5].bodyArea->shear[1][0] = 0.25;
     written.local = {{{0, 1, 0, 1}, glm::dmat4(1), glm::dvec4(1), turned}, {3, 2, 1, 1}, turned};
-    written.registered = {{"T2", "DEF", {1, 2, 3, 1}, turned, std::nullopt}};
     written.thresholds = {0.1f, 0.87654321f, 0.01f};
     written.scanHash = "ABC";
 
@@ -47,7 +46,6 @@ TEST(Alignment, ComesBackFromItsText)
     EXPECT_FALSE(read.Find(4)) << "the scan was never aligned there";
     EXPECT_EQ(read.local->origin, written.local->origin);
     EXPECT_NEAR((*read.local->scanner)[1][2], turned[1][2], 1e-5);
-    EXPECT_EQ(read.registered.at(0).hash, "DEF");
     EXPECT_FLOAT_EQ(read.thresholds->maximum, 0.87654321f);
     EXPECT_EQ(read.scanHash, "ABC");
 }

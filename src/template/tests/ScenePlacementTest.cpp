@@ -109,23 +109,5 @@ TEST(ScenePlacement, NoShearIsLeftWhenAllIsAsBefore)
     ExpectNear(scene.bodyArea.templateRotate[0], Turned(35, {1, 2, 3})[0], "its rotation");
 }
 
-TEST(ScenePlacement, ABentPatientGetsHisShapeBack)
-{
-    ScenePlacement scene = FitByHand({1.3, 1, 0.8});
-    glm::dmat4 bend = Turned(3, {0, 1, 0});
-    bend[1][0] += 0.2;
-    bend[0][0] = 1.1;
-    const glm::dmat4 bent = SceneFromScans(scene) * bend;
-    const auto bentVoxel = [&](const glm::dvec3& point) {
-        return glm::dvec3(glm::inverse(bent) * scene.bodyArea.PlacementMatrix(Extent) * glm::dvec4(point, 1));
-    };
-    const glm::dvec3 expected[] = {bentVoxel(Voxels[0]), bentVoxel(Voxels[1]), bentVoxel(Voxels[2])};
-    scene.UnbendScans(bend);
-    for (int i = 0; i < 3; ++i) {
-        ExpectNear(VoxelUnder(scene, Voxels[i]), expected[i], "a structure left its voxels");
-        EXPECT_NEAR(glm::length(SceneFromScans(scene) * glm::dvec4(Voxels[i], 0)), glm::length(Voxels[i]), 1e-9);
-    }
-}
-
 }
 }
