@@ -1,6 +1,7 @@
 #include "template/Alignment.h"
 
 #include "foundation/VectorText.h"
+#include "template/ScenePlacement.h"
 
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/matrix.hpp>
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace osmara {
 namespace {
@@ -74,60 +76,74 @@ public:
     const tinyxml2::XMLElement* const element;
 };
 
-Alignment::Global ReadPlacement(const Reader& reader)
+// A volume without any size on an axis could not be placed at all.
+glm::dvec4 UsableScale(glm::dvec4 scale)
 {
-    return {reader.Vector("Translate"), reader.Matrix("Rotate"), reader.Vector("Scale"), reader.Matrix("Fixed")};
+    constexpr double smallest = std::numeric_limits<float>::epsilon();
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(scale[axis]) < smallest)
+            scale[axis] = smallest;
+    return scale;
 }
 
-Alignment::Area ReadArea(const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfGlobal)
+VolumePlacement ReadPlacement(const Reader& reader)
+{
+    return {reader.Vector("Translate"), glm::dmat4(NearestRotation(glm::dmat3(reader.Matrix("Rotate")))),
+            UsableScale(reader.Vector("Scale")), reader.Vector("Origin")};
+}
+
+Alignment::Area ReadArea(const Reader& bodyArea, const Reader& view, const Reader& scans)
 {
     Alignment::Area area;
-    const Reader bodyArea(&parent, "Template");
-    if (!bodyArea)
-        return area;
-    area.bodyArea = {bodyArea.Vector("Translate"), bodyArea.Matrix("Rotate"), bodyArea.Vector("Scale"),
-                     bodyArea.Matrix("Shear")};
     area.isByHand = bodyArea.element->BoolAttribute("ByHand", true);
-    const Reader view(&parent, "View");
-    if (!view)
-        return area;
-    area.view = {view.Vector("Translate"), view.Matrix("Rotate"), view.Number("Scale")};
-    if (const Reader global(parentOfGlobal, "Global"); global)
-        area.global = ReadPlacement(global);
+    TemplatePlacement& place = area.bodyArea;
+    place.ResetTransforms();
+    place.templateTranslate = bodyArea.Vector("Translate");
+    place.templateRotate = bodyArea.Matrix("Rotate");
+    place.templateScale = bodyArea.Vector("Scale");
+    place.templateShear = bodyArea.Matrix("Shear");
+    if (view) {
+        place.viewTranslate = view.Vector("Translate");
+        place.viewRotate = view.Matrix("Rotate");
+        place.viewScale = view.Number("Scale");
+    }
+    place.LimitScales();
+    if (view && scans)
+        area.scans = ReadPlacement(scans);
     return area;
 }
 
-void WriteGlobal(tinyxml2::XMLNode& parent, const Alignment::Global& global)
+Writer WritePlacement(tinyxml2::XMLNode& parent, const char* name, const VolumePlacement& place)
 {
-    Writer(parent, "Global")
-        .Set("Translate", global.translate)
-        .Set("Rotate", global.rotate)
-        .Set("Scale", global.scale)
-        .Set("Fixed", global.fixed);
+    Writer written(parent, name);
+    written.Set("Translate", place.translation).Set("Rotate", place.rotation).Set("Scale", place.scale);
+    return written;
 }
 
-// Without the global part, whose place differs.
+void WriteScans(tinyxml2::XMLNode& parent, const VolumePlacement& scans)
+{
+    WritePlacement(parent, "Global", scans).Set("Fixed", glm::dmat4(1));
+}
+
+// Without the scans, whose place differs.
 void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& area)
 {
-    if (area.bodyArea) {
-        Writer written(parent, "Template");
-        written.SetVersion()
-            .Set("Translate", area.bodyArea->translate)
-            .Set("Rotate", area.bodyArea->rotate)
-            .Set("Scale", area.bodyArea->scale);
-        if (area.bodyArea->shear != glm::dmat4(1))
-            written.Set("Shear", area.bodyArea->shear);
-        if (!area.isByHand)
-            written.element.SetAttribute("ByHand", false);
-        if (number != Alignment::AnyArea)
-            written.element.SetAttribute("BodyArea", number);
-    }
-    if (area.view) {
-        Writer written(parent, "View");
-        written.SetVersion().Set("Translate", area.view->translate).Set("Rotate", area.view->rotate);
-        written.element.SetAttribute("Scale", String(area.view->scale).c_str());
-        written.Set("Orientation", area.view->orientation);
-    }
+    const TemplatePlacement& place = area.bodyArea;
+    Writer bodyArea(parent, "Template");
+    bodyArea.SetVersion()
+        .Set("Translate", place.templateTranslate)
+        .Set("Rotate", place.templateRotate)
+        .Set("Scale", place.templateScale);
+    if (place.templateShear != glm::dmat4(1))
+        bodyArea.Set("Shear", place.templateShear);
+    if (!area.isByHand)
+        bodyArea.element.SetAttribute("ByHand", false);
+    if (number != Alignment::AnyArea)
+        bodyArea.element.SetAttribute("BodyArea", number);
+    Writer view(parent, "View");
+    view.SetVersion().Set("Translate", place.viewTranslate).Set("Rotate", place.viewRotate);
+    view.element.SetAttribute("Scale", String(place.viewScale).c_str());
+    view.Set("Orientation", place.viewOrientation);   // which nobody reads
 }
 
 }
@@ -193,11 +209,12 @@ Alignment Alignment::Read(const String& text)
     const Reader scans(&document, "Scans");
     if (scans)
         read.scanHash = scans.Text("Hash");
-    const auto readArea = [&](const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfGlobal) {
-        const Area area = ReadArea(parent, parentOfGlobal);
-        if (area.bodyArea)
-            read.areas[parent.FirstChildElement("Template")->IntAttribute("BodyArea", AnyArea)] = area;
-        return area.global.has_value();
+    // Some older ones have bent the scans. Straight again these would not lie under the template.
+    const auto readArea = [&](const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfScans) {
+        const Reader bodyArea(&parent, "Template"), view(&parent, "View"), set(parentOfScans, "Global");
+        if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1))))
+            read.areas[bodyArea.element->IntAttribute("BodyArea", AnyArea)] = ReadArea(bodyArea, view, set);
+        return bodyArea && view && set;
     };
     for (auto area = document.FirstChildElement("Area"); area; area = area->NextSiblingElement("Area"))
         readArea(*area, area);
@@ -207,7 +224,7 @@ Alignment Alignment::Read(const String& text)
     const Reader local(scans.element, "Local");
     if (!local)
         return read;
-    read.local = {ReadPlacement(local), local.Vector("Origin"), local.MatrixIfAny("Scanner")};
+    read.local = {ReadPlacement(local), local.Matrix("Fixed"), local.MatrixIfAny("Scanner")};
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
                            float(thresholds.Number("Threshold"))};
@@ -220,19 +237,16 @@ String Alignment::Write(int firstArea) const
     const auto first = areas.find(firstArea);
     if (first != areas.end())
         WriteArea(document, firstArea, first->second);
-    if (first != areas.end() && first->second.global) {
+    if (first != areas.end() && first->second.scans) {
         Writer scans(document, "Scans");
         scans.SetVersion();
         if (!scanHash.empty())
             scans.element.SetAttribute("Hash", scanHash.c_str());
-        WriteGlobal(scans.element, *first->second.global);
+        WriteScans(scans.element, *first->second.scans);
         if (local)
-            Writer(scans.element, "Local")
-                .Set("Translate", local->translate)
-                .Set("Rotate", local->rotate)
-                .Set("Scale", local->scale)
-                .Set("Origin", local->origin)
-                .Set("Fixed", local->fixed)
+            WritePlacement(scans.element, "Local", local->place)
+                .Set("Origin", local->place.origin)
+                .Set("Fixed", local->directions)
                 .Set("Scanner", local->scanner);
         if (thresholds) {
             tinyxml2::XMLElement& element = Writer(scans.element, "Thresholds").element;
@@ -242,11 +256,11 @@ String Alignment::Write(int firstArea) const
         }
     }
     for (const auto& [number, area] : areas)
-        if (number != firstArea && area.bodyArea) {
+        if (number != firstArea) {
             Writer written(document, "Area");
             WriteArea(written.element, number, area);
-            if (area.global)
-                WriteGlobal(written.element, *area.global);
+            if (area.scans)
+                WriteScans(written.element, *area.scans);
         }
     tinyxml2::XMLPrinter printer;
     document.Print(&printer);

@@ -21,12 +21,18 @@ TEST(Alignment, ComesBackFromItsText)
 {
     Alignment written;
     const glm::dmat4 turned = glm::rotate(glm::dmat4(1), 0.5, glm::dvec3(0, 0.6, 0.8));
-    written.areas[3] = {.bodyArea = {{{1, -2.5, 3, 1}, turned, {1, 1.1, 0.9, 1}}},
-                        .view = {{{4, 5, 6, 0}, turned, 1.5, turned}},
-                        .global = {{{7, 8, 9, 1}, turned, glm::dvec4(2)}}};
+    written.areas[3] = {.bodyArea = {.templateTranslate = {1, -2.5, 3, 1},
+                                     .templateRotate = turned,
+                                     .templateScale = {1, 1.1, 0.9, 1},
+                                     .viewTranslate = {4, 5, 6, 0},
+                                     .viewRotate = turned,
+                                     .viewScale = 1.5,
+                                     .viewOrientation = turned},
+                        .scans = VolumePlacement{{7, 8, 9, 1}, turned, glm::dvec4(2)}};
     written.areas[5] = written.areas[3];
-    written.areas[5].bodyArea->shear[1][0] = 0.25;
-    written.local = {{{0, 1, 0, 1}, glm::dmat4(1), glm::dvec4(1), turned}, {3, 2, 1, 1}, turned};
+    written.areas[5].bodyArea.templateShear[1][0] = 0.25;
+    written.areas[5].isByHand = false;
+    written.local = {{{0, 1, 0, 1}, glm::dmat4(1), glm::dvec4(1), {3, 2, 1, 1}}, turned, turned};
     written.thresholds = {0.1f, 0.87654321f, 0.01f};
     written.scanHash = "ABC";
 
@@ -34,17 +40,18 @@ TEST(Alignment, ComesBackFromItsText)
     EXPECT_NE(text.Find("Translate=\"1.00000\\-2.50000\\3.00000\\1.00000\""), String::npos) << text;
     const Alignment read = Alignment::Read(text);
     EXPECT_EQ(read.areas.size(), 2u);
-    EXPECT_EQ(read.Find(3)->bodyArea->translate, written.areas[3].bodyArea->translate);
-    EXPECT_EQ(read.Find(3)->bodyArea->shear, glm::dmat4(1));
-    EXPECT_EQ(read.Find(5)->bodyArea->shear[1][0], 0.25);
+    EXPECT_EQ(read.Find(3)->bodyArea.templateTranslate, written.areas[3].bodyArea.templateTranslate);
+    EXPECT_TRUE(read.Find(3)->isByHand && !read.Find(5)->isByHand);
+    EXPECT_EQ(read.Find(3)->bodyArea.templateShear, glm::dmat4(1));
+    EXPECT_EQ(read.Find(5)->bodyArea.templateShear[1][0], 0.25);
     for (int column = 0; column < 4; ++column)
         for (int row = 0; row < 4; ++row)
-            EXPECT_NEAR(read.Find(5)->bodyArea->rotate[column][row], turned[column][row], 1e-5);
-    EXPECT_EQ(read.Find(3)->view->scale, 1.5);
-    EXPECT_EQ(read.Find(3)->view->orientation, glm::dmat4(1)) << "it is never read";
-    EXPECT_EQ(read.Find(5)->global->scale, glm::dvec4(2));
+            EXPECT_NEAR(read.Find(5)->bodyArea.templateRotate[column][row], turned[column][row], 1e-5);
+    EXPECT_EQ(read.Find(3)->bodyArea.viewScale, 1.5);
+    EXPECT_EQ(read.Find(3)->bodyArea.viewOrientation, glm::dmat4(1)) << "it is never read";
+    EXPECT_EQ(read.Find(5)->scans->scale, glm::dvec4(2));
     EXPECT_FALSE(read.Find(4)) << "the scan was never aligned there";
-    EXPECT_EQ(read.local->origin, written.local->origin);
+    EXPECT_EQ(read.local->place.origin, written.local->place.origin);
     EXPECT_NEAR((*read.local->scanner)[1][2], turned[1][2], 1e-5);
     EXPECT_FLOAT_EQ(read.thresholds->maximum, 0.87654321f);
     EXPECT_EQ(read.scanHash, "ABC");
@@ -55,10 +62,10 @@ TEST(Alignment, AnOlderTextHoldsForEachAreaUntilThatHasItsOwn)
     Alignment read = Alignment::Read("<Template Translate=\"5\\0\\0\\1\"/><View/><Scans><Global/></Scans>");
     EXPECT_EQ(read.Find(1), read.Find(2));
     read.areas[1] = *read.Find(1);
-    read.areas[1].bodyArea->translate.x = 9;
+    read.areas[1].bodyArea.templateTranslate.x = 9;
     const Alignment later = Alignment::Read(read.Write(1));
-    EXPECT_EQ(later.Find(1)->bodyArea->translate.x, 9);
-    EXPECT_EQ(later.Find(2)->bodyArea->translate.x, 5);
+    EXPECT_EQ(later.Find(1)->bodyArea.templateTranslate.x, 9);
+    EXPECT_EQ(later.Find(2)->bodyArea.templateTranslate.x, 5);
 }
 
 TEST(Alignment, ReadingStopsAtTheFirstGap)
@@ -67,10 +74,11 @@ TEST(Alignment, ReadingStopsAtTheFirstGap)
         Alignment::Read("<Template Translate=\"1\\2\\3\\4\\5\"/><Scans Hash=\"X\"><Global/><Local/></Scans>");
     const Alignment::Area* const area = read.Find(1);
     ASSERT_TRUE(area);
-    EXPECT_EQ(area->bodyArea->translate, glm::dvec4(1, 2, 3, 4));
-    EXPECT_EQ(area->bodyArea->rotate, glm::dmat4(1));
-    EXPECT_EQ(area->bodyArea->scale, glm::dvec4(0)) << "a missing attribute reads as 0";
-    EXPECT_FALSE(area->view || area->global || read.local);
+    EXPECT_EQ(area->bodyArea.templateTranslate, glm::dvec4(1, 2, 3, 4));
+    EXPECT_EQ(area->bodyArea.templateRotate, glm::dmat4(1));
+    EXPECT_LT(area->bodyArea.templateScale.x, 1e-6) << "a missing attribute reads as 0";
+    EXPECT_EQ(area->bodyArea.viewScale, 1) << "it begins so";
+    EXPECT_FALSE(area->scans || read.local);
     EXPECT_EQ(read.scanHash, "X");
     EXPECT_FALSE(Alignment::Read("").Find(1));
     EXPECT_FALSE(Alignment::Read("<Template").Find(1));
@@ -94,7 +102,7 @@ protected:
     {
         AlignmentFiles files;
         Alignment alignment;
-        alignment.areas[1] = {Alignment::Template{{x, 0, 0, 1}}, Alignment::View(), Alignment::Global()};
+        alignment.areas[1] = {{.templateTranslate = {x, 0, 0, 1}}, VolumePlacement()};
         alignment.scanHash = hash;
         files.Save(files.FindPath(name, hash), alignment.Write(1));
     }
@@ -103,7 +111,7 @@ protected:
         AlignmentFiles files;
         const Alignment alignment = Alignment::Read(files.Read(files.FindPath(name, hash)));
         const Alignment::Area* const area = alignment.Find(1);
-        return area ? area->bodyArea->translate.x : -1;
+        return area ? area->bodyArea.templateTranslate.x : -1;
     }
 };
 

@@ -200,8 +200,7 @@ TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
     const auto saveElsewhere = [&](const char* name, const String& hash, int area, double place) {
         const String path = ofOtherViewer.FindPath(name, hash);
         Alignment alignment = Alignment::Read(ofOtherViewer.Read(path));
-        alignment.areas[area] = {Alignment::Template{.translate = {place, 0, 0, 1}, .scale = glm::dvec4(1)},
-                                 Alignment::View(), Alignment::Global()};
+        alignment.areas[area] = {{.templateTranslate = {place, 0, 0, 1}}, VolumePlacement()};
         alignment.scanHash = hash;
         ofOtherViewer.Save(path, alignment.Write(area));
         ofOtherViewer.WriteNow();
@@ -223,7 +222,7 @@ TEST_F(Aligning, TwoViewersLoseNothingOfOneAnother)
     EXPECT_EQ(TemplatePlace(), 12);
     const Alignment other = Alignment::Read(ofOtherViewer.Read(ofOtherViewer.FindPath("Scan", "another patient's")));
     ASSERT_TRUE(other.Find(Area));
-    EXPECT_EQ(other.Find(Area)->bodyArea->translate.x, 3);
+    EXPECT_EQ(other.Find(Area)->bodyArea.templateTranslate.x, 3);
 }
 
 TEST_F(Aligning, NoGestureOverwritesWhatWasNotReadYet)
@@ -334,9 +333,8 @@ TEST_F(Aligning, WhatWasOnlyLookedAtIsNotAligned)
 {
     Open(Area);
     AddScan("Looked at", 0.25f);
-    scene->ChangeAlignment([&] {
-        scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale = 3; });
-    });
+    scene->ChangeAlignment(
+        [&] { scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale = 3; }); });
     AddScan("Looked at", 0.25f);
     EXPECT_EQ(scene->GetBodyArea()->placement.Get().viewScale, 3);
     const auto aligned = AddScan("Aligned", 0.5f);
