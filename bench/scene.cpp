@@ -90,10 +90,7 @@ static void MeasureSaving()
 {
     Alignment alignment;
     const int number = Scene().GetBodyAreaNumber();
-    Alignment::Area& area = alignment.areas[number];
-    area.bodyArea.emplace();
-    area.view.emplace();
-    area.global.emplace();
+    alignment.areas[number].scans.emplace();
     alignment.local.emplace();
     alignment.thresholds.emplace();
     alignment.scanHash = Scene().GetVolumeTexture()->GetDataHash();

@@ -157,6 +157,7 @@ TEST_F(DeveloperFormsTest, ShowsEveryLayerOfAFramebuffer)
     FrameBufferObjects.Create("A", 1, 64, 64, GL_TEXTURE_2D);
 
     const auto form = Open<FBOPreviewForm>(0, 0, 250, 250);
+    form->left = form->top = 0;   // it is larger than the window
     DrawOver(Color::Blue);
     const auto names = Find<DropDownBox>("FBO_DropDown"), layers = Find<DropDownBox>("FBO_Selection");
     names->SelectByText("B", true);

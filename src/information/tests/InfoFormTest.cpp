@@ -150,7 +150,7 @@ TEST_F(InfoFormTest, AFileBringsBackSidesAndOpenBranches)
     EXPECT_EQ(Sides(1000), std::pair(false, false));
     EXPECT_TRUE(Row("11") && !Row("1000"));
     EXPECT_FALSE(form->SaveInfo(path + "\\below a file")());
-    DataSynkInstance.Get()->ChangeBodyArea(-1);
+    DataSynkInstance.Get()->ChangeBodyArea(0);
     EXPECT_FALSE(form->SaveInfo(path)) << "there is nothing to save";
 }
 

@@ -31,12 +31,16 @@ protected:
         return nullptr;
     }
 
-    void Remove(const std::shared_ptr<BasicVolumeTexture>& volume, const char* answer)
+    void Answer(const char* answer)
     {
-        Click(RowOf(volume)->remove);
         for (const auto& button : MessageBoxFormInstance.Get()->GetChildren())
             if (button->GetText() == answer)
                 Click(button);
+    }
+    void Remove(const std::shared_ptr<BasicVolumeTexture>& volume, const char* answer)
+    {
+        Click(RowOf(volume)->remove);
+        Answer(answer);
     }
 
     void TurnTheScans()
@@ -149,6 +153,8 @@ TEST_F(ImageSets, ClearedAlignmentsStayCleared)
 {
     TurnTheScans();
     Click(Find("ButtonClearAlignments"));
+    EXPECT_NE(SceneScans()->placement.Get().rotation, glm::dmat4(1)) << "it asks first";
+    Answer("Yes");
     EXPECT_EQ(SceneScans()->placement.Get().rotation, glm::dmat4(1));
 }
 
