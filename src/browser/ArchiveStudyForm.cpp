@@ -20,7 +20,8 @@ int IsArchiveDescriptionChar(int code)
 // In a file a "\" would part it into two. What is pasted may hold anything.
 static String AsOneValue(String text)
 {
-    std::ranges::replace_if(text, [](unsigned char ch) { return ch < 32 || ch == 127 || ch == '\\'; }, ' ');
+    std::ranges::replace_if(
+        text, [](unsigned char ch) { return ch < 32 || ch == 127 || ch == '\\'; }, ' ');
     return text.Trim();
 }
 

@@ -26,10 +26,9 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
     ArchiveProgress progress;
     progress.isCancelled = ProgramIsEnding;
     progress.filesCopied = [&] { form->SetMessage("Saving Archive to File..."); };
-    const String index =
-        WaitUntilComplete(*study)
-            ? DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress)
-            : String();
+    const String index = WaitUntilComplete(*study)
+                             ? DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress)
+                             : String();
 
     // The row of a replaced study would point at files that are gone.
     const auto panel = ArchivePatientSelectionFormInstance.Get();

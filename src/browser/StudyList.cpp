@@ -99,9 +99,8 @@ void StudySummary::Connect()
 
 void StudySummary::OnImportAll()
 {
-    PostToGuiThread("PACSImport::ImportAll", [study = study] {
-        RunWhenComplete(study, [study] { PACSImport::ImportAll(study); });
-    });
+    PostToGuiThread("PACSImport::ImportAll",
+                    [study = study] { RunWhenComplete(study, [study] { PACSImport::ImportAll(study); }); });
 }
 
 // The callback holds the study and not this header, whose window may be closed before the answer.

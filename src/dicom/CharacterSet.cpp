@@ -109,8 +109,7 @@ std::string DecodeAll(const Set& first, std::string_view bytes)
 // UTF-8; and in Latin-1 what looks like it makes no sense at all.
 bool IsReallyUtf8(const String& bytes, const Set* told)
 {
-    const bool hasOddBytes =
-        std::ranges::any_of(bytes, [](unsigned char byte) { return byte >= 0x80 && byte < 0xA0; });
+    const bool hasOddBytes = std::ranges::any_of(bytes, [](unsigned char byte) { return byte >= 0x80 && byte < 0xA0; });
     const bool mayBe = !told || told == &Ascii || told == &Latin1 || (told->kind == Set::OneByte && hasOddBytes);
     return mayBe && IsUtf8(bytes);
 }

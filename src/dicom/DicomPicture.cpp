@@ -26,7 +26,8 @@ bool Render(DicomImage& image, const Rescaling& left, const DicomWindow& window,
         image.getMinMaxValues(lowest, highest);
         std::tie(picture.lowest, picture.highest) =
             std::minmax({float(lowest * left.slope + left.intercept), float(highest * left.slope + left.intercept)});
-        isAccepted = image.setWindow((window.centre - left.intercept) / left.slope, window.width / std::abs(left.slope));
+        isAccepted =
+            image.setWindow((window.centre - left.intercept) / left.slope, window.width / std::abs(left.slope));
     }
 
     constexpr int bits = 8;   // without it the toolkit renders several bytes a pixel

@@ -96,9 +96,8 @@ std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageG
     Require(!HasHalvesSwapped(*dataset), "the byte order of its 32-bit pixels is in doubt");
 
     const unsigned long flags = CIF_MayDetachPixelData | (left.IsLeft() ? CIF_IgnoreModalityTransformation : 0);
-    const std::shared_ptr<DicomImage> picture(
-        new DicomImage(dataset.get(), EXS_Unknown, flags),
-        [dataset](DicomImage* image) { delete image; });
+    const std::shared_ptr<DicomImage> picture(new DicomImage(dataset.get(), EXS_Unknown, flags),
+                                              [dataset](DicomImage* image) { delete image; });
     Require(picture->getStatus() == EIS_Normal, DicomImage::getString(picture->getStatus()));
     const DiPixel* const values = picture->getInterData();
     const size_t count = geometry.size[0] * geometry.size[1] * size_t(geometry.frames);

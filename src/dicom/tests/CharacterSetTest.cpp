@@ -24,7 +24,8 @@ TEST(CharacterSet, NamesAreReadInTheirOwnLettersAndShownInThoseOfTheProgram)
         {"ISO_IR 144", "\270\322\320\335\336\322^B", "Иванов^B", "??????^B"},
         {"ISO_IR 148", "\336ahin^I\376\375l", "Şahin^Işıl", "Sahin^Isil"},
         {"ISO_IR 192", "Dvo\305\231\303\241k", "Dvořák", "Dvor\341k"},
-        {"ISO_IR 192", "Nguye\314\202\314\203n = Nguy\341\273\205n", "Nguye\314\202\314\203n = Nguyễn", "Nguyen = Nguy\352n"},
+        {"ISO_IR 192", "Nguye\314\202\314\203n = Nguy\341\273\205n", "Nguye\314\202\314\203n = Nguyễn",
+         "Nguyen = Nguy\352n"},
         {"GB18030", "Wang=\315\365^\320\241\266\253", "Wang=王^小东", "Wang=?^??"},
         {"", "M\374ller", "Müller", "M\374ller"},
         {"", "M\303\274ller \305\241", "Müller š", "M\374ller \232"},
@@ -47,6 +48,14 @@ TEST(CharacterSet, NamesAreReadInTheirOwnLettersAndShownInThoseOfTheProgram)
         EXPECT_EQ(AsUtf8(text), c.name) << c.characterSet;
         EXPECT_EQ(ForDisplay(text), c.shown) << c.name;
     }
+}
+
+TEST(CharacterSet, OneNameIsTheSameInAllOfThem)
+{
+    EXPECT_EQ(FromCharacterSet("Dvo\370\341k", "ISO_IR 101"), FromCharacterSet("Dvo\305\231\303\241k", "ISO_IR 192"));
+    EXPECT_EQ(FromCharacterSet("M\374ller", "ISO_IR 100"), FromCharacterSet("M\303\274ller", "ISO_IR 192"));
+    EXPECT_NE(FromCharacterSet("\270\322\320", "ISO_IR 144"), FromCharacterSet("\270\322\321", "ISO_IR 144"))
+        << "although both are shown as ???";
 }
 
 TEST(CharacterSet, WhatIsWrittenFitsTheFile)

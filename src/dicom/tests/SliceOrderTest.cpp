@@ -84,8 +84,9 @@ TEST(SliceGrid, TellsOfEachSliceThatIsMissingAndOfNoTrueScan)
                     std::vector<ImageGeometry> images;
                     const double tilt = tiltDegrees * M_PI / 180;
                     for (int k = 0; k < count; ++k) {
-                        images.push_back(Slice(std::round(k * stepMm * decimals) / decimals,
-                                               {1, 0, 0, 0, std::cos(tilt), -std::sin(tilt), 0, std::sin(tilt), std::cos(tilt)}));
+                        images.push_back(
+                            Slice(std::round(k * stepMm * decimals) / decimals,
+                                  {1, 0, 0, 0, std::cos(tilt), -std::sin(tilt), 0, std::sin(tilt), std::cos(tilt)}));
                         images.back().sliceLocationMm = float(k);
                     }
                     ASSERT_EQ(StackSlices(images).placeErrorMm, 0) << stepMm << ", " << tiltDegrees;

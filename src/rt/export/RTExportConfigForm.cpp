@@ -275,8 +275,7 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
     };
     Ask("The structures are placed on images of " + describe(scan.patientName, scan.patientId, scan.studyUid) +
-            ".\nThe file would belong to " + describe(name, id, study.uid) +
-            ".\nExport them all the same?",
+            ".\nThe file would belong to " + describe(name, id, study.uid) + ".\nExport them all the same?",
         [form = Self(), content, path] { form->ConfirmOverwriting(content, path); });
 }
 
