@@ -28,8 +28,8 @@ public:
     {
         const auto importAll = MakeControl<Button>("ButtonImportAll", 0, 0, "Import All");
         Listen(importAll->clicked, [this](auto) { NiftiImport::ImportAll(*collection); });
-        const auto folder = Stretched(MakeLabel("LabelFolder", 500, ForDisplay(collection->GetName())));
-        SetContent(Row({fileCount, folder, importAll}));
+        // The row is as long as the strip of previews: the button must not go to its end.
+        SetContent(Row({fileCount, importAll, MakeLabel("LabelFolder", 0, ForDisplay(collection->GetName()))}));
         OnUpdate();
     }
 
