@@ -321,6 +321,8 @@ void SetCursor(int shape)
 void Raise()
 {
     WithWindow([] {
+        if (SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED)
+            SDL_RestoreWindow(window);
         SDL_RaiseWindow(window);
         if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS))
             SDL_FlashWindow(window, SDL_FLASH_UNTIL_FOCUSED);
