@@ -86,7 +86,10 @@ drag() {   # drag X Y X Y...: with the left button through these places
     done
     xdotool "${way[@]}" mouseup 1
 }
-choose() { press "$1" && click "$x" $((y + $2 * height)); }   # choose BOX N: the Nth entry of a drop-down box
+choose() {   # choose BOX N: the Nth entry of a drop-down box
+    press "$1" && click "$x" $((y + $2 * height))
+    sleep 0.5   # the next box may lie there: not the second press of a double click
+}
 slide() {   # slide SLIDER PERCENT
     await ready "$1"
     click $((x - width / 2 + width * $2 / 100)) "$y"

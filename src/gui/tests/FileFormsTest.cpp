@@ -254,8 +254,8 @@ TEST_F(FileFormsTest, SavesAtOnceWhatIsThereWhenTheNameIsChosen)
         return NextMessage();
     };
 
-    Semaphore filter;
-    PostBackgroundOpenGLTask("A filter", [&] { filter.Wait(); });
+    const auto filter = std::make_shared<Semaphore>();   // it outlives this test in the filter's thread
+    PostBackgroundOpenGLTask("A filter", [filter] { filter->Wait(); });
     EXPECT_EQ(save().Find("Your work was saved successfully"), 0u);
     EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "AA");
     box->Hide();
@@ -286,7 +286,7 @@ TEST_F(FileFormsTest, SavesAtOnceWhatIsThereWhenTheNameIsChosen)
     Press(box, "Button_YES");
     NextMessage();
     EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "CC") << "ticked again";
-    filter.Release();
+    filter->Release();
 }
 
 TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)

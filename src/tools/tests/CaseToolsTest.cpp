@@ -176,6 +176,7 @@ TEST_F(CaseTools, DistancesGoWithTheScanAndTheAlignment)
                    {"the template moves", [&] { Place([](auto& place) { place.templateTranslate.x += 1; }); }}};
     for (const auto& c : changes) {
         set->AddTexture(scan = MakeVolume("Scan", {4, 4, 4}), false);
+        Frame();   // it is laid on the template
         form->SetLocation(InView({100, 105, 90}));
         Frame();
         EXPECT_FALSE(form->list->GetChildren().empty()) << c.name;
