@@ -11,7 +11,7 @@ namespace osmara {
 
 // Whose something is. Each scan that joins the scene has one mark, and all that is made from it carries the same
 // object: results of filters, stencils, curves, reports, questions that wait for an answer. Each acts on its own scan,
-// and goes with it: `IsInScene` tells whether it is still there. The same images imported again are another scan.
+// and goes with it: `FindScan` gives nothing once it has gone. The same images imported again are another scan.
 //
 // A loader fills it in before anybody else sees the volume. Plain values, as the files have them: the records may be
 // cleared long before.

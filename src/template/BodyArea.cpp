@@ -43,7 +43,7 @@ void BodyArea::SetBodyArea(int number)
         return;
     const auto opened = std::make_shared<TemplateGeometry>(number, record->second);
     geometry.Set(opened);
-    ClickCaption.Set("");
+    ClickCaption.Set({});
     ResetTransforms();
     placement.Change([](TemplatePlacement& place) { place.viewOrientation = AxialPlane; });
     DrawSettings()->Reset(TileWidth(), TileHeight());
@@ -149,7 +149,7 @@ void BodyArea::SetHoverPosition(const glm::dvec4& position)
 void BodyArea::SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix)
 {
     SetClickPosition(matrix * GetMatrices().ViewFromTemplate() * pointInTemplate);
-    ClickCaption.Set("");
+    ClickCaption.Set({});
 }
 
 void BodyArea::MoveClickPosition(const glm::dvec3& step)

@@ -86,7 +86,12 @@ public:
     void MoveClickPosition(const glm::dvec3& step);   // x and y in pixels of the template, z in slices
     void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
     void FocusElement(int elementId);   // the middle of that structure
-    Guarded<String> ClickCaption;       // stands beside the clicked point of the 2D view, until the next click
+    // Stands in the 2D view until the next click: beside the marker, on its slice, or else beside the clicked point.
+    struct Caption {
+        String text;
+        std::shared_ptr<Element> marker;
+    };
+    Guarded<Caption> ClickCaption;
 
     // Slices: those of the plane that the main view shows
     int GetCurrentSliceIndex() const;
@@ -126,14 +131,11 @@ public:
     // point.
     void FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& found) const;
 
-    // Markers of the tools, at points in the space of the views. Main thread.
+    // The drill's channel, at points in the space of the views. Main thread.
     void SetDrillToolRegion(const glm::dvec4& origin, const glm::dvec4& destination, float radiusMm,
                             const Color& colour = Color::OffGreen);
     void SetDrillToolPoint(const glm::dvec4& point, float radiusMm, const Color& colour);
     void ClearDrillToolRegion();
-    void SetProximityTarget(const glm::dvec4& point);
-    void ClearProximityTarget();
-    void ClearDeformMarker();
 
     // Hand-held devices point at structures and move the second view (see TrackedInstruments.h).
     void UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devices, const glm::dmat4& poseSpace);

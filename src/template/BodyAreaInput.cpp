@@ -170,7 +170,7 @@ void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
         PickIn2D(view, inTemplate, &Element::NotifyLeftClicked, false);
     }
     Deselect();
-    ClickCaption.Set("");
+    ClickCaption.Set({});
     AnnouncePosition(inTemplate, position);
     event.handled = inTemplate.handled;
 }
@@ -254,7 +254,7 @@ void BodyArea::OnRightDrag2D(const SliceView& view, MouseEventArgs& event)
     if (event.handled || GetSettings().Show3DView || event.dy == 0)
         return;
     MoveClickPosition(event.dy > 0 ? view.step : -view.step);
-    ClickCaption.Set("");
+    ClickCaption.Set({});
     event.handled = true;
 }
 
@@ -318,7 +318,7 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
         });
     } else if (!settings.Show2DView) {
         MoveClickPosition(step > 0 ? view.step : -view.step);
-        ClickCaption.Set("");
+        ClickCaption.Set({});
     } else {
         return;
     }
@@ -348,7 +348,7 @@ void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
         picked.element->NotifyLeftClicked(event);
         if (event.handled)
             return;
-        ClickCaption.Set("");
+        ClickCaption.Set({});
         AnnouncePosition(event, picked.point);
     });
 }
@@ -376,7 +376,7 @@ void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
     } else if (DrawStroke(event, pointInTemplate)) {
         event.handled = true;
     } else {
-        ClickCaption.Set("");
+        ClickCaption.Set({});
         AnnouncePosition(event, picked.point);
         if (!event.handled)
             SetClickPosition(picked.point);

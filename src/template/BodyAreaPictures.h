@@ -2,6 +2,7 @@
 
 #include "gl/view/DualDepthPeel.h"
 #include "template/SceneLook.h"
+#include "template/ToolMarker.h"
 
 #include <map>
 #include <memory>
@@ -25,7 +26,7 @@ struct BodyAreaPictures {
     std::shared_ptr<Element> boundingBox;
     glm::dvec3 boundingBoxExtent{0};
     Crosshair clickCrosshair, hoverCrosshair;
-    std::shared_ptr<Element> drillRegion, proximityTarget, deformMarker;
+    ToolMarker drill{"Drill Tool Region"};
 };
 
 // Takes the new look over. When it differs from the former one, the picture has to be drawn, and the window after it.

@@ -151,18 +151,18 @@ void BodyArea::PresentViews()
 
 void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
 {
-    const String caption = ClickCaption.Get();
+    const auto [caption, marker] = ClickCaption.Get();
     if (caption.empty() || !GuiFont)
         return;
-    // It tells of the proximity marker's point: when the user goes on to other slices, it must stay behind with it.
+    // When the user goes on to other slices, it must stay behind with its marker.
     const TemplateMatrices matrices = GetMatrices();
     glm::dvec3 place = GetClickPosition();
-    if (kept->proximityTarget && kept->proximityTarget->GetObject()) {
+    if (marker && marker->GetObject()) {
         const glm::dvec3 onSlice = place;
-        kept->proximityTarget->GetBounds().GetCenter(&place.x);
+        marker->GetBounds().GetCenter(&place.x);
         place = TransformPoint(place);
         const double depthMm = glm::dot(place - onSlice, matrices.flatPlane.Depth());
-        if (!kept->proximityTarget->IsShown() || std::abs(depthMm) > GetGeometry()->sliceThicknessMm / 2)
+        if (!marker->IsShown() || std::abs(depthMm) > GetGeometry()->sliceThicknessMm / 2)
             return;
     }
     const PushedMatrix matrix;

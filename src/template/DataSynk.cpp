@@ -154,7 +154,7 @@ void DataSynk::ForgetPatient()
         area->drawing.Clear();
         if (!area->roiPool.GetElements().empty())
             area->ClearRegionsOfInterest();
-        area->ClickCaption.Set("");
+        area->ClickCaption.Set({});
     }
     PatientLeft();
 }

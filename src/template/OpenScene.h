@@ -15,14 +15,6 @@ inline std::shared_ptr<VolumeTexture> SceneScans()
     return scene ? scene->GetVolumeTexture() : nullptr;
 }
 
-// Whether what was made from a scan still has one; what no scan has is always there. Ask it when the result of some
-// work arrives, when a question is answered, and at TexturesModifiedSignal.
-inline bool IsInScene(const std::shared_ptr<const ScanMark>& mark)
-{
-    const auto scans = SceneScans();
-    return !mark || (scans && scans->Holds(*mark));
-}
-
 // Whether the volume is still in one of the scene's lists. One that the user has removed lives on with whoever holds
 // it, and so does a whole list after going home.
 inline bool IsListed(const std::shared_ptr<BasicVolumeTexture>& volume)

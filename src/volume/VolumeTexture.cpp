@@ -185,11 +185,6 @@ std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindTexture(const String& nam
     return found == volumes.end() ? nullptr : *found;
 }
 
-bool VolumeTexture::Holds(const ScanMark& mark) const
-{
-    return std::ranges::any_of(GetTextures(), [&](const auto& volume) { return volume->mark->IsOfSameScan(mark); });
-}
-
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindScan(const ScanMark& mark) const
 {
     Volumes found = GetTextures();

@@ -27,8 +27,8 @@ struct VolumeSetState {
     std::vector<TextureState> entries;
 };
 
-// The volumes of the scene in their order, placed together. The first one gives the set its centre, extent and name for
-// the alignment file. Made with std::make_shared.
+// The volumes of the scene in their order, placed together. The first one gives the set its centre and extent. Made
+// with std::make_shared.
 //
 // Lists, selection and placement may be used on any thread. Whatever changes the list posts a notice to the main
 // thread, which sends TexturesModifiedSignal.
@@ -61,7 +61,6 @@ public:
     std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;   // these are empty when there is none
     std::shared_ptr<BasicVolumeTexture> FindTexture(const String& name) const;
     std::shared_ptr<BasicVolumeTexture> GetTextureByKind(int kind) const;
-    bool Holds(const ScanMark& mark) const;   // anything of that scan
     // The scan itself or, when it was removed, the first volume that was made from it.
     std::shared_ptr<BasicVolumeTexture> FindScan(const ScanMark& mark) const;
 

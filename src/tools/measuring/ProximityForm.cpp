@@ -1,6 +1,7 @@
 #include "tools/measuring/ProximityForm.h"
 
 #include "foundation/Log.h"
+#include "gl/mesh/MeshShapes.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -137,7 +138,7 @@ void ProximityForm::Hide()
 {
     Form::Hide();
     if (const auto area = OpenArea()) {
-        area->ClickCaption.Set("");
+        area->ClickCaption.Set({});
         RequestFrame();
     }
 }
@@ -146,14 +147,22 @@ void ProximityForm::Present(BodyArea& area, const Result& result)
 {
     ground = result.ground;
     if (result.markerInScene)
-        area.SetProximityTarget(area.GetMatrices().ToView(*result.markerInScene));
+        ShowTarget(area, *result.markerInScene);
     else
-        area.ClearProximityTarget();
+        target.Remove();
     const auto nearest = FindNearest(result.distances);
     ElementManager::Select(nearest, false, true);   // the text is of what lies under the pointer
-    area.ClickCaption.Set(nearest ? CaptionOf(*nearest, result.distances.begin()->first) : String());
+    area.ClickCaption.Set(
+        {nearest ? CaptionOf(*nearest, result.distances.begin()->first) : String(), target.GetElement()});
     FillList(result.distances);
     RequestFrame();
+}
+
+void ProximityForm::ShowTarget(const BodyArea& area, const glm::dvec3& pointInScene)
+{
+    const glm::dvec4 pointInTemplate = glm::inverse(area.GetMatrices().placementMatrix) * glm::dvec4(pointInScene, 1);
+    target.Show(area.bodyAreaTools, MakePolylineObject(pointInTemplate, 5, 0.25f), Color::Yellow);
+    target.GetElement()->outlineColour = Color::Yellow;   // on a slice it is hardly more than its outline
 }
 
 void ProximityForm::FillList(const std::multimap<double, int>& distances)

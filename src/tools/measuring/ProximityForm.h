@@ -3,6 +3,7 @@
 #include "findings/ReportGround.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
+#include "template/ToolMarker.h"
 
 #include <glm/vec4.hpp>
 
@@ -41,12 +42,15 @@ private:
     };
     void Forget();
     void Present(BodyArea& area, const Result& result);
+    void ShowTarget(const BodyArea& area, const glm::dvec3& pointInScene);
     void FillList(const std::multimap<double, int>& distances);
 
     const std::shared_ptr<CheckBox> track;
     const std::shared_ptr<Label> location;
     const std::shared_ptr<ScrollingControl> scroller;
     std::optional<ReportGround> ground;   // main thread; of what is shown, and none without that
+
+    ToolMarker target{"Proximity Tool Target"};
 
     Mutex proximityLock;   // guards the next two, and the text of `location`
     unsigned latestWish = 0;

@@ -152,12 +152,12 @@ TEST_F(CaseTools, TheSmallestStructureAroundAPointNamesIt)
     const auto form = MakeForm<ProximityForm>();
     form->SetLocation(InView({100, 105, 90}));
     Frame();
-    EXPECT_EQ(area->ClickCaption.Get(), "Ball 2");
+    EXPECT_EQ(area->ClickCaption.Get().text, "Ball 2");
     form->SetLocation(InView({100, 165, 90}));
     Frame();
-    EXPECT_TRUE(area->ClickCaption.Get().starts_with("Ball 1 at 5.")) << area->ClickCaption.Get();
+    EXPECT_TRUE(area->ClickCaption.Get().text.starts_with("Ball 1 at 5.")) << area->ClickCaption.Get().text;
     form->Hide();
-    EXPECT_EQ(area->ClickCaption.Get(), "");
+    EXPECT_EQ(area->ClickCaption.Get().text, "");
 }
 
 TEST_F(CaseTools, DistancesGoWithTheScanAndTheAlignment)
@@ -171,7 +171,11 @@ TEST_F(CaseTools, DistancesGoWithTheScanAndTheAlignment)
         const char* name;
         std::function<void()> change;
         bool staysTrue = false;
-    } changes[] = {{"a further scan", [&] { set->AddTexture(MakeVolume("Second", {4, 4, 4}), false); }, true},
+    } changes[] = {{"a further scan",
+                    [&] {
+                        set->AddTexture(MakeVolume("Second", {4, 4, 4}), false);
+                    },
+                    true},
                    {"the scan goes", [&] { set->RemoveTexture(scan); }},
                    {"the template moves", [&] { Place([](auto& place) { place.templateTranslate.x += 1; }); }}};
     for (const auto& c : changes) {
@@ -183,7 +187,7 @@ TEST_F(CaseTools, DistancesGoWithTheScanAndTheAlignment)
         c.change();
         Frame();
         EXPECT_EQ(form->list->GetChildren().empty(), !c.staysTrue) << c.name;
-        EXPECT_EQ(area->ClickCaption.Get().empty(), !c.staysTrue) << c.name;
+        EXPECT_EQ(area->ClickCaption.Get().text.empty(), !c.staysTrue) << c.name;
         EXPECT_EQ(FindControls<Label>(form, "LocationPositionLabel").at(0)->GetText().empty(), !c.staysTrue) << c.name;
     }
 }

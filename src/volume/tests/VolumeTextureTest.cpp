@@ -78,11 +78,6 @@ TEST_F(VolumeSet, KnowsWhatWasMadeFromAScan)
     set->RemoveTexture(stencil);
     set->RemoveTexture(filtered);
     EXPECT_EQ(set->FindScan(*mark), nullptr) << "a dose is no scan";
-    EXPECT_TRUE(set->Holds(*mark)) << "but belongs to it";
-    set->RemoveTexture(dose);
-    set->RemoveTexture(hot);
-    EXPECT_FALSE(set->Holds(*mark));
-    EXPECT_TRUE(set->Holds(*other->mark));
 }
 
 TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
