@@ -103,8 +103,8 @@ String BytesToString(const std::vector<uint8_t>& bytes);
 // A text embedded into the executable, with one NUL behind it; empty when there is none with this number.
 String LoadTextResource(uint16_t id);
 
-// Everything outside the program (files' names, clipboard, dialogs, typing) speaks UTF-8. What does not fit becomes
-// "?".
+// Everything outside the program (files' names, clipboard, dialogs, typing) speaks UTF-8. A letter that does not fit
+// becomes the nearest one, or "?".
 std::string ToUtf8(const String& text);
 String FromUtf8(const std::string& text);
 
