@@ -14,6 +14,7 @@
 #include "gui/widgets/Slider.h"
 
 #include <limits>
+#include <utility>
 
 namespace osmara {
 
@@ -79,10 +80,14 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
 
 void MessageBoxForm::Add(Message message)
 {
-    if (message.IsQuestion()) {
-        std::erase_if(waiting, [](const Message& other) { return other.IsQuestion(); });
-        if (isAsking && !hidden)
-            return Present(std::move(message));
+    if (message.buttons != OkButton) {
+        const auto isSame = [&](const Message& m) { return m.caption == message.caption && m.text == message.text; };
+        std::erase_if(waiting, isSame);
+        if (!hidden && isSame(shown)) {
+            MutexLock guard(lock);
+            std::swap(shown, message);
+            return;
+        }
     }
     waiting.push_back(std::move(message));
     PresentNext();
@@ -99,14 +104,13 @@ void MessageBoxForm::PresentNext()
 
 void MessageBoxForm::Present(Message message)
 {
-    isAsking = message.IsQuestion();
     SetText(message.caption);
     MakeButtons(message.buttons);
     Arrange(FitMessage(message.text));
     CentreInWindow();
     {
         MutexLock guard(lock);
-        callback.swap(message.callback);   // the former one dies after the lock, with the argument
+        std::swap(shown, message);   // the former one dies after the lock, as the argument
     }
     Show(true);
 }
@@ -168,7 +172,7 @@ void MessageBoxForm::OnButton(int answer)
     Callback called;
     {
         MutexLock guard(lock);   // before the next message brings its own
-        called = callback;
+        called = shown.callback;
     }
     Hide();
     if (called)

@@ -25,7 +25,7 @@ enum MessageButtons {
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
 // The program's one message box. While it is shown nothing behind it takes clicks. A message waits until the one before
-// it is answered. Only a new question takes the place of an unanswered one, whose callback is then never called.
+// it is answered. Who asks the same question again before that gets the answer in place of the one who asked first.
 class MessageBoxForm : public Form {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);
@@ -45,9 +45,8 @@ public:
 private:
     struct Message {
         String caption, text;
-        int buttons;
+        int buttons = 0;
         Callback callback;
-        bool IsQuestion() const { return buttons != OkButton; }
     };
     void Add(Message message);
     void PresentNext();
@@ -61,12 +60,11 @@ private:
     const std::shared_ptr<Label> label;
     const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
 
-    std::array<std::shared_ptr<PictureButton>, 6> buttons;   // the main thread's, like the next two
+    std::array<std::shared_ptr<PictureButton>, 6> buttons;   // the main thread's, like the next one
     std::deque<Message> waiting;
-    bool isAsking = false;   // what is shown is a question
 
-    Mutex lock;   // guards callback
-    Callback callback;
+    Mutex lock;   // guards shown, which only the main thread changes
+    Message shown;
 };
 
 inline Instance<MessageBoxForm> MessageBoxFormInstance;

@@ -217,7 +217,6 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_TRUE(box->hidden);
     RunGuiTasks();
     EXPECT_FALSE(box->hidden);
-    ask("second", YesButton | NoButton);
     EXPECT_EQ(box->GetText(), "Question");
     EXPECT_EQ(box->left, (400 - box->width) / 2);
     EXPECT_TRUE(Child(box, "Button_OK")->hidden);
@@ -226,8 +225,14 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_EQ(clicks, 0);
     const auto no = Child(box, "Button_NO");
     const int x = box->left + no->left + 5, y = box->top + no->top + 5;
+    Press(x, y);
+    ask("second", YesButton | NoButton);   // never takes the place of what was read
+    Release(x, y);
+    EXPECT_EQ(std::exchange(heard, ""), "first2");
+    RunGuiTasks();
+    ask("second", YesButton | NoButton);   // asks once
     Click(x, y);
-    Click(x, y);
+    RunGuiTasks();
     EXPECT_EQ(heard, "second2");
     EXPECT_TRUE(box->hidden);
     Click(5, 5);
@@ -247,15 +252,15 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     heard.clear();
     for (const char* name : {"a", "b"})
         ask(name, OkButton);
-    for (const char* name : {"c", "d"})
+    for (const char* name : {"c", "d", "c"})
         ask(name, YesButton | NoButton);
     ask("e", OkButton);
-    for (const char* button : {"Button_OK", "Button_OK", "Button_NO", "Button_OK"}) {
+    for (const char* button : {"Button_OK", "Button_OK", "Button_NO", "Button_YES", "Button_OK"}) {
         RunGuiTasks();
         const auto shown = Child(box, button);
         Click(box->left + shown->left + 5, box->top + shown->top + 5);
     }
-    EXPECT_EQ(heard, "a0b0d2e0");
+    EXPECT_EQ(heard, "a0b0d2c1e0");
     RunGuiTasks();
     EXPECT_TRUE(box->hidden);
 
