@@ -91,7 +91,8 @@ private:
     // This thread's alone
     Event previous;                   // the last one that a root got
     std::weak_ptr<Control> pressed;   // what was under the pointer when the left button went down
-    bool ignoresPress = false;        // it went down again over something else
+    Event pressedAt;
+    bool ignoresPress = false;   // it went down again over something else
 };
 
 }
@@ -249,21 +250,27 @@ void MouseInput::Handle(const WindowMessage& message)
         if (!IsTremble(event))
             Dispatch(event);
         return;
-    case Message::LeftDoubleClick:
-        // The second half is for what got the first, not for what that has brought under the pointer.
-        event.leftDown = false;
-        Dispatch(ClassifyMouseEvent(event, previous));
+    case Message::LeftDoubleClick: {
+        // The second half counts while what got the first is still there, for it or for its neighbour: not for what the
+        // first has brought under the pointer.
+        Event first = event;
+        first.x = pressedAt.x;
+        first.y = pressedAt.y;
+        first.leftDown = false;
+        Dispatch(ClassifyMouseEvent(first, previous));
         ignoresPress = Control::GetHoveredControl() != pressed.lock();
         if (ignoresPress)
             return;
-        event.leftDown = true;
         [[fallthrough]];
+    }
     case Message::LeftDown:
     case Message::RightDown:
     case Message::MiddleDown:
         Dispatch(ClassifyMouseEvent(event, previous));
-        if (event.leftDown)
+        if (event.leftDown) {
             pressed = Control::GetHoveredControl();
+            pressedAt = event;
+        }
         return;
     case Message::LeftUp:
     case Message::RightUp:

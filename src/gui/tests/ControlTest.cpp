@@ -319,32 +319,37 @@ TEST_F(ControlTest, AClickMayTrembleWhereADragDoesSomethingElse)
     EXPECT_EQ(slice->heard + row->heard, "click ") << "released on the row";
 }
 
-TEST_F(ControlTest, ADoubleClickIsForTheControlThatGotItsFirstHalf)
+TEST_F(ControlTest, ADoubleClickIsNotForWhatItsFirstHalfHasBrought)
 {
     const auto form = MakeControl<Control>("form", 0, 0, 200, 200);
-    const auto arrow = MakeControl<Button>("arrow", 20, 20, "^"), accept = MakeControl<Button>("accept", 20, 100, "OK"),
+    const auto arrow = MakeControl<Button>("arrow", 20, 20, "^"), beside = MakeControl<Button>("beside", 20, 40, "v"),
+               accept = MakeControl<Button>("accept", 20, 100, "OK"),
                behind = MakeControl<Button>("behind", 20, 100, "Yes");
+    arrow->width = 20;
     String heard;
     arrow->clicked.connect([&](auto) { heard += "arrow "; });
+    beside->clicked.connect([&](auto) { heard += "beside "; });
     behind->clicked.connect([&](auto) { heard += "behind "; });
     accept->clicked.connect([&](auto) {
         heard += "accept ";
         accept->Hide();
     });
-    for (const auto& button : {arrow, accept, behind})
+    for (const auto& button : {arrow, beside, accept, behind})
         form->AddChild(button);
     root->AddChild(form);
 
-    const auto doubleClick = [&](int x, int y) {
+    const auto doubleClick = [&](int x, int y, int tremble = 0) {
         Click(x, y);
-        Send(Message::LeftDoubleClick, x, y, MouseFlag::Left);
+        Send(Message::LeftDoubleClick, x + tremble, y, MouseFlag::Left);
         while (root->done.Wait(100))   // one that counts makes two events
             root->NextHandled();
-        Release(x, y);
+        Release(x + tremble, y);
     };
+    doubleClick(38, 25, 5);
+    EXPECT_EQ(std::exchange(heard, ""), "arrow beside ");
     doubleClick(25, 25);
     EXPECT_EQ(std::exchange(heard, ""), "arrow arrow ");
-    doubleClick(105, 25);
+    doubleClick(105, 25, 2);
     EXPECT_EQ(std::exchange(heard, ""), "accept ");
     Click(105, 25);
     EXPECT_EQ(heard, "behind ");
