@@ -6,6 +6,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
+#include "gui/layouts/Spacer.h"
 #include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/Label.h"
 #include "registration/KeyAlignForm.h"
@@ -26,7 +27,7 @@ constexpr struct {
 KeyForm::KeyForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       structureName(MakeControl<Label>("LabelText", 0, 0, 0, "", Label::Left)),
-      mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 250)),
+      mainView(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 120)),
       quadView(MakeToolButton<PictureToggleButton>("EnableAlignButton", "QuadView", 162, "Open the alignment tool."))
 {
 }
@@ -55,7 +56,9 @@ std::shared_ptr<Control> KeyForm::MakeTopLine()
     mainView->SelectFirst(false);
     Listen(mainView->changed, [this](auto, const String& chosen) { OnMainViewChanged(chosen); });
 
-    return MakeControl<RightPriorityLayout>(Stretched(structureName), Row({label, FixedSize(mainView)}, nullptr), 4);
+    const auto roomForName = MakeControl<Spacer<146, 0>>("Spacer");   // however narrow the panel is
+    return MakeControl<RightPriorityLayout>(Column({Stretched(structureName), roomForName}, nullptr),
+                                            Row({label, FixedSize(mainView)}, nullptr), 4);
 }
 
 std::shared_ptr<Control> KeyForm::MakeColumn()
