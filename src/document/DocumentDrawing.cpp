@@ -71,26 +71,35 @@ void GLDocument::DrawStructureName()
 }
 
 // Above the panels and tabs that lie in the lower left corner: neither may hide the other. Where a form fills the window
-// there is no such place.
-static int FindCaptionTop(const Control& document, int width)
+// the line lies on it, as low as it hides no text there.
+static std::pair<int, int> FindCaptionPlace(Control& document, int width)
 {
-    const int lineHeight = GuiFont->GetLineHeight(), lowest = GuiHeight() - 25;
-    const auto children = document.GetChildren();
-    const int left = 5, right = left + width - 1;
-    const auto isFree = [&](int top) {
-        for (int x = left; x < right + lineHeight; x += lineHeight) {
-            const MouseEventArgs upper(std::min(x, right), top), lower(upper.x, top + lineHeight);
-            if (std::ranges::any_of(children, [&](const auto& child) {
-                    return child != MessageBoxFormInstance.Get() && (child->HitTest(upper) || child->HitTest(lower));
-                }))
-                return false;
-        }
+    const int lineHeight = GuiFont->GetLineHeight(), left = 5, lowest = GuiHeight() - 25;
+    const auto isFree = [&](int x, int top, const auto& isTaken) {
+        for (int step = 0; step < width + lineHeight; step += lineHeight)
+            for (const int y : {top, top + lineHeight})
+                if (isTaken(MouseEventArgs(x + std::min(step, width - 1), y)))
+                    return false;
         return true;
     };
+    const auto children = document.GetChildren();
+    const auto isInForm = [&](const MouseEventArgs& place) {
+        return std::ranges::any_of(children, [&](const auto& child) {
+            return child != MessageBoxFormInstance.Get() && child->HitTest(place);
+        });
+    };
     for (int top = lowest; top > 0; top -= lineHeight / 2)
-        if (isFree(top))
-            return top;
-    return lowest;
+        if (isFree(left, top, isInForm))
+            return {left, top};
+    const auto isOnText = [&](const MouseEventArgs& place) {
+        const auto control = document.GetControlAt(place);
+        return control && !control->GetText().empty();
+    };
+    for (int top = lowest; top > GuiHeight() / 2; top -= lineHeight / 2)
+        for (int x = left; x + width < GuiWidth(); x += lineHeight)
+            if (isFree(x, top, isOnText))
+                return {x, top};
+    return {left, lowest};
 }
 
 // The line in the lower left corner. For a while it tells where a screenshot lies, and fades; but not in the next one.
@@ -112,7 +121,8 @@ void GLDocument::DrawCaption()
         caption = caption + " (Screenshot Captured #" + toldCount + ": " + ForDisplay(LastScreenshotPath) + ")";
         RequestFrame();   // until it has faded
     }
-    GuiFont->DrawText(Color(128, 128, 128, alpha), 5, FindCaptionTop(*this, GuiFont->GetTextWidth(line)), caption);
+    const auto [x, y] = FindCaptionPlace(*this, GuiFont->GetTextWidth(line));
+    GuiFont->DrawText(Color(128, 128, 128, alpha), x, y, caption);
 }
 
 }
