@@ -67,7 +67,9 @@ StudyReferences::StudyReferences(const ImportDicomStudy& study)
             plans[uid] = {ReadItemString(&dataset, DCM_RTPlanLabel),
                           ReadInstances(&dataset, DCM_ReferencedStructureSetSequence)};
         else
-            drawnOn[uid] = ReadSeriesByFrame(&dataset);
+            sets[uid] = {ReadItemString(&dataset, DCM_StructureSetDate) +
+                             ReadItemString(&dataset, DCM_StructureSetTime),
+                         ReadSeriesByFrame(&dataset)};
     };
     for (const auto& series : study.GetSeries())
         if (series->IsRtStructureSet() || series->GetTag(DCM_Modality) == "RTPLAN")
@@ -80,16 +82,29 @@ StudyReferences::StudyReferences(const ImportDicomStudy& study)
 void StudyReferences::FindSeries(PlanPartners& partners) const
 {
     for (const String& uid : partners.structureSets)
-        if (const auto set = drawnOn.find(uid); set != drawnOn.end())
-            for (const auto& [frame, series] : set->second)
+        if (const auto set = sets.find(uid); set != sets.end())
+            for (const auto& [frame, series] : set->second.drawnOn)
                 if (partners.frameOfReferenceUid.empty() || frame == partners.frameOfReferenceUid)
                     partners.series.push_back(series);
+}
+
+// The latest that a plan was made on; empty without any.
+String StudyReferences::FindPlannedSet(const String& frameOfReferenceUid) const
+{
+    std::pair<String, String> latest;   // its time and UID
+    for (const auto& [uid, set] : sets)
+        if (set.drawnOn.contains(frameOfReferenceUid) && HasPlan(uid))
+            latest = std::max(latest, {set.time, uid});
+    return latest.second;
 }
 
 PlanPartners StudyReferences::OfRegion(const RTStructure& region) const
 {
     PlanPartners partners{.structureSets = {region.structureSetUid}, .frameOfReferenceUid = region.frameOfReferenceUid};
     FindSeries(partners);
+    if (!HasPlan(region.structureSetUid))   // such as exported ones, which are the latest from then on
+        if (const String planned = FindPlannedSet(region.frameOfReferenceUid); !planned.empty())
+            partners.structureSets.push_back(planned);
     return partners;
 }
 
@@ -107,6 +122,10 @@ PlanPartners StudyReferences::OfDose(ImportDicomImage& dose) const
             partners.planLabels.push_back(plan->second.label);
             std::ranges::copy(plan->second.structureSets, std::back_inserter(partners.structureSets));
         }
+    if (partners.structureSets.empty() && dose.GetTag(DCM_DoseSummationType) == "MULTI_PLAN")
+        for (const auto& [uid, set] : sets)   // the sum of all that share its frame of reference
+            if (set.drawnOn.contains(partners.frameOfReferenceUid))
+                partners.structureSets.push_back(uid);
     FindSeries(partners);
     return partners;
 }
@@ -165,8 +184,8 @@ std::shared_ptr<PlanDose> FindDoseOfPlan(const Doses& doses, const ScanMark& str
     };
     return FindBest(doses, fits, [&](const PlanDose& dose) {
         const ScanMark& mark = *dose.mark;
-        const bool isOfItsPlan = std::ranges::any_of(
-            structure.structureSetUids, [&](const String& uid) { return Contains(mark.structureSetUids, uid); });
+        const bool isOfItsPlan = std::ranges::find_first_of(mark.structureSetUids, structure.structureSetUids) !=
+                                 mark.structureSetUids.end();
         return std::tuple(!isOfItsPlan, mark.studyUid != structure.studyUid, bool(dose.hidden), !dose.isSum,
                           !mark.IsOfSameScan(structure), dose.number);
     });

@@ -23,10 +23,11 @@ struct ScanMark;
 
 // What one dose or region names.
 struct PlanPartners {
-    std::vector<String> structureSets = {};   // a region's own; of a dose, those that its plans were made on
-    std::vector<String> series = {};          // on whose images it was drawn or planned
-    String frameOfReferenceUid = {};          // of its own millimetres
-    std::vector<String> planLabels = {};      // of a dose
+    // Of a dose those that its plans were made on. A region's own, and for want of a plan also the latest that has one.
+    std::vector<String> structureSets = {};
+    std::vector<String> series = {};       // on whose images it was drawn or planned
+    String frameOfReferenceUid = {};       // of its own millimetres
+    std::vector<String> planLabels = {};   // of a dose
 
     // How it lies on a scan, the best first.
     enum Tie { OnItsImages, InItsFrame, Unknown, Elsewhere };
@@ -44,13 +45,18 @@ public:
 
 private:
     void FindSeries(PlanPartners& partners) const;
+    String FindPlannedSet(const String& frameOfReferenceUid) const;
 
     struct Plan {
         String label;
         std::vector<String> structureSets;
     };
-    std::map<String, Plan> plans;                              // like the next, by SOP Instance UID
-    std::map<String, std::multimap<String, String>> drawnOn;   // each set's series, by their frame of reference
+    struct Set {
+        String time;                             // as a text that sorts
+        std::multimap<String, String> drawnOn;   // its series, by their frame of reference
+    };
+    std::map<String, Plan> plans;   // like the next, by SOP Instance UID
+    std::map<String, Set> sets;
 };
 
 // --- In the scene

@@ -48,8 +48,8 @@ void NoteStrayRegions(SeriesImport& import, const RTStructureMap& regions, const
         if (const auto scan = place.scan.lock(); scan && !place.isOnItsImages)
             strays[{scan->name, place.mark->isOutOfPlace}].push_back(ForDisplay(regions.at(number).name));
     for (const auto& [place, names] : strays)
-        import.NoteFlaw("The images on which " + ListNames(names) + " were drawn are not there. The contours lie on '" +
-                        place.first + "' and may be off" + (place.second ? ", and no dose is counted in them." : "."));
+        import.NoteFlaw("The images of " + ListNames(names) + " are not there. The contours lie on '" + place.first +
+                        "' and may be off" + (place.second ? ", and no dose is counted in them." : "."));
 }
 
 void NoteCountedDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loaded,

@@ -104,8 +104,9 @@ std::vector<StoredDose> RTForm::ListDoses(const std::vector<std::shared_ptr<Impo
     for (StoredDose& dose : doses)
         dose.isOnlyShown = (dose.IsOfOneBeam() && hasPlanDose) || !dose.otherMeaning.empty();
     std::ranges::stable_sort(doses, {}, [&](const StoredDose& dose) {
+        const std::vector<String>& sets = dose.partners.structureSets;
         const bool isOfRegions = std::ranges::any_of(regions, [&](const auto& region) {
-            return std::ranges::count(dose.partners.structureSets, region.second.structureSetUid) > 0;
+            return std::ranges::find_first_of(sets, references.OfRegion(region.second).structureSets) != sets.end();
         });
         return std::tuple(dose.IsOfOneBeam(), !isOfRegions, !dose.IsSum());
     });

@@ -70,6 +70,21 @@ const Case Cases[] = {
          study.AddDose("later dose", {"revised"}, "frame", 30);
      },
      "PTV", 30, 66, "count 'later dose (plan: revised)'"},
+    {"a sum that names no plans",
+     [](StudyFiles& study) {
+         study.AddScan("ct", "frame");
+         study.AddStructures("contours", "ct", "20240101");
+         study.AddPlan("main", "contours");
+         study.AddDose("dose", {"main"}, "frame", 50);
+         study.AddDose("total", {}, "frame", 66, "MULTI_PLAN");
+     },
+     "PTV", 66, 66, "count 'total (sum of plans)'"},
+    {"contours of no plan, exported after the revised one",
+     [](StudyFiles& study) {
+         AddRevisedPlan(study);
+         study.AddStructures("exported contours", "ct", "20240303");
+     },
+     "PTV", 60, 4, "count 'dose (plan: revised)'"},
     {"a replan with a scan of its own",
      [](StudyFiles& study) {
          study.AddScan("first ct", "first frame");
@@ -117,7 +132,7 @@ const Case Cases[] = {
          study.AddPlan("plan", "contours");
          study.AddDose("dose", {"plan"}, "frame", 60);
      },
-     "PTV", None, 60, "The images on which 'PTV', 'GTV' were drawn are not there"},
+     "PTV", None, 60, "The images of 'PTV', 'GTV' are not there"},
     {"a plan whose dose has not come",
      [](StudyFiles& study) {
          study.AddScan("ct", "frame");
