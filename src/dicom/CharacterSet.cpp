@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <vector>
 
 namespace osmara {
 
@@ -125,15 +126,50 @@ bool IsControl(char32_t letter)
     return letter < 0x20 || (letter >= 0x7F && letter < 0xA0);
 }
 
-std::string Encode(char32_t letter, const Set& set)
+// Of one letter. Without the escape that tells the set.
+std::optional<std::string> Encode(char32_t letter, const Set& set)
 {
-    for (; !IsControl(letter); letter = PlainerLetter(letter)) {
-        std::string utf8;
-        AppendUtf8(utf8, letter);
-        if (const auto bytes = Convert("UTF-8", set.encoding, utf8))
-            return *bytes;
-    }
-    return "?";
+    std::string utf8;
+    AppendUtf8(utf8, letter);
+    const auto bytes = Convert("UTF-8", set.encoding, utf8);
+    if (!bytes || (set.kind == Set::OneByte && bytes->size() > 1))
+        return std::nullopt;
+    if (set.kind != Set::LettersLikeAscii)
+        return bytes;
+    const std::string start = escape + std::string(set.sequence);
+    return bytes->starts_with(start) ? std::optional(bytes->substr(start.size(), 2)) : std::nullopt;
+}
+
+using Encoded = std::pair<const Set*, std::string>;
+
+Encoded EncodeNearest(char32_t letter, const std::vector<const Set*>& sets)
+{
+    for (; !IsControl(letter); letter = PlainerLetter(letter))
+        for (const Set* const set : sets)
+            if (const auto bytes = Encode(letter, *set))
+                return {set, *bytes};
+    return {sets[0], "?"};
+}
+
+// The first one holds where the text tells no other.
+std::vector<const Set*> FindSetsToWrite(const String& characterSet)
+{
+    const Set* const first = characterSet.empty() ? &Latin1 : FindFirstSet(characterSet);
+    std::vector<const Set*> found{first && first->kind != Set::LettersLikeAscii ? first : &Ascii};
+    if (characterSet.Find("ISO 2022") != String::npos)
+        for (const String& name : characterSet.Split('\\'))
+            if (const Set* const set = FindFirstSet(name); set && !set->sequence.empty() && set != found[0])
+                found.push_back(set);
+    return found;
+}
+
+std::string SwitchSet(const Set& from, const Set& to)
+{
+    if (&from == &to)
+        return "";
+    const bool isBack = from.kind == Set::LettersLikeAscii && to.kind != Set::LettersLikeAscii;
+    return (isBack ? escape + std::string(Ascii.sequence) : "") +
+           (isBack && &to == &Ascii ? "" : escape + std::string(to.sequence));
 }
 
 }
@@ -159,15 +195,18 @@ String FromCharacterSet(const String& bytes, const String& characterSet)
 
 std::string ToCharacterSet(const String& text, const String& characterSet, size_t mostBytes)
 {
-    const Set* const told = characterSet.empty() ? &Latin1 : FindFirstSet(characterSet);
-    const bool canBeFirst = told && told->kind != Set::LettersLikeAscii;
+    const std::vector<const Set*> sets = FindSetsToWrite(characterSet);
+    const Set* current = sets[0];
     std::string result;
     for (const char32_t letter : CodePointsOf(AsUtf8(text))) {
-        const std::string bytes = Encode(letter == '\\' ? '^' : letter, canBeFirst ? *told : Ascii);
-        if (result.size() + bytes.size() > mostBytes)
+        const auto [set, bytes] = EncodeNearest(letter == '\\' ? '^' : letter, sets);
+        const std::string next = SwitchSet(*current, *set) + bytes;
+        if (result.size() + next.size() + SwitchSet(*set, *sets[0]).size() > mostBytes)
             break;
-        result += bytes;
+        result += next;
+        current = set;
     }
+    result += SwitchSet(*current, *sets[0]);
     return result;
 }
 

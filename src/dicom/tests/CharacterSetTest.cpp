@@ -69,8 +69,12 @@ TEST(CharacterSet, WhatIsWrittenFitsTheFile)
         {"H\374fte", "", "H\374fte"},
         {"H\374fte", "ISO_IR 144", "Hufte"},
         {"Příčný Иво", "ISO_IR 101", "P\370\355\350n\375 ???"},
-        {"Příčný Иво", "ISO 2022 IR 144\\ISO 2022 IR 100", "Pricny \270\322\336"},
+        {"Příčný Иво", "ISO 2022 IR 144\\ISO 2022 IR 100", "Pr\033-A\355\033-Lcn\033-A\375\033-L \270\322\336"},
         {"H\374fte", "\\ISO 2022 IR 87", "Hufte"},
+        {"山田 L^太", "\\ISO 2022 IR 87", "\033$B;3ED\033(B L^\033$BB@\033(B"},
+        {"山", "ISO 2022 IR 13\\ISO 2022 IR 87", "\033$B;3\033(B\033)I"},
+        {"김 a", "\\ISO 2022 IR 149", "\033$)C\261\350\033(B a"},
+        {"山", "ISO_IR 13", "?"},
         {"a\nb", "ISO_IR 100", "a?b"},
     };
     for (const auto& c : cases)
