@@ -58,7 +58,9 @@ void GLDocument::DrawScene()
 
 void GLDocument::DrawStructureName()
 {
-    if (!bodyAreaActive || currentStructureName.empty() || !DrawSettings()->ShowNames || OpenPopup.Get())
+    const auto message = MessageBoxFormInstance.Get();
+    if (!bodyAreaActive || currentStructureName.empty() || !DrawSettings()->ShowNames || OpenPopup.Get() ||
+        (message && !message->IsHidden()))   // it comes under a pointer that rests
         return;
     const MouseEventArgs pointer = LastGuiMouseEvent();
     const int lineHeight = GuiFont->GetLineHeight();
