@@ -175,14 +175,18 @@ void SceneAlignment::Follow()
 {
     MutexLock guard(lock);
     const Scene now(scene);
-    if (IsInForce(now)) {
-        PassOnToFirst(now);
-    } else {
+    if (!IsInForce(now)) {
         followed.clear();
         if (!now)
             return;
         Begin(now);
     }
+    TakeIn(now);
+}
+
+void SceneAlignment::TakeIn(const Scene& now)
+{
+    PassOnToFirst(now);
     PlaceJoining(now);
     followed.assign(now.volumes.begin(), now.volumes.end());
     opening = now.area->GetGeometry();
@@ -196,7 +200,7 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
         change();
         return;
     }
-    PassOnToFirst(now);
+    TakeIn(now);   // the hand may be faster than the notice of a scan that joins
     if (moved) {
         MoveAlone(*now.set, change);
         Register(now, *moved);

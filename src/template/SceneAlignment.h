@@ -49,6 +49,7 @@ private:
     bool IsFollowed(const std::shared_ptr<BasicVolumeTexture>& volume) const;
     Alignment TakeFileOf(BasicVolumeTexture& scan);
     void Begin(const Scene& now);
+    void TakeIn(const Scene& now);
     void PassOnToFirst(const Scene& now);
     void Lay(const Scene& now);
     void PlaceJoining(const Scene& now) const;
