@@ -306,7 +306,9 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
         for (size_t i = 0; i < placed.size() && !found; ++i)
             found = registrations.FindPlace(*volume, *placed[i]);
         if (found || !scene.IsOwnPicture(*volume))
-            Put(now, *volume, found.value_or(registrations.PlaceOf(*now.scan)));
+            for (const auto& part : now.volumes)
+                if (part->mark == volume->mark)
+                    Put(now, *part, found.value_or(registrations.PlaceOf(*now.scan)));
         placed.push_back(volume);
     }
 }
