@@ -39,9 +39,9 @@ class Sitting : public SceneTest {
 protected:
     void Begin(unsigned seed)
     {
+        EndProgram();   // which writes what waits
         for (const char* folder : {"Alignments", "Registrations"})
             std::filesystem::remove_all(folder);
-        EndProgram();
         random.seed(seed);
         aligned.clear(), together.clear(), samples.clear();
         group = {0, 0, 1, 1, 2, 3};
