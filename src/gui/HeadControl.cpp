@@ -175,6 +175,11 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         if ((!hovered || hovered == root) && receiver != root && background)
             background->OnMouseLeave();
         SetHoveredControl(receiver);
+        // Nor is it a click on anything else that came under the pointer since the button went down.
+        if (event.type == MouseEventArgs::LeftReleased && !event.wasDragging) {
+            event.handled = true;
+            return;
+        }
     }
 
     if (!receiver || receiver == root) {

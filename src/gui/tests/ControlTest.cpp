@@ -352,7 +352,13 @@ TEST_F(ControlTest, ADoubleClickIsNotForWhatItsFirstHalfHasBrought)
     doubleClick(105, 25, 2);
     EXPECT_EQ(std::exchange(heard, ""), "accept ");
     Click(105, 25);
-    EXPECT_EQ(heard, "behind ");
+    EXPECT_EQ(std::exchange(heard, ""), "behind ");
+
+    accept->Show(true);
+    Press(105, 25);
+    accept->Hide();   // what the first half does may come as late as this
+    Release(105, 25);
+    EXPECT_EQ(heard, "");
 }
 
 TEST_F(RoutingTest, DisabledControlsTakeOnlyTheRightButton)
