@@ -10,6 +10,7 @@
 #include <Poco/MemoryStream.h>
 #include <Poco/SAX/Attributes.h>
 #include <Poco/SAX/DefaultHandler.h>
+#include <Poco/SAX/SAXException.h>
 #include <Poco/SAX/SAXParser.h>
 #include <algorithm>
 #include <glm/geometric.hpp>
@@ -95,6 +96,9 @@ private:
 
     void startElement(const Text&, const Text&, const Text& name, const Attributes& attributes) override
     {
+        constexpr int deepest = 16;   // the parser keeps every open element; a drawing has four
+        if (depth == deepest)
+            throw Poco::XML::SAXException("This is no drawing");
         const auto number = [&](const char* attribute) { return String(attributes.getValue(attribute)).ToInt(); };
         if (depth++ == 0) {
             hasSlices = name == "Slices";

@@ -166,19 +166,6 @@ TEST(DrawMode, JunkAddsNothing)
 
 TEST(DrawMode, NoFileTakesMoreMemoryThanItsDrawing)
 {
-    String text = "<Segments Count=\"1\">";
-    while (text.size() < 40 << 20)
-        text += "<a/>";
-    text += "</Segments>";
-    const uint32_t length = uint32_t(text.size());
-    std::vector<char> packed;
-    ASSERT_TRUE(Deflate({text.begin(), text.end()}, packed));
-    packed.resize(std::max(packed.size(), text.size() / 90));   // what follows the stream is not looked at
-    String file;
-    Append(file, length);
-    file.append(packed.data(), packed.size());
-    ASSERT_TRUE(ReplaceFile("large.draw", file));
-
     const auto peakKilobytes = [] {
         std::ifstream status("/proc/self/status");
         std::string word;
@@ -188,11 +175,26 @@ TEST(DrawMode, NoFileTakesMoreMemoryThanItsDrawing)
         status >> kilobytes;
         return kilobytes;
     };
-    std::ofstream("/proc/self/clear_refs") << 5;   // the peak begins anew
-    const long before = peakKilobytes();
-    DrawMode drawing;
-    EXPECT_TRUE(drawing.Load("large.draw", grid, voxel));
-    EXPECT_LT(peakKilobytes() - before, 250 << 10);
+    for (const auto& [filler, isDrawing] : {std::pair("<a/>", true), {"<a>", false}}) {
+        String text = "<Segments Count=\"1\">";
+        while (text.size() < 40 << 20)
+            text += filler;
+        text += "</Segments>";
+        const uint32_t length = uint32_t(text.size());
+        std::vector<char> packed;
+        ASSERT_TRUE(Deflate({text.begin(), text.end()}, packed));
+        packed.resize(std::max(packed.size(), text.size() / 90));   // what follows the stream is not looked at
+        String file;
+        Append(file, length);
+        file.append(packed.data(), packed.size());
+        ASSERT_TRUE(ReplaceFile("large.draw", file));
+
+        std::ofstream("/proc/self/clear_refs") << 5;   // the peak begins anew
+        const long before = peakKilobytes();
+        DrawMode drawing;
+        EXPECT_EQ(drawing.Load("large.draw", grid, voxel), isDrawing) << filler;
+        EXPECT_LT(peakKilobytes() - before, 250 << 10) << filler;
+    }
 }
 
 TEST(DrawMode, StrokesAreDrawnInTheirColour)
