@@ -63,15 +63,27 @@ String FrameOfReference(const Content& content)
 }
 
 // Images that name none may still have a "Müller", and so may a structure.
-String CharacterSet(const Content& content)
+String CharacterSetOfStudy(const Content& content, const String& texts)
 {
-    const Content::Study& study = content.study;
-    if (!study.characterSet.empty())
-        return study.characterSet;
-    const String texts = study.patientName + study.patientId + study.id + study.accessionNumber;
+    if (!content.study.characterSet.empty())
+        return content.study.characterSet;
     if (IsPlainText(texts) && std::ranges::all_of(content.structures, IsPlainText, &Content::Structure::name))
         return "";
     return IsUtf8(texts) ? "ISO_IR 192" : "ISO_IR 100";
+}
+
+// The planning system may have named the structures in letters that the scanner does not know. A patient with plain
+// texts leaves the choice to them.
+String CharacterSet(const Content& content)
+{
+    const Content::Study& study = content.study;
+    const String texts = study.patientName + study.patientId + study.id + study.accessionNumber;
+    const String set = CharacterSetOfStudy(content, texts);
+    const auto loses = [&](const String& name) {
+        return AsUtf8(FromCharacterSet(ToCharacterSet(name, set), set)) != AsUtf8(name);
+    };
+    const bool isFree = IsPlainText(texts);
+    return isFree && std::ranges::any_of(content.structures, loses, &Content::Structure::name) ? "ISO_IR 192" : set;
 }
 
 void AppendImage(DcmItem& parent, const ScanMark::Slice& image)
