@@ -146,8 +146,22 @@ private:
     bool hasSlices = false, isWanted = false, isInPiece = false;
 };
 
+// The parser takes the text in blocks, and begins an open tag anew with each of them.
+static bool HasEndlessTag(std::string_view text)
+{
+    constexpr size_t longest = 1 << 16;
+    for (size_t tag = text.find('<'); tag != text.npos; tag = text.find('<', tag))
+        if (const size_t end = text.find('>', tag); end == text.npos || end - tag > longest)
+            return true;
+        else
+            tag = end;
+    return false;
+}
+
 static void Read(std::string_view text, StrokeReader& reader)
 {
+    if (HasEndlessTag(text))
+        return;
     Poco::XML::SAXParser parser;
     parser.setFeature(Poco::XML::XMLReader::FEATURE_NAMESPACES, false);
     parser.setEncoding("ISO-8859-1");   // unless the text names another

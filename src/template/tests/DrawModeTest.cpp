@@ -175,8 +175,12 @@ TEST(DrawMode, NoFileTakesMoreMemoryThanItsDrawing)
         status >> kilobytes;
         return kilobytes;
     };
-    for (const auto& [filler, isDrawing] : {std::pair("<a/>", true), {"<a>", false}}) {
-        String text = "<Segments Count=\"1\">";
+    const struct {
+        const char *start, *filler;
+        bool isDrawing;
+    } cases[] = {{"", "<a/>", true}, {"", "<a>", false}, {"<a", " b=\"\"", false}};
+    for (const auto& [start, filler, isDrawing] : cases) {
+        String text = String("<Segments Count=\"1\">") + start;
         while (text.size() < 40 << 20)
             text += filler;
         text += "</Segments>";
