@@ -150,13 +150,6 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
     }
     event.handled = false;
 
-    if ((event.leftChanged && event.leftDown) || (event.rightChanged && event.rightDown))
-        pressedOnMessage = IsMessageShown();
-    if (event.type == MouseEventArgs::LeftReleased && !event.wasDragging && !pressedOnMessage && IsMessageShown()) {
-        event.handled = true;   // a click that began before the question was there is no answer to it
-        return;
-    }
-
     const auto hovered = GetHoveredControl();
     const auto captured = GetCapturedControl();
     const auto popup = OpenPopup.Get();
@@ -175,7 +168,7 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         if ((!hovered || hovered == root) && receiver != root && background)
             background->OnMouseLeave();
         SetHoveredControl(receiver);
-        // Nor is it a click on anything else that came under the pointer since the button went down.
+        // No click on what came under the pointer since the button went down, such as a question.
         if (event.type == MouseEventArgs::LeftReleased && !event.wasDragging) {
             event.handled = true;
             return;

@@ -46,8 +46,7 @@ private:
     const std::unique_ptr<GuiTarget> target;
     mutable Mutex routingLock;   // guards the next two
     std::shared_ptr<Control> capturedControl, backgroundControl;
-    std::weak_ptr<Control> dragTaker;   // of the latest drag; the mouse input thread's, like the next
-    bool pressedOnMessage = false;      // a message was shown when a button went down last
+    std::weak_ptr<Control> dragTaker;   // of the latest drag; the mouse input thread's
     Mutex visibilityLock;               // guards visibilityStack
     std::vector<VisibilitySnapshot> visibilityStack;
 };

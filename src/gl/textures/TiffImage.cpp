@@ -5,12 +5,16 @@
 
 #include <tiffio.h>
 
+#include <cstdio>
+
 namespace osmara {
 namespace {
 
-void TiffErrorHandler(const char*, const char* format, va_list)
+void TiffErrorHandler(const char*, const char* format, va_list values)
 {
-    Log(String("MAJOR TIFF ERROR: ") + format);
+    char text[1024];
+    vsnprintf(text, sizeof text, format, values);
+    Log(String("MAJOR TIFF ERROR: ") + text);
 }
 
 bool WriteStrip(TIFF* file, const uint8_t* pixels, int width, int height, int samplesPerPixel)
