@@ -9,6 +9,7 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -98,7 +99,7 @@ void PACSPatientForm::Hide()
     for (const auto& known : windows)
         if (const auto window = known.lock(); window && !window->hidden) {
             window->Hide();
-            hiddenWithIt.push_back(window);
+            hiddenWithIt.emplace_back(window, CaseNumber);
         }
 }
 
@@ -106,8 +107,8 @@ void PACSPatientForm::Show(bool raise)
 {
     {
         MutexLock guard(windowsLock);
-        for (const auto& known : std::exchange(hiddenWithIt, {}))
-            if (const auto window = known.lock())
+        for (const auto& [known, caseNumber] : std::exchange(hiddenWithIt, {}))
+            if (const auto window = known.lock(); window && caseNumber == CaseNumber)
                 window->Show(false);
     }
     Form::Show(raise);

@@ -21,7 +21,8 @@ public:
     void OnUpdate() override;   // the title counts what the program holds
 
     // Opens a window that shows what a row holds. Such windows lie over the browser, and would bury the scan or the
-    // next form when it has gone: so they are hidden with it, and come back with it, behind it. Main thread.
+    // next form when it has gone: so they are hidden with it, and come back with it, behind it, unless another case has
+    // begun: one click there would import the former patient's scan. Main thread.
     static void OpenWindow(const std::shared_ptr<Control>& window);
     void Hide() override;
     void Show(bool raise) override;
@@ -45,9 +46,9 @@ private:
     std::shared_ptr<AutoLayout> tabRow;   // shared by all tabs, like the label above it
     std::shared_ptr<Control> explanation;
 
-    using Windows = std::vector<std::weak_ptr<Control>>;
     Mutex windowsLock;   // guards both
-    Windows windows, hiddenWithIt;
+    std::vector<std::weak_ptr<Control>> windows;
+    std::vector<std::pair<std::weak_ptr<Control>, int>> hiddenWithIt;   // and in which case
 };
 
 inline Instance<PACSPatientForm> PACSPatientFormInstance;

@@ -11,6 +11,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/tests/GuiTest.h"
@@ -289,5 +290,10 @@ TEST_F(BrowserTest, StudyWindowsGoAndComeWithTheBrowser)
     EXPECT_FALSE(open->hidden);
     EXPECT_TRUE(closed->hidden);
     EXPECT_EQ(root->GetChildren()[0], browser);
+
+    browser->Hide();
+    CaseNumber += 1;
+    browser->Show(true);
+    EXPECT_TRUE(open->hidden) << "it shows the former patient";
     ClearInstances();
 }
