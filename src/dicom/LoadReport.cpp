@@ -13,8 +13,10 @@ String LoadReport::DescribeFlaws() const
 {
     String lines;
     if (placeErrorMm > 0)
-        lines += String::Format(
-            "The slices are not evenly spaced: they are shown up to %.1f mm from their positions.\n", placeErrorMm);
+        lines +=
+            String::Format("The slices are not evenly spaced, or some are missing: they lie %.1f to %.1f mm apart, "
+                           "and are shown up to %.1f mm from their positions.\n",
+                           gapsMm[0], gapsMm[1], placeErrorMm);
     if (spacingErrorMm > 0)
         lines += String::Format(
             "The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n", spacingErrorMm);

@@ -19,6 +19,8 @@ struct LoadReport {
     };
     std::vector<Slice> slices;   // in the volume's order
 
+    std::array<double, 2> gapsMm{};   // the narrowest and the widest from slice to slice
+
     // Where the volume is not true to the images; all 0 for a clean one.
     size_t leftOut = 0;          // images of another direction or size, or without a place
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if that or a gap between two

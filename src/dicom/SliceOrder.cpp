@@ -113,6 +113,14 @@ double PlaceErrorMm(const std::vector<glm::dvec3>& ways, double stepMm)
     return std::max(largest, largestOfGaps + roundingMm) > std::abs(stepMm) / 2 ? largest : 0;
 }
 
+std::array<double, 2> NarrowestAndWidestGapMm(const std::vector<glm::dvec3>& ways)
+{
+    std::vector<double> gaps;
+    for (size_t k = 1; k < ways.size(); ++k)
+        gaps.push_back(ways[k].z - ways[k - 1].z);
+    return gaps.empty() ? std::array<double, 2>{} : std::array{std::ranges::min(gaps), std::ranges::max(gaps)};
+}
+
 // At the image's last pixel.
 double SpacingErrorMm(const ImageGeometry& image, const SliceGrid& grid)
 {
@@ -189,6 +197,7 @@ SliceGrid StackSlices(const std::vector<ImageGeometry>& images)
     const double lengthMm = isStraight ? glm::length(axes * ways.back()) : ways.back().z;
     if (lengthMm != 0)
         grid.spacingMm[2] = lengthMm / double(ways.size() - 1);
+    grid.gapsMm = NarrowestAndWidestGapMm(ways);
     grid.placeErrorMm = PlaceErrorMm(ways, grid.spacingMm[2]);
     return grid;
 }

@@ -28,7 +28,8 @@ struct SliceGrid {
     // of its images.
     std::vector<std::array<double, 2>> shifts;
 
-    double placeErrorMm = 0, spacingErrorMm = 0;   // as in LoadReport
+    std::array<double, 2> gapsMm{};   // as in LoadReport, like these
+    double placeErrorMm = 0, spacingErrorMm = 0;
 };
 
 // Stacks the images that share the most frequent direction, and of those the most frequent size, evenly; the others

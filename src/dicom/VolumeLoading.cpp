@@ -242,6 +242,7 @@ FloatImage::Pointer LoadStack(const DicomImages& withCopies, LoadReport& report)
     const auto volume = MakeVolume(grid, "Unknown exception 1");
 
     report = {std::vector<LoadReport::Slice>(grid.slices.size()),
+              grid.gapsMm,
               images.size() - grid.slices.size(),
               grid.placeErrorMm,
               grid.spacingErrorMm,

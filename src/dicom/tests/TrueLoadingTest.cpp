@@ -85,6 +85,8 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          ""},
         {"nearly straight", only(3, {DCM_ImagePositionPatient, "-20.05\\-30\\47.5"}), ""},
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
+        {"one is missing", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 1))}; },
+         "some are missing: they lie 2.5 to 5.0 mm apart"},
         {"two echoes", [](int k) { return Elements{AtHeight(2.5 * (k / 2))}; }, "not evenly spaced"},
         {"other pixels", only(3, {DCM_PixelSpacing, "0.8\\1"}), "pixel spacing: pixels are shown up to 2.0 mm"},
         {"scout", only(11, {DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"}), "left out", 11},
