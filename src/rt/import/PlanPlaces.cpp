@@ -84,6 +84,8 @@ void NoteCountedDose(SeriesImport& import, const std::vector<std::shared_ptr<Pla
                         "'.");
     else if (count > 1)
         import.NoteFlaw("There are " + String(count) + " doses. Histograms count '" + counted->name + "'.");
+    if (const auto ofOrgans = FindDoseOf(*set, nullptr); ofOrgans && ofOrgans != counted)   // of a plan before this one
+        import.NoteFlaw("Histograms of the template's organs count '" + ofOrgans->name + "'.");
 }
 
 }

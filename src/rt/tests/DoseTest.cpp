@@ -61,6 +61,7 @@ TEST_F(PlanTest, ThePhantomGetsItsDosesHoweverItIsStored)
         SamplePlan plan = MakePhantom();
         c.change(plan);
         const auto structures = Import(plan, c.replace);
+        TakeMessage();
         TurnAndShiftScans();
         ExpectPhantomsDoses(Calculate(structures));
         EXPECT_EQ(TakeMessage(), "DVH Calculation Error: 'Far' has zero Dose overlap.");

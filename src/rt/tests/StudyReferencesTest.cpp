@@ -193,7 +193,11 @@ TEST_F(PlanTest, AFormerSetThatIsAskedForLaterCountsInTheFormerDose)
     AddRevisedPlan(files);
     const auto study = Read(folder);
     const auto revised = ImportWholePlan(study);
+    TakeMessage();
     const auto former = ImportWholePlan(study, false, study->FindSeries(files.Uid("former contours")));
+    const String notice = TakeMessage(), organs = "template's organs count '";
+    const auto ball = PutBallAt(*Volume(0), {0, 0, 0});
+    EXPECT_TRUE(Has(notice, organs + Calculate({ball}).at(0)->doseName + "'")) << notice;
     for (const auto& [structures, gy] : {std::pair(revised, 60), std::pair(former, 4)})
         EXPECT_NEAR(Calculate({Named(structures, "PTV")}).at(0)->meanGy, gy, 0.1);
 }
