@@ -41,7 +41,7 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
 {
     Job job{structure, VolumeInScene(area, *structure), FindDoseOf(set, structure->scan)};
     if (!job.dose) {
-        job.problem = NoDose;
+        job.problem = "None of the loaded doses counts in '" + structure->GetName() + "'.";
         return job;
     }
     job.dose->Follow();   // its scan may have been moved since the last frame

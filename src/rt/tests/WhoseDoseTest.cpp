@@ -30,8 +30,7 @@ double MeanOf(const Histograms& histograms)
     return histograms.size() == 1 ? histograms[0]->meanGy : -1;
 }
 
-constexpr char NeedsDose[] =
-    "DVH Calculation Error: A dose image is needed to be loaded before DVH Calculations can proceed.";
+constexpr char CountsNone[] = "DVH Calculation Error: None of the loaded doses counts in '";
 
 }
 
@@ -116,7 +115,7 @@ TEST_F(PlanTest, WhatTellsNoGrayIsShownAndNeverCounted)
         PutBallAt(*Volume(0), {0, 0, 0});
         for (const auto& structure : {Named(structures, "PTV"), ElementManager::GetElement(BallId, false)}) {
             EXPECT_TRUE(Calculate({structure}).empty());
-            EXPECT_EQ(TakeMessage(), NeedsDose);
+            EXPECT_TRUE(Has(TakeMessage(), CountsNone));
         }
     }
 }
@@ -146,7 +145,7 @@ TEST_F(PlanTest, ABeamsDoseNeverStandsInForThePlans)
     EXPECT_TRUE(Has(TakeMessage(), "'Dose' was not loaded"));
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u) << "the CT and the beam's dose";
     EXPECT_TRUE(Calculate({Named(structures, "PTV")}).empty());
-    EXPECT_EQ(TakeMessage(), NeedsDose);
+    EXPECT_TRUE(Has(TakeMessage(), CountsNone));
 }
 
 TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
@@ -209,7 +208,7 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
 
         EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
         EXPECT_TRUE(Calculate({Named(without, "PTV")}).empty());
-        EXPECT_EQ(TakeMessage(), NeedsDose);
+        EXPECT_TRUE(Has(TakeMessage(), CountsNone));
         scene->GetVolumeTexture()->ShowTextures();
         EXPECT_GT(MeanOf(Calculate({ball})), 20);
 
@@ -217,7 +216,7 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
         for (const auto& volume : volumes)
             volume->hidden = volume->mark->IsOfSamePatient(*dose->mark);
         EXPECT_TRUE(Calculate({ball}).empty());
-        EXPECT_EQ(TakeMessage(), NeedsDose);
+        EXPECT_TRUE(Has(TakeMessage(), CountsNone));
         EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
         for (const auto& volume : volumes)
             volume->hidden = !volume->mark->IsOfSamePatient(*dose->mark) || volume == dose;
