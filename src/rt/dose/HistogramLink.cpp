@@ -19,8 +19,10 @@ namespace osmara {
 // In the colour of its curve, also while the structure is hidden.
 class HistogramLink::ChildLabel : public Label {
 public:
-    explicit ChildLabel(const DoseVolumeHistogram& histogram)
-        : Label("LabelElementInfo", 0, 0, 0, GuiMetrics().FitText(histogram.structure->GetName(), 190), Left),
+    ChildLabel(const DoseVolumeHistogram& histogram, const String& origin)
+        : Label("LabelElementInfo", 0, 0, origin.empty() ? 0 : TextWidth + 8,
+                GuiMetrics().FitText(histogram.structure->GetName(), TextWidth) + (origin.empty() ? "" : "\n") + origin,
+                Left),
           structure(histogram.structure)
     {
         contextMenuDisabled = true;
@@ -39,12 +41,14 @@ public:
     }
 
 private:
+    static constexpr int TextWidth = 190;
     const std::shared_ptr<Element> structure;
 };
 
-HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_ptr<VolumeStatisticsForm> newForm)
+HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_ptr<VolumeStatisticsForm> newForm,
+                             String newOrigin)
     : StructureRow(std::move(newName)), histogram(std::move(newHistogram)), form(std::move(newForm)),
-      shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
+      origin(std::move(newOrigin)), shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
 {
     element = histogram->structure;
 }
@@ -67,7 +71,7 @@ void HistogramLink::Connect()
     };
     Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
     Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
-    SetContent(Row({shownBox, MakeControl<ChildLabel>(*histogram),
+    SetContent(Row({shownBox, MakeControl<ChildLabel>(*histogram, origin),
                     MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 

@@ -9,10 +9,11 @@ namespace osmara {
 class CheckBox;
 class VolumeStatisticsForm;
 
-// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
+// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it. Below the name
+// stands the origin, where one is given.
 class HistogramLink : public StructureRow<ListRow> {
 public:
-    HistogramLink(String name, Histogram histogram, std::weak_ptr<VolumeStatisticsForm> form);
+    HistogramLink(String name, Histogram histogram, std::weak_ptr<VolumeStatisticsForm> form, String origin);
     void Connect() override;
 
     void SetBounds(int top, int left, int width, int height) override;
@@ -25,6 +26,7 @@ private:
 
     const Histogram histogram;
     const std::weak_ptr<VolumeStatisticsForm> form;
+    const String origin;
     const std::shared_ptr<CheckBox> shownBox;
 };
 

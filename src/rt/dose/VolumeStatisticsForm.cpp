@@ -15,9 +15,12 @@
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/dose/HistogramLink.h"
+#include "structures/ElementGroup.h"
 #include "template/OpenScene.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 namespace osmara {
 namespace {
@@ -156,13 +159,28 @@ void VolumeStatisticsForm::UpdateRanges()
     plot->SetHistograms(GetHistograms());
 }
 
+// Where the list of structures has it, and the dose that was counted.
+static String DescribeOrigin(const DoseVolumeHistogram& histogram)
+{
+    const auto& mark = histogram.structure->scan;   // an organ of the template has none
+    const auto scans = SceneScans();
+    const auto scan = mark && scans ? scans->FindScan(*mark) : nullptr;
+    return (scan ? scan->toolGroup->groupName + "\n" : String()) + histogram.doseName;
+}
+
 void VolumeStatisticsForm::RebuildRows()
 {
+    const Histograms all = GetHistograms();
+    std::map<String, std::set<String>> origins;   // of those that share a name: two plans may have a "PTV" each
+    for (const auto& histogram : all)
+        origins[histogram->structure->GetName()].insert(DescribeOrigin(*histogram));
     {
         const ControlGroup::Batch filling(rows);
         rows->ClearChildren();
-        for (const auto& histogram : GetHistograms()) {
-            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram, SharedFromThisAs<VolumeStatisticsForm>()));
+        for (const auto& histogram : all) {
+            const bool isAmbiguous = origins[histogram->structure->GetName()].size() > 1;
+            rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram, SharedFromThisAs<VolumeStatisticsForm>(),
+                                                 isAmbiguous ? DescribeOrigin(*histogram) : String()));
             rows->Add(SingleSpacer());
         }
     }

@@ -200,4 +200,11 @@ TEST_F(PlanTest, AFormerSetThatIsAskedForLaterCountsInTheFormerDose)
     EXPECT_TRUE(Has(notice, organs + Calculate({ball}).at(0)->doseName + "'")) << notice;
     for (const auto& [structures, gy] : {std::pair(revised, 60), std::pair(former, 4)})
         EXPECT_NEAR(Calculate({Named(structures, "PTV")}).at(0)->meanGy, gy, 0.1);
+
+    Calculate({Named(revised, "PTV"), Named(former, "PTV"), Named(former, "GTV")});
+    const auto rows = FindControls<Label>(VolumeStatisticsFormInstance.Get(), "LabelElementInfo");
+    ASSERT_EQ(rows.size(), 3u);
+    EXPECT_TRUE(Has(rows[0]->GetFullText(), "(plan: revised)")) << rows[0]->GetFullText();
+    EXPECT_TRUE(Has(rows[1]->GetFullText(), "(plan: former)")) << rows[1]->GetFullText();
+    EXPECT_EQ(rows[2]->GetFullText(), "GTV") << "no other has that name";
 }
