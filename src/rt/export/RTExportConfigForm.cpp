@@ -270,12 +270,22 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
     const String id = FromCharacterSet(study.patientId, study.characterSet),
                  name = FromCharacterSet(study.patientName, study.characterSet);
     if (scan.studyUid == study.uid && scan.GetPatient() == PatientKey(id, name))
-        return ConfirmOverwriting(content, path);
+        return ConfirmPlace(content, path);
     const auto describe = [](const String& name, const String& id, const String& studyUid) {
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
     };
     Ask("The structures are placed on images of " + describe(scan.patientName, scan.patientId, scan.studyUid) +
             ".\nThe file would belong to " + describe(name, id, study.uid) + ".\nExport them all the same?",
+        [form = Self(), content, path] { form->ConfirmPlace(content, path); });
+}
+
+void RTExportConfigForm::ConfirmPlace(const Export& content, const String& path)
+{
+    const auto stray = std::ranges::find_if(content->structures, &StructureSetExport::Structure::isOutOfPlace);
+    if (stray == content->structures.end())
+        return ConfirmOverwriting(content, path);
+    Ask("The images of '" + ForDisplay(stray->name) + "' are not there. Its contours may be off on '" +
+            ForDisplay(content->origin.name) + "'.\nExport them all the same?",
         [form = Self(), content, path] { form->ConfirmOverwriting(content, path); });
 }
 

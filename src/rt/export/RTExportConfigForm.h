@@ -49,6 +49,7 @@ private:
     void SelectFolder(const String& folder, const StopFlag& isOver);
 
     void ConfirmPatient(const Export& content, const String& path);
+    void ConfirmPlace(const Export& content, const String& path);
     void ConfirmOverwriting(const Export& content, const String& path);
     void Close();
     void Write(const Export& content, const String& path);

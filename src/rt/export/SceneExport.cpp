@@ -87,7 +87,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
         const bool isPlanned =
             owner && (owner->IsOfSameScan(*scan->mark) || owner->GetScan().SharesFrameWith(*scan->mark));
         content.structures.push_back({structure->id, structure->name.Trim(), structure->colour,
-                                      PlaceInVolume(area, *structure, *scan), isPlanned});
+                                      PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
     }
     return content;
 }

@@ -12,8 +12,9 @@ struct StructureSetExport {
         int32_t id;
         String name;
         Color colour;
-        PlacedMesh mesh;          // in the scan's box
-        bool isPlanned = false;   // drawn on the scan's images, and not laid on its picture
+        PlacedMesh mesh;             // in the scan's box
+        bool isPlanned = false;      // drawn on the scan's images, and not laid on its picture
+        bool isOutOfPlace = false;   // drawn in a frame of reference that no scan had
     };
     std::vector<Structure> structures;
 

@@ -1,4 +1,5 @@
 #include "rt/tests/PlanTest.h"
+#include "rt/tests/StudyFiles.h"
 
 #include "dicom/DicomItem.h"
 #include "dicom/ImageRecord.h"
@@ -226,6 +227,23 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     answer("Unknown error", "OK");
     EXPECT_FALSE(form->IsHidden());
     EXPECT_EQ(SeriesBox()->GetText(), "1.2.3");
+}
+
+TEST_F(PlanTest, ContoursFromAnotherFrameOfReferenceAreNotExportedUnasked)
+{
+    const std::string folder = temporary.Path() + "/study";
+    StudyFiles files(Write(MakePhantom()), folder, true, false);
+    files.AddScan("ct", "frame");
+    files.AddStructures("contours", "other frame", "20240101");
+    const auto structures = ImportWholePlan(Read(folder));
+    TakeMessage();
+    const auto form = RTExportConfigFormInstance.Get();
+    form->Open(structures);
+    RunGuiTasks();
+    Press(form, "Save");
+    WaitForMessage();
+    EXPECT_TRUE(Has(TakeMessage(), "may be off on 'ct'"));
+    EXPECT_FALSE(fs::exists(folder + "/RS." + SeriesBox()->GetText() + ".dcm"));
 }
 
 TEST_F(PlanTest, StructuresOfAReplacedPlanAreNeitherExportedNorCounted)
