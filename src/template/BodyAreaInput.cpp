@@ -114,7 +114,7 @@ bool BodyArea::DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointIn
     if (!event.leftDown)
         drawing.EndStroke();
     else if (settings.EraseMode || IsHeld(Key::Shift))
-        drawing.Erase(pointInTemplate);
+        drawing.EraseTo(pointInTemplate);
     else
         drawing.AddPoint(pointInTemplate, drawing.currentColor, settings.PenWidth);
     return true;
@@ -275,8 +275,8 @@ void BodyArea::OnMouseMove2D(const SliceView& view, MouseEventArgs& event)
                 inTemplate.handled = true;
             }
         }
-        if (!inTemplate.handled && settings.DrawingMode && !event.leftDown) {
-            drawing.EndStroke();
+        if (!inTemplate.handled && settings.DrawingMode && (!event.leftDown || event.leftChanged)) {
+            event.leftDown ? drawing.BeginStroke(GetMatrices().ToTemplate(position)) : drawing.EndStroke();
             inTemplate.handled = true;
         }
         if (!inTemplate.handled)
@@ -404,6 +404,8 @@ void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
     if (event.handled || !enabled)
         return;
     const Picked picked = PickAtScreenPoint(event);
+    if (settings.DrawingMode && event.leftDown && event.leftChanged)
+        picked.element ? drawing.BeginStroke(GetMatrices().ToTemplate(picked.point)) : drawing.EndStroke();
     if (picked.element) {
         SetHoverPosition(picked.point);
         if (!IsSelection({picked.element})) {

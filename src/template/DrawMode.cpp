@@ -2,9 +2,11 @@
 
 #include "foundation/Log.h"
 #include "template/DrawingFile.h"
+#include "template/StrokeEraser.h"
 
 #include <algorithm>
 #include <glm/geometric.hpp>
+#include <utility>
 
 namespace osmara {
 
@@ -62,38 +64,44 @@ static void End(std::vector<Stroke>& strokes)
         strokes.emplace_back();
 }
 
+void DrawMode::BeginStroke(const glm::vec3& location)
+{
+    MutexLock guard(lock);
+    End(strokes);
+    hand = location;
+}
+
 void DrawMode::AddPoint(const glm::vec3& location, const Color& color, float size)
 {
     MutexLock guard(lock);
     version += 1;
-    Extend(strokes, {glm::dvec4(color.r, color.g, color.b, color.a) / 255.0, location, size});
+    const glm::dvec4 parts = glm::dvec4(color.r, color.g, color.b, color.a) / 255.0;
+    if (hand)
+        Extend(strokes, {parts, *std::exchange(hand, {}), size});
+    Extend(strokes, {parts, location, size});
+}
+
+void DrawMode::EraseTo(const glm::vec3& location)
+{
+    MutexLock guard(lock);
+    version += 1;
+    EraseAlong(strokes, hand.value_or(location), location, eraseRadius);
+    End(strokes);
+    hand = location;
 }
 
 void DrawMode::EndStroke()
 {
     MutexLock guard(lock);
     End(strokes);
+    hand.reset();
 }
 
 void DrawMode::Erase(const glm::vec3& location)
 {
     MutexLock guard(lock);
     version += 1;
-    const auto isErased = [&](const DrawPoint& point) { return glm::distance(point.location, location) < eraseRadius; };
-    for (size_t i = 0; i < strokes.size();) {
-        Stroke& stroke = strokes[i];
-        stroke.erase(stroke.begin(), std::ranges::find_if_not(stroke, isErased));
-        // What lies behind a gap becomes a stroke of its own, whose turn comes later.
-        const auto gap = std::ranges::find_if(stroke, isErased);
-        Stroke rest(gap, stroke.end());
-        stroke.erase(gap, stroke.end());
-        if (stroke.size() < 2)
-            strokes.erase(strokes.begin() + ptrdiff_t(i));
-        else
-            ++i;
-        if (!rest.empty())
-            strokes.push_back(std::move(rest));
-    }
+    EraseAlong(strokes, location, location, eraseRadius);
     End(strokes);
 }
 

@@ -7,6 +7,7 @@
 
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
+#include <optional>
 #include <vector>
 
 namespace osmara {
@@ -27,9 +28,13 @@ public:
     DrawMode& operator=(const DrawMode& other);
     virtual ~DrawMode() = default;
 
-    // Extends the last stroke; a wide gap to its last point is filled.
-    void AddPoint(const glm::vec3& location, const Color& color, float size);
+    // Where the button goes down. The first event of a drag comes from a place further on, which is told by one of the
+    // next two: the line, or the way of the eraser, then leads there from here.
+    void BeginStroke(const glm::vec3& location);
+    void AddPoint(const glm::vec3& location, const Color& color, float size);   // fills a wide gap to the last one
+    void EraseTo(const glm::vec3& location);
     void EndStroke();
+
     void Erase(const glm::vec3& location);   // what lies within eraseRadius; strokes fall apart there
     void Clear();
     void Append(const DrawMode& other);
@@ -51,8 +56,9 @@ public:
     int GetVersion() const { return version; }    // another one after each change of the strokes
 
 private:
-    mutable Mutex lock;   // guards the strokes
+    mutable Mutex lock;   // guards these two
     std::vector<Stroke> strokes;
+    std::optional<glm::vec3> hand;   // where it was last, unless the last stroke tells that
     Relaxed<int> version{0};
 };
 

@@ -1061,6 +1061,33 @@ TEST_F(SceneInput, HandsMayBeFasterThanTheProgram)
     hand.join();
 }
 
+// In 3D nobody hears of a button that is let go beside the structures.
+TEST_F(SceneInput, ALineBeginsWhereTheButtonWentDown)
+{
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    DrawSettings()->DrawingMode = true;
+    for (const bool in3D : {false, true}) {
+        DrawSettings()->Show2DView = !in3D;
+        DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
+        DrawFrame();
+        area->drawing.Clear();
+        const double middle = in3D ? Width / 2.0 : 441;
+        for (const double y : {346, 366}) {
+            MouseEventArgs press = At(middle - 20, y, MouseEventArgs::Move);
+            press.leftDown = press.leftChanged = true;
+            Send(press);
+            MouseEventArgs drag = At(middle + 20, y, MouseEventArgs::LeftDrag);
+            drag.leftDown = true;
+            Send(drag);
+        }
+        const std::vector<Stroke> strokes = area->drawing.Strokes();
+        ASSERT_EQ(strokes.size(), 2) << "3D: " << in3D;
+        for (const Stroke& stroke : strokes)
+            EXPECT_GT(glm::distance(stroke.front().location, stroke.back().location), 10) << "3D: " << in3D;
+    }
+}
+
 TEST_F(SceneInput, ARightDragMovesOneSliceAnEvent)
 {
     const auto area = Open(Area);

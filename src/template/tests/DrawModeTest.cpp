@@ -82,6 +82,48 @@ TEST(DrawMode, ErasingSplitsStrokes)
     EXPECT_EQ(StrokeSizes(three), Sizes{0}) << "single points don't remain";
 }
 
+TEST(DrawMode, ErasingTakesWhatItTouchesBetweenThePointsOfTheMouse)
+{
+    const struct {
+        const char* name;
+        std::vector<glm::vec3> eraser;
+        std::vector<float> ends;   // of the pieces that remain of a line from 0 to 8
+    } cases[] = {
+        {"beside the points", {{3, 0, 0}}, {0, 2.5f, 3.5f, 8}},
+        {"at the line's end", {{8, 0, 0}}, {0, 7.5f}},
+        {"just past the line", {{3, 0.6f, 0}}, {0, 8}},
+        {"quickly across the line", {{3, 5, 0}, {3, -5, 0}}, {0, 2.5f, 3.5f, 8}},
+        {"quickly along the line", {{2, 0, 0}, {6, 0, 0}}, {0, 1.5f, 6.5f, 8}},
+        {"quickly over all of it", {{-9, 0, 0}, {9, 0, 0}}, {}},
+    };
+    for (const auto& c : cases) {
+        DrawMode drawing;
+        drawing.eraseRadius = 0.5f;
+        drawing.AddPoint({0, 0, 0}, Color::Red, 3);
+        drawing.AddPoint({8, 0, 0}, Color::Red, 3);
+        drawing.EndStroke();
+        for (const glm::vec3& location : c.eraser)
+            drawing.EraseTo(location);
+        std::vector<float> ends;
+        for (const Stroke& stroke : drawing.Strokes())
+            if (!stroke.empty())
+                ends.insert(ends.end(), {stroke.front().location.x, stroke.back().location.x});
+        ASSERT_EQ(ends.size(), c.ends.size()) << c.name;
+        for (size_t i = 0; i < ends.size(); ++i)
+            EXPECT_NEAR(ends[i], c.ends[i], 0.01) << c.name;
+    }
+}
+
+TEST(DrawMode, AnEraserThatIsPutDownElsewhereLeavesWhatLiesBetween)
+{
+    DrawMode drawing = Line(11);
+    drawing.eraseRadius = 0.5f;
+    drawing.EraseTo({0, 0, 0});
+    drawing.EndStroke();
+    drawing.EraseTo({10, 0, 0});
+    EXPECT_EQ(StrokeSizes(drawing), (Sizes{9, 0}));
+}
+
 TEST(DrawMode, ComesBackFromItsFile)
 {
     DrawMode drawing;
