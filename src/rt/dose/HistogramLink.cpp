@@ -19,10 +19,8 @@ namespace osmara {
 // In the colour of its curve, also while the structure is hidden.
 class HistogramLink::ChildLabel : public Label {
 public:
-    ChildLabel(const DoseVolumeHistogram& histogram, const String& origin)
-        : Label("LabelElementInfo", 0, 0, origin.empty() ? 0 : TextWidth + 8,
-                GuiMetrics().FitText(histogram.structure->GetName(), TextWidth) + (origin.empty() ? "" : "\n") + origin,
-                Left),
+    ChildLabel(const DoseVolumeHistogram& histogram, const String& text)
+        : Label("LabelElementInfo", 0, 0, text.Find("\n") == String::npos ? 0 : TextWidth + 8, text, Left),
           structure(histogram.structure)
     {
         contextMenuDisabled = true;
@@ -41,14 +39,13 @@ public:
     }
 
 private:
-    static constexpr int TextWidth = 190;
     const std::shared_ptr<Element> structure;
 };
 
 HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_ptr<VolumeStatisticsForm> newForm,
-                             String newOrigin)
+                             String newCaption)
     : StructureRow(std::move(newName)), histogram(std::move(newHistogram)), form(std::move(newForm)),
-      origin(std::move(newOrigin)), shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
+      caption(std::move(newCaption)), shownBox(MakeControl<CheckBox>("BoxSelected", 0, 0, nullptr, false, true))
 {
     element = histogram->structure;
 }
@@ -71,7 +68,7 @@ void HistogramLink::Connect()
     };
     Listen(shownBox->changed, post("VolumeStatisticsForm::ShowStatistics", &VolumeStatisticsForm::ShowStatistics));
     Listen(removeBox->changed, post("VolumeStatisticsForm::RemoveHistogram", &VolumeStatisticsForm::RemoveHistogram));
-    SetContent(Row({shownBox, MakeControl<ChildLabel>(*histogram, origin),
+    SetContent(Row({shownBox, MakeControl<ChildLabel>(*histogram, caption),
                     MakeControl<AlignLayout>(AlignLayout::CentreVertically, removeBox)}));
 }
 

@@ -9,11 +9,12 @@ namespace osmara {
 class CheckBox;
 class VolumeStatisticsForm;
 
-// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it. Below the name
-// stands the origin, where one is given.
+// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
 class HistogramLink : public StructureRow<ListRow> {
 public:
-    HistogramLink(String name, Histogram histogram, std::weak_ptr<VolumeStatisticsForm> form, String origin);
+    static constexpr int TextWidth = 190;
+
+    HistogramLink(String name, Histogram histogram, std::weak_ptr<VolumeStatisticsForm> form, String caption);
     void Connect() override;
 
     void SetBounds(int top, int left, int width, int height) override;
@@ -26,7 +27,7 @@ private:
 
     const Histogram histogram;
     const std::weak_ptr<VolumeStatisticsForm> form;
-    const String origin;
+    const String caption;
     const std::shared_ptr<CheckBox> shownBox;
 };
 

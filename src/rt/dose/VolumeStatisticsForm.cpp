@@ -159,28 +159,34 @@ void VolumeStatisticsForm::UpdateRanges()
     plot->SetHistograms(GetHistograms());
 }
 
-// Where the list of structures has it, and the dose that was counted.
-static String DescribeOrigin(const DoseVolumeHistogram& histogram)
+static String ShortName(const DoseVolumeHistogram& histogram)
+{
+    return GuiMetrics().FitText(histogram.structure->GetName(), HistogramLink::TextWidth);
+}
+
+// The whole name, where the list of structures has it, and the dose that was counted.
+static String FullName(const DoseVolumeHistogram& histogram)
 {
     const auto& mark = histogram.structure->scan;   // an organ of the template has none
     const auto scans = SceneScans();
     const auto scan = mark && scans ? scans->FindScan(*mark) : nullptr;
-    return (scan ? scan->toolGroup->groupName + "\n" : String()) + histogram.doseName;
+    return histogram.structure->GetName() + (scan ? "\n" + scan->toolGroup->groupName : String()) + "\n" +
+           histogram.doseName;
 }
 
 void VolumeStatisticsForm::RebuildRows()
 {
     const Histograms all = GetHistograms();
-    std::map<String, std::set<String>> origins;   // of those that share a name: two plans may have a "PTV" each
+    std::map<String, std::set<String>> meanings;   // of the short names: two plans may have a "PTV" each
     for (const auto& histogram : all)
-        origins[histogram->structure->GetName()].insert(DescribeOrigin(*histogram));
+        meanings[ShortName(*histogram)].insert(FullName(*histogram));
     {
         const ControlGroup::Batch filling(rows);
         rows->ClearChildren();
         for (const auto& histogram : all) {
-            const bool isAmbiguous = origins[histogram->structure->GetName()].size() > 1;
+            const String shortName = ShortName(*histogram);
             rows->Add(MakeControl<HistogramLink>("HistogramLink", histogram, SharedFromThisAs<VolumeStatisticsForm>(),
-                                                 isAmbiguous ? DescribeOrigin(*histogram) : String()));
+                                                 meanings[shortName].size() > 1 ? FullName(*histogram) : shortName));
             rows->Add(SingleSpacer());
         }
     }

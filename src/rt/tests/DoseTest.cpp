@@ -294,6 +294,21 @@ TEST_F(PlanTest, EachCurveOfAStructureIsARowOfItsOwn)
     EXPECT_EQ(volume(), form->GetHistograms()[0]->structureVolumeMm3 / 1000);
 }
 
+TEST_F(PlanTest, NoTwoStructuresHaveTheSameRow)
+{
+    const DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
+    for (const char* name : {"Lymph nodes of the neck, upper left", "Lymph nodes of the neck, upper right", "Cord"}) {
+        const auto structure = std::make_shared<Element>();
+        structure->name = name;
+        VolumeStatisticsFormInstance.Get()->AddHistogram(std::make_shared<DoseVolumeHistogram>(counts, structure, 1));
+    }
+    std::set<String> texts;
+    for (const auto& label : FindControls<Label>(VolumeStatisticsFormInstance.Get(), "LabelElementInfo"))
+        texts.insert(label->GetFullText());
+    EXPECT_EQ(texts.size(), 3u);
+    EXPECT_TRUE(texts.contains("Cord"));
+}
+
 TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
 {
     DoseCounts counts{.maximumGy = 60, .bins = {}, .voxelVolumeCm3 = 1};
