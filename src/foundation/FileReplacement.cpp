@@ -1,7 +1,7 @@
 #include "foundation/FileReplacement.h"
 
 #include "foundation/Log.h"
-#include "platform/Files.h"
+#include "foundation/Paths.h"
 
 #include <fstream>
 
@@ -48,6 +48,21 @@ std::optional<String> MoveAside(const String& path)
         Log(path + " stays where it is: " + error.what());
     }
     return std::nullopt;
+}
+
+bool MakeRoomForDefaults(const String& path)
+{
+    const std::optional<uint64_t> size = ReadableFileSize(NativePath(path));
+    if (size ? ReadFileBytes(path).size() < *size : MayExist(path)) {
+        Log(path + " cannot be read: the defaults are used");
+        return false;
+    }
+    if (size.value_or(0) == 0)
+        return true;
+    const std::optional<String> kept = MoveAside(path);
+    if (kept)
+        Log(path + " has nothing to use, and is replaced by the defaults. The old text is in " + *kept);
+    return kept.has_value();
 }
 
 }

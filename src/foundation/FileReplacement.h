@@ -32,4 +32,8 @@ bool ReplaceFile(const String& path, std::string_view contents);
 // which the old one stays beside it. Empty when there was none, and nothing when it must stay where it is.
 std::optional<String> MoveAside(const String& path);
 
+// For a settings file in which there is nothing to use: what somebody may have typed moves aside, and the log tells
+// where. False when the file must stay as it is, as one that cannot be read; the defaults count all the same.
+bool MakeRoomForDefaults(const String& path);
+
 }

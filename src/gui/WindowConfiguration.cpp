@@ -88,7 +88,8 @@ void LoadWindowConfiguration()
     if (isFirstStart || (isOutdated && !IsDebuggerPresent() && UserWantsItFixed())) {
         width = areaWidth;
         height = areaHeight;
-        if (!WriteConfigFile(width, height, scalePercent, monitor))
+        const bool mayWrite = !isFirstStart || MakeRoomForDefaults(BaseDirectory + "\\config.cfg");
+        if (mayWrite && !WriteConfigFile(width, height, scalePercent, monitor))
             Log("config.cfg could not be written");
     }
 

@@ -113,6 +113,7 @@ TEST_F(Start, TheWindowIsAsTheFileTellsOrFillsTheScreen)
         EXPECT_EQ(questions, c.questions) << c.name;
         EXPECT_EQ(BytesToString(ReadFileBytes("config.cfg")), c.fileAfter) << c.name;
     }
+    EXPECT_EQ(BytesToString(ReadFileBytes("config.cfg.old")), "letters");
 }
 
 TEST_F(Start, AnOldConfigurationMoves)

@@ -37,21 +37,22 @@ void CaptureRGB::LoadSettings()
 {
     RefreshCaptureInfo();
     tinyxml2::XMLDocument document;
-    if (document.LoadFile(NativePath(SettingsPath()).c_str()) != tinyxml2::XML_SUCCESS) {
+    const bool isWhole = document.LoadFile(NativePath(SettingsPath()).c_str()) == tinyxml2::XML_SUCCESS;
+    const tinyxml2::XMLElement* const settings = isWhole ? document.FirstChildElement("Settings") : nullptr;
+    if (!settings) {
         overlay.Set({0, 0, captureWidth.value, captureHeight.value});
-        SaveSettings();
+        if (MakeRoomForDefaults(SettingsPath()))
+            SaveSettings();
         return;
     }
-    if (const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings")) {
-        overlay.Change([&](OverlayPlace& place) {
-            settings->QueryAttribute("Left", &place.left);
-            settings->QueryAttribute("Top", &place.top);
-            settings->QueryAttribute("OutputWidth", &place.width);
-            settings->QueryAttribute("OutputHeight", &place.height);
-        });
-        settings->QueryAttribute("InputWidth", &captureWidth.value);
-        settings->QueryAttribute("InputHeight", &captureHeight.value);
-    }
+    overlay.Change([&](OverlayPlace& place) {
+        settings->QueryAttribute("Left", &place.left);
+        settings->QueryAttribute("Top", &place.top);
+        settings->QueryAttribute("OutputWidth", &place.width);
+        settings->QueryAttribute("OutputHeight", &place.height);
+    });
+    settings->QueryAttribute("InputWidth", &captureWidth.value);
+    settings->QueryAttribute("InputHeight", &captureHeight.value);
     SetCaptureSize(captureWidth.value, captureHeight.value);
 }
 

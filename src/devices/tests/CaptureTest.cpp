@@ -39,7 +39,8 @@ protected:
         CaptureDevice.Set(nullptr);
         device.reset();
         EXPECT_EQ(Contents("test-grabber.log").Find("not open"), String::npos) << Contents("test-grabber.log");
-        for (const char* file : {"librgbx.so", "OverlaySettings.xml", "test-grabber.txt", "test-grabber.log"})
+        for (const char* file :
+             {"librgbx.so", "OverlaySettings.xml", "OverlaySettings.xml.old", "test-grabber.txt", "test-grabber.log"})
             std::filesystem::remove(file);
         GLTest::TearDown();
     }
@@ -162,8 +163,10 @@ TEST_F(Capture, AVideoThatIsNotDrawnAsksForNoFrames)
 
 TEST_F(Capture, TheFormAppliesAndSavesWithEveryKey)
 {
-    ReplaceFile("OverlaySettings.xml", "<Settings Left=");
+    const char* const othersFile = R"(<Other Left="5"/>)";
+    ReplaceFile("OverlaySettings.xml", othersFile);
     ASSERT_TRUE(Start("") && LoadOffscreenFonts());
+    EXPECT_EQ(Contents("OverlaySettings.xml.old"), othersFile);
     const auto saved = [] { return Contents("OverlaySettings.xml").Trim(); };
     EXPECT_EQ(
         saved(),

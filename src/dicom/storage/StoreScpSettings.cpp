@@ -23,20 +23,6 @@ std::vector<StoreScpSettingsEntry> ReadEntry(const tinyxml2::XMLElement& element
     return {{alias.Trim(), title.Trim(), int(portNumber), useTLS == "true" || (useTLS != "false" && useTLS.ToBool())}};
 }
 
-// What somebody wrote stays, under another name. False when it must stay where it is.
-bool MakeRoom(const String& path, tinyxml2::XMLError result)
-{
-    if (result == tinyxml2::XML_ERROR_FILE_READ_ERROR ||
-        (result == tinyxml2::XML_ERROR_FILE_NOT_FOUND && MayExist(path))) {
-        Log(path + " cannot be read: the default is used");
-        return false;
-    }
-    const std::optional<String> kept = MoveAside(path);
-    if (kept && !kept->empty())
-        Log(path + " has no usable entry, and is replaced by the default. The old text is in " + *kept);
-    return kept.has_value();
-}
-
 }
 
 std::vector<StoreScpSettingsEntry> StoreSCP::SettingsList;
@@ -56,21 +42,15 @@ void StoreSCP::LoadSettings(const String& path)
 {
     SettingsList.clear();
     tinyxml2::XMLDocument document;
-    const tinyxml2::XMLError result = document.LoadFile(NativePath(path).c_str());
-    if (result == tinyxml2::XML_SUCCESS) {
-        const tinyxml2::XMLElement* const root = document.FirstChildElement("Settings");
-        if (!root) {
-            ResetSettings();   // somebody else's file: leave it alone
-            return;
-        }
+    const bool isWhole = document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS;
+    if (const auto* const root = isWhole ? document.FirstChildElement("Settings") : nullptr)
         for (auto* element = root->FirstChildElement("Setting"); element; element = element->NextSiblingElement())
             for (const StoreScpSettingsEntry& entry : ReadEntry(*element))
                 SettingsList.push_back(entry);
-    }
     if (!SettingsList.empty())
         return;
     ResetSettings();
-    if (MakeRoom(path, result))
+    if (MakeRoomForDefaults(path))
         SaveSettings(path);
 }
 

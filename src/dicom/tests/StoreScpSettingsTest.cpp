@@ -62,27 +62,25 @@ TEST(StoreScpSettings, EntriesAreFilteredAndKeepTheirOrder)
     EXPECT_EQ(StoreSCP::SettingsList[2].title, "T");
 }
 
-TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntry)
+TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntryAndStayBesideIt)
 {
-    const std::string othersFile = "<Other/>";
     const struct {
-        const char* name;
-        std::string contents, afterwards;
+        const char *name, *contents, *keptAs;
     } cases[] = {
-        {"not XML", "<Settings", defaultFile},
-        {"no usable entry", R"(<Settings><Setting Alias="a"/></Settings>)", defaultFile},
-        {"another root", othersFile, othersFile},
+        {"not XML", "<Settings", "settings.xml.old"},
+        {"no usable entry", R"(<Settings><Setting Alias="a"/></Settings>)", "settings.xml.old2"},
+        {"another root", R"(<Other><Setting Alias="a" Title="A" Port="11112" UseTLS="0"/></Other>)",
+         "settings.xml.old3"},
     };
-    for (const char* former : {"settings.xml.old", "settings.xml.old2"})
-        fs::remove(former);
+    for (const auto& c : cases)
+        fs::remove(c.keptAs);
     for (const auto& c : cases) {
         Load(c.contents);
         ASSERT_EQ(StoreSCP::SettingsList.size(), 1u) << c.name;
         EXPECT_EQ(StoreSCP::SettingsList[0].port, 104) << c.name;
-        EXPECT_EQ(Contents("settings.xml"), c.afterwards) << c.name;
+        EXPECT_EQ(Contents("settings.xml"), defaultFile) << c.name;
+        EXPECT_EQ(Contents(c.keptAs), c.contents) << c.name;
     }
-    EXPECT_EQ(Contents("settings.xml.old"), cases[0].contents) << "somebody typed it";
-    EXPECT_EQ(Contents("settings.xml.old2"), cases[1].contents);
     fs::remove("settings.xml");
     StoreSCP::LoadSettings("settings.xml");
     EXPECT_EQ(Contents("settings.xml"), defaultFile);

@@ -83,3 +83,10 @@ TEST(FileReplacement, RespectsLinksRightsAndDevices)
     FileReplacement replacement("picture.png");
     EXPECT_TRUE(replacement.TemporaryPath().ends_with("picture.png")) << "libraries choose the format by the extension";
 }
+
+TEST(FileReplacement, DefaultsDoNotReplaceWhatCannotBeRead)
+{
+    fs::create_directory("settings.xml");
+    EXPECT_FALSE(MakeRoomForDefaults("settings.xml"));
+    EXPECT_TRUE(fs::is_directory("settings.xml"));
+}
