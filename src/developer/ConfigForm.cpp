@@ -106,9 +106,15 @@ void ConfigForm::OnSave()
         if (!box->GetText().IsInteger())
             return;
     const int newWidth = ReadNumber(*widthBox, 512, 16384), newHeight = ReadNumber(*heightBox, 512, 16384);
-    MainWindow::Resize(newWidth, newHeight);
     const int newScale = ReadNumber(*scaleBox, 20, 500);
-    if (!WriteConfigFile(newWidth, newHeight, newScale, Settings::MonitorIndex)) {
+    // The file's size has the frame in it: were this one written, the window would shrink with every new scale.
+    int width = 0, height = 0, formerScale = 0, monitor = 0;
+    if (newWidth == WindowWidth() && newHeight == WindowHeight())
+        ReadConfigFile(width, height, formerScale, monitor);
+    else
+        MainWindow::Resize(newWidth, newHeight);
+    if (!WriteConfigFile(width > 0 ? width : newWidth, height > 0 ? height : newHeight, newScale,
+                         Settings::MonitorIndex)) {
         ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
         return;
     }

@@ -11,6 +11,7 @@
 #include "gl/shaders/glComputeShader.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gl/textures/GLTexture.h"
+#include "gui/WindowConfiguration.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/AfterFrame.h"
 #include "gui/tests/DrawingTest.h"
@@ -272,6 +273,17 @@ TEST_F(DeveloperFormsTest, WindowSettingsKeepWithinLimitsAndTellOfFailure)
     EXPECT_TRUE(form->IsHidden());
     EXPECT_NE(ShownMessage().Find("next start"), String::npos);
     EXPECT_EQ(BytesToString(ReadFileBytes(path)), "16384\r\n700\r\n20\r\n0\r\n");
+}
+
+TEST_F(DeveloperFormsTest, ANewScaleLeavesTheWindowsSizeInTheFileAlone)
+{
+    WriteConfigFile(1024, 768, 100, 0);   // with the frame
+    UpdateWindowGeometry(1020, 743);
+    MessageBoxFormInstance.Set(Open<MessageBoxForm>(0, 0, 200, 200));
+    Open<ConfigForm>(0, 0, 100, 100);
+    Find("TextGUIScale")->SetText("125");
+    Find<Control>("ButtonOK")->PerformClick();
+    EXPECT_EQ(BytesToString(ReadFileBytes(BaseDirectory + "\\config.cfg")), "1024\r\n768\r\n125\r\n0\r\n");
 }
 
 }
