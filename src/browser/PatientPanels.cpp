@@ -101,7 +101,7 @@ void ImportPatientSelectionForm::OnUpdate()
 
 StorePatientSelectionForm::StorePatientSelectionForm()
     : PatientSelectionForm("StorePatientSelectionForm", &GLDocument::receivedDirectory),
-      connectionInfo(MakeControl<Label>("ConnectionInfo", 0, 0, 400, "", Label::Left))
+      connectionInfo(MakeControl<Label>("ConnectionInfo", 0, 0, 480, "", Label::Left))
 {
 }
 
@@ -125,7 +125,7 @@ void StorePatientSelectionForm::OnUpdate()
 
     isConnectionKnown = true;
     String text = state == StoreSCP::State::NoFolder ? "Not receiving: the folder for it could not be made"
-                                                     : "Not receiving: no port could be opened";
+                                                     : "Not receiving: no port could be opened. The log tells why.";
     if (state == StoreSCP::State::Listening) {
         const StoreScpSettingsEntry entry = service->GetSettings();
         const std::vector<String> addresses = GetIPAddresses().Split(',');
