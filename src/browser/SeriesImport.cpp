@@ -136,10 +136,12 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
 
 void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume)
 {
-    // A series of the archive has none until a view has shown its middle image: it must not matter whether one has.
+    // Some have none until a view has shown their middle image: it must not matter whether one has.
     DicomWindow window = series.GetWindow();
-    if (const auto middle = series.GetChild(series.GetChildCount() / 2); middle && window.width < 0)
+    if (const auto middle = series.GetChild(series.GetChildCount() / 2); middle && window.width <= 0) {
         window = WindowOf(series, *middle);
+        series.KeepDecoded(middle);
+    }
     if (window.width < 0)
         volume.SetWindow(0, 1);
     else

@@ -17,15 +17,20 @@ namespace osmara {
 
 namespace {
 
+// In the scanner's values.
+std::pair<float, float> FindRange(const DicomImage& image, const Rescaling& left)
+{
+    double lowest = 0, highest = 0;
+    image.getMinMaxValues(lowest, highest);
+    return std::minmax({float(lowest * left.slope + left.intercept), float(highest * left.slope + left.intercept)});
+}
+
 // Windows are a state of the decoded image, so this runs under its record's lock. False when the window is refused.
 bool Render(DicomImage& image, const Rescaling& left, const DicomWindow& window, DicomPicture& picture)
 {
     bool isAccepted = true;
     if (image.isMonochrome()) {
-        double lowest = 0, highest = 0;
-        image.getMinMaxValues(lowest, highest);
-        std::tie(picture.lowest, picture.highest) =
-            std::minmax({float(lowest * left.slope + left.intercept), float(highest * left.slope + left.intercept)});
+        std::tie(picture.lowest, picture.highest) = FindRange(image, left);
         isAccepted =
             image.setWindow((window.centre - left.intercept) / left.slope, window.width / std::abs(left.slope));
     }
@@ -44,6 +49,19 @@ bool Render(DicomImage& image, const Rescaling& left, const DicomWindow& window,
     }
     image.deleteOutputData();
     return isAccepted;
+}
+
+// One for Hounsfield units. All values of a map of fractions would have the same grey in it: such get their own.
+DicomWindow ChooseWindow(ImportDicomImage& image, double centre)
+{
+    constexpr double usualWidth = 1000;
+    if (const auto decoded = image.GetDicomImage(); decoded && decoded->isMonochrome()) {
+        const auto [lowest, highest] = FindRange(*decoded, FindRescaling(*image.GetImageRecord()));
+        const double range = double(highest) - lowest;
+        if (range > 0 && range < usualWidth / 10)
+            return {lowest + range / 2, range};
+    }
+    return {centre, usualWidth};
 }
 
 }
@@ -75,9 +93,7 @@ DicomWindow WindowOf(ImportDicomSeries& series, ImportDicomImage& image)
             window = {record->GetTagFloat(DCM_WindowCenter), record->GetTagFloat(DCM_WindowWidth)};
     if (!std::isfinite(window.centre))
         window.centre = 0;
-    if (window.width == 0 || !std::isfinite(window.width))
-        window.width = 1000;
-    return window;
+    return window.width > 0 && std::isfinite(window.width) ? window : ChooseWindow(image, window.centre);
 }
 
 }

@@ -16,11 +16,12 @@ namespace osmara {
 
 namespace {
 
-double FirstNumber(const std::shared_ptr<DcmDataset>& dataset, const DcmTagKey& tag, double otherwise)
+// 0 where there is none.
+double FirstNumber(const std::shared_ptr<DcmDataset>& dataset, const DcmTagKey& tag)
 {
     const String text = GetDatasetString(dataset, tag);
-    const double number = text.IsDouble() ? text.ToDouble() : otherwise;
-    return std::isfinite(number) ? number : otherwise;
+    const double number = text.IsDouble() ? text.ToDouble() : 0;
+    return std::isfinite(number) ? number : 0;
 }
 
 SliceKey KeyOf(const std::shared_ptr<ImportDicomImage>& image)
@@ -50,7 +51,7 @@ void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& stud
                               std::span<const DcmTagKey>(PatientTags)})
         tags.Copy(dataset, level);
 
-    SetWindow({FirstNumber(dataset, DCM_WindowCenter, 0), FirstNumber(dataset, DCM_WindowWidth, 1000)});
+    SetWindow({FirstNumber(dataset, DCM_WindowCenter), FirstNumber(dataset, DCM_WindowWidth)});
     AddFile(dataset, path, announcements);
     ClassifySeries();
 }

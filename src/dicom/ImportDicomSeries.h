@@ -25,7 +25,7 @@ struct DicomWindow {
     static constexpr double Unread = std::numeric_limits<float>::lowest();
 
     double centre = Unread;
-    double width = Unread;   // below 0: not read from an image yet
+    double width = Unread;   // below 0: not read from an image yet; 0: none is named, and the first picture chooses it
 
     bool operator==(const DicomWindow&) const = default;
 };

@@ -238,7 +238,7 @@ TEST(DicomRecords, WindowComesFromTheFirstFile)
     } cases[] = {
         {"one", "40", "350", 40, 350},
         {"several", "40\\300", "350\\1500", 40, 350},
-        {"none", "", "", 0, 1000},
+        {"none", "", "", 0, 0},
     };
     for (const auto& c : cases) {
         SampleSeries sample;

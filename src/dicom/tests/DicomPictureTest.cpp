@@ -1,5 +1,6 @@
 #include "dicom/DicomPicture.h"
 
+#include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
@@ -67,6 +68,33 @@ TEST(DicomPicture, FractionalValuesKeepTheirGreys)
         ASSERT_EQ(picture.bytes.size(), 256u);
         for (int i = 0; i < 256; ++i)
             EXPECT_NEAR(picture.bytes[i], *slope == '-' ? 255 - i : i, 1) << slope;
+    }
+}
+
+TEST(DicomPicture, AWindowThatNobodyNamedShowsSmallValuesToo)
+{
+    const struct {
+        const char *slope, *centre, *width;
+        DicomWindow expected;
+    } cases[] = {
+        {"1", "", "", {0, 1000}},
+        {"0.001", "", "", {2.0475, 4.095}},
+        {"0.001", "0", "1000", {0, 1000}},
+    };
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.columns = sample.rows = 64;
+        sample.firstValue = 0;
+        sample.elements = {{DCM_RescaleSlope, c.slope},
+                           {DCM_RescaleIntercept, "0"},
+                           {DCM_WindowCenter, c.centre},
+                           {DCM_WindowWidth, c.width}};
+        const auto directory = std::make_shared<DicomDirectory>();
+        directory->AddFile(MakeInstance(sample, 0), "");
+        const auto series = directory->FindSeries(sample.seriesUid);
+        const DicomWindow window = WindowOf(*series, *series->GetChild(0));
+        EXPECT_NEAR(window.centre, c.expected.centre, 1e-4) << c.slope << c.width;
+        EXPECT_NEAR(window.width, c.expected.width, 1e-4) << c.slope << c.width;
     }
 }
 
