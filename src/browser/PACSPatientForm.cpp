@@ -57,7 +57,7 @@ void PACSPatientForm::AddTab(const char* name, const char* text, const std::shar
     for (const ControlPtr& part :
          {explanation, DefaultSpacer(), ControlPtr(tabRow), ControlPtr(MakeControl<StretchFullLayout>(panel))})
         layout->AddContent(part);
-    tabs.push_back({button, layout});
+    tabs.push_back({button, layout, panel});
 }
 
 void PACSPatientForm::ShowTab(size_t chosen)
@@ -69,6 +69,7 @@ void PACSPatientForm::ShowTab(size_t chosen)
     }
     tabs[chosen].button->Check(false);
     content = tabs[chosen].layout;
+    shownPanel = tabs[chosen].panel;
     content->Show(true);
     hidden = wasHidden;
     Relayout();
@@ -77,7 +78,8 @@ void PACSPatientForm::ShowTab(size_t chosen)
 void PACSPatientForm::OnUpdate()
 {
     Form::OnUpdate();
-    if (const String counts = RecordCounts(); counts != GetText())
+    const String ofTab = shownPanel->GetText();
+    if (const String counts = ofTab.empty() ? RecordCounts() : ofTab; counts != GetText())
         SetText(counts);
 }
 

@@ -18,7 +18,8 @@ public:
     PACSPatientForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    void OnUpdate() override;   // the title counts what the program holds
+    // The title counts the records that the program holds, or is the text of the shown panel, if that has one.
+    void OnUpdate() override;
 
     // Opens a window that shows what a row holds. Such windows lie over the browser, and would bury the scan or the
     // next form when it has gone: so they are hidden with it, and come back with it, behind it, unless another case has
@@ -41,10 +42,11 @@ private:
     struct Tab {
         std::shared_ptr<ToggleButton> button;
         std::shared_ptr<AutoLayout> layout;
+        std::shared_ptr<Control> panel;
     };
     std::vector<Tab> tabs;
     std::shared_ptr<AutoLayout> tabRow;   // shared by all tabs, like the label above it
-    std::shared_ptr<Control> explanation;
+    std::shared_ptr<Control> explanation, shownPanel;
 
     Mutex windowsLock;   // guards both
     std::vector<std::weak_ptr<Control>> windows;

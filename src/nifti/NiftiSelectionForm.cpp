@@ -169,6 +169,7 @@ void NiftiSelectionForm::OnCollectionAdded(const std::shared_ptr<NiftiCollection
         list->Add(MakeControl<NiftiPatientSummary>("NiftiPatientSummary", collection));
     else
         list->ClearChildren();
+    fileCount = collection ? collection->GetFileCount() : 0;
     Relayout();
     if (const auto browser = PACSPatientFormInstance.Get())
         browser->Relayout();

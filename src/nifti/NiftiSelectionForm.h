@@ -25,6 +25,7 @@ public:
     void OnClear();                          // ends a scan, too
 
     void OnUpdate() override;
+    String GetText() const override { return "Files: " + String(fileCount.load()); }   // the browser's title
 
 private:
     std::shared_ptr<Control> MakeButtons();
@@ -37,6 +38,7 @@ private:
     std::shared_ptr<OpenFolderDialog> dialog;
     const std::shared_ptr<PictureButton> discButton;
     const std::shared_ptr<ControlGroup> list;
+    std::atomic<int> fileCount = 0;
     LatestJob scan;
 };
 

@@ -27,6 +27,7 @@ TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
     RunGuiTasks();
     ASSERT_EQ(FindControl(panel, "ListPatients")->GetChildren().size(), 1u);
     EXPECT_EQ(FindControl(panel, "StudyCount")->GetText(), "20");
+    EXPECT_EQ(panel->GetText(), "Files: 20");
 
     FindControl(panel, "ButtonView")->PerformClick();
     RunGuiTasks();
@@ -42,6 +43,7 @@ TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
     RunGuiTasks();
     EXPECT_FALSE(FindControl(panel, "ButtonView"));
     EXPECT_FALSE(FindControl(document, "NiftiStudyInfo"));
+    EXPECT_EQ(panel->GetText(), "Files: 0");
 }
 
 TEST_F(NiftiPanelTest, AScanThatWasClearedListsNothing)
