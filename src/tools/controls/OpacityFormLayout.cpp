@@ -29,10 +29,10 @@ std::shared_ptr<PictureToggleButton> MakeToggle(const char* name, const char* te
 
 OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
-      LeftScanSlider(
-          MakeSlider<IncrementalSlider>("LeftScanSlider", (width - 30) / 2, "Fades the scans on the left side.")),
-      RightScanSlider(
-          MakeSlider<IncrementalSlider>("RightScanSlider", (width - 30) / 2, "Fades the scans on the right side.")),
+      LeftScanSlider(MakeSlider<IncrementalSlider>("LeftScanSlider", (width - 30) / 2,
+                                                   "Fades the scans on the patient's right side.")),
+      RightScanSlider(MakeSlider<IncrementalSlider>("RightScanSlider", (width - 30) / 2,
+                                                    "Fades the scans on the patient's left side.")),
       ButtonAOI(MakeToggle("ButtonAOI", "QEV", 182, "Turns the QEV Tool for the axial view On/Off.")),
       Button2D(MakeToggle("Button2D", "2D", 184, "Turns the axial view On/Off.")),
       Button3D(MakeToggle("Button3D", "3D", 185, "Turns the 3D view On/Off.")),
@@ -69,10 +69,10 @@ ControlPtr OpacityForm::MakeFades()
     const int half = LeftScanSlider->width;
     const auto halves = MakeControl<EqualHorizontalLayout>(4);
     halves->AddContent(
-        makeHalf(MakeSlider<IncrementalSlider>("LeftSlider", half, "Fades the template on the left side."),
+        makeHalf(MakeSlider<IncrementalSlider>("LeftSlider", half, "Fades the template on the patient's right side."),
                  &Field::LeftOpacity2D, "LeftSliderLabel", "2D Right Half", LeftScanSlider, &Field::LeftScanOpacity2D));
     halves->AddContent(makeHalf(
-        MakeSlider<IncrementalSlider>("RightSlider", half, "Fades the template on the right side."),
+        MakeSlider<IncrementalSlider>("RightSlider", half, "Fades the template on the patient's left side."),
         &Field::RightOpacity2D, "RightSliderLabel", "2D Left Half", RightScanSlider, &Field::RightScanOpacity2D));
     return halves;
 }
