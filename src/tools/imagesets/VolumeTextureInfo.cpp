@@ -215,6 +215,8 @@ void EndGridTrial()
 void ScanVolumeTextureInfo::OnDoFilter()
 {
     SelectVolume();
+    if (filterList->GetSelectedValue().empty())   // its list was closed without a choice
+        filterList->SelectFirst(false);
     const auto volume = GetTexture();
     if (const auto form = FilterFormInstance.Get(); form && volume)
         form->SetFilter(filterList->GetSelectedValue(), volume->name);

@@ -1,6 +1,9 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
+#include "gui/widgets/DropDownBox.h"
+#include "tools/filters/FilterForm.h"
+#include "tools/filters/ScanFilters.h"
 #include "tools/imagesets/VolumeForm.h"
 #include "tools/imagesets/VolumeTextureInfo.h"
 #include "tools/tests/ViewToolsTest.h"
@@ -147,6 +150,17 @@ TEST_F(ImageSets, ThePageFitsEveryWindow)
                 << size.x;
         }
     }
+}
+
+TEST_F(ImageSets, GoOpensAFilterAlsoAfterItsListWasClosedWithoutAChoice)
+{
+    RegisterScanFilters();
+    const auto form = MakeControl<FilterForm>("FilterName", 0, 0);
+    FilterFormInstance.Set(form);
+    const auto row = RowOf(large);
+    std::dynamic_pointer_cast<DropDownBox>(FindControl(row, "DropDownFilters"))->SelectByText("", false);
+    Click(FindControl(row, "ButtonDoFilter"));
+    EXPECT_TRUE(FindControl(form, "Diffusion0.Value"));
 }
 
 TEST_F(ImageSets, ClearedAlignmentsStayCleared)
