@@ -40,6 +40,7 @@ void PresentationSetting::Apply(const DataSynk& scene) const
 {
     if (bodyArea != scene.GetBodyAreaNumber())
         return;
+    ElementManager::ClearSelection(true);   // what the pointer has marked on a slice may cover everything in 3D
     VisibilityList::Apply(visibility);
     if (const auto area = scene.GetBodyArea()) {
         area->placement.Change([this](TemplatePlacement& place) { place.viewOrientation = mainPlane; });

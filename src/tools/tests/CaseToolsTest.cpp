@@ -328,6 +328,7 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     ElementManager::HideAll();
     DrawSettings()->AlignAnatomy = false;
     camera->Change([](CameraPose& pose) { pose.Yaw += 5 * 360 - 3; });
+    ElementManager::Select(ElementManager::GetElement(BallId, false), true, true);   // by the pointer, which rests
     int announcements = 0;
     const boost::signals2::scoped_connection counting = VisibilityChanged.connect([&] { ++announcements; });
     form->Next();
@@ -341,6 +342,7 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     EXPECT_FALSE(DrawSettings()->AlignAnatomy);
     EXPECT_EQ(area->placement.Get().viewOrientation, CoronalPlane);
     EXPECT_TRUE(ElementManager::GetElement(BallId, false)->IsShown());
+    EXPECT_EQ(ElementManager::GetSelectedCount(), 0);
 
     const std::weak_ptr scan = scene->GetVolumeTexture()->GetTexture(0);
     scene->GetVolumeTexture()->ClearTextures();
