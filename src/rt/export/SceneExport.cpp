@@ -49,7 +49,8 @@ std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String&
     std::erase_if(scans, IsDose);
     const auto owner = FindOwner(structures, [](const ScanMark&) { return true; });
     const auto likeliest = std::ranges::min_element(scans, {}, [&](const auto& scan) {
-        return std::pair(scan->mark->studyUid != studyUid, !owner || !scan->mark->IsOfSameScan(*owner));
+        return std::tuple(scan->mark->studyUid != studyUid, !owner || !scan->mark->IsOfSameScan(*owner),
+                          bool(scan->hidden));
     });
     return likeliest == scans.end() ? nullptr : *likeliest;
 }

@@ -9,8 +9,8 @@ namespace osmara {
 class ImportDicomStudy;
 
 // What the scene gives to an export into that study, as all lies at this moment. The scan is the first that came from
-// the study, or else the structures' own, or else the first patient's; without any there are no patient's coordinates,
-// and no result.
+// the study, or else the structures' own, or else the first patient's, and of equals one that is shown. Without any
+// there are no patient's coordinates, and no result.
 std::optional<StructureSetExport> GatherExport(const BodyArea& area,
                                                const std::vector<std::shared_ptr<Element>>& structures,
                                                const ImportDicomStudy& study, const String& seriesUid);

@@ -160,7 +160,17 @@ TEST_F(PlanTest, AStructureIsCutAtTheSlicesOfTheSeriesThatItWasDrawnOn)
     ASSERT_EQ(Volume(1)->mark->seriesUid, further.seriesUid);
     scene->GetVolumeTexture()->MoveTextureUp(Volume(1));
     ASSERT_EQ(Volume(0)->mark->seriesUid, further.seriesUid);
-    EXPECT_EQ(GatherExport(*area, structures, *study, "1.2.3").value().origin.seriesUid, Volume(1)->mark->seriesUid);
+    const auto seriesFor = [&](const ElementGroup::Elements& exported) {
+        return GatherExport(*area, exported, *study, "1.2.3").value().origin.seriesUid;
+    };
+    EXPECT_EQ(seriesFor(structures), Volume(1)->mark->seriesUid);
+
+    const auto organ = ElementManager::GetElement(BallId, false);
+    EXPECT_EQ(seriesFor({organ}), further.seriesUid);
+    Volume(0)->hidden = true;
+    EXPECT_EQ(seriesFor({organ}), Volume(1)->mark->seriesUid) << "the template was laid on the one that is shown";
+    Volume(1)->hidden = true;
+    EXPECT_EQ(seriesFor(structures), Volume(1)->mark->seriesUid);
 }
 
 TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
