@@ -38,10 +38,12 @@ void CaptureRGB::LoadSettings()
     RefreshCaptureInfo();
     tinyxml2::XMLDocument document;
     const bool isWhole = document.LoadFile(NativePath(SettingsPath()).c_str()) == tinyxml2::XML_SUCCESS;
-    const tinyxml2::XMLElement* const settings = isWhole ? document.FirstChildElement("Settings") : nullptr;
-    if (!settings) {
+    const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings");
+    if (!isWhole || !settings) {
         overlay.Set({0, 0, captureWidth.value, captureHeight.value});
-        if (MakeRoomForDefaults(SettingsPath()))
+        if (isWhole)
+            Log(SettingsPath() + " has no element \"Settings\", and stays as it is: the defaults are used");
+        else if (MakeRoomForDefaults(SettingsPath()))
             SaveSettings();
         return;
     }

@@ -163,10 +163,10 @@ TEST_F(Capture, AVideoThatIsNotDrawnAsksForNoFrames)
 
 TEST_F(Capture, TheFormAppliesAndSavesWithEveryKey)
 {
-    const char* const othersFile = R"(<Other Left="5"/>)";
-    ReplaceFile("OverlaySettings.xml", othersFile);
+    const char* const brokenFile = "<Settings Left=";
+    ReplaceFile("OverlaySettings.xml", brokenFile);
     ASSERT_TRUE(Start("") && LoadOffscreenFonts());
-    EXPECT_EQ(Contents("OverlaySettings.xml.old"), othersFile);
+    EXPECT_EQ(Contents("OverlaySettings.xml.old"), brokenFile);
     const auto saved = [] { return Contents("OverlaySettings.xml").Trim(); };
     EXPECT_EQ(
         saved(),

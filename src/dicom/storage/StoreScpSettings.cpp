@@ -43,14 +43,17 @@ void StoreSCP::LoadSettings(const String& path)
     SettingsList.clear();
     tinyxml2::XMLDocument document;
     const bool isWhole = document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS;
-    if (const auto* const root = isWhole ? document.FirstChildElement("Settings") : nullptr)
+    const tinyxml2::XMLElement* const root = document.FirstChildElement("Settings");
+    if (isWhole && root)
         for (auto* element = root->FirstChildElement("Setting"); element; element = element->NextSiblingElement())
             for (const StoreScpSettingsEntry& entry : ReadEntry(*element))
                 SettingsList.push_back(entry);
     if (!SettingsList.empty())
         return;
     ResetSettings();
-    if (MakeRoomForDefaults(path))
+    if (isWhole && !root)
+        Log(path + " has no element \"Settings\", and stays as it is: the defaults are used");
+    else if (MakeRoomForDefaults(path))
         SaveSettings(path);
 }
 

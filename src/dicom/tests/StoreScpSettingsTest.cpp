@@ -62,15 +62,14 @@ TEST(StoreScpSettings, EntriesAreFilteredAndKeepTheirOrder)
     EXPECT_EQ(StoreSCP::SettingsList[2].title, "T");
 }
 
-TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntryAndStayBesideIt)
+TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntryAndLoseNothing)
 {
     const struct {
         const char *name, *contents, *keptAs;
     } cases[] = {
         {"not XML", "<Settings", "settings.xml.old"},
         {"no usable entry", R"(<Settings><Setting Alias="a"/></Settings>)", "settings.xml.old2"},
-        {"another root", R"(<Other><Setting Alias="a" Title="A" Port="11112" UseTLS="0"/></Other>)",
-         "settings.xml.old3"},
+        {"another root", R"(<Other><Setting Alias="a" Title="A" Port="11112" UseTLS="0"/></Other>)", "settings.xml"},
     };
     for (const auto& c : cases)
         fs::remove(c.keptAs);
@@ -78,8 +77,9 @@ TEST(StoreScpSettings, UselessFilesGiveTheDefaultEntryAndStayBesideIt)
         Load(c.contents);
         ASSERT_EQ(StoreSCP::SettingsList.size(), 1u) << c.name;
         EXPECT_EQ(StoreSCP::SettingsList[0].port, 104) << c.name;
-        EXPECT_EQ(Contents("settings.xml"), defaultFile) << c.name;
         EXPECT_EQ(Contents(c.keptAs), c.contents) << c.name;
+        if (c.keptAs != String("settings.xml"))
+            EXPECT_EQ(Contents("settings.xml"), defaultFile) << c.name;
     }
     fs::remove("settings.xml");
     StoreSCP::LoadSettings("settings.xml");
