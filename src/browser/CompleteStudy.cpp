@@ -4,6 +4,7 @@
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomStudy.h"
+#include "foundation/DateTime.h"
 #include "foundation/StopFlag.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -24,14 +25,21 @@ std::shared_ptr<DicomDirectory> FindList(const ImportDicomStudy& study)
     return patient ? patient->GetParent() : nullptr;
 }
 
+bool MayGrow(const ImportDicomStudy& study, const DicomDirectory& list)
+{
+    constexpr int64_t longestPauseMs = 2000;
+    const bool isArriving = list.reading == Reading::Arriving && Milliseconds() - study.lastFileMs < longestPauseMs;
+    return list.reading == Reading::Going || isArriving;
+}
+
 }
 
 bool WaitUntilComplete(const ImportDicomStudy& study)
 {
     const auto list = FindList(study);
-    while (list && list->reading == Reading::Going && !IsStopped())
+    while (list && MayGrow(study, *list) && !IsStopped())
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    return (!list || list->reading == Reading::Done) && !IsStopped();
+    return (!list || list->reading != Reading::BrokenOff) && !IsStopped();
 }
 
 void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::function<void()> task)
@@ -39,12 +47,12 @@ void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::functi
     static LatestJob waiting;
     const StopFlag isReplaced = waiting.Begin();
     const auto list = FindList(*study);
-    if (!list || list->reading != Reading::Going || !OpenSceneVolumes())
+    if (!list || !MayGrow(*study, *list) || !OpenSceneVolumes())
         return task();
     const StopFlag isOver = [isReplaced, ticket = SceneTicket()] { return isReplaced() || !ticket.IsValid(); };
     RunDetachedTask("RunWhenComplete", [=] {   // holding the list: cleared meanwhile, it still tells
         const StopScope scope(isOver);
-        const ShownProgress progress("CompleteProgressBarForm", "Waiting for the rest of the folder...");
+        const ShownProgress progress("CompleteProgressBarForm", "Waiting for the rest of the study...");
         if (list && WaitUntilComplete(*study))
             PostToGuiThread("RunWhenComplete", [=] {
                 if (!isOver())

@@ -8,7 +8,7 @@ namespace osmara {
 class ImportDicomStudy;
 
 // Half a folder holds half a series, and nothing in it tells which half. So whoever takes a study waits until its
-// folder has been read.
+// folder has been read, or until a sender has paused.
 
 // False when that was broken off, or when the waiting thread's work is stopped.
 bool WaitUntilComplete(const ImportDicomStudy& study);

@@ -54,8 +54,9 @@ public:
     // All indexes of the folder. Then removes what an interrupted archiving has left there, once nobody archives.
     void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
 
-    // Of the folder that ImportFolder lists here: as long as it goes on, there may be more of everything.
-    enum class Reading { Done, Going, BrokenOff };
+    // Of the folder that ImportFolder lists here: as long as it goes on, there may be more of everything. Senders do
+    // not tell when a study is complete: while files of it keep arriving, it is not.
+    enum class Reading { Done, Going, BrokenOff, Arriving };
     std::atomic<Reading> reading{Reading::Done};
 
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;

@@ -4,6 +4,7 @@
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
+#include "foundation/DateTime.h"
 #include "foundation/Paths.h"
 
 namespace osmara {
@@ -22,6 +23,7 @@ void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const
                                Announcements& announcements)
 {
     AddFolder(GetDirectory(path));
+    lastFileMs = Milliseconds();
 
     const String uid = GetDatasetString(dataset, DCM_SeriesInstanceUID);
     if (const auto known = FindSeries(uid)) {

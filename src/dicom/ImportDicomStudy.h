@@ -31,6 +31,8 @@ public:
     // Classifies every series anew; see ImportDicomSeries::ClassifySeries.
     void ClassifySeries();
 
+    std::atomic<int64_t> lastFileMs{0};   // when AddFile brought the latest one
+
     bool HasRtStructureSet() const { return hasRtStructureSet; }
     bool HasRtDose() const { return hasRtDose; }
 

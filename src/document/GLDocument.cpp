@@ -56,6 +56,7 @@ void GLDocument::Connect()
 static void FileReceivedInstance(DicomDirectory& received, const String& path)
 {
     const std::shared_ptr<DcmDataset> dataset = LoadDatasetHeader(path);
+    received.reading = DicomDirectory::Reading::Arriving;
     if (dataset)
         received.AddFile(dataset, path);
     else

@@ -11,8 +11,8 @@
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
-#include "template/tests/SceneTest.h"
 #include "structures/ScanMark.h"
+#include "template/tests/SceneTest.h"
 #include "testing/WaitUntil.h"
 
 #include <functional>
@@ -227,14 +227,14 @@ TEST_F(PACSImportTest, AnUnevenSeriesDoesNotPassForACleanOne)
     EXPECT_EQ(box->Form::GetText(), "Load Notification");
 }
 
-TEST_F(PACSImportTest, WaitsForTheRestOfTheFolder)
+TEST_F(PACSImportTest, WaitsForTheRestOfTheStudy)
 {
     Open(Area);
     SampleSeries scan = Scan();
     scan.slices = 6;
     const auto study = StudyOf({Scan()});
-    const auto importNow = [&](DicomDirectory::Reading end) {
-        directory->reading = DicomDirectory::Reading::Going;
+    const auto importNow = [&](DicomDirectory::Reading now, DicomDirectory::Reading end) {
+        directory->reading = now;
         RunWhenComplete(study, [&] { PACSImport::ImportAll(study); });
         const auto before = VolumeNames();
         for (unsigned slice = unsigned(study->GetChild(0)->GetChildCount()); slice < scan.slices; ++slice)
@@ -242,13 +242,21 @@ TEST_F(PACSImportTest, WaitsForTheRestOfTheFolder)
         directory->reading = end;
         return before;
     };
-    const auto before = importNow(DicomDirectory::Reading::BrokenOff);
+    const auto before = importNow(DicomDirectory::Reading::Going, DicomDirectory::Reading::BrokenOff);
     EXPECT_TRUE(WaitUntil([&] { return !FindControl(root, "CompleteProgressBarForm"); }, RunGuiTasks));
     EXPECT_EQ(VolumeNames(), before);
 
-    EXPECT_EQ(importNow(DicomDirectory::Reading::Done), before);
-    EXPECT_TRUE(WaitUntil([&] { return VolumeNames() == std::vector<String>{"Chest"}; }, RunGuiTasks));
-    EXPECT_EQ(scene->GetVolumeTexture()->GetTexture(0)->dimensions.z, 6);
+    const auto sliceCount = [&] {
+        const bool isAlone = VolumeNames() == std::vector<String>{"Chest"};
+        return isAlone ? scene->GetVolumeTexture()->GetTexture(0)->dimensions.z : 0;
+    };
+    EXPECT_EQ(importNow(DicomDirectory::Reading::Going, DicomDirectory::Reading::Done), before);
+    EXPECT_TRUE(WaitUntil([&] { return sliceCount() == 6; }, RunGuiTasks));
+
+    scan.slices = 8;   // from a sender, who does not tell the end
+    importNow(DicomDirectory::Reading::Arriving, DicomDirectory::Reading::Arriving);
+    EXPECT_EQ(sliceCount(), 6);
+    EXPECT_TRUE(WaitUntil([&] { return sliceCount() == 8; }, RunGuiTasks));
 }
 
 TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
