@@ -256,7 +256,7 @@ void ServeAssociation(StorageServer& server, Peer& peer, T_ASC_Association* asso
             OFLOG_INFO(StorageLog(), "Association Release");
             ASC_acknowledgeRelease(association);
         } else if (end == DUL_PEERABORTEDASSOCIATION) {
-            OFLOG_INFO(StorageLog(), "Association Aborted");
+            OFLOG_WARN(StorageLog(), "Association Aborted");   // perhaps in the middle of a study
         } else {
             if (end.bad())
                 OFLOG_ERROR(StorageLog(), "DIMSE failure (aborting association): " << Dump(end));
