@@ -228,6 +228,8 @@ void MinimalForm::MakeMovable()
     movableHorizontally = movableVertically = true;
     floating = true;
     Relayout();
+    if (Bottom() > GuiHeight())   // with the title it has grown
+        SetTop(std::max(GuiHeight() - height, 0));
 }
 
 void MinimalForm::DockBack()

@@ -195,6 +195,10 @@ TEST_F(FormsTest, AMovablePanelGoesBackToItsExactPlace)
     RunGuiTasks();
     EXPECT_EQ(panel->ToString(), "(60x50, 100x100)");
     EXPECT_FALSE(panel->GetAutoHide());
+
+    panel->SetTop(GuiHeight() - panel->height);
+    panel->MakeMovable();
+    EXPECT_EQ(panel->Bottom(), GuiHeight()) << "its title pushes the last row out of the window";
 }
 
 // --- Messages
