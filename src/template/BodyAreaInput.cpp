@@ -78,6 +78,19 @@ bool IsOnPicture(const BodyArea& area, const glm::dvec4& position)
     return isOnScan || isInBox(matrices.ToTemplate(position), area.GetExtentMm());
 }
 
+bool IsErasing(const CurrentDrawSettings& settings)
+{
+    return settings.EraseMode || IsHeld(Key::Shift);
+}
+
+// The eraser takes at once what it is put on.
+void PutPenDown(DrawMode& drawing, const CurrentDrawSettings& settings, const glm::dvec4& pointInTemplate)
+{
+    drawing.BeginStroke(pointInTemplate);
+    if (IsErasing(settings))
+        drawing.EraseTo(pointInTemplate);
+}
+
 // What is selected already, and nothing else, stays as it is: a change has the views drawn anew.
 bool IsSelection(const std::vector<std::shared_ptr<Element>>& elements)
 {
@@ -113,7 +126,7 @@ bool BodyArea::DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointIn
         return false;
     if (!event.leftDown)
         drawing.EndStroke();
-    else if (settings.EraseMode || IsHeld(Key::Shift))
+    else if (IsErasing(settings))
         drawing.EraseTo(pointInTemplate);
     else
         drawing.AddPoint(pointInTemplate, drawing.currentColor, settings.PenWidth);
@@ -276,7 +289,7 @@ void BodyArea::OnMouseMove2D(const SliceView& view, MouseEventArgs& event)
             }
         }
         if (!inTemplate.handled && settings.DrawingMode && (!event.leftDown || event.leftChanged)) {
-            event.leftDown ? drawing.BeginStroke(GetMatrices().ToTemplate(position)) : drawing.EndStroke();
+            event.leftDown ? PutPenDown(drawing, settings, GetMatrices().ToTemplate(position)) : drawing.EndStroke();
             inTemplate.handled = true;
         }
         if (!inTemplate.handled)
@@ -405,7 +418,7 @@ void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
         return;
     const Picked picked = PickAtScreenPoint(event);
     if (settings.DrawingMode && event.leftDown && event.leftChanged)
-        picked.element ? drawing.BeginStroke(GetMatrices().ToTemplate(picked.point)) : drawing.EndStroke();
+        picked.element ? PutPenDown(drawing, settings, GetMatrices().ToTemplate(picked.point)) : drawing.EndStroke();
     if (picked.element) {
         SetHoverPosition(picked.point);
         if (!IsSelection({picked.element})) {

@@ -1067,6 +1067,11 @@ TEST_F(SceneInput, ALineBeginsWhereTheButtonWentDown)
     const auto area = Open(Area);
     Show(BallId, Color::Green);
     DrawSettings()->DrawingMode = true;
+    const auto press = [&](double x, double y) {
+        MouseEventArgs event = At(x, y, MouseEventArgs::Move);
+        event.leftDown = event.leftChanged = true;
+        Send(event);
+    };
     for (const bool in3D : {false, true}) {
         DrawSettings()->Show2DView = !in3D;
         DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
@@ -1074,9 +1079,7 @@ TEST_F(SceneInput, ALineBeginsWhereTheButtonWentDown)
         area->drawing.Clear();
         const double middle = in3D ? Width / 2.0 : 441;
         for (const double y : {346, 366}) {
-            MouseEventArgs press = At(middle - 20, y, MouseEventArgs::Move);
-            press.leftDown = press.leftChanged = true;
-            Send(press);
+            press(middle - 20, y);
             MouseEventArgs drag = At(middle + 20, y, MouseEventArgs::LeftDrag);
             drag.leftDown = true;
             Send(drag);
@@ -1085,6 +1088,13 @@ TEST_F(SceneInput, ALineBeginsWhereTheButtonWentDown)
         ASSERT_EQ(strokes.size(), 2) << "3D: " << in3D;
         for (const Stroke& stroke : strokes)
             EXPECT_GT(glm::distance(stroke.front().location, stroke.back().location), 10) << "3D: " << in3D;
+
+        DrawSettings()->EraseMode = true;
+        DrawFrame();
+        press(middle - 20, 346);
+        DrawSettings()->EraseMode = false;
+        EXPECT_NE(area->drawing.Strokes()[0][0].location, strokes[0][0].location)
+            << "put there, it erases. 3D: " << in3D;
     }
 }
 
