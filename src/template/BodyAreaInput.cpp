@@ -377,8 +377,11 @@ void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
     if (event.handled || !enabled)
         return;
     const Picked picked = PickAtScreenPoint(event);
-    if (!picked.element)
+    if (!picked.element) {
+        if (roiStrokeActive && !event.leftDown)
+            FinalizeDrawnElement();
         return;
+    }
     const glm::dvec4 pointInTemplate = GetMatrices().ToTemplate(picked.point);
     if (settings.RoiDrawMode && !IsModifierHeld()) {
         if (event.leftDown)

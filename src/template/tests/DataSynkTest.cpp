@@ -1098,6 +1098,30 @@ TEST_F(SceneInput, ALineBeginsWhereTheButtonWentDown)
     }
 }
 
+// Else it would become part of the next one.
+TEST_F(SceneInput, AnOutlineEndsWhereverTheButtonIsLetGo)
+{
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    DrawSettings()->RoiDrawMode = true;
+    for (const bool in3D : {false, true}) {
+        DrawSettings()->Show2DView = !in3D;
+        DrawSettings()->Show3DView = DrawSettings()->Render3DView = in3D;
+        DrawFrame();
+        area->ClearRegionsOfInterest();
+        const double middle = in3D ? Width / 2.0 : 441;
+        for (const glm::dvec2& corner : {glm::dvec2(-15, -10), {15, -10}, {15, 10}, {-15, 10}}) {
+            MouseEventArgs drag = At(middle + corner.x, 356 + corner.y, MouseEventArgs::LeftDrag);
+            drag.leftDown = true;
+            Send(drag);
+        }
+        MouseEventArgs release = At(20, 20, MouseEventArgs::LeftReleased);
+        release.wasDragging = release.leftChanged = true;
+        Send(release);
+        EXPECT_EQ(area->roiPool.GetElements().size(), 1) << "3D: " << in3D;
+    }
+}
+
 TEST_F(SceneInput, ARightDragMovesOneSliceAnEvent)
 {
     const auto area = Open(Area);
