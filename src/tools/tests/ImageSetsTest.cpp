@@ -18,6 +18,7 @@ protected:
     void SetUp() override
     {
         ViewToolsTest::SetUp();
+        RegisterScanFilters();   // before there are rows, which offer them
         MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 100, 100));
         large = AddScan("Large");
         small = AddScan("Small", {40, 60, 20});
@@ -154,7 +155,6 @@ TEST_F(ImageSets, ThePageFitsEveryWindow)
 
 TEST_F(ImageSets, GoOpensAFilterAlsoAfterItsListWasClosedWithoutAChoice)
 {
-    RegisterScanFilters();
     const auto form = MakeControl<FilterForm>("FilterName", 0, 0);
     FilterFormInstance.Set(form);
     const auto row = RowOf(large);
