@@ -166,6 +166,7 @@ void HierarchyControl::Update()
 {
     if (groupsChanged)
         Rebuild();
+    HierarchyItemControl::FollowPointer(*this);
 }
 
 // --- The rows

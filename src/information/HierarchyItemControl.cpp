@@ -1,10 +1,12 @@
 #include "information/HierarchyItemControl.h"
 
 #include "document/GLDocument.h"
+#include "foundation/Guarded.h"
 #include "foundation/Log.h"
 #include "gl/text/TextMetrics.h"
 #include "gl/textures/GLTexture.h"
 #include "gui/Drawing.h"
+#include "gui/HeadControl.h"
 #include "gui/input/KeyboardState.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -173,17 +175,39 @@ static bool CollectSelected(const HierarchyItem& item, std::set<int32_t>& ids)
                                [&ids](const HierarchyItem* child) { return !child || CollectSelected(*child, ids); });
 }
 
+// Its structures are selected, and no others.
+bool HierarchyItemControl::MarksAlone() const
+{
+    std::set<int32_t> ids;
+    return CollectSelected(*item, ids) && int(ids.size()) == ElementManager::GetSelectedCount();
+}
+
+static Guarded<std::weak_ptr<HierarchyItemControl>> rowUnderPointer;   // or the last one that was
+
 // Each change of the selection draws the views again, so it is made only when it is one.
 void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
 {
     if (std::exchange(event.handled, true))
         return;
     SetCursorShape(ArrowCursor);
-    if (std::set<int32_t> ids; CollectSelected(*item, ids) && int(ids.size()) == ElementManager::GetSelectedCount())
+    rowUnderPointer.Set(SharedFromThisAs<HierarchyItemControl>());
+    if (MarksAlone())
         return;
     ElementManager::ClearSelection(false);
     item->SelectElements();
     SelectionChanged();
+}
+
+// A row is told that the pointer leaves one of its parts, but not where it goes. The scene sees to its own marks.
+void HierarchyItemControl::FollowPointer(const Control& list)
+{
+    const auto row = rowUnderPointer.Get().lock();
+    const auto hovered = GetHoveredControl();
+    if (!row || !hovered || OpenPopup.Get() || list.Contains(hovered))
+        return;
+    rowUnderPointer.Set({});
+    if (hovered != RootControl.Get() && row->MarksAlone())
+        ElementManager::ClearSelection(true);
 }
 
 void HierarchyItemControl::OnLeftClick(MouseEventArgs& event)

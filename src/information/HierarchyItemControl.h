@@ -21,6 +21,10 @@ public:
     std::function<void()> expandCallback;   // main thread, after the item has opened or closed
 
     virtual void ToggleExpanded();   // any thread
+
+    // Main thread. The pointer marks a row's structures, and no longer once it has left the list.
+    static void FollowPointer(const Control& list);
+
     String GetText() const override { return rowText; }
 
     void OnMouseMove(MouseEventArgs& event) override;
@@ -34,6 +38,7 @@ private:
     class ChildLabel;
 
     void OnCheckChanged(bool isLeft, bool shown);
+    bool MarksAlone() const;
 
     std::shared_ptr<HierarchyItem> item;
     String rowText;

@@ -88,6 +88,25 @@ TEST_F(InfoFormTest, ThePointerSelectsABranchOnce)
     EXPECT_EQ(ElementManager::GetSelectedCount(), 1);
 }
 
+TEST_F(InfoFormTest, AMarkGoesWithThePointerWhereverThatGoes)
+{
+    const auto markedAfter = [this](const std::shared_ptr<Control>& next) {
+        MouseEventArgs event;
+        Row("A")->OnMouseMove(event);
+        Control::SetHoveredControl(next);
+        form->Update();
+        return ElementManager::GetSelectedCount();
+    };
+    EXPECT_EQ(markedAfter(FindControl(Row("A"), "LeftCheck")), 3);
+    EXPECT_EQ(markedAfter(FindControl(form, "SaveButton")), 0);
+
+    Control::SetHoveredControl(Row("A"));
+    SelectOnly(ElementManager::GetElement(12, false));
+    Control::SetHoveredControl(form->scroller);
+    form->Update();
+    EXPECT_EQ(ElementManager::GetSelectedCount(), 1) << "that of another list";
+}
+
 TEST_F(InfoFormTest, TheListStaysWhereItIsScrolledTo)
 {
     Row("B")->PerformClick();
