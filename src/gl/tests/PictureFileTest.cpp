@@ -70,4 +70,30 @@ TEST(PictureFile, AnOverfullHuffmanTableHarmsNobody)
     EXPECT_FALSE(DecodePicture(withFrame));
 }
 
+// With its latest header, which GIMP and ImageMagick write: red above, blue below.
+TEST(PictureFile, DecodesABmpOfTheLatestKindWithAndWithoutPalette)
+{
+    for (const int bits : {8, 24}) {
+        const uint8_t start = bits == 8 ? 14 + 124 + 8 : 14 + 124;
+        std::vector<uint8_t> file(14 + 124);
+        for (const auto& [place, value] : {std::pair(0, 'B'),
+                                           {1, 'M'},
+                                           {10, int(start)},
+                                           {14, 124},
+                                           {18, 1},
+                                           {22, 2},
+                                           {26, 1},
+                                           {28, bits},
+                                           {46, bits == 8 ? 2 : 0}})
+            file[place] = uint8_t(value);
+        const std::vector<uint8_t> rest = bits == 8
+                                              ? std::vector<uint8_t>{255, 0, 0, 0, 0, 0, 255, 0, 0, 0, 0, 0, 1, 0, 0, 0}
+                                              : std::vector<uint8_t>{255, 0, 0, 0, 0, 0, 255, 0};
+        file.insert(file.end(), rest.begin(), rest.end());
+        const auto picture = DecodePicture(file);
+        ASSERT_TRUE(picture) << bits;
+        EXPECT_EQ(picture->rgba, (std::vector<uint8_t>{255, 0, 0, 255, 0, 0, 255, 255})) << bits;
+    }
+}
+
 }

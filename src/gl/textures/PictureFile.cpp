@@ -93,6 +93,11 @@ private:
     std::jmp_buf leave;
 };
 
+bool IsBmp(Bytes file)
+{
+    return Number(file, 0, 2, true) == ('B' << 8 | 'M');
+}
+
 int64_t BmpPixels(Bytes file)
 {
     const uint64_t dataStart = Number(file, 10, 4);   // SOIL goes there without looking
@@ -139,8 +144,25 @@ std::optional<DecodedPicture> DecodeJpeg(Bytes file)
     return picture;
 }
 
+// SOIL knows all headers but the latest, which is the one before it with 16 bytes more.
+std::vector<uint8_t> WithKnownHeader(Bytes bmp)
+{
+    constexpr uint8_t known = 108, latest = 124;
+    std::vector<uint8_t> file(bmp.begin(), bmp.end());
+    file.erase(file.begin() + 14 + known, file.begin() + 14 + latest);
+    file[14] = known;
+    const uint32_t dataStart = Number(bmp, 10, 4) - (latest - known);
+    for (int i = 0; i < 4; ++i)
+        file[10 + i] = uint8_t(dataStart >> 8 * i);
+    return file;
+}
+
 std::optional<DecodedPicture> DecodeOther(Bytes file)
 {
+    std::vector<uint8_t> changed;
+    if (IsBmp(file) && Number(file, 14, 4) == 124)
+        file = changed = WithKnownHeader(file);
+
     static Mutex decoding;   // SOIL keeps its last error in a global
     const MutexLock guard(decoding);
     DecodedPicture picture;
@@ -163,7 +185,7 @@ int64_t AnnouncedPixels(Bytes file)
         return PngReading(file).pixels;
     if (IsJpeg(file))
         return JpegReading(file).pixels;
-    return Number(file, 0, 2, true) == ('B' << 8 | 'M') ? BmpPixels(file) : TgaPixels(file);
+    return IsBmp(file) ? BmpPixels(file) : TgaPixels(file);
 }
 
 std::optional<DecodedPicture> DecodePicture(Bytes file)
