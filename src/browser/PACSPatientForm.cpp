@@ -9,7 +9,6 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -101,7 +100,7 @@ void PACSPatientForm::Hide()
     for (const auto& known : windows)
         if (const auto window = known.lock(); window && !window->hidden) {
             window->Hide();
-            hiddenWithIt.emplace_back(window, CaseNumber);
+            hiddenWithIt.push_back(window);
         }
 }
 
@@ -109,11 +108,17 @@ void PACSPatientForm::Show(bool raise)
 {
     {
         MutexLock guard(windowsLock);
-        for (const auto& [known, caseNumber] : std::exchange(hiddenWithIt, {}))
-            if (const auto window = known.lock(); window && caseNumber == CaseNumber)
+        for (const auto& known : std::exchange(hiddenWithIt, {}))
+            if (const auto window = known.lock())
                 window->Show(false);
     }
     Form::Show(raise);
+}
+
+void PACSPatientForm::ForgetHiddenWindows()
+{
+    MutexLock guard(windowsLock);
+    hiddenWithIt.clear();
 }
 
 void AddPatientBrowser(FeatureTable& table)
@@ -122,6 +127,10 @@ void AddPatientBrowser(FeatureTable& table)
         constexpr int width = 1020;
         return MakeForm(PACSPatientFormInstance, "PACSPreviewForm", 100, (GuiWidth() - width) / 2, width,
                         GuiHeight() - 200);
+    };
+    table.goingHome[HomeStep::ForgetStudyWindows] = [] {
+        if (const auto browser = PACSPatientFormInstance.Get())
+            browser->ForgetHiddenWindows();
     };
 }
 

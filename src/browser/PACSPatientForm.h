@@ -22,11 +22,11 @@ public:
     void OnUpdate() override;
 
     // Opens a window that shows what a row holds. Such windows lie over the browser, and would bury the scan or the
-    // next form when it has gone: so they are hidden with it, and come back with it, behind it, unless another case has
-    // begun: one click there would import the former patient's scan. Main thread.
+    // next form when it has gone: so they are hidden with it, and come back with it, behind it. Main thread.
     static void OpenWindow(const std::shared_ptr<Control>& window);
     void Hide() override;
     void Show(bool raise) override;
+    void ForgetHiddenWindows();   // for the next patient: one click there would import the former one's scan
 
     // Sources that features bring, after the browser's own. Filled at start, before there are other threads.
     struct FurtherTab {
@@ -48,9 +48,9 @@ private:
     std::shared_ptr<AutoLayout> tabRow;   // shared by all tabs, like the label above it
     std::shared_ptr<Control> explanation, shownPanel;
 
+    using Windows = std::vector<std::weak_ptr<Control>>;
     Mutex windowsLock;   // guards both
-    std::vector<std::weak_ptr<Control>> windows;
-    std::vector<std::pair<std::weak_ptr<Control>, int>> hiddenWithIt;   // and in which case
+    Windows windows, hiddenWithIt;
 };
 
 inline Instance<PACSPatientForm> PACSPatientFormInstance;

@@ -68,7 +68,8 @@ enum class HomeStep {
     HideAreaOfInterest,
     CloseBodyArea,
     HideWindowing,
-    HideDrill
+    HideDrill,
+    ForgetStudyWindows
 };
 
 // Who hears of clicks, drags and hovering in the scene. The first may take an event, and the others see that it did.

@@ -11,7 +11,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/tests/samples/SampleSeries.h"
-#include "gui/tasks/CaseNumber.h"
+#include "document/Features.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 #include "gui/tests/GuiTest.h"
@@ -292,7 +292,9 @@ TEST_F(BrowserTest, StudyWindowsGoAndComeWithTheBrowser)
     EXPECT_EQ(root->GetChildren()[0], browser);
 
     browser->Hide();
-    CaseNumber += 1;
+    FeatureTable table;
+    AddPatientBrowser(table);
+    table.goingHome.at(HomeStep::ForgetStudyWindows)();
     browser->Show(true);
     EXPECT_TRUE(open->hidden) << "it shows the former patient";
     ClearInstances();
