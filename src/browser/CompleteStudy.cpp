@@ -42,6 +42,14 @@ bool WaitUntilComplete(const ImportDicomStudy& study)
     return (!list || list->reading != Reading::BrokenOff) && !IsStopped();
 }
 
+void EndArrivals(DicomDirectory& list)
+{
+    for (const auto& patient : list.GetPatients())
+        for (const auto& study : patient->GetChildren())
+            if (list.reading == Reading::Arriving && MayGrow(*study, list))
+                list.reading = Reading::BrokenOff;
+}
+
 void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::function<void()> task)
 {
     static LatestJob waiting;

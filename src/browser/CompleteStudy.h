@@ -5,6 +5,7 @@
 
 namespace osmara {
 
+class DicomDirectory;
 class ImportDicomStudy;
 
 // Half a folder holds half a series, and nothing in it tells which half. So whoever takes a study waits until its
@@ -12,6 +13,9 @@ class ImportDicomStudy;
 
 // False when that was broken off, or when the waiting thread's work is stopped.
 bool WaitUntilComplete(const ImportDicomStudy& study);
+
+// For a list that gives way to a new one: what is still to come of a study goes there.
+void EndArrivals(DicomDirectory& list);
 
 // Main thread, like the task. At once when nothing more can come. Of several that wait only the latest is run, and only
 // if the scene has not been cleared by then.

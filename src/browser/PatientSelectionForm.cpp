@@ -1,5 +1,6 @@
 #include "browser/PatientSelectionForm.h"
 
+#include "browser/CompleteStudy.h"
 #include "browser/PACSPatientForm.h"
 #include "browser/PatientSummary.h"
 #include "dicom/DicomDirectory.h"
@@ -114,6 +115,8 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
         auto old = panel->GetDirectory();
         const auto fresh = std::make_shared<DicomDirectory>();
         panel->SetDirectory(fresh);
+        if (old)
+            EndArrivals(*old);
         panel->ConnectDirectory();
         // It may hold thousands of datasets: let go of it where nobody waits.
         RunDetachedTask("PatientSelectionForm::DoClearPatients", [old = std::move(old)]() mutable { old.reset(); });

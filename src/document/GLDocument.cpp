@@ -56,7 +56,8 @@ void GLDocument::Connect()
 static void FileReceivedInstance(DicomDirectory& received, const String& path)
 {
     const std::shared_ptr<DcmDataset> dataset = LoadDatasetHeader(path);
-    received.reading = DicomDirectory::Reading::Arriving;
+    auto quiet = DicomDirectory::Reading::Done;   // a list that was cleared meanwhile stays broken off
+    received.reading.compare_exchange_strong(quiet, DicomDirectory::Reading::Arriving);
     if (dataset)
         received.AddFile(dataset, path);
     else

@@ -257,6 +257,12 @@ TEST_F(PACSImportTest, WaitsForTheRestOfTheStudy)
     importNow(DicomDirectory::Reading::Arriving, DicomDirectory::Reading::Arriving);
     EXPECT_EQ(sliceCount(), 6);
     EXPECT_TRUE(WaitUntil([&] { return sliceCount() == 8; }, RunGuiTasks));
+
+    EndArrivals(*directory);
+    EXPECT_TRUE(WaitUntilComplete(*study)) << "it has long been there";
+    directory->AddFile(MakeInstance(scan, 8), "");
+    EndArrivals(*directory);
+    EXPECT_FALSE(WaitUntilComplete(*study)) << "the list was cleared while more was to come";
 }
 
 TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
