@@ -51,12 +51,15 @@ bool Render(DicomImage& image, const Rescaling& left, const DicomWindow& window,
     return isAccepted;
 }
 
-// One for Hounsfield units. All values of a map of fractions would have the same grey in it: such get their own.
+// One for Hounsfield units. All values of a map of fractions would have the same grey in it: such get their own. Whole
+// numbers never do: the first slice to arrive may hold noise alone, and all others would be white.
 DicomWindow ChooseWindow(ImportDicomImage& image, double centre)
 {
     constexpr double usualWidth = 1000;
-    if (const auto decoded = image.GetDicomImage(); decoded && decoded->isMonochrome()) {
-        const auto [lowest, highest] = FindRange(*decoded, FindRescaling(*image.GetImageRecord()));
+    const auto decoded = image.GetDicomImage();
+    const Rescaling left = decoded ? FindRescaling(*image.GetImageRecord()) : Rescaling();
+    if (left.IsLeft() && decoded->isMonochrome()) {
+        const auto [lowest, highest] = FindRange(*decoded, left);
         const double range = double(highest) - lowest;
         if (range > 0 && range < usualWidth / 10)
             return {lowest + range / 2, range};

@@ -74,16 +74,18 @@ TEST(DicomPicture, FractionalValuesKeepTheirGreys)
 TEST(DicomPicture, AWindowThatNobodyNamedShowsSmallValuesToo)
 {
     const struct {
+        uint16_t size;
         const char *slope, *centre, *width;
         DicomWindow expected;
     } cases[] = {
-        {"1", "", "", {0, 1000}},
-        {"0.001", "", "", {2.0475, 4.095}},
-        {"0.001", "0", "1000", {0, 1000}},
+        {64, "1", "", "", {0, 1000}},
+        {4, "1", "", "", {0, 1000}},   // the first slice of a scan may hold noise alone
+        {64, "0.001", "", "", {2.0475, 4.095}},
+        {64, "0.001", "0", "1000", {0, 1000}},
     };
     for (const auto& c : cases) {
         SampleSeries sample;
-        sample.columns = sample.rows = 64;
+        sample.columns = sample.rows = c.size;
         sample.firstValue = 0;
         sample.elements = {{DCM_RescaleSlope, c.slope},
                            {DCM_RescaleIntercept, "0"},
