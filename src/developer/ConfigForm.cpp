@@ -90,8 +90,11 @@ void ConfigForm::OnUpdate()
                   SizeLine("Window (Frame Scaled)", GuiWidth(), GuiHeight());
     if (const int mode = Settings::StereoMode)
         text += mode == Settings::QuadBufferStereo ? "Stereo: Active \n" : "Stereo: Passive \n";
-    if (text != diagnostics->GetText())
-        diagnostics->SetText(text);
+    if (text == diagnostics->GetText())
+        return;
+    diagnostics->SetText(text);
+    widthBox->SetText(String(WindowWidth()));   // else a new scale would undo what the hand has done to the window
+    heightBox->SetText(String(WindowHeight()));
 }
 
 // Read as a double, which any count of digits fits into.

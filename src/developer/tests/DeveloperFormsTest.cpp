@@ -280,7 +280,9 @@ TEST_F(DeveloperFormsTest, ANewScaleLeavesTheWindowsSizeInTheFileAlone)
     WriteConfigFile(1024, 768, 100, 0);   // with the frame
     UpdateWindowGeometry(1020, 743);
     MessageBoxFormInstance.Set(Open<MessageBoxForm>(0, 0, 200, 200));
-    Open<ConfigForm>(0, 0, 100, 100);
+    const auto form = Open<ConfigForm>(0, 0, 100, 100);
+    UpdateWindowGeometry(1200, 800);   // by a hand at its edge
+    form->OnUpdate();
     Find("TextGUIScale")->SetText("125");
     Find<Control>("ButtonOK")->PerformClick();
     EXPECT_EQ(BytesToString(ReadFileBytes(BaseDirectory + "\\config.cfg")), "1024\r\n768\r\n125\r\n0\r\n");
