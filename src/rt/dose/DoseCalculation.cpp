@@ -41,7 +41,9 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
 {
     Job job{structure, VolumeInScene(area, *structure), FindDoseOf(set, structure->scan)};
     if (!job.dose) {
-        job.problem = "None of the loaded doses counts in '" + structure->GetName() + "'.";
+        // One line for all organs, which a group may have dozens of.
+        job.problem = "None of the loaded doses counts in " +
+                      (structure->scan ? "'" + structure->GetName() + "'." : String("the template's organs."));
         return job;
     }
     job.dose->Follow();   // its scan may have been moved since the last frame

@@ -30,7 +30,7 @@ double MeanOf(const Histograms& histograms)
     return histograms.size() == 1 ? histograms[0]->meanGy : -1;
 }
 
-constexpr char CountsNone[] = "DVH Calculation Error: None of the loaded doses counts in '";
+constexpr char CountsNone[] = "DVH Calculation Error: None of the loaded doses counts in ";
 
 }
 
@@ -113,9 +113,10 @@ TEST_F(PlanTest, WhatTellsNoGrayIsShownAndNeverCounted)
         EXPECT_TRUE(Has(message, c.notice)) << message;
         EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
         PutBallAt(*Volume(0), {0, 0, 0});
-        for (const auto& structure : {Named(structures, "PTV"), ElementManager::GetElement(BallId, false)}) {
+        for (const auto& [structure, where] : {std::pair(Named(structures, "PTV"), "'PTV'."),
+                                               {ElementManager::GetElement(BallId, false), "the template's organs."}}) {
             EXPECT_TRUE(Calculate({structure}).empty());
-            EXPECT_TRUE(Has(TakeMessage(), CountsNone));
+            EXPECT_EQ(TakeMessage(), String(CountsNone) + where);
         }
     }
 }
