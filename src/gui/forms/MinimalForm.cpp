@@ -5,6 +5,7 @@
 #include "gui/DrawingPlace.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/input/MouseInput.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Menu.h"
@@ -174,8 +175,11 @@ void MinimalForm::Slide()
     const bool isUpright = dockSide == DockedTop || dockSide == DockedBottom;
     MoveFromEdge((isUpright ? top : left) + step);
     slideRemaining -= step;
-    if (slideRemaining == 0)
-        dockState = dockState == Collapsing ? Collapsed : Expanded;
+    if (slideRemaining != 0)
+        return;
+    dockState = dockState == Collapsing ? Collapsed : Expanded;
+    if (dockState == Collapsed)
+        FindPointerAgain();   // maybe on the tab of another panel
 }
 
 void MinimalForm::Expand()

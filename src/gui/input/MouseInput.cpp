@@ -67,6 +67,7 @@ public:
     void RequestStop();
     bool Stop(int milliseconds);
     void Post(const WindowMessage& message);
+    WindowMessage Latest();
 
 private:
     void Run();
@@ -77,8 +78,9 @@ private:
         KeyTable keys{};   // as they were when it happened
     };
 
-    Mutex lock;   // guards the next four
+    Mutex lock;   // guards the next five
     std::deque<Queued> messages;
+    WindowMessage latest;
     int roots = 0;       // the thread runs while one of them lives
     bool stop = false;   // it ends all the same
     bool runs = false;
@@ -122,6 +124,15 @@ bool StopMouseInput(int milliseconds)
 void PostMouseMessage(const WindowMessage& message)
 {
     Input().Post(message);
+}
+
+void FindPointerAgain()
+{
+    const WindowMessage latest = Input().Latest();
+    const auto root = RootControl.Get();
+    const bool isHeld = latest.wParam & (MouseFlag::Left | MouseFlag::Right | MouseFlag::Middle);
+    if (root && latest.IsMouse() && !isHeld && root->GetControlAt(LastGuiMouseEvent()) != Control::GetHoveredControl())
+        Input().Post({.number = Message::MouseMove, .lParam = latest.lParam});
 }
 
 void MouseInput::Start()
@@ -178,6 +189,7 @@ void MouseInput::Post(const WindowMessage& message)
 {
     {
         MutexLock guard(lock);
+        latest = message;
         // Handlers that can't keep up with the mouse skip places that it has left, or they would trail behind it.
         constexpr size_t tooMany = 32;
         const auto isMove = [&](const WindowMessage& m) {
@@ -190,6 +202,12 @@ void MouseInput::Post(const WindowMessage& message)
         messages.push_back({message, KeyboardState::Current()});
     }
     signal.Release();
+}
+
+WindowMessage MouseInput::Latest()
+{
+    MutexLock guard(lock);
+    return latest;
 }
 
 void MouseInput::Run()

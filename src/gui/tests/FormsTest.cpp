@@ -178,6 +178,33 @@ TEST_F(FormsTest, ADockedPanelHidesWhenThePointerIsAwayAndComesBack)
     updateUntil(300);
 }
 
+TEST_F(FormsTest, APanelComesOutAlsoWhenAnotherOneLeavesThePointerOnItsTab)
+{
+    const auto dock = [this](const char* name, int left, int side) {
+        const auto panel = Show(MakeControl<MinimalForm>(name, 150, left, 200, 150));
+        panel->SetDockSide(side, true);
+        return panel;
+    };
+    const auto below = dock("below", 50, MinimalForm::DockedBottom), above = dock("above", 0, MinimalForm::DockedLeft);
+    const auto updateUntil = [&](const auto& isSo) {
+        for (const int64_t end = Milliseconds() + 5000; !isSo() && Milliseconds() < end;) {
+            RunGuiTasks();
+            root->Update();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(isSo());
+    };
+    Move(390, 10);
+    updateUntil([&] { return below->top == 297 && above->left == -197; });
+    above->Expand();
+    updateUntil([&] { return above->left == 0; });
+    updateUntil([&] { return above->left < 0; });   // on its way back
+    Move(70, 290);
+    EXPECT_TRUE(above->Contains(Control::GetHoveredControl()));
+    updateUntil([&] { return above->left == -197; });
+    updateUntil([&] { return below->top == 150; });
+}
+
 TEST_F(FormsTest, AMovablePanelGoesBackToItsExactPlace)
 {
     const auto panel = Show(MakeControl<MinimalForm>("m", 50, 60, 100, 100));
