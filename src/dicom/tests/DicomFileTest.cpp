@@ -2,6 +2,7 @@
 
 #include "dicom/ImageRecord.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/Paths.h"
 
 #include <gtest/gtest.h>
 
@@ -24,11 +25,23 @@ std::string Nested(int levels)
     return openings + ends;
 }
 
-std::shared_ptr<DcmDataset> LoadWith(const std::string& moreBytes)
+std::string MakeFile(E_TransferSyntax encoding)
 {
-    const std::string path = WriteSeries({}, "appended")[0];
-    std::ofstream(path, std::ios::binary | std::ios::app) << moreBytes;
-    return LoadDatasetHeader(path);
+    SampleSeries sample;
+    sample.encoding = encoding;
+    return BytesToString(ReadFileBytes(WriteSeries(sample, "original")[0]));
+}
+
+std::shared_ptr<DcmDataset> Load(const std::string& bytes)
+{
+    std::ofstream("changed", std::ios::binary) << bytes;
+    return LoadDatasetHeader("changed");
+}
+
+std::shared_ptr<DcmDataset> LoadWith(const std::string& elements)
+{
+    std::string bytes = MakeFile(EXS_LittleEndianExplicit);
+    return Load(bytes.insert(bytes.rfind("\xE0\x7F\x10\0"s), elements));
 }
 
 }
@@ -45,6 +58,21 @@ TEST(DicomFile, SequencesMayNestDeeplyButNotEndlessly)
 TEST(DicomFile, AnAttributeOfUnknownRepresentationIsReadAsWhatItIs)
 {
     EXPECT_EQ(GetDatasetString(LoadWith("\x04\x30\x0E\0UN\0\0\4\0\0\0"s + "1e-6"), DCM_DoseGridScaling), "1e-6");
+}
+
+TEST(DicomFile, FillingBehindThePixelsIsNoDamage)
+{
+    const std::string bytes = MakeFile(EXS_LittleEndianExplicit);
+    EXPECT_TRUE(Load(bytes + "\0\0"s));
+    EXPECT_FALSE(Load(bytes.substr(0, bytes.size() - 2)));
+}
+
+TEST(DicomFile, IsReadAsItIsEncodedAndNotAsItSays)
+{
+    const std::string explicitUid = "1.2.840.10008.1.2.1\0"s, implicitUid = "1.2.840.10008.1.2\0\0\0"s;
+    std::string bytes = MakeFile(EXS_LittleEndianExplicit);
+    const auto dataset = Load(bytes.replace(bytes.find(explicitUid), explicitUid.size(), implicitUid));
+    EXPECT_EQ(GetDatasetString(dataset, DCM_PatientName), "Sample^Anna");
 }
 
 TEST(DicomFile, APipeIsNotOpened)
