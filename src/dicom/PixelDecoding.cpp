@@ -66,17 +66,25 @@ Rescaling FindRescaling(const ImageRecord& record)
 {
     Rescaling told;
     Uint16 bits = 16;
-    bool isTold = false;
+    int count = 0;   // where only one of the two is told, the toolkit takes no notice of it
     record.Read([&](DcmDataset& dataset) {
-        isTold = dataset.findAndGetFloat64(DCM_RescaleSlope, told.slope).good() && told.slope != 0 &&
-                 dataset.findAndGetFloat64(DCM_RescaleIntercept, told.intercept).good() &&
-                 !dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
         dataset.findAndGetUint16(DCM_BitsStored, bits);
+        if (dataset.tagExistsWithValue(DCM_ModalityLUTSequence))
+            return;
+        const auto read = [&](const DcmTagKey& tag, double& value) {
+            double number = 0;
+            if (dataset.findAndGetFloat64(tag, number).good()) {
+                value = number;
+                ++count;
+            }
+        };
+        read(DCM_RescaleSlope, told.slope);
+        read(DCM_RescaleIntercept, told.intercept);
     });
     const bool mayOverflow = std::ldexp(std::abs(told.slope), bits) + std::abs(told.intercept) > INT32_MAX;
     const bool needsFractions =
         told.slope != std::round(told.slope) || told.intercept != std::round(told.intercept) || mayOverflow;
-    return isTold && needsFractions ? told : Rescaling();
+    return told.slope != 0 && (count == 1 || needsFractions) ? told : Rescaling();
 }
 
 std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageGeometry& geometry)
