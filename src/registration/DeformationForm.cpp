@@ -218,12 +218,14 @@ void DeformationForm::OnBodyAreaClosed()
     preview->Uncheck(false);
 }
 
-// Also after a body area was closed.
+// Also after a body area was closed, when nothing is left to reset.
 void DeformationForm::OnPatientLeft()
 {
     for (const auto& label : positionLabels)
         label->SetText("");
     ForgetPositions();
+    if (grid || HasImprinted())   // the next patient's organs are not where this one's lesion has pushed them
+        OnReset();
 }
 
 // --- The reset

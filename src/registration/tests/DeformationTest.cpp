@@ -51,6 +51,16 @@ protected:
     {
         return Add<BodyArea2DView>({0, 0, 400, 400}, "View", plane);
     }
+    void ReplaceScans()   // by the next patient's
+    {
+        const auto next = std::make_shared<BasicVolumeTexture>("Next");
+        next->dimensions = {4, 4, 4};
+        next->AllocateVoxels();
+        scene->GetVolumeTexture()->ClearTextures();
+        scene->GetVolumeTexture()->AddTexture(next, false);
+        RunGuiTasks();
+        RunFrames();
+    }
     int MeasureBall() const   // from the view's middle to the right, in pixels
     {
         int x = 200;
@@ -270,14 +280,34 @@ TEST_F(Deformation, ALesionGrowsOnlyFromAPointOfTheScansThatAreThere)
     mouse.Click(Pointer::MiddleOf(*view));
     EXPECT_TRUE(growsWhenRaised());
 
-    const auto next = std::make_shared<BasicVolumeTexture>("Next");
-    next->dimensions = {4, 4, 4};
-    next->AllocateVoxels();
-    scene->GetVolumeTexture()->ClearTextures();
-    scene->GetVolumeTexture()->AddTexture(next, false);
-    RunGuiTasks();
+    ReplaceScans();
     EXPECT_EQ(Find(*form, "SelectPositionLabel")->GetText(), "");
     EXPECT_FALSE(growsWhenRaised());
+}
+
+TEST_F(Deformation, TheNextPatientsTemplateHasItsOwnShape)
+{
+    Show(BallId, Color::Green);
+    const auto ball = ElementManager::GetElement(BallId, false);
+    const double plain = ball->GetVolume();
+    const auto view = AddView(AxialPlane);
+    const auto form = OpenTool<DisplacementForm>();
+    const auto grow = [&] {
+        FillSliders(*form);
+        mouse.Click(Pointer::MiddleOf(*view));
+        RunFrames();
+        EXPECT_TRUE(area->GetPushingGrid());
+    };
+    grow();
+    ReplaceScans();
+    EXPECT_FALSE(area->GetPushingGrid());
+
+    grow();
+    Press(*form, "ButtonStamp");
+    EXPECT_GT(ball->GetVolume(), 1.1 * plain);
+    scene->overlayVolume->ClearTextures();   // the imprint outlasts its grid
+    ReplaceScans();
+    EXPECT_EQ(ball->GetVolume(), plain);
 }
 
 TEST_F(Deformation, APanLeavesTheLesionWhereItIs)
