@@ -69,17 +69,24 @@ static void TellThatNoneCanBeShown()
 
 void FileDialog::Show()
 {
+    const int askedFor = CaseNumber;
     const FileDialogAnswer answer = ShowFileDialog(MakeRequest());
     if (!answer.shown)
         TellThatNoneCanBeShown();
     if (answer.path.empty())
         return;
+    // The dialog has offered the former patient's file, and may have asked whether to replace it.
+    if (askedFor != CaseNumber && kind.kind != FileDialogRequest::Folder) {
+        ShowMessageBox("File Dialog", "The patient has changed since this dialog was opened.  Nothing was saved or "
+                                      "loaded: please open it again.");
+        return;
+    }
     const String path = FromNativePath(answer.path);
     Callback chosen;
     {
         MutexLock guard(lock);
         result = path;
-        caseOfResult = CaseNumber;
+        caseOfResult = askedFor;
         chosen = callback;
     }
     if (chosen)

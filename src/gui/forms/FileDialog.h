@@ -14,8 +14,9 @@ namespace osmara {
 // start it whenever the user presses the button that stands for it; disable that button while the dialog is busy.
 class FileDialog : public std::enable_shared_from_this<FileDialog> {
 public:
-    // Only when something was chosen, and then at once, on the dialog's own thread: what is saved or loaded there waits
-    // for no filter or import, and so finds what the user sees.
+    // Only when something was chosen, and a file only for the patient for whom the dialog was opened. Then at once, on
+    // the dialog's own thread: what is saved or loaded there waits for no filter or import, and so finds what the user
+    // sees.
     using Callback = std::function<void(String path)>;
 
     // The next dialog starts with what was chosen last, and for another patient in the same folder; the first one in

@@ -172,6 +172,29 @@ TEST_F(FileFormsTest, ADialogBeginsWhereTheLastOneEnded)
     EXPECT_NE(Read("arguments").find("--filename=" + folder + "/ "), std::string::npos) << "the former patient's file";
 }
 
+// With a folder the user brings the next patient's scans.
+TEST_F(FileFormsTest, OnlyAFolderMayBeChosenOnceThePatientHasLeft)
+{
+    DialogRuns("touch " + folder + "/open; while [ ! -e " + folder + "/answered ]; do sleep 0.01; done; echo /tmp/x");
+    std::atomic<int> files = 0, folders = 0;
+    const auto count = [](std::atomic<int>& calls) { return [&calls](const String&) { ++calls; }; };
+    const std::vector<std::shared_ptr<FileDialog>> dialogs{std::make_shared<SaveFileDialog>(count(files)),
+                                                           std::make_shared<OpenFileDialog>(count(files)),
+                                                           std::make_shared<OpenFolderDialog>(count(folders))};
+    for (const auto& dialog : dialogs) {
+        std::filesystem::remove(folder + "/open");
+        std::filesystem::remove(folder + "/answered");
+        dialog->Start();
+        ASSERT_TRUE(WaitUntil([&] { return FileExists(folder + "/open"); }));
+        CaseNumber += 1;
+        std::ofstream(folder + "/answered").flush();
+        WaitFor(*dialog);
+    }
+    EXPECT_EQ(files, 0);
+    EXPECT_EQ(folders, 1);
+    EXPECT_EQ(NextMessage().Find("The patient has changed"), 0u);
+}
+
 TEST_F(FileFormsTest, LoadsTheTickedFilesOfASet)
 {
     const auto form = MakeControl<LoadForm>("LoadForm");
