@@ -65,28 +65,37 @@ bool HasSegmentsOf(const ImageGeometry& geometry, Bytes frame)
 
 }
 
-bool HoldWholeFrames(DcmDataset& dataset, const ImageGeometry& geometry)
+DcmPixelSequence* FindFragments(DcmElement& pixelData)
 {
-    DcmElement* element = nullptr;
+    if (pixelData.ident() != EVR_PixelData)
+        return nullptr;
+    auto& pixels = static_cast<DcmPixelData&>(pixelData);
     E_TransferSyntax syntax = EXS_Unknown;
     const DcmRepresentationParameter* parameter = nullptr;
     DcmPixelSequence* fragments = nullptr;
-    if (dataset.findAndGetElement(DCM_PixelData, element).bad() || element->ident() != EVR_PixelData)
-        return true;
-    auto& pixels = static_cast<DcmPixelData&>(*element);
     pixels.getOriginalRepresentationKey(syntax, parameter);
-    if (!DcmXfer(syntax).isEncapsulated() || pixels.getEncapsulatedRepresentation(syntax, parameter, fragments).bad() ||
-        !fragments)
+    if (DcmXfer(syntax).isEncapsulated())
+        pixels.getEncapsulatedRepresentation(syntax, parameter, fragments);
+    return fragments;
+}
+
+bool HoldWholeFrames(DcmDataset& dataset, const ImageGeometry& geometry)
+{
+    DcmElement* pixels = nullptr;
+    dataset.findAndGetElement(DCM_PixelData, pixels);
+    DcmPixelSequence* const fragments = pixels ? FindFragments(*pixels) : nullptr;
+    if (!fragments)
         return true;
 
-    for (unsigned long i = 1; i < fragments->card(); ++i) {   // the first is a table of where the others begin
+    const bool isRle = dataset.getOriginalXfer() == EXS_RLELossless;
+    for (unsigned long i = 1; i < fragments->card(); ++i) {
         DcmPixelItem* fragment = nullptr;
         Uint8* bytes = nullptr;
         if (fragments->getItem(fragment, i).bad() || fragment->getUint8Array(bytes).bad() || !bytes)
             return false;
         const Bytes packed(bytes, fragment->getLength());
         const bool beginsJpeg = packed.size() > 2 && packed[0] == 0xFF && packed[1] == 0xD8;
-        if (syntax == EXS_RLELossless ? !HasSegmentsOf(geometry, packed) : beginsJpeg && !HasSizeOf(geometry, packed))
+        if (isRle ? !HasSegmentsOf(geometry, packed) : beginsJpeg && !HasSizeOf(geometry, packed))
             return false;
     }
     return fragments->card() > size_t(geometry.frames);

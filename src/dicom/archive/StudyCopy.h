@@ -5,11 +5,18 @@
 #include "foundation/StopFlag.h"
 
 #include <map>
+#include <optional>
 #include <set>
+
+class DcmDataset;
 
 namespace osmara {
 
 class ImportDicomImage;
+
+// Its SOP Instance UID and a digest of its pixels, which tell it from another patient's under the same UID. Nothing when
+// the pixels cannot be read.
+std::optional<String> DescribeInstance(DcmDataset& dataset);
 
 // Anonymised copies of a study's files in one folder. The records are left as they are, and load no pixels.
 class StudyCopy {
@@ -21,10 +28,10 @@ public:
     bool WriteWhatIsNew(const StopFlag& isCancelled);
 
     const std::vector<ArchivedSeries>& Series() const { return series; }
-    const std::set<String>& Instances() const { return instances; }   // SOP Instance UIDs
+    const std::set<String>& Instances() const { return instances; }   // as DescribeInstance gives them
 
 private:
-    String Copy(const ImportDicomImage& image, const String& name) const;   // gives its SOP Instance UID
+    String Copy(const ImportDicomImage& image, const String& name) const;   // describes it
 
     const ImportDicomStudy& study;
     const ResolvedFolder folder;

@@ -185,6 +185,22 @@ TEST_F(Archive, AnEntryGivesWayOnlyToAllOfItsInstances)
     EXPECT_EQ(Rows().size(), 2u);
 }
 
+// Two patients' names on copies of one study, or two scanners that give the same UIDs.
+TEST_F(Archive, AnotherPatientsImagesOfTheSameUidsTakeNobodysPlace)
+{
+    for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_RLELossless}) {
+        SampleSeries anna, bert;
+        anna.encoding = bert.encoding = encoding;
+        bert.firstValue = 500;
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_TRUE(Save(*List({anna}), "Anna"));
+            ASSERT_TRUE(Save(*List({bert}), "Bert"));
+            EXPECT_EQ(Rows().size(), 2u) << DcmXfer(encoding).getXferName();
+        }
+        fs::remove_all("Archive");
+    }
+}
+
 TEST_F(Archive, ASourceThatHasChangedFailsAndChangesNothing)
 {
     for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_RLELossless}) {
