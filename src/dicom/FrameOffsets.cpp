@@ -17,7 +17,7 @@ FrameOffsets::FrameOffsets(const String& gridFrameOffsetVector, size_t frameCoun
         return;
 
     constexpr double roundingMm = 0.02;
-    const double first = told[0], meanStep = (told.back() - first) / double(told.size() - 1);
+    const double first = firstMm = told[0], meanStep = (told.back() - first) / double(told.size() - 1);
     const double direction = meanStep < 0 ? -1 : 1;
     double smallestGap = std::abs(meanStep);
     bool isEven = true;

@@ -11,6 +11,8 @@ class FrameOffsets {
 public:
     FrameOffsets(const String& gridFrameOffsetVector, size_t frameCount);
 
+    double firstMm = 0;
+
     // Between slices: below 0 when they run against the normal, 0 when the file does not tell, and no number when its
     // frames go back and forth.
     double stepMm = 0;

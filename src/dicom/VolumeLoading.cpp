@@ -178,6 +178,15 @@ void ShiftSlices(const SliceGrid& grid, const ImageGeometry& first, const LoadRe
     forDecoded([&](size_t k, float* slice) { ShiftSlice(slice, grid, k, first.size[0], first.size[1], background); });
 }
 
+// Offsets are counted along the normal, or else are heights in the patient, which then begin with the image's own. With
+// the feet first, the normal points down.
+bool AreHeightsAgainstNormal(const FrameOffsets& offsets, const ImageGeometry& image)
+{
+    constexpr double roundingMm = 0.02;
+    const bool areHeights = offsets.firstMm != 0 && std::abs(offsets.firstMm - image.positionMm[2]) < roundingMm;
+    return areHeights && image.direction[8] < -0.5;
+}
+
 FloatImage::Pointer LoadFrames(ImportDicomImage& image)
 {
     const Decoded decoded = Decode(image);
@@ -198,7 +207,7 @@ FloatImage::Pointer LoadFrames(ImportDicomImage& image)
     const size_t voxelCount = grid.size[0] * grid.size[1] * grid.size[2];
     grid.size[2] = offsets.sliceCount;
     if (offsets.stepMm != 0)
-        grid.spacingMm[2] = offsets.stepMm;
+        grid.spacingMm[2] = AreHeightsAgainstNormal(offsets, geometry) ? -offsets.stepMm : offsets.stepMm;
 
     const auto volume = MakeVolume(grid, "Unknown exception 2");
     if (offsets.IsEven()) {

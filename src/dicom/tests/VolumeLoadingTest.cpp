@@ -232,9 +232,13 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
         unsigned bits;
         const char* offsets;
         double firstZ, secondZ;
+        const char* orientation = "1\\0\\0\\0\\1\\0";
     } cases[] = {
         {"rising", 16, "0\\2.5\\5", 40, 42.5},
         {"falling", 32, "0\\-2.5\\-5", 40, 37.5},
+        {"heights", 16, "40\\42.5\\45", 40, 42.5},
+        {"feet first", 16, "0\\2.5\\5", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
+        {"heights, feet first", 16, "40\\37.5\\35", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
     };
     for (const auto& c : cases) {
         SampleSeries dose;
@@ -245,6 +249,7 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
         dose.intercept = 0;
         dose.elements = {{DCM_SliceThickness, ""},
                          {DCM_GridFrameOffsetVector, c.offsets},
+                         {DCM_ImageOrientationPatient, c.orientation},
                          {DCM_DoseGridScaling, "0.0001"},
                          {DCM_WindowCenter, "10"},
                          {DCM_WindowWidth, "5"}};
