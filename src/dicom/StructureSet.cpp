@@ -108,8 +108,11 @@ void ReadContour(RTStructure& structure, DicomItemHandle contour)
     }
     const double thicknessMm = ReadItemFloat64(contour, DCM_RETIRED_ContourSlabThickness);
     structure.slabThicknessMm = thicknessMm > 0 && thicknessMm <= FarthestMm ? thicknessMm : 0;
+    // Some planning systems write a contour twice, which would be a hole in itself.
     const double z = points[0].z;
-    structure.contours.emplace(z, std::move(points));
+    const auto [first, end] = structure.contours.equal_range(z);
+    if (std::none_of(first, end, [&](const auto& known) { return known.second == points; }))
+        structure.contours.emplace(z, std::move(points));
 }
 
 void ReadContours(RTStructureMap& structures, DicomItemHandle dataset)

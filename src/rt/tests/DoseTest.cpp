@@ -49,6 +49,11 @@ TEST_F(PlanTest, ThePhantomGetsItsDosesHoweverItIsStored)
          [](SamplePlan& plan) {
              plan.tilt = glm::rotate(glm::dmat4(1), glm::radians(20.0), {1, 0.3, 0});
          }},
+        {"each contour twice", true,
+         [](SamplePlan& plan) {
+             for (SamplePlan::Region& region : plan.regions)
+                 std::ranges::copy(std::vector(region.contours), std::back_inserter(region.contours));
+         }},
         {"uneven frames", true,
          [](SamplePlan& plan) {
              plan.dose.unevenOffsets = {0, 9};
