@@ -24,4 +24,12 @@ struct PatientKey {
     String id, name;
 };
 
+// And one study's. Copies of it may stand under the names of two patients.
+struct StudyKey {
+    auto operator<=>(const StudyKey&) const = default;
+
+    PatientKey patient;
+    String uid;
+};
+
 }

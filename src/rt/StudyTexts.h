@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/String.h"
+#include "dicom/PatientKey.h"
 
 class DcmTagKey;
 
@@ -14,5 +14,6 @@ class ImportDicomStudy;
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag);
 String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag);
 String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag);   // in the image's own character set
+StudyKey FindKey(const ImportDicomStudy& study);                             // as the marks of its scans have it
 
 }

@@ -39,6 +39,7 @@ struct ScanMark {
     const ScanMark& GetScan() const { return plannedOn ? plannedOn->GetScan() : *this; }
     bool IsOfSameScan(const ScanMark& other) const { return &GetScan() == &other.GetScan(); }
     PatientKey GetPatient() const { return {patientId, patientName}; }
+    StudyKey GetStudy() const { return {GetPatient(), studyUid}; }
     bool IsOfSamePatient(const ScanMark& other) const
     {
         return IsFromScanner() && other.IsFromScanner() && GetPatient() == other.GetPatient();

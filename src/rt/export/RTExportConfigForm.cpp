@@ -63,8 +63,8 @@ std::shared_ptr<ImportDicomStudy> FindPlanOf(const BodyArea& area,
                                              const std::vector<std::shared_ptr<Element>>& structures)
 {
     const auto plans = RTImport::LastPlanStudy.Get();
-    for (const String& uid : ListStudies(area, structures))
-        if (const auto plan = plans.find(uid); plan != plans.end())
+    for (const StudyKey& study : ListStudies(area, structures))
+        if (const auto plan = plans.find(study); plan != plans.end())
             return plan->second;
     return nullptr;
 }
@@ -269,7 +269,7 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
     const StructureSetExport::Study& study = content->study;
     const String id = FromCharacterSet(study.patientId, study.characterSet),
                  name = FromCharacterSet(study.patientName, study.characterSet);
-    if (scan.studyUid == study.uid && scan.GetPatient() == PatientKey(id, name))
+    if (scan.GetStudy() == StudyKey{{id, name}, study.uid})
         return ConfirmPlace(content, path);
     const auto describe = [](const String& name, const String& id, const String& studyUid) {
         return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;

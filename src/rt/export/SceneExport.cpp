@@ -43,14 +43,14 @@ std::shared_ptr<const ScanMark> FindOwner(const Structures& structures, const au
     return found == structures.end() ? nullptr : (*found)->scan;
 }
 
-std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const String& studyUid, const Structures& structures)
+std::shared_ptr<BasicVolumeTexture> FindScan(const BodyArea& area, const StudyKey& study, const Structures& structures)
 {
     auto scans = PatientVolumes(area);
     std::erase_if(scans, IsDose);
     const auto owner = FindOwner(structures, [](const ScanMark&) { return true; });
     const auto likeliest = std::ranges::min_element(scans, {}, [&](const auto& scan) {
-        return std::tuple(scan->mark->studyUid != studyUid, !owner || !scan->mark->IsOfSameScan(*owner),
-                          bool(scan->hidden));
+        return std::tuple(scan->mark->studyUid != study.uid, scan->mark->GetPatient() != study.patient,
+                          !owner || !scan->mark->IsOfSameScan(*owner), bool(scan->hidden));
     });
     return likeliest == scans.end() ? nullptr : *likeliest;
 }
@@ -74,13 +74,13 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
                                                const std::vector<std::shared_ptr<Element>>& structures,
                                                const ImportDicomStudy& study, const String& seriesUid)
 {
-    const StructureSetExport::Study texts = Describe(study);
-    const auto scan = FindScan(area, texts.uid, structures);
+    const StudyKey key = FindKey(study);
+    const auto scan = FindScan(area, key, structures);
     if (!scan)
         return std::nullopt;
     StructureSetExport content{
-        {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->mark, texts, seriesUid};
-    content.owner = FindOwner(structures, [&](const ScanMark& mark) { return mark.studyUid != texts.uid; });
+        {}, {scan->dimensions, scan->spacingMm}, scan->GetScannerMatrix(), *scan->mark, Describe(study), seriesUid};
+    content.owner = FindOwner(structures, [&](const ScanMark& mark) { return mark.GetStudy() != key; });
     if (!content.owner)
         content.owner = scan->mark;
     for (const auto& structure : structures) {
@@ -93,17 +93,17 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     return content;
 }
 
-std::vector<String> ListStudies(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures)
+std::vector<StudyKey> ListStudies(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures)
 {
     if (const auto owner = FindOwner(structures, [](const ScanMark& mark) { return mark.IsFromScanner(); }))
-        return {owner->studyUid};
+        return {owner->GetStudy()};
     auto volumes = PatientVolumes(area);
     std::ranges::reverse(volumes);
     std::ranges::stable_sort(volumes, {}, [](const auto& volume) { return bool(volume->hidden); });
-    std::vector<String> uids;
+    std::vector<StudyKey> studies;
     for (const auto& volume : volumes)
-        uids.push_back(volume->mark->studyUid);
-    return uids;
+        studies.push_back(volume->mark->GetStudy());
+    return studies;
 }
 
 String FindDestination(const ImportDicomStudy& study)

@@ -15,9 +15,9 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
                                                const std::vector<std::shared_ptr<Element>>& structures,
                                                const ImportDicomStudy& study, const String& seriesUid);
 
-// The Study Instance UIDs of the scans that the structures may belong to, the likeliest first: of a plan's structures
-// their own, and of the template's what is shown, the latest before the others.
-std::vector<String> ListStudies(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures);
+// The studies of the scans that the structures may belong to, the likeliest first: of a plan's structures their own, and
+// of the template's what is shown, the latest before the others.
+std::vector<StudyKey> ListStudies(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures);
 
 // The study's first folder. Not that of received files, which is deleted when the program ends.
 String FindDestination(const ImportDicomStudy& study);

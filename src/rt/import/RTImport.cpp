@@ -247,7 +247,7 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
             LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
         });
     // The patient before has left.
-    LastPlanStudy.Change([&](auto& known) { known[FindTag(*study, DCM_StudyInstanceUID)] = study; });
+    LastPlanStudy.Change([&](auto& known) { known[FindKey(*study)] = study; });
 }
 
 }

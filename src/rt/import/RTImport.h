@@ -1,7 +1,7 @@
 #pragma once
 
+#include "dicom/PatientKey.h"
 #include "foundation/Guarded.h"
-#include "foundation/String.h"
 
 #include <map>
 #include <memory>
@@ -23,9 +23,9 @@ void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
 void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
                     const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
-// The records that the patient's plans were loaded from, each study's latest by its Study Instance UID. They are kept:
-// the list that they came from may show another folder by now.
-inline Guarded<std::map<String, std::shared_ptr<ImportDicomStudy>>> LastPlanStudy;
+// The records that the patient's plans were loaded from, each study's latest. They are kept: the list that they came
+// from may show another folder by now.
+inline Guarded<std::map<StudyKey, std::shared_ptr<ImportDicomStudy>>> LastPlanStudy;
 
 }
 

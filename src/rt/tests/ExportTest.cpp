@@ -239,6 +239,31 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     EXPECT_EQ(SeriesBox()->GetText(), "1.2.3");
 }
 
+// All their UIDs are the same.
+TEST_F(PlanTest, CopiesOfAStudyUnderTwoNamesStayApart)
+{
+    SamplePlan copy = MakePhantom();
+    copy.patientId = "COPY";
+    const auto study = Read(Write(MakePhantom()));
+    const auto original = ImportWholePlan(study);
+    const auto copied = Import(copy, false);
+    TakeMessage();
+    const auto form = RTExportConfigFormInstance.Get();
+    for (const auto& [structures, patient] : {std::pair(original, "PHANTOM"), std::pair(copied, "COPY")}) {
+        form->Open(structures);
+        RunGuiTasks();
+        EXPECT_EQ(FindControls<Label>(form, "LabelPatientInfo").at(0)->GetText(), patient);
+    }
+    auto mixed = original;
+    mixed.insert(mixed.end(), copied.begin(), copied.end());
+    form->Open(mixed);
+    RunGuiTasks();
+    form->SelectStudy(study);
+    Press(form, "Save");
+    WaitForMessage();
+    EXPECT_TRUE(Has(TakeMessage(), "images of patient 'Sample^Phantom' (COPY)"));
+}
+
 TEST_F(PlanTest, ContoursFromAnotherFrameOfReferenceAreNotExportedUnasked)
 {
     const std::string folder = temporary.Path() + "/study";

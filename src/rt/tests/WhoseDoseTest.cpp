@@ -239,7 +239,7 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
             RunGuiTasks();
             EXPECT_EQ(FindControls<Label>(form, "LabelPatientInfo").at(0)->GetText(), patient);
         }
-        form->SelectStudy(RTImport::LastPlanStudy.Get().at(dose->mark->studyUid));
+        form->SelectStudy(RTImport::LastPlanStudy.Get().at(dose->mark->GetStudy()));
         Press(form, "Save");
         RunGuiTasks();
         EXPECT_TRUE(Has(TakeMessage(), "images of patient 'Sample^Phantom' (WITHOUT)"));
