@@ -47,6 +47,8 @@ void PACSStudyForm::LeaveTheScreen()
 
 void PACSStudyForm::ViewPatient(const std::shared_ptr<ImportDicomPatient>& patient)
 {
+    if (const auto asking = ArchiveStudyFormInstance.Get())
+        asking->Hide();   // it does not tell whose study it asks about
     studies->SetPatient(patient);
     if (patient)
         Show(true);

@@ -3,6 +3,7 @@
 #include "browser/ArchiveStudyForm.h"
 #include "browser/ImagesView.h"
 #include "browser/PACSPatientForm.h"
+#include "browser/PACSStudyForm.h"
 #include "browser/PatientSummary.h"
 #include "browser/SeriesCaption.h"
 #include "browser/StudyList.h"
@@ -241,6 +242,16 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     MouseEventArgs event;
     view->OnMouseWheel(event);
     EXPECT_FALSE(event.handled);
+}
+
+TEST_F(BrowserTest, TheArchiveAsksOnlyBesideTheStudyThatItAsksAbout)
+{
+    const auto window = MakeControl<PACSStudyForm>("window", 0, 0, 1020, 600);
+    const auto form = ArchiveStudyFormInstance.Get();
+    form->Prompt("first", [](String, String) {});
+    EXPECT_FALSE(form->IsHidden());
+    window->ViewPatient(nullptr);
+    EXPECT_TRUE(form->IsHidden());
 }
 
 TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)
