@@ -194,6 +194,7 @@ void ImagesView::RenderToTexture()
         texture.Delete();
         return;
     }
+    pixelHeight = picture->pixelHeight;
     const bool isGrey = picture->channels == 1;
     texture.Upload2D(picture->bytes.data(), picture->width, picture->height, GL_UNSIGNED_BYTE, isGrey ? GL_RED : GL_RGB,
                      isGrey ? GL_R8 : GL_RGB8, GL_CLAMP_TO_EDGE);

@@ -79,6 +79,10 @@ DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window)
     if (!decoded->isMonochrome() && interpretation != EPI_RGB)
         return picture;
 
+    const auto [columnMm, rowMm, sliceMm] = image.GetGeometry().spacingMm;
+    if (columnMm > 0 && rowMm > 0)
+        picture.pixelHeight = rowMm / columnMm;
+
     const auto record = image.GetImageRecord();
     const Rescaling left = decoded->isMonochrome() ? FindRescaling(*record) : Rescaling();
     bool isAccepted = true;

@@ -11,6 +11,7 @@ struct DicomPicture {
     int width = 0, height = 0;
     int channels = 0;   // 1 grey, 3 colour; 0 for an image that cannot be shown
     std::vector<uint8_t> bytes;
+    double pixelHeight = 1;          // of a pixel that is 1 wide
     float lowest = 0, highest = 0;   // of the grey values that the window is about
 };
 

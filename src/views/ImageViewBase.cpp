@@ -22,7 +22,8 @@ void ImageViewBase::Draw()
 {
     FillRect(Color::Black);
     if (texture.Texture()) {
-        const glm::dvec2 room(width, height), size = FitSize({texture.Width(), texture.Height()}, room);
+        const glm::dvec2 room(width, height);
+        const glm::dvec2 size = FitSize({texture.Width(), texture.Height() * pixelHeight}, room);
         const glm::dvec2 corner = (room - size) * 0.5;
         texture.Draw(corner.x, corner.y, size.x, size.y, Settings::GuiOpacity);
     }

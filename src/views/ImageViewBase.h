@@ -29,6 +29,7 @@ public:
 
 protected:
     GLTexture texture;
+    double pixelHeight = 1;   // of a pixel of the texture that is 1 wide
 };
 
 }

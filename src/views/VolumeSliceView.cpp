@@ -20,7 +20,7 @@ void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image)
         const auto size = image->GetBufferedRegion().GetSize();
         next = {std::shared_ptr<void>(image.GetPointer(), [image](void*) {}),
                 reinterpret_cast<const float*>(image->GetBufferPointer()), glm::ivec3(size[0], size[1], size[2]),
-                sizeof(Pixel) / sizeof(float)};
+                sizeof(Pixel) / sizeof(float), image->GetSpacing()[1] / image->GetSpacing()[0]};
     }
     {
         MutexLock guard(viewLock);
@@ -74,6 +74,7 @@ void VolumeSliceView::RenderToTexture()
     }
     if (!shown.values || index >= shown.size.z)
         return;
+    pixelHeight = shown.pixelHeight;
     try {
         Upload({shown.values + index * shown.size.x * shown.size.y * shown.channels, shown.size.x, shown.size.y});
     } catch (const std::exception& error) {   // the former picture stays

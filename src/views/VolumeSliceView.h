@@ -55,6 +55,7 @@ private:
         const float* values = nullptr;
         glm::ivec3 size{0};
         int channels = 1;
+        double pixelHeight = 1;
     };
     mutable Mutex viewLock;   // guards the next two
     Volume volume;

@@ -52,6 +52,21 @@ TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
     DrawUntil(100, 100, Color::Black);
 }
 
+TEST_F(ImagesViewTest, PixelsHaveTheirShape)
+{
+    SampleSeries sample;
+    sample.columns = sample.rows = 64;
+    sample.elements = {{DCM_PixelSpacing, "1\\2"}, {DCM_WindowCenter, "-30000"}, {DCM_WindowWidth, "100"}};
+    const auto directory = std::make_shared<DicomDirectory>();
+    directory->AddFile(MakeInstance(sample, 0), "");
+
+    const auto view = MakeControl<ImagesView>("view", 0, 0, 200, 200, false);
+    root->AddChild(view);
+    view->SetSeries(directory->FindSeries(sample.seriesUid));
+    DrawUntil(100, 60, Color::White);
+    ExpectNear(100, 40, Color::Black);
+}
+
 TEST_F(ImagesViewTest, ShowsTheImageThatItCountsUprightAlsoAfterOthersArrived)
 {
     SampleSeries sample;   // values rise from row to row, and by 4096 from slice to slice

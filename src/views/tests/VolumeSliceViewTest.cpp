@@ -63,6 +63,15 @@ TEST_F(SliceViews, AWindowBeginsWithTheWholeRangeAndIsDragged)
     EXPECT_EQ(DragWindow({-100, 100}, {-1000, 3000}, 0, -30).lowest, -700) << "a lung";
 }
 
+TEST_F(SliceViews, PixelsHaveTheirShape)
+{
+    const auto image = MakeImage({11, 11, 1}, [](int column, int) { return float(column); });
+    image->SetSpacing(std::array{2.0, 1.0, 1.0}.data());
+    windowed->SetImage(image);
+    EXPECT_EQ(Grey(*windowed, 10), 255);
+    EXPECT_EQ(screen->At(115, 20).r, 0);
+}
+
 TEST_F(SliceViews, StepsEndAtTheLastSlice)
 {
     windowed->SetImage(MakeImage({11, 11, 4}, [](int, int slice) { return float(slice); }));
