@@ -12,12 +12,12 @@ namespace osmara {
 
 namespace {
 
-// One value as text; "" when absent.
-String ValueText(DcmDataset& dataset, const DcmTagKey& tag, unsigned long position)
+// The text of one number; "" when absent. Some writers put a comma where the point is due, and 2,5 mm would become 2.
+String NumberText(DcmDataset& dataset, const DcmTagKey& tag, unsigned long position)
 {
     OFString value;
     dataset.findAndGetOFString(tag, value, position);
-    return value.c_str();
+    return String(value.c_str()).ReplaceAll(",", ".");
 }
 
 // Empty when the file cannot be read as DICOM.
@@ -81,14 +81,14 @@ int32_t ImageRecord::GetTagSint32(const DcmTagKey& tag, unsigned long position) 
 float ImageRecord::GetTagFloat(const DcmTagKey& tag, unsigned long position) const
 {
     String text;
-    Read([&](DcmDataset& from) { text = ValueText(from, tag, position); });
+    Read([&](DcmDataset& from) { text = NumberText(from, tag, position); });
     return text.IsDouble() ? text.ToFloat() : 0;
 }
 
 bool ImageRecord::GetTagDouble(const DcmTagKey& tag, unsigned long position, double& value) const
 {
     String text;
-    Read([&](DcmDataset& from) { text = ValueText(from, tag, position); });
+    Read([&](DcmDataset& from) { text = NumberText(from, tag, position); });
     const bool isNumber = text.IsDouble();
     value = isNumber ? text.ToDouble() : 0;
     return isNumber;

@@ -65,26 +65,21 @@ bool HasHalvesSwapped(DcmDataset& dataset)
 Rescaling FindRescaling(const ImageRecord& record)
 {
     Rescaling told;
+    const bool hasSlope = record.GetTagDouble(DCM_RescaleSlope, 0, told.slope);
+    const bool hasIntercept = record.GetTagDouble(DCM_RescaleIntercept, 0, told.intercept);
+    if (!hasSlope)
+        told.slope = 1;
     Uint16 bits = 16;
-    int count = 0;   // where only one of the two is told, the toolkit takes no notice of it
+    bool hasTable = false;
     record.Read([&](DcmDataset& dataset) {
         dataset.findAndGetUint16(DCM_BitsStored, bits);
-        if (dataset.tagExistsWithValue(DCM_ModalityLUTSequence))
-            return;
-        const auto read = [&](const DcmTagKey& tag, double& value) {
-            double number = 0;
-            if (dataset.findAndGetFloat64(tag, number).good()) {
-                value = number;
-                ++count;
-            }
-        };
-        read(DCM_RescaleSlope, told.slope);
-        read(DCM_RescaleIntercept, told.intercept);
+        hasTable = dataset.tagExistsWithValue(DCM_ModalityLUTSequence);
     });
     const bool mayOverflow = std::ldexp(std::abs(told.slope), bits) + std::abs(told.intercept) > INT32_MAX;
     const bool needsFractions =
         told.slope != std::round(told.slope) || told.intercept != std::round(told.intercept) || mayOverflow;
-    return told.slope != 0 && (count == 1 || needsFractions) ? told : Rescaling();
+    const bool isHalfTold = hasSlope != hasIntercept;   // of which the toolkit takes no notice
+    return !hasTable && told.slope != 0 && (isHalfTold || needsFractions) ? told : Rescaling();
 }
 
 std::shared_ptr<DicomImage> DecodePixels(const ImageRecord& record, const ImageGeometry& geometry)

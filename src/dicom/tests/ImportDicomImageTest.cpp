@@ -46,7 +46,7 @@ TEST(ImageGeometry, ComesFromTheFile)
     EXPECT_EQ(geometry.frames, 1);
 }
 
-TEST(ImageGeometry, SpacingWithMissingParts)
+TEST(ImageGeometry, SpacingHoweverItIsWritten)
 {
     const struct {
         const char* pixelSpacing;
@@ -58,6 +58,7 @@ TEST(ImageGeometry, SpacingWithMissingParts)
         {"1\\1", "", "0\\2.5\\5", {1, 1, 2.5}},
         {"1\\1", "", "-5\\0", {1, 1, 5}},
         {"1\\1", "", "7", {1, 1, 0}},
+        {"2,5\\ 5e-1", "1,5", "a comma", {0.5, 2.5, 1.5}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(ImageWith({{DCM_PixelSpacing, c.pixelSpacing},

@@ -133,12 +133,14 @@ TEST(TrueLoading, RescaledValuesKeepTheirFractions)
     EXPECT_FLOAT_EQ(huge->GetPixel({1, 0, 0}), 25e9);
 }
 
-TEST(TrueLoading, SlopeAndInterceptHoldWithoutEachOther)
+TEST(TrueLoading, SlopeAndInterceptHoldHoweverTheyAreWritten)
 {
     const auto onlySlope = Load({}, [](int) { return Elements{{DCM_RescaleSlope, "2"}, {DCM_RescaleIntercept, ""}}; });
     EXPECT_EQ(onlySlope->GetPixel({1, 0, 0}), 50);
     const auto onlyIntercept = Load({}, [](int) { return Elements{{DCM_RescaleSlope, ""}}; });
     EXPECT_EQ(onlyIntercept->GetPixel({1, 0, 0}), 25 - 1024);
+    const auto withComma = Load({}, [](int) { return Elements{{DCM_RescaleSlope, "0,5"}}; });
+    EXPECT_EQ(withComma->GetPixel({1, 0, 0}), 12.5 - 1024);
 }
 
 TEST(TrueLoading, AGridThatIsNotFiniteGivesNoVolume)
