@@ -167,6 +167,8 @@ std::vector<WindowMessage> InputTranslator::Translate(const SDL_Event& event)
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED)
             return {{.number = Message::Size,
                      .lParam = (event.window.data1 & 0xFFFFu) | static_cast<uint32_t>(event.window.data2) << 16}};
+        if (event.window.event == SDL_WINDOWEVENT_HIDDEN || event.window.event == SDL_WINDOWEVENT_MINIMIZED)
+            return ReleaseButtons();
         return {};
     case SDL_QUIT:
         return {{.number = Message::EndSession}};
@@ -222,25 +224,38 @@ std::vector<WindowMessage> InputTranslator::TranslateText(const SDL_Event& event
     return messages;
 }
 
+static constexpr struct {
+    int button, key;
+    unsigned down, up;
+} mouseButtons[] = {
+    {SDL_BUTTON_LEFT, Key::LeftButton, Message::LeftDown, Message::LeftUp},
+    {SDL_BUTTON_RIGHT, Key::RightButton, Message::RightDown, Message::RightUp},
+    {SDL_BUTTON_MIDDLE, Key::MiddleButton, Message::MiddleDown, Message::MiddleUp},
+};
+
 std::vector<WindowMessage> InputTranslator::TranslateButton(const SDL_Event& event)
 {
-    static constexpr struct {
-        int button, key;
-        unsigned down, up;
-    } buttons[] = {
-        {SDL_BUTTON_LEFT, Key::LeftButton, Message::LeftDown, Message::LeftUp},
-        {SDL_BUTTON_RIGHT, Key::RightButton, Message::RightDown, Message::RightUp},
-        {SDL_BUTTON_MIDDLE, Key::MiddleButton, Message::MiddleDown, Message::MiddleUp},
-    };
     mouseX = event.button.x;
     mouseY = event.button.y;
-    for (const auto& candidate : buttons)
+    for (const auto& candidate : mouseButtons)
         if (candidate.button == event.button.button) {
             const bool pressed = event.type == SDL_MOUSEBUTTONDOWN;
             keys[candidate.key] = pressed ? 128 : 0;
             return {MouseMessage(pressed ? candidate.down : candidate.up)};
         }
     return {};
+}
+
+// Nobody tells a window that is out of sight of a release: the drag would go on without a button when it comes back.
+std::vector<WindowMessage> InputTranslator::ReleaseButtons()
+{
+    std::vector<WindowMessage> messages;
+    for (const auto& button : mouseButtons)
+        if (IsHeld(button.key)) {
+            keys[button.key] = 0;
+            messages.push_back(MouseMessage(button.up));
+        }
+    return messages;
 }
 
 WindowMessage InputTranslator::MouseMessage(unsigned number, int wheelDelta) const

@@ -80,6 +80,7 @@ private:
     std::vector<WindowMessage> TranslateKey(const SDL_Event& event);
     std::vector<WindowMessage> TranslateText(const SDL_Event& event) const;
     std::vector<WindowMessage> TranslateButton(const SDL_Event& event);
+    std::vector<WindowMessage> ReleaseButtons();
     WindowMessage MouseMessage(unsigned number, int wheelDelta = 0) const;
     bool IsHeld(int key) const { return keys[key] & 128; }
 

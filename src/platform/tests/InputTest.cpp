@@ -116,6 +116,25 @@ TEST(Input, MouseMessagesTellWhatWasHeldWhenTheyHappened)
     EXPECT_EQ(turned[0].Low(), 7);
 }
 
+TEST(Input, ADragEndsWhenItsWindowGoesOutOfSight)
+{
+    for (const int hiding : {SDL_WINDOWEVENT_HIDDEN, SDL_WINDOWEVENT_MINIMIZED}) {
+        InputTranslator translator;
+        translator.Translate(ButtonEvent(true, SDL_BUTTON_RIGHT, 7, 8));
+        SDL_Event hidden{};
+        hidden.type = SDL_WINDOWEVENT;
+        hidden.window.event = static_cast<Uint8>(hiding);
+        const auto released = translator.Translate(hidden);
+        ASSERT_EQ(Told(released), "517:0");
+        EXPECT_EQ(released[0].High(), 8) << "where the pointer was last";
+
+        SDL_Event move{};
+        move.type = SDL_MOUSEMOTION;
+        EXPECT_EQ(Told(translator.Translate(move)), "512:0");
+        EXPECT_EQ(Told(translator.Translate(hidden)), "");
+    }
+}
+
 TEST(Input, FilesDroppedTogetherAreOneMessage)
 {
     InputTranslator translator;
