@@ -14,6 +14,6 @@ class ImportDicomStudy;
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag);
 String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag);
 String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag);   // in the image's own character set
-StudyKey FindKey(const ImportDicomStudy& study);                             // as the marks of its scans have it
+StudyKey FindKey(const ImportDicomStudy& study);                         // as the marks of its scans have it
 
 }
