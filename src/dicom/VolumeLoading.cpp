@@ -208,6 +208,8 @@ FloatImage::Pointer LoadFrames(ImportDicomImage& image)
     grid.size[2] = offsets.sliceCount;
     if (offsets.stepMm != 0)
         grid.spacingMm[2] = AreHeightsAgainstNormal(offsets, geometry) ? -offsets.stepMm : offsets.stepMm;
+    else if (const float stepMm = image.GetImageRecord()->GetTagFloat(DCM_SpacingBetweenSlices); stepMm != 0)
+        grid.spacingMm[2] = stepMm;   // the thickness may leave gaps, or overlap
 
     const auto volume = MakeVolume(grid, "Unknown exception 2");
     if (offsets.IsEven()) {

@@ -236,6 +236,7 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
     } cases[] = {
         {"rising", 16, "0\\2.5\\5", 40, 42.5},
         {"falling", 32, "0\\-2.5\\-5", 40, 37.5},
+        {"only their distance", 16, "", 40, 42.5},
         {"heights", 16, "40\\42.5\\45", 40, 42.5},
         {"feet first", 16, "0\\2.5\\5", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
         {"heights, feet first", 16, "40\\37.5\\35", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
@@ -247,7 +248,8 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
         dose.framesPerImage = 3;
         dose.bitsAllocated = c.bits;
         dose.intercept = 0;
-        dose.elements = {{DCM_SliceThickness, ""},
+        dose.elements = {{DCM_SliceThickness, "2"},
+                         {DCM_SpacingBetweenSlices, "2.5"},
                          {DCM_GridFrameOffsetVector, c.offsets},
                          {DCM_ImageOrientationPatient, c.orientation},
                          {DCM_DoseGridScaling, "0.0001"},
