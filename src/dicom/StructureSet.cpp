@@ -63,6 +63,15 @@ std::string_view ReadContourData(DicomItemHandle contour)
     return {};
 }
 
+// The text of a plan's contours may take a hundred megabytes, for as long as its study is listed. The toolkit fetches it
+// again when it is needed.
+void ReleaseContourData(DicomItemHandle contour)
+{
+    DcmElement* element = nullptr;
+    if (static_cast<DcmItem*>(contour.Get())->findAndGetElement(DCM_ContourData, element).good())
+        element->compact();
+}
+
 // The first of the values, which it takes off the text. What is no number counts as 0.
 double TakeValue(std::string_view& text)
 {
@@ -98,6 +107,7 @@ void ReadContour(RTStructure& structure, DicomItemHandle contour)
     const std::string_view data = ReadContourData(contour);
     structure.hasLostContours |= data.empty() && GetValueLength(contour, DCM_ContourData) > 0;
     std::vector<glm::dvec3> points = ReadPoints(contour, data);
+    ReleaseContourData(contour);
     if (points.empty()) {
         Log("No Contour Points Found for this Contour (" + structure.name + ").");
         return;

@@ -10,11 +10,12 @@
 
 using namespace osmara;
 
-TEST(StructureSet, TellsWhenItsFileIsNoLongerTheOneThatWasListed)
+// A file with one contour, too long for the toolkit to keep it from the start.
+static std::string WriteContour(const std::string& folder)
 {
     SampleSeries sample;
     sample.slices = 1;
-    const std::string path = WriteSeries(sample, "contours")[0];
+    const std::string path = WriteSeries(sample, folder)[0];
     DcmFileFormat file;
     file.loadFile(path.c_str());
     DcmItem *roi = nullptr, *contours = nullptr, *contour = nullptr;
@@ -29,19 +30,45 @@ TEST(StructureSet, TellsWhenItsFileIsNoLongerTheOneThatWasListed)
     contour->putAndInsertString(DCM_ContourGeometricType, "CLOSED_PLANAR");
     contour->putAndInsertString(DCM_NumberOfContourPoints, "100");
     contour->putAndInsertString(DCM_ContourData, points.c_str());
+    EXPECT_TRUE(file.saveFile(path.c_str(), EXS_LittleEndianExplicit).good());
+    return path;
+}
 
+static RTStructure ReadRegion(const std::shared_ptr<ImportDicomImage>& image)
+{
+    RTStructureMap structures;
+    ReadImageROIs(structures, image);
+    ReadImageContours(structures, image);
+    return structures[1];
+}
+
+TEST(StructureSet, TellsWhenItsFileIsNoLongerTheOneThatWasListed)
+{
+    const std::string path = WriteContour("contours");
     for (const bool isRewritten : {false, true}) {
-        ASSERT_TRUE(file.saveFile(path.c_str(), EXS_LittleEndianExplicit).good());
         const auto image = std::make_shared<ImportDicomImage>();
         image->Initialize(nullptr, LoadDatasetHeader(path), path);
         if (isRewritten)
             std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(9));
-        RTStructureMap structures;
-        ReadImageROIs(structures, image);
-        ReadImageContours(structures, image);
-        EXPECT_EQ(structures[1].hasLostContours, isRewritten);
-        EXPECT_EQ(structures[1].contours.size(), isRewritten ? 0u : 1u);
+        const RTStructure region = ReadRegion(image);
+        EXPECT_EQ(region.hasLostContours, isRewritten);
+        EXPECT_EQ(region.contours.size(), isRewritten ? 0u : 1u);
     }
+}
+
+TEST(StructureSet, AListedStudyKeepsNoContoursInMemory)
+{
+    const std::string path = WriteContour("released");
+    const auto image = std::make_shared<ImportDicomImage>();
+    image->Initialize(nullptr, LoadDatasetHeader(path), path);
+    const RTStructure first = ReadRegion(image);
+    image->GetImageRecord()->Read([](DcmDataset& dataset) {
+        DcmElement* points = nullptr;
+        ASSERT_TRUE(dataset.findAndGetElement(DCM_ContourData, points, OFTrue).good());
+        EXPECT_FALSE(points->valueLoaded());
+    });
+    EXPECT_EQ(first.contours.size(), 1u);
+    EXPECT_EQ(ReadRegion(image).contours, first.contours);
 }
 
 TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
