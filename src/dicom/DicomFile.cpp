@@ -4,6 +4,7 @@
 #include "dicom/Toolkit.h"
 #include "platform/Files.h"
 
+#include <dcmtk/dcmdata/dcdeftag.h>
 #include <dcmtk/dcmdata/dcistrmb.h>
 #include <dcmtk/dcmdata/dcistrmf.h>
 #include <dcmtk/dcmdata/dcostrma.h>
@@ -12,6 +13,8 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
+#include <shared_mutex>
 #include <system_error>
 
 namespace osmara {
@@ -158,8 +161,25 @@ OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLen
 {
     if (!ReadableFileSize(path))   // opening a pipe would never return
         return Error("No readable file");
-    BoundedStream<InputFile> stream(path.c_str());
-    return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
+    const auto read = [&] {
+        BoundedStream<InputFile> stream(path.c_str());
+        return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
+    };
+    // Some archives fill files up behind the pixels. Such a file is read up to them, but no other one: it may have
+    // private elements there. The toolkit can only be told so for all that is read meanwhile.
+    static std::shared_mutex parsing;
+    {
+        const std::shared_lock guard(parsing);
+        const OFCondition status = read();
+        if (status.good() || !file.getDataset()->tagExists(DCM_PixelData))
+            return status;
+    }
+    const std::unique_lock guard(parsing);
+    file.clear();
+    dcmStopParsingAfterElement.set(DCM_PixelData);
+    const OFCondition status = read();
+    dcmStopParsingAfterElement.set(DCM_UndefinedTagKey);
+    return status;
 }
 
 OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferSyntax syntax)

@@ -94,9 +94,8 @@ void PrepareDicomToolkit()
     static std::once_flag once;
     std::call_once(once, [] {
         TurnDownLog();
-        dcmAutoDetectDatasetXfer.set(OFTrue);            // some files are encoded otherwise than they say
-        dcmStopParsingAfterElement.set(DCM_PixelData);   // and some archives fill them up with zeros
-        dcmEnableUnknownVRConversion.set(OFTrue);        // or what was written as UN is read as hexadecimal text
+        dcmAutoDetectDatasetXfer.set(OFTrue);       // some files are encoded otherwise than they say
+        dcmEnableUnknownVRConversion.set(OFTrue);   // or what was written as UN is read as hexadecimal text
         DJDecoderRegistration::registerCodecs();
         DJLSDecoderRegistration::registerCodecs();
         DcmRLEDecoderRegistration::registerCodecs();
