@@ -63,8 +63,8 @@ std::string_view ReadContourData(DicomItemHandle contour)
     return {};
 }
 
-// The text of a plan's contours may take a hundred megabytes, for as long as its study is listed. The toolkit fetches it
-// again when it is needed.
+// The text of a plan's contours may take a hundred megabytes, for as long as its study is listed. The toolkit fetches
+// it again when it is needed.
 void ReleaseContourData(DicomItemHandle contour)
 {
     DcmElement* element = nullptr;
