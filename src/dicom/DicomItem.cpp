@@ -71,10 +71,7 @@ int32_t ReadItemSint32(DicomItemHandle item, const DcmTagKey& tag)
 
 double ReadItemFloat64(DicomItemHandle item, const DcmTagKey& tag)
 {
-    Float64 value = 0;
-    if (DcmItem* const from = AsItem(item))
-        from->findAndGetFloat64(tag, value);
-    return value;
+    return ReadItemString(item, tag).ToDouble();
 }
 
 String ReadItemString(DicomItemHandle item, const DcmTagKey& tag)
@@ -93,9 +90,12 @@ String ReadItemStringArray(DicomItemHandle item, const DcmTagKey& tag)
 String ReadItemBytes(DicomItemHandle item, const DcmTagKey& tag)
 {
     OFString values;
-    if (DcmItem* const from = AsItem(item))
-        from->findAndGetOFStringArray(tag, values);
-    return values.c_str();
+    DcmElement* element = nullptr;
+    if (DcmItem* const from = AsItem(item); from && from->findAndGetElement(tag, element).good())
+        element->getOFStringArray(values);
+    const String text = values.c_str();
+    // Some writers put a comma where a number's point is due: half a dose would be a whole one.
+    return element && element->ident() == EVR_DS ? text.ReplaceAll(",", ".") : text;
 }
 
 glm::dvec3 ReadItemVector3(DicomItemHandle item, const DcmTagKey& tag)

@@ -78,6 +78,11 @@ double TakeValue(std::string_view& text)
     std::string_view first = text.substr(0, text.find('\\'));
     text.remove_prefix(std::min(first.size() + 1, text.size()));
     first.remove_prefix(std::min(first.find_first_not_of(" +"), first.size()));
+    if (first.find(',') != first.npos) {   // where the point is due
+        const String withPoint = String(std::string(first)).ReplaceAll(",", ".");
+        std::string_view value = withPoint;
+        return TakeValue(value);
+    }
     double value = 0;
     const bool fits =
         std::from_chars(first.data(), first.data() + first.size(), value).ec != std::errc::result_out_of_range;

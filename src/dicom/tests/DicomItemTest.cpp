@@ -18,7 +18,7 @@ TEST(DicomItem, ReadsItemsOfASequence)
     put(0, DCM_ROIDisplayColor, "0\\128\\300");
     put(0, DCM_ContourData, "1.5\\-2\\3\\4");
     put(1, DCM_ROIDisplayColor, "10\\20");
-    put(1, DCM_ContourData, "7");
+    put(1, DCM_ContourData, "7,5");
     put(1, DCM_ImageType, "A\\B");
 
     const DicomItemHandle sequence = GetItemSequence(&dataset, DCM_ROIContourSequence);
@@ -27,7 +27,8 @@ TEST(DicomItem, ReadsItemsOfASequence)
     EXPECT_EQ(ReadItemSint32(first, DCM_ReferencedROINumber), 7);
     EXPECT_EQ(ReadItemFloat64(first, DCM_ContourData), 1.5);
     EXPECT_EQ(ReadItemVector3(first, DCM_ContourData), glm::dvec3(1.5, -2, 3));
-    EXPECT_EQ(ReadItemVector3(second, DCM_ContourData), glm::dvec3(7, 0, 0));
+    EXPECT_EQ(ReadItemVector3(second, DCM_ContourData), glm::dvec3(7.5, 0, 0));
+    EXPECT_EQ(ReadItemFloat64(second, DCM_ContourData), 7.5);
     EXPECT_EQ(ReadItemColor(first, DCM_ROIDisplayColor), Color(0, 128, 44));
     EXPECT_EQ(ReadItemColor(second, DCM_ROIDisplayColor), Color(10, 20, 0));
     EXPECT_EQ(ReadItemString(second, DCM_ImageType), "A");

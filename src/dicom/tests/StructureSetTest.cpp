@@ -24,7 +24,7 @@ static std::string WriteContour(const std::string& folder)
     file.getDataset()->findOrCreateSequenceItem(DCM_ROIContourSequence, contours, 0);
     contours->putAndInsertString(DCM_ReferencedROINumber, "1");
     contours->findOrCreateSequenceItem(DCM_ContourSequence, contour, 0);
-    std::string points = "0\\0\\0";
+    std::string points = "-0,5\\0\\0";
     for (int i = 1; i < 100; ++i)
         points += "\\" + std::to_string(i) + "\\" + std::to_string(i % 7) + "\\0";
     contour->putAndInsertString(DCM_ContourGeometricType, "CLOSED_PLANAR");
@@ -67,7 +67,8 @@ TEST(StructureSet, AListedStudyKeepsNoContoursInMemory)
         ASSERT_TRUE(dataset.findAndGetElement(DCM_ContourData, points, OFTrue).good());
         EXPECT_FALSE(points->valueLoaded());
     });
-    EXPECT_EQ(first.contours.size(), 1u);
+    ASSERT_EQ(first.contours.size(), 1u);
+    EXPECT_EQ(first.contours.begin()->second[0], glm::dvec3(-0.5, 0, 0));
     EXPECT_EQ(ReadRegion(image).contours, first.contours);
 }
 

@@ -216,13 +216,15 @@ TEST(LoadVolume, ImpossibleSeriesGiveNothing)
 
 TEST(LoadVolume, DosesOfOneSliceAFileHaveTheirUnitToo)
 {
-    SampleSeries dose;
-    dose.modality = "RTDOSE";
-    dose.intercept = 0;
-    dose.elements = {{DCM_DoseGridScaling, "0.5"}};
-    const auto volume = SeriesOf(WriteSeries(dose, "dose slices"))->LoadVolume();
-    ASSERT_NE(volume, nullptr);
-    EXPECT_EQ(ValueAt(dose, *volume, 1, 2, 2), ExpectedAt(dose, 1, 2, 2) / 2);
+    for (const char* half : {"0.5", "0,5"}) {
+        SampleSeries dose;
+        dose.modality = "RTDOSE";
+        dose.intercept = 0;
+        dose.elements = {{DCM_DoseGridScaling, half}};
+        const auto volume = SeriesOf(WriteSeries(dose, "dose slices"))->LoadVolume();
+        ASSERT_NE(volume, nullptr);
+        EXPECT_EQ(ValueAt(dose, *volume, 1, 2, 2), ExpectedAt(dose, 1, 2, 2) / 2) << half;
+    }
 }
 
 TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
@@ -237,6 +239,7 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
         {"rising", 16, "0\\2.5\\5", 40, 42.5},
         {"falling", 32, "0\\-2.5\\-5", 40, 37.5},
         {"only their distance", 16, "", 40, 42.5},
+        {"with commas", 16, "0\\2,5\\5,0", 40, 42.5},
         {"heights", 16, "40\\42.5\\45", 40, 42.5},
         {"feet first", 16, "0\\2.5\\5", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
         {"heights, feet first", 16, "40\\37.5\\35", 40, 37.5, "-1\\0\\0\\0\\1\\0"},
