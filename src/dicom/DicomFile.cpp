@@ -109,6 +109,10 @@ private:
     const FileTime written;
 };
 
+// Some archives fill files up behind the pixels. Such a file is read up to them, but nothing else: there may be private
+// elements there. The toolkit can only be told so for all that is read meanwhile, and so that file is read alone.
+std::shared_mutex parsing;
+
 // At some kinds of damage the toolkit throws.
 OFCondition Read(DcmObject& object, DcmInputStream& stream, E_TransferSyntax syntax, E_GrpLenEncoding groupLengths,
                  Uint32 longestValueInMemory)
@@ -165,9 +169,6 @@ OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLen
         BoundedStream<InputFile> stream(path.c_str());
         return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
     };
-    // Some archives fill files up behind the pixels. Such a file is read up to them, but no other one: it may have
-    // private elements there. The toolkit can only be told so for all that is read meanwhile.
-    static std::shared_mutex parsing;
     {
         const std::shared_lock guard(parsing);
         const OFCondition status = read();
@@ -189,6 +190,7 @@ OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferS
     BoundedStream<DcmInputBufferStream> stream;
     stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
     stream.setEos();
+    const std::shared_lock guard(parsing);
     return Read(dataset, stream, syntax, EGL_noChange, DCM_MaxReadLength);
 }
 

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
 #include <sys/stat.h>
 
@@ -68,6 +69,21 @@ TEST(DicomFile, FillingBehindThePixelsIsNoDamage)
 
     const auto whole = Load(bytes + "\xE1\x7F\x10\0LO\4\0MINE"s);
     EXPECT_EQ(GetDatasetString(whole, {0x7FE1, 0x0010}), "MINE");
+}
+
+TEST(DicomFile, WhatArrivesMeanwhileIsReadWhole)
+{
+    ASSERT_TRUE(Load(MakeFile(EXS_LittleEndianExplicit) + "\0\0"s));
+    const std::jthread listing([](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            LoadDatasetHeader("changed");
+    });
+    const std::string sent = "\xE0\x7F\x10\0OW\0\0\2\0\0\0\1\1\xE1\x7F\x10\0LO\4\0MINE"s;
+    for (int i = 0; i < 10000; ++i) {
+        DcmDataset received;
+        ASSERT_TRUE(ReadDataset(received, sent, EXS_LittleEndianExplicit).good());
+        ASSERT_TRUE(received.tagExists({0x7FE1, 0x0010})) << i;
+    }
 }
 
 TEST(DicomFile, IsReadAsItIsEncodedAndNotAsItSays)
