@@ -224,7 +224,8 @@ void DeformationForm::OnPatientLeft()
     for (const auto& label : positionLabels)
         label->SetText("");
     ForgetPositions();
-    if (grid || HasImprinted())   // the next patient's organs are not where this one's lesion has pushed them
+    // The next patient's organs are not where this one's lesion has pushed them, or is about to.
+    if (OpenArea() && (grid || IsImprinting || HasImprinted()))
         OnReset();
 }
 

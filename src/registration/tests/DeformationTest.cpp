@@ -308,6 +308,19 @@ TEST_F(Deformation, TheNextPatientsTemplateHasItsOwnShape)
     scene->overlayVolume->ClearTextures();   // the imprint outlasts its grid
     ReplaceScans();
     EXPECT_EQ(ball->GetVolume(), plain);
+
+    grow();
+    Semaphore hasLeft;
+    PostBackgroundOpenGLTask("DeformationTest", [&] { hasLeft.Wait(); });   // the imprint waits for it
+    Find(*form, "ButtonStamp")->PerformClick();
+    RunGuiTasks();
+    scene->overlayVolume->ClearTextures();
+    RunGuiTasks();
+    ReplaceScans();
+    hasLeft.Release();
+    WaitForWorker();
+    RunFrames();
+    EXPECT_EQ(ball->GetVolume(), plain);
 }
 
 TEST_F(Deformation, APanLeavesTheLesionWhereItIs)
