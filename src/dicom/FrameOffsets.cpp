@@ -17,12 +17,13 @@ FrameOffsets::FrameOffsets(const String& gridFrameOffsetVector, size_t frameCoun
         return;
 
     constexpr double roundingMm = 0.02;
-    const double first = firstMm = told[0], meanStep = (told.back() - first) / double(told.size() - 1);
+    firstMm = told[0];
+    const double meanStep = (told.back() - firstMm) / double(told.size() - 1);
     const double direction = meanStep < 0 ? -1 : 1;
     double smallestGap = std::abs(meanStep);
     bool isEven = true;
     for (size_t i = 1; i < told.size(); ++i) {
-        isEven &= std::abs(told[i] - first - double(i) * meanStep) <= roundingMm;
+        isEven &= std::abs(told[i] - firstMm - double(i) * meanStep) <= roundingMm;
         smallestGap = std::min((told[i] - told[i - 1]) * direction, smallestGap);
     }
     stepMm = meanStep;
@@ -30,7 +31,7 @@ FrameOffsets::FrameOffsets(const String& gridFrameOffsetVector, size_t frameCoun
         return;
 
     constexpr double mostSlices = 1e5;
-    const double steps = std::round(std::abs(told.back() - first) / smallestGap);
+    const double steps = std::round(std::abs(told.back() - firstMm) / smallestGap);
     if (told.size() < frameCount || !(smallestGap > 0 && steps < mostSlices) ||
         !std::ranges::all_of(told, [](double offset) { return std::isfinite(offset); })) {
         stepMm = NAN;
@@ -39,7 +40,7 @@ FrameOffsets::FrameOffsets(const String& gridFrameOffsetVector, size_t frameCoun
     stepMm = smallestGap * direction;
     sliceCount = size_t(steps) + 1;
     for (const double offset : told)
-        offsetsMm.push_back((offset - first) * direction);
+        offsetsMm.push_back((offset - firstMm) * direction);
 }
 
 void FrameOffsets::Resample(const float* frames, size_t pixelCount, float* slices) const

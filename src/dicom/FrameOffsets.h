@@ -11,7 +11,7 @@ class FrameOffsets {
 public:
     FrameOffsets(const String& gridFrameOffsetVector, size_t frameCount);
 
-    double firstMm = 0;
+    double firstMm = 0;   // as told: 0, or the height in the patient
 
     // Between slices: below 0 when they run against the normal, 0 when the file does not tell, and no number when its
     // frames go back and forth.

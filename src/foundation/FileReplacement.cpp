@@ -50,8 +50,12 @@ std::optional<String> MoveAside(const String& path)
     return std::nullopt;
 }
 
-bool MakeRoomForDefaults(const String& path)
+bool MakeRoomForDefaults(const String& path, bool isOthers)
 {
+    if (isOthers) {
+        Log(path + " holds no settings of this program, and stays as it is: the defaults are used");
+        return false;
+    }
     const std::optional<uint64_t> size = ReadableFileSize(NativePath(path));
     if (size ? ReadFileBytes(path).size() < *size : MayExist(path)) {
         Log(path + " cannot be read: the defaults are used");

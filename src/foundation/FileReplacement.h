@@ -33,7 +33,8 @@ bool ReplaceFile(const String& path, std::string_view contents);
 std::optional<String> MoveAside(const String& path);
 
 // For a settings file in which there is nothing to use: what somebody may have typed moves aside, and the log tells
-// where. False when the file must stay as it is, as one that cannot be read; the defaults count all the same.
-bool MakeRoomForDefaults(const String& path);
+// where. False when the file must stay as it is: it cannot be read, or is whole and somebody else's. The defaults count
+// all the same.
+bool MakeRoomForDefaults(const String& path, bool isOthers = false);
 
 }

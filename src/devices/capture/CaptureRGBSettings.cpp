@@ -41,9 +41,7 @@ void CaptureRGB::LoadSettings()
     const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings");
     if (!isWhole || !settings) {
         overlay.Set({0, 0, captureWidth.value, captureHeight.value});
-        if (isWhole)
-            Log(SettingsPath() + " has no element \"Settings\", and stays as it is: the defaults are used");
-        else if (MakeRoomForDefaults(SettingsPath()))
+        if (MakeRoomForDefaults(SettingsPath(), isWhole))
             SaveSettings();
         return;
     }

@@ -1,7 +1,6 @@
 #include "dicom/StoreSCP.h"
 
 #include "foundation/FileReplacement.h"
-#include "foundation/Log.h"
 #include "foundation/Paths.h"
 
 #include <tinyxml2.h>
@@ -51,9 +50,7 @@ void StoreSCP::LoadSettings(const String& path)
     if (!SettingsList.empty())
         return;
     ResetSettings();
-    if (isWhole && !root)
-        Log(path + " has no element \"Settings\", and stays as it is: the defaults are used");
-    else if (MakeRoomForDefaults(path))
+    if (MakeRoomForDefaults(path, isWhole && !root))
         SaveSettings(path);
 }
 
