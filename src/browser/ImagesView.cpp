@@ -261,6 +261,7 @@ void ImagesView::OnLeftDrag(MouseEventArgs& event)
     if (window.width >= 0) {
         window.centre = std::max(lowestCentre, window.centre + range * event.dy * 0.005);
         window.width = std::max(0.0, window.width + range * event.dx * 0.005);
+        window.isGuessed = false;
         shown->SetWindow(window);
     }
     event.handled = true;

@@ -116,7 +116,7 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
         const auto fresh = std::make_shared<DicomDirectory>();
         panel->SetDirectory(fresh);
         if (old)
-            EndArrivals(*old);
+            MoveArrivals(*old, fresh);
         panel->ConnectDirectory();
         // It may hold thousands of datasets: let go of it where nobody waits.
         RunDetachedTask("PatientSelectionForm::DoClearPatients", [old = std::move(old)]() mutable { old.reset(); });
