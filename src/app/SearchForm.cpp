@@ -14,7 +14,6 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"

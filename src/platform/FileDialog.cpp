@@ -3,7 +3,6 @@
 #include "platform/ChildProgram.h"
 #include "platform/WindowsInFront.h"
 
-#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>

@@ -8,7 +8,6 @@
 #include "structures/ElementManager.h"
 #include "template/SliceThicknesses.h"
 
-#include <algorithm>
 #include <cctype>
 #include <optional>
 

@@ -3,7 +3,6 @@
 #include "foundation/DateTime.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "gui/tasks/GuiTaskQueue.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"

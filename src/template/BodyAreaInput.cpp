@@ -18,7 +18,6 @@
 #include <glm/vector_relational.hpp>
 
 #include <algorithm>
-#include <cmath>
 
 namespace osmara {
 namespace {
