@@ -135,7 +135,7 @@ void DataSynk::FollowScans()
     const auto first = std::ranges::find_if(scans, wasThere);
     const auto patient = first != scans.end() ? *first : !scans.empty() ? scans.front() : nullptr;
     if (patient)
-        std::erase_if(scans, [&](const auto& volume) { return volume->mark->IsOfOtherPatient(*patient->mark); });
+        std::erase_if(scans, [&](const auto& volume) { return volume->mark->IsSurelyOfOtherPatient(*patient->mark); });
     caseScans.clear();
     for (const auto& volume : patient ? scans : volumes)
         caseScans.push_back(volume->mark);

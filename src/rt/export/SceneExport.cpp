@@ -86,7 +86,8 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     for (const auto& structure : structures) {
         const auto owner = structure->scan;
         const bool isPlanned =
-            owner && (owner->IsOfSameScan(*scan->mark) || owner->GetScan().SharesFrameWith(*scan->mark));
+            owner && (owner->IsOfSameScan(*scan->mark) || (owner->GetScan().SharesFrameWith(*scan->mark) &&
+                                                           owner->GetScan().IsSurelyOfSamePatient(*scan->mark)));
         content.structures.push_back({structure->id, structure->name.Trim(), structure->colour,
                                       PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
     }

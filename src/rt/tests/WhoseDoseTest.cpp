@@ -97,7 +97,7 @@ TEST_F(PlanTest, APatientsNameMayEndInEmptyComponents)
     const auto structures = ImportWholePlan(study);
     EXPECT_EQ(TakeMessage(), "");
     EXPECT_NEAR(MeanOf(Calculate({Named(structures, "PTV")})), 59.97, 0.1);
-    EXPECT_TRUE(Volume(0)->mark->IsOfSamePatient(*Volume(1)->mark));
+    EXPECT_TRUE(Volume(0)->mark->IsSurelyOfSamePatient(*Volume(1)->mark));
 }
 
 TEST_F(PlanTest, WhatTellsNoGrayIsShownAndNeverCounted)
@@ -215,12 +215,12 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
 
         // Only the other patient is shown.
         for (const auto& volume : volumes)
-            volume->hidden = volume->mark->IsOfSamePatient(*dose->mark);
+            volume->hidden = volume->mark->IsSurelyOfSamePatient(*dose->mark);
         EXPECT_TRUE(Calculate({ball}).empty());
         EXPECT_TRUE(Has(TakeMessage(), CountsNone));
         EXPECT_NEAR(MeanOf(Calculate({Named(with, "PTV")})), 59.97 / 2, 0.1);
         for (const auto& volume : volumes)
-            volume->hidden = !volume->mark->IsOfSamePatient(*dose->mark) || volume == dose;
+            volume->hidden = !volume->mark->IsSurelyOfSamePatient(*dose->mark) || volume == dose;
         EXPECT_GT(MeanOf(Calculate({ball})), 20) << "the dose is hidden, and its patient shown";
 
         // Each stencil is a piece of its own scan, also behind another one.
