@@ -38,13 +38,28 @@ void FileDialog::SetCallback(Callback newCallback)
     callback.swap(newCallback);
 }
 
+static std::atomic<int> savingCount = 0;
+
+bool IsSaving()
+{
+    return savingCount > 0;
+}
+
+// Both tell of the end with the task, whether it ends, throws or never runs.
+void RunSaving(String taskName, std::function<void()> save)
+{
+    ++savingCount;
+    const std::shared_ptr<void> untilTheEnd(nullptr, [](void*) { --savingCount; });
+    RunDetachedTask(std::move(taskName), [save = std::move(save), untilTheEnd] { save(); });
+}
+
 void FileDialog::Start()
 {
     if (busy.exchange(true))
         return;
-    // Goes with the task, whether it ends, throws or never runs.
     const std::shared_ptr<void> untilTheEnd(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
-    RunDetachedTask(kind.taskName, [this, untilTheEnd] { Show(); });
+    const auto run = kind.kind == FileDialogRequest::Save ? RunSaving : RunDetachedTask;
+    run(kind.taskName, [this, untilTheEnd] { Show(); });
 }
 
 FileDialogRequest FileDialog::MakeRequest() const
@@ -100,7 +115,7 @@ void SaveOrAsk(const String& typed, const String& file, std::function<void()> sa
     ShowMessageBox("File Save", "This file exists already.  Do you want to replace it?\n" + ForDisplay(file),
                    YesButton | NoButton, [save = std::move(save)](int answer) {
                        if (answer == YesAnswer)
-                           RunDetachedTask("SaveOrAsk", save);
+                           RunSaving("SaveOrAsk", save);
                    });
 }
 

@@ -58,6 +58,10 @@ struct OpenFolderDialog : FileDialog {
     explicit OpenFolderDialog(Callback callback);
 };
 
+// Whether the user is choosing where to save, or that is still being written. The program must not end without a word.
+bool IsSaving();
+void RunSaving(String taskName, std::function<void()> save);   // on a thread of its own
+
 // For a save dialog's callback that has added an extension: the dialog has asked about the name that was typed, and
 // about no other. Saves at once, or asks first and then saves on a thread of its own.
 void SaveOrAsk(const String& typed, const String& file, std::function<void()> save);
