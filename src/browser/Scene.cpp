@@ -90,16 +90,30 @@ bool SceneTicket::IsValid() const
     return open && open == volumes.lock() && bodyAreaNumber == OpenBodyAreaNumber() && clearings == clearingCount;
 }
 
-void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load)
+void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load,
+                    std::function<void()> begun)
 {
-    if (!RequireSceneVolumes())
+    const auto scene = DataSynkInstance.Get();
+    if (!RequireSceneVolumes() || !scene)
         return;
-    if (mode == ImportMode::Replace)
-        ClearSceneVolumes();
-    if (const auto scene = DataSynkInstance.Get())
+    const auto start = [=, askedFor = SceneTicket()] {
+        if (!askedFor.IsValid())
+            return;
+        if (mode == ImportMode::Replace)
+            ClearSceneVolumes();
         scene->FollowScans();   // the notice of the change would come when something is known of the next patient
-    const SceneTicket ticket;
-    PostSceneTask(std::move(taskName), ticket, [load = std::move(load), ticket] { load(ticket); });
+        begun();
+        const SceneTicket ticket;
+        PostSceneTask(taskName, ticket, [load, ticket] { load(ticket); });
+    };
+    if (mode == ImportMode::Append || !scene->WouldLoseWork())
+        return start();
+    ShowMessageBox("Replace Images?",
+                   "Are you sure you want to replace all images?  (Any unsaved progress will be permanently lost.)",
+                   YesButton | NoButton, [start](int answer) {
+                       if (answer == YesAnswer)
+                           RunOnGuiThread("StartSceneLoad", start);
+                   });
 }
 
 void PostSceneTask(String name, const SceneTicket& ticket, std::function<void()> task)

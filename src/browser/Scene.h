@@ -36,10 +36,12 @@ private:
 // Whether an import joins the images of the scene or takes their place.
 enum class ImportMode { Append, Replace };
 
-// How every import begins, once nothing is left to be asked or to be missing: only now the scene is emptied, if it is
-// to be. The load runs on the OpenGL worker, for the scene of its ticket. Without a body area the user is told. Main
-// thread.
-void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load);
+// How every import begins, once nothing is missing and all else is answered: only now the scene is emptied, if it is to
+// be. Where that would cost a hand's unsaved work the user is asked first. Then `begun` runs on the main thread, and
+// the load on the OpenGL worker, for the scene of its ticket. Without a body area the user is told. Main thread.
+void StartSceneLoad(
+    ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load,
+    std::function<void()> begun = [] {});
 
 // The same for the further steps of a load. They don't begin when the ticket is no longer valid, and are stopped
 // (IsStopped) as soon as it isn't. Any thread.

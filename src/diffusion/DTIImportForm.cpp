@@ -158,10 +158,12 @@ void DTIImportForm::OnFinish()
     if (!results.pictures.colours)
         return;
     const ImportMode chosenMode = askedFor == CaseNumber ? mode : ImportMode::Replace;
-    SetCalculator(nullptr);   // a second click finds nothing
-    Hide();
-    StartSceneLoad(chosenMode, "DTIImportForm::OnFinish",
-                   [results](const SceneTicket& ticket) { AddToScene(results, ticket); });
+    StartSceneLoad(
+        chosenMode, "DTIImportForm::OnFinish", [results](const SceneTicket& ticket) { AddToScene(results, ticket); },
+        [self = SharedFromThisAs<DTIImportForm>()] {
+            self->SetCalculator(nullptr);   // a second click finds nothing
+            self->Hide();
+        });
 }
 
 // The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the

@@ -52,6 +52,8 @@ void DeformationForm::Connect()
     infiltration->Bind(infiltrationValue, 0, 0, 0.03125f);
     Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
     Listen(PatientLeft, [this] { OnPatientLeft(); });
+    Listen(LookForWork,
+           [this](bool& hasWork) { hasWork |= IsImprinting || HasImprinted() || (grid && !grid->IsEmpty()); });
     Listen(ImprintOver, [this] { PerformPasses(); });
     Listen(TemplateReset, [this](const DeformationForm* by) { OnTemplateReset(by); });
     Listen(TexturesModifiedSignal, [this] {

@@ -159,6 +159,18 @@ void DataSynk::ForgetPatient()
     PatientLeft();
 }
 
+// Without a scan there is nobody who could leave.
+bool DataSynk::WouldLoseWork() const
+{
+    const auto area = GetBodyArea();
+    const auto set = GetVolumeTexture();
+    if (!area || !set || set->Count() == 0)
+        return false;
+    bool hasWork = area->drawing.IsUnsaved() || !area->roiPool.GetElements().empty();
+    LookForWork(hasWork);
+    return hasWork;
+}
+
 void DataSynk::ChangeBodyArea(int number)
 {
     if (number == GetBodyAreaNumber())

@@ -51,6 +51,9 @@ public:
     // Among other scans it keeps the place that the scanner gave it.
     void PrepareFor(const BasicVolumeTexture& scan);
 
+    // Whether a hand's work that no file holds would go if the scans were replaced now. Main thread.
+    bool WouldLoseWork() const;
+
     // How template, scans and views lie on one another: see SceneAlignment.h. It is read by itself when the list of
     // volumes changes, and saved by each change that goes through here.
     void ChangeAlignment(const std::function<void()>& change,
@@ -125,6 +128,8 @@ bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // whenever none of that patient's scans is left, as with "Replace All Images". What a tool knows of a patient must not
 // pass to the next. What comes from another thread asks for the CaseNumber.
 inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
+// Asks whether a tool keeps a hand's work that would go with the patient: it then says so. Main thread.
+inline boost::signals2::signal<void(bool& hasWork)> LookForWork;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;

@@ -54,12 +54,14 @@ public:
     Relaxed<Color> currentColor{Color::Yellow};   // for new points
     Relaxed<float> eraseRadius{3};                // millimetres
     int GetVersion() const { return version; }    // another one after each change of the strokes
+    void NoteSaved(int savedVersion) { saved = savedVersion; }
+    bool IsUnsaved() const { return saved != version && !IsEmpty(); }   // there are strokes that no file holds
 
 private:
     mutable Mutex lock;   // guards these two
     std::vector<Stroke> strokes;
     std::optional<glm::vec3> hand;   // where it was last, unless the last stroke tells that
-    Relaxed<int> version{0};
+    Relaxed<int> version{0}, saved{0};
 };
 
 }

@@ -214,6 +214,7 @@ import_the_diffusion_series() {
     await ready DTIImportForm.ButtonFinish
     look diffusion
     click "$x" "$y"
+    press Button_YES   # the loop on the scan before goes
     await has_volume "RGB FA"
 }
 # Every text of every form, also of the hidden ones. The lists of studies and the presets outlast a patient.

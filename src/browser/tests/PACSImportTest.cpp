@@ -191,6 +191,65 @@ TEST_F(PACSImportTest, AScanThatTheCardCannotHoldCostsNothing)
     }
 }
 
+// A tool's work, such as an imprint, is asked for by the signal.
+TEST_F(PACSImportTest, AHandsWorkGoesOnlyWithAYes)
+{
+    const auto area = Open(Area);
+    const auto study = StudyOf({Scan()});
+    bool hasImprint = false;
+    const boost::signals2::scoped_connection tool = LookForWork.connect([&](bool& hasWork) { hasWork |= hasImprint; });
+    const std::function<void()> importAll = [&] { PACSImport::ImportAll(study); },
+                                replace = [&] { PACSImport::ImportVolume(study->GetChild(0), ImportMode::Replace); },
+                                append = [&] { PACSImport::ImportVolume(study->GetChild(0), ImportMode::Append); };
+    const std::function<void()> draw = [&] { area->drawing.AddPoint({1, 2, 3}, Color::Red, 3); };
+    const struct {
+        const char* name;
+        std::function<void()> work, import;
+        bool asks = true;
+    } cases[] = {
+        {"a drawing", draw, importAll},
+        {"a drawing, one series", draw, replace},
+        {"a further scan", draw, append, false},
+        {"a loop",
+         [&] {
+             area->roiPool.Create({{10, 10, 10}, {30, 10, 10}, {30, 30, 10}}, glm::dvec3(2), Color::Red);
+         },
+         importAll},
+        {"an imprint", [&] { hasImprint = true; }, importAll},
+        {"nothing", [] {}, importAll, false},
+        {"a drawing that a file holds",
+         [&] {
+             draw();
+             area->drawing.NoteSaved(area->drawing.GetVersion());
+         },
+         importAll, false},
+    };
+    for (const auto& c : cases) {
+        const auto begin = [&] {
+            c.import();
+            RunGuiTasks();
+            EXPECT_EQ(!box->IsHidden(), c.asks) << c.name;
+        };
+        c.work();
+        const auto before = scene->GetVolumeTexture()->GetTextures();
+        if (c.asks) {
+            begin();
+            Press("No");
+            VolumeNames();
+            EXPECT_EQ(scene->GetVolumeTexture()->GetTextures(), before) << c.name;
+            EXPECT_TRUE(scene->WouldLoseWork()) << c.name;
+        }
+        begin();
+        if (c.asks)
+            Press("Yes");
+        VolumeNames();
+        EXPECT_TRUE(box->IsHidden()) << c.name;
+        EXPECT_NE(scene->GetVolumeTexture()->GetTextures(), before) << c.name;
+        hasImprint = false;
+        area->drawing.Clear();
+    }
+}
+
 static SampleSeries Named(const char* name, const char* uid)
 {
     SampleSeries scan = Scan();

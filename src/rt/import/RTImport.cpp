@@ -243,11 +243,11 @@ void RTImport::PromptCallback(const String& text, const std::shared_ptr<ImportDi
     if (!RequireRoomOnCard(scans))
         return;
     StartSceneLoad(
-        replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback", [=](const SceneTicket& ticket) {
+        replace ? ImportMode::Replace : ImportMode::Append, "RTImport::PromptCallback",
+        [=](const SceneTicket& ticket) {
             LoadPlan(std::shared_ptr<PlanLoad>(new PlanLoad{study, *answer, SeriesImport(ticket), structureSet}));
-        });
-    // The patient before has left.
-    LastPlanStudy.Change([&](auto& known) { known[FindKey(*study)] = study; });
+        },
+        [study] { LastPlanStudy.Change([&](auto& known) { known[FindKey(*study)] = study; }); });
 }
 
 }
