@@ -130,7 +130,7 @@ void InfoForm::RegisterFileType()
 {
     if (const auto form = SaveFormInstance.Get())
         form->AddSaveType("Hierarchy", "This saves the currently visible objects to a file.", ".info",
-                          BindWeak(this, &InfoForm::SaveInfo));
+                          BindWeak(this, &InfoForm::SaveInfo), [] { return OpenArea() != nullptr; });
     if (const auto form = LoadFormInstance.Get())
         form->AddLoadType("Hierarchy", "This loads a list of visible objects from a file.", ".info",
                           BindWeak(this, &InfoForm::AppendInfo), BindWeak(this, &InfoForm::ReplaceInfo));
@@ -140,10 +140,7 @@ static bool WriteInfo(const String& path, const String& content)
 {
     Log("Saving: " + path);
     MakeDirectories(path);
-    // A folder may have the extension in its name too.
-    const String fileName = GetFileName(path);
-    const bool hasExtension = fileName.size() >= 5 && fileName.Find(".info") == fileName.size() - 5;
-    return ReplaceFile(hasExtension ? path : path + ".info", content);
+    return ReplaceFile(path.ends_with(".info") ? path : path + ".info", content);
 }
 
 FileStep InfoForm::SaveInfo(const String& path)

@@ -1,5 +1,6 @@
 #include "gui/forms/FileSetForm.h"
 
+#include "foundation/Guarded.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
@@ -10,13 +11,25 @@
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 
+#include <map>
+
 namespace osmara {
+
+// An extension ends the name, or another one follows.
+static size_t FindExtension(const String& path, const String& extension, size_t from)
+{
+    const auto endsThere = [&](size_t end) { return end == path.size() || path[end] == '.'; };
+    size_t found = path.find(extension, from);
+    while (found != String::npos && !endsThere(found + extension.size()))
+        found = path.find(extension, found + 1);
+    return found;
+}
 
 std::optional<String> BaseOfFileSet(const String& path, const std::vector<String>& extensions)
 {
     const size_t nameStart = path.rfind('\\') + 1;   // 0 when there is no folder
     for (const String& extension : extensions)
-        if (const size_t found = path.find(extension, nameStart); found != String::npos)
+        if (const size_t found = FindExtension(path, extension, nameStart); found != String::npos)
             return path.substr(0, found);
     return {};
 }
@@ -49,20 +62,19 @@ void FileSetForm::Connect()
     SetContent(layout);
 }
 
-void FileSetForm::AddType(const String& typeName, const String& typeDescription, const String& extension,
-                          std::vector<FileHandler> handlers)
+void FileSetForm::AddType(const String& typeName, const String& typeDescription, FileType type)
 {
-    const auto box = MakeControl<CheckBox>("Check", 0, 0, nullptr, false, true);
-    box->Check(false);
+    type.box = MakeControl<CheckBox>("Check", 0, 0, nullptr, false, true);
+    type.box->Check(false);
     const auto label = MakeControl<Label>("Name", 0, 0, 0, typeName, Label::Left);
     label->SetTooltip(typeDescription);
     const auto row = MakeControl<HorizontalLayout>();
-    row->AddContent(box);
+    row->AddContent(type.box);
     row->AddContent(DefaultSpacer());
     row->AddContent(label);
     {
         MutexLock guard(lock);
-        types.push_back({box, extension, std::move(handlers)});
+        types.push_back(std::move(type));
     }
     typeGroup->Add(row);
     typeGroup->AddAsChild(DefaultSpacer());
@@ -91,13 +103,21 @@ std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes&
     return BaseOfFileSet(path, extensions);
 }
 
-FileSetForm::Files FileSetForm::Begin(const FileTypes& types, const String& base, int handler)
+FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& path)
 {
-    Files files;
-    for (const FileType& type : types) {
-        File& file = files.emplace_back(base + type.extension);
-        RunGuarded(file.path, [&] { file.finish = type.handlers[handler](file.path); });
-    }
+    File file{path};
+    RunGuarded(path, [&] { file.finish = handler(path); });
+    return file;
+}
+
+static Guarded<std::map<String, int>> caseNumbers;   // of the files that were saved or loaded last for each path
+
+std::vector<String> FileSetForm::FilesOfThisCase()
+{
+    std::vector<String> files;
+    for (const auto& [path, caseNumber] : caseNumbers.Get())
+        if (caseNumber == CaseNumber)
+            files.push_back(path);
     return files;
 }
 
@@ -107,6 +127,8 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
     for (const File& file : files) {
         bool good = false;   // stays so when the step throws
         RunGuarded(file.path, [&] { good = file.finish && file.finish(); });
+        if (good)
+            caseNumbers.Change([&](auto& known) { known[file.path] = file.caseNumber; });
         String& list = good ? outcome.success : outcome.failure;
         list += (list.empty() ? "" : ", ") + ForDisplay(file.path);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "gui/forms/Form.h"
+#include "gui/tasks/CaseNumber.h"
 #include "gui/widgets/Button.h"
 
 #include <functional>
@@ -13,8 +14,8 @@ class CheckBox;
 class VerticalControlGroup;
 
 // One file of the set is loaded or saved in two steps, and each tells whether it went well. The first comes at once, on
-// the thread of the file dialog, and returns the second: it reads the file, or takes what is there at that moment. No
-// second step: the file cannot be read, or there is nothing to save.
+// the thread of the file dialog, and returns the second: it reads the file, or takes what is there at that moment, be
+// it empty. No second step: the file cannot be read, or there is nothing that could be saved.
 using FileStep = std::function<bool()>;
 using FileHandler = std::function<FileStep(String path)>;
 
@@ -29,6 +30,7 @@ protected:
         std::shared_ptr<CheckBox> box;
         String extension;   // with its dot
         std::vector<FileHandler> handlers;
+        std::function<bool()> hasContent = {};   // of a type that is saved: whether anything of it is there
     };
     using FileTypes = std::vector<FileType>;
 
@@ -36,24 +38,28 @@ protected:
     FileSetForm(String name, const String& word, const String& description,
                 std::vector<std::shared_ptr<PictureButton>> actionButtons);
 
-    void AddType(const String& typeName, const String& description, const String& extension,
-                 std::vector<FileHandler> handlers);
+    void AddType(const String& typeName, const String& description, FileType type);   // its box is made here
     FileTypes AllTypes() const;   // in the order in which they were added
     FileTypes SelectedTypes() const;
 
     struct File {
         String path;
-        FileStep finish;
+        FileStep finish = {};
+        int caseNumber = CaseNumber;   // of the patient for whom it was chosen
         bool IsReady() const { return bool(finish); }
     };
     using Files = std::vector<File>;
-    static Files Begin(const FileTypes& types, const String& base, int handler);
+    static File Begin(const FileHandler& handler, const String& path);
 
     // The paths that were loaded or saved, and those that were not, as lists to be read.
     struct Outcome {
         String success, failure;
     };
     static Outcome Finish(const Files& files);
+
+    // The files that were saved or loaded for the patient who is there now. What else has a set's name may be
+    // another's.
+    static std::vector<String> FilesOfThisCase();
     // The path without extension; nothing when the file is of none of these types.
     static std::optional<String> FindBase(const String& path, const FileTypes& types);
 
@@ -66,7 +72,8 @@ private:
     FileTypes types;
 };
 
-// What stands in front of the first of these extensions that the file's name contains. Folders may have dots too.
+// What stands in front of the first of these extensions that the file's name contains. Folders may have dots too, and
+// "case.information" has no ".info".
 std::optional<String> BaseOfFileSet(const String& path, const std::vector<String>& extensions);
 
 }

@@ -1,0 +1,245 @@
+#include "foundation/FileReplacement.h"
+#include "gui/forms/FileDialog.h"
+#include "gui/forms/LoadForm.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/SaveForm.h"
+#include "gui/tests/FindControl.h"
+#include "gui/widgets/CheckBox.h"
+#include "information/InfoForm.h"
+#include "net/ServerInterface.h"
+#include "template/tests/SceneTest.h"
+#include "testing/WaitUntil.h"
+#include "tools/drawing/DrawToolsForm.h"
+#include "volume/tests/TestVolumes.h"
+
+#include <fstream>
+#include <sys/stat.h>
+
+namespace osmara {
+
+// "Save" and "Load" of "Info" and "Draw", with the forms that they open, a server, and a script for the file dialog.
+class SavedWork : public SceneTest {
+protected:
+    static constexpr int OtherId = 43;
+    enum Boxes { Structures = 1, Drawing = 2, Both = 3 };
+
+    void SetUp() override
+    {
+        SceneTest::SetUp();
+        ASSERT_TRUE(LoadOffscreenFonts());
+        MakeDirectories(folder + "\\A\\");
+        MakeDirectories(folder + "\\B\\");
+        MakeDirectories(server + "\\");
+        ReplaceFile(BaseDirectory + "\\servers.cfg", NativePath(server));
+        ServerInterfaceInstance.Set(std::make_shared<ServerInterface>());
+        std::filesystem::remove("servers.cfg");
+        ASSERT_TRUE(ServerInterfaceInstance.Get()->Connect(true));
+        FileDialogProgram = NativePath(folder + "\\dialog");
+
+        Add(MessageBoxFormInstance, MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+        Add(SaveFormInstance, MakeControl<SaveForm>("SaveForm"));
+        Add(LoadFormInstance, MakeControl<LoadForm>("LoadForm"));
+        Add(DrawToolsFormInstance, MakeControl<DrawToolsForm>("DrawToolsForm", 0, 0, 350, 0));
+        Settings::NoInfoForm = true;   // there are no files for its list
+        Add(InfoFormInstance, MakeControl<InfoForm>("InfoForm", 0, 500, 500, 500));
+        Settings::NoInfoForm = false;
+        area = Open(Area);
+    }
+    void TearDown() override
+    {
+        area.reset();
+        FileDialogProgram = "zenity";
+        MessageBoxFormInstance.Set(nullptr);
+        SaveFormInstance.Set(nullptr);
+        LoadFormInstance.Set(nullptr);
+        DrawToolsFormInstance.Set(nullptr);
+        InfoFormInstance.Set(nullptr);
+        ServerInterfaceInstance.Set(nullptr);
+        SceneTest::TearDown();
+    }
+    template <class Form>
+    void Add(Instance<Form>& instance, const std::shared_ptr<Form>& form)
+    {
+        instance.Set(form);
+        root->AddChild(form);
+    }
+
+    // --- The user's hand
+
+    void Draw(int strokes)
+    {
+        for (int i = 0; i < strokes; ++i) {
+            area->drawing.AddPoint({10, 10 + i, 10}, Color::Red, 3);
+            area->drawing.EndStroke();
+        }
+    }
+    int Strokes() const { return int(std::ranges::count_if(area->drawing.Strokes(), std::not_fn(&Stroke::empty))); }
+    static void ShowOnly(int id)
+    {
+        ElementManager::HideAll();
+        Show(id, Color::Red);
+    }
+    static int Shown()   // 0 for none or both
+    {
+        const auto isShown = [](int id) { return ElementManager::GetElement(id, true)->IsShown(); };
+        return isShown(BallId) == isShown(OtherId) ? 0 : isShown(BallId) ? BallId : OtherId;
+    }
+    void BringNextPatient()
+    {
+        scene->GetVolumeTexture()->ClearTextures();
+        RunGuiTasks();
+        scene->GetVolumeTexture()->AddTexture(MakeVolume("Scan", {4, 4, 4}), false);
+        RunGuiTasks();
+    }
+
+    static void Tick(const std::shared_ptr<Control>& form, int boxes)
+    {
+        const auto found = FindControls<CheckBox>(form, "Check");   // in the order of registration
+        ASSERT_EQ(found.size(), 2u);
+        for (const auto& [box, isTicked] :
+             {std::pair(found[0], boxes & Drawing), std::pair(found[1], boxes & Structures)})
+            isTicked ? box->Check(false) : box->Uncheck(false);
+    }
+    static int Ticked(const std::shared_ptr<Control>& form)
+    {
+        const auto found = FindControls<CheckBox>(form, "Check");
+        return (found.at(0)->GetState() ? Drawing : 0) | (found.at(1)->GetState() ? Structures : 0);
+    }
+
+    // Presses the button, chooses that file, answers questions with "Yes", and returns all that was told.
+    String Press(const std::shared_ptr<Control>& form, const char* button, const String& file)
+    {
+        std::ofstream(FileDialogProgram) << "#!/bin/sh\necho '" << NativePath(folder + "\\" + file) << "'\n";
+        chmod(FileDialogProgram.c_str(), 0700);
+        const auto box = MessageBoxFormInstance.Get();
+        EXPECT_TRUE(WaitUntil([&] { return !FindControl(form, button)->disabled; }, [&] { form->OnUpdate(); }));
+        FindControl(form, button)->PerformClick();
+        String told;
+        for (bool isOver = false; !isOver;) {
+            if (!WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks)) {
+                ADD_FAILURE() << "no message after: " << told;
+                return told;
+            }
+            isOver = box->Form::GetText() != "File Save";
+            told += FindControl(box, "MessageLabel")->GetText() + "\n";
+            FindControl(box, isOver ? "Button_OK" : "Button_YES")->PerformClick();
+        }
+        return told;
+    }
+    String Save(const String& file, int boxes = 0)   // 0: as the form opens
+    {
+        FindControl(DrawToolsFormInstance.Get(), "SaveDrawFileButton")->PerformClick();
+        if (boxes)
+            Tick(SaveFormInstance.Get(), boxes);
+        return Press(SaveFormInstance.Get(), "ButtonSave", file);
+    }
+    String Load(const String& file, const char* button = "ButtonLoadReplace", int boxes = Both)
+    {
+        FindControl(InfoFormInstance.Get(), "ButtonLoad")->PerformClick();
+        Tick(LoadFormInstance.Get(), boxes);
+        return Press(LoadFormInstance.Get(), button, file);
+    }
+    bool Exists(const String& file) const { return FileExists(folder + "\\" + file); }
+
+    const String folder = BaseDirectory + "\\Images", server = BaseDirectory + "\\Viewer\\Server";
+    std::shared_ptr<BodyArea> area;
+};
+
+// The former patient's set "plan" has five strokes and lies in folder A, and on the server. Before they are loaded
+// again the next one has 100 strokes that no file holds.
+TEST_F(SavedWork, WhatIsLoadedIsWhatWasSaved)
+{
+    enum Drawn { Never, Now, Erased };
+    constexpr int scribble = 100, none = -1;   // no file holds a drawing
+    const struct {
+        const char* name;
+        Drawn drawn;
+        const char* saved;
+        int boxes;
+        const char* loaded;
+        int strokes;
+        int shown = OtherId;
+    } cases[] = {
+        {"drawn", Now, "B\\plan", 0, "B\\plan.info", 2},
+        {"drawn, over another one's", Now, "A\\plan", 0, "A\\plan.draw", 2},
+        {"drawn, named by the drawing", Now, "B\\plan.draw", Both, "B\\plan.draw", 2},
+        {"the drawing alone", Now, "B\\plan.info", Drawing, "B\\plan.draw", 2, BallId},
+        {"the drawing alone, over another one's", Now, "A\\plan.draw", Drawing, "A\\plan.info", 2},
+        {"the structures alone", Now, "B\\plan.draw", Structures, "B\\plan.info", none},
+        {"the structures alone, over another one's", Now, "A\\plan", Structures, "A\\plan.draw", 2},
+        {"never drawn", Never, "B\\plan", 0, "B\\plan.info", none},
+        {"never drawn, and ticked", Never, "B\\plan", Both, "B\\plan.info", 0},
+        {"never drawn, over another one's", Never, "A\\plan.info", 0, "A\\plan.info", 0},
+        {"never drawn, over another one's drawing", Never, "A\\plan.draw", 0, "A\\plan.draw", 0},
+        {"erased", Erased, "B\\plan", 0, "B\\plan.info", 0},
+        {"erased, named by the drawing", Erased, "B\\plan.draw", Drawing, "B\\plan.draw", 0},
+        {"erased, under a further name", Erased, "B\\second", 0, "B\\second.draw", 0},
+        {"erased, and kept in the file", Erased, "B\\plan", Structures, "B\\plan.info", 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::filesystem::remove_all(NativePath(folder + "\\B"));
+        BringNextPatient();
+        Draw(5);
+        ShowOnly(BallId);
+        Save("A\\plan", Both);
+
+        BringNextPatient();
+        ShowOnly(OtherId);
+        if (c.drawn != Never)
+            Draw(2);
+        if (c.drawn == Erased) {
+            Save("B\\plan", Both);
+            area->ResetDrawing(YesAnswer);
+        }
+        Save(c.saved, c.boxes);
+        EXPECT_FALSE(Exists("A\\plan.draw.info") || Exists("B\\plan.draw.info"));
+
+        area->drawing.Clear();
+        Draw(scribble);
+        ShowOnly(BallId);
+        const int replaced = c.strokes == none ? scribble : c.strokes;
+        EXPECT_EQ(Load(c.loaded).Find("Your work was loaded successfully."), 0u);
+        EXPECT_EQ(Strokes(), replaced);
+        EXPECT_EQ(Shown(), c.shown);
+        EXPECT_EQ(Load(c.loaded, "ButtonLoadAppend").Find("Your work was loaded successfully."), 0u);
+        EXPECT_EQ(Strokes(), replaced + std::max(c.strokes, 0));
+    }
+}
+
+TEST_F(SavedWork, OnlyANamedFileComesFromTheServer)
+{
+    Draw(5);
+    ShowOnly(BallId);
+    Save("A\\plan", Both);
+    BringNextPatient();
+    const std::string drawing = NativePath(folder + "\\A\\plan.draw");
+    std::filesystem::remove(drawing);
+    EXPECT_EQ(Load("A\\plan.info").Find(".draw"), String::npos);
+    std::ofstream(drawing).flush();
+    EXPECT_NE(Load("A\\plan.info").Find("Failure loading"), String::npos) << "an empty one";
+    EXPECT_EQ(Strokes(), 0);
+    EXPECT_EQ(Load("A\\plan.draw").Find("Your work was loaded successfully."), 0u);
+    EXPECT_EQ(Strokes(), 5);
+    std::filesystem::remove(drawing);
+    EXPECT_EQ(Load("A\\plan.draw", "ButtonLoadAppend", Drawing).Find("Your work was loaded successfully."), 0u);
+    EXPECT_EQ(Strokes(), 10);
+}
+
+TEST_F(SavedWork, AnEmptyDrawingReplacesAFullOneOnlyWhenThatIsTold)
+{
+    Save("B\\never");
+    EXPECT_FALSE(Exists("B\\never.draw"));
+    Draw(1);
+    EXPECT_EQ(Save("B\\plan.draw").Find("exist already"), String::npos);
+    area->ResetDrawing(YesAnswer);
+    EXPECT_NE(Save("B\\plan.draw", Drawing).Find("plan.draw  (with nothing in it)"), String::npos);
+    Draw(1);
+    EXPECT_EQ(Save("B\\plan.draw", Drawing).Find("exist already"), String::npos) << "the dialog has asked";
+    BringNextPatient();
+    Tick(SaveFormInstance.Get(), Both);
+    FindControl(InfoFormInstance.Get(), "SaveButton")->PerformClick();
+    EXPECT_EQ(Ticked(SaveFormInstance.Get()), Structures) << "nothing else is there";
+}
+
+}
