@@ -114,9 +114,9 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
         Log("Clearing Loaded Patients");
         auto old = panel->GetDirectory();
         const auto fresh = std::make_shared<DicomDirectory>();
-        panel->SetDirectory(fresh);
         if (old)
-            MoveArrivals(*old, fresh);
+            KeepArrivals(*old, fresh);
+        panel->SetDirectory(fresh);
         panel->ConnectDirectory();
         // It may hold thousands of datasets: let go of it where nobody waits.
         RunDetachedTask("PatientSelectionForm::DoClearPatients", [old = std::move(old)]() mutable { old.reset(); });

@@ -3,6 +3,7 @@
 #include "dicom/IdentifyingTags.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomPatient.h"
+#include "dicom/ImportDicomStudy.h"
 #include "dicom/Toolkit.h"
 
 namespace osmara {
@@ -20,7 +21,9 @@ void DicomDirectory::AddFile(const std::shared_ptr<DcmDataset>& dataset, const S
     Announcements announcements;
     {
         MutexLock adding(addLock);
-        if (const auto known = FindPatient(id, name)) {
+        if (successor) {
+            announcements.push_back([next = successor, &dataset, &path] { next->AddFile(dataset, path); });
+        } else if (const auto known = FindPatient(id, name)) {
             known->AddFile(dataset, path, announcements);
         } else {
             const auto patient = std::make_shared<ImportDicomPatient>();
@@ -31,6 +34,33 @@ void DicomDirectory::AddFile(const std::shared_ptr<DcmDataset>& dataset, const S
     }
     for (const auto& announce : announcements)
         announce();
+}
+
+void DicomDirectory::HandOver(const std::shared_ptr<DicomDirectory>& next,
+                              const std::function<bool(const ImportDicomStudy&)>& isArriving)
+{
+    MutexLock adding(addLock);
+    next->reading = reading.load();
+    for (const auto& patient : GetPatients())
+        for (const auto& study : patient->GetChildren())
+            if (isArriving(*study))
+                next->TakeOver(study);
+    successor = next;
+}
+
+// Without the patient's other studies.
+void DicomDirectory::TakeOver(const std::shared_ptr<ImportDicomStudy>& study)
+{
+    auto patient = FindPatient(study->GetTag(DCM_PatientID), study->GetTag(DCM_PatientName));
+    if (!patient) {
+        patient = std::make_shared<ImportDicomPatient>();
+        patient->SetParent(weak_from_this());
+        for (const DcmTagKey& tag : PatientTags)
+            patient->SetTag(tag, study->GetTag(tag));
+        Append(patient);
+    }
+    study->SetParent(patient);
+    patient->AddStudy(study);
 }
 
 void DicomDirectory::Append(const std::shared_ptr<ImportDicomPatient>& patient)

@@ -42,6 +42,11 @@ public:
     // first. Never call it on the main thread while files arrive: it waits for the others.
     void AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path);
 
+    // For a list that takes the place of this one, before anybody knows it: the studies that are still arriving move
+    // there, and from now on so does all that is added here. Whoever waits for such a study goes on waiting for it.
+    void HandOver(const std::shared_ptr<DicomDirectory>& next,
+                  const std::function<bool(const ImportDicomStudy&)>& isArriving);
+
     // Keeps anonymised copies of the study's files in the archive folder, and gives the name of their index. When it
     // returns they are on the disk. After a failure the result is empty, the reason in the log, and the archive as it
     // was. One study at a time: a second caller waits.
@@ -54,8 +59,8 @@ public:
     // All indexes of the folder. Then removes what an interrupted archiving has left there, once nobody archives.
     void LoadArchiveFolder(const String& folder, const StopFlag& isCancelled = NeverStop);
 
-    // Of the folder that ImportFolder lists here: as long as it goes on, there may be more of everything. Senders do
-    // not tell when a study is complete: while files of it keep arriving, it is not.
+    // Of the folder that ImportFolder lists here: as long as it goes on, there may be more of everything. To a list of
+    // what senders bring, files are always arriving: nobody tells when a study is complete.
     enum class Reading { Done, Going, BrokenOff, Arriving };
     std::atomic<Reading> reading{Reading::Done};
 
@@ -69,9 +74,11 @@ public:
 
 private:
     void Append(const std::shared_ptr<ImportDicomPatient>& patient);
+    void TakeOver(const std::shared_ptr<ImportDicomStudy>& study);
 
-    Mutex addLock;                  // makes finding or creating a record one step; held for the whole of AddFile
-    std::set<String> archiveKeys;   // of the patients; guarded by addLock
+    Mutex addLock;                               // makes finding or creating a record one step; guards the next two
+    std::set<String> archiveKeys;                // of the patients
+    std::shared_ptr<DicomDirectory> successor;   // after HandOver
     mutable Mutex patientLock;      // guards patients and patientsByKey
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;
     std::map<PatientKey, std::shared_ptr<ImportDicomPatient>> patientsByKey;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/Guarded.h"
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
 #include "foundation/String.h"
@@ -49,9 +50,8 @@ public:
     // A record's identifying texts are set before it joins its parent, which finds it by them.
     void SetTag(const DcmTagKey& tag, const String& value) { tags.Set(tag, value); }
 
-    // Set before others see the record.
-    void SetParent(std::weak_ptr<Parent> newParent) { parent = std::move(newParent); }
-    std::shared_ptr<Parent> GetParent() const { return parent.lock(); }
+    void SetParent(const std::weak_ptr<Parent>& newParent) { parent.Set(newParent); }
+    std::shared_ptr<Parent> GetParent() const { return parent.Get().lock(); }
 
     size_t GetChildCount() const { return childCount; }
 
@@ -108,7 +108,7 @@ protected:
     std::atomic<size_t> childCount{0};   // children.size(), readable without the lock
 
 private:
-    std::weak_ptr<Parent> parent;
+    Guarded<std::weak_ptr<Parent>> parent;
     std::map<String, std::shared_ptr<Child>> childrenByUid;
     mutable Mutex folderLock;   // guards folders
     std::set<String> folders;

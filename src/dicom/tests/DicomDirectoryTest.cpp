@@ -251,3 +251,30 @@ TEST(DicomRecords, WindowComesFromTheFirstFile)
     }
     EXPECT_LT(ImportDicomSeries().GetWindow().width, 0);
 }
+
+TEST(DicomDirectory, WhatIsStillArrivingMovesToTheNextList)
+{
+    std::shared_ptr<DicomDirectory> lists[3];
+    for (auto& list : lists)
+        list = std::make_shared<DicomDirectory>();
+    lists[0]->reading = DicomDirectory::Reading::Arriving;
+    Add(*lists[0], Series("1", "1.1", "1.1.1"), 0);
+    Add(*lists[0], Series("1", "1.2", "1.2.1"), 0);
+    Add(*lists[0], Series("2", "2.1", "2.1.1"), 0);
+    const auto study = lists[0]->FindPatient("1", "Sample^Anna")->FindStudy("1.2");
+
+    const auto isArriving = [&](const ImportDicomStudy& one) { return &one == study.get(); };
+    for (unsigned i = 0; i < 2; ++i) {
+        lists[i]->HandOver(lists[i + 1], isArriving);
+        Add(*lists[0], Series("1", "1.2", "1.2.1"), i + 1);   // by somebody who has not heard of it yet
+    }
+    Add(*lists[0], Series("3", "3.1", "3.1.1"), 0);
+
+    EXPECT_EQ(lists[2]->reading, DicomDirectory::Reading::Arriving);
+    ASSERT_EQ(lists[2]->GetPatients().size(), 2u);
+    const auto patient = lists[2]->GetPatients()[0];
+    EXPECT_EQ(patient->GetTag(DCM_PatientID), "1");
+    EXPECT_EQ(patient->GetChildren(), std::vector{study});
+    EXPECT_EQ(study->GetParent(), patient);
+    EXPECT_EQ(study->GetChild(0)->GetChildCount(), 3u);
+}

@@ -1,0 +1,57 @@
+#include "dicom/storage/ComingObject.h"
+
+#include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/Paths.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+using namespace osmara;
+
+namespace {
+
+// As it is sent: without the head of a file.
+std::string BytesOf(const SampleSeries& sample)
+{
+    DcmFileFormat file(MakeInstance(sample, 0).release(), OFFalse);
+    file.getDataset()->chooseRepresentation(sample.encoding, nullptr);
+    file.saveFile("sent", sample.encoding, EET_ExplicitLength, EGL_recalcGL, EPD_noChange, 0, 0, EWM_dataset);
+    return BytesToString(ReadFileBytes("sent"));
+}
+
+}
+
+TEST(ComingObject, TellsItsStudyAndWhenItFlowedLast)
+{
+    SampleSeries sample;
+    sample.columns = sample.rows = 300;
+    for (const auto encoding : {EXS_LittleEndianExplicit, EXS_LittleEndianImplicit, EXS_BigEndianExplicit,
+                                EXS_DeflatedLittleEndianExplicit}) {
+        sample.encoding = encoding;
+        const std::string bytes = BytesOf(sample);
+        ASSERT_GT(bytes.size(), 40000u);
+        ComingObject::List coming;
+        const auto lastMs = [&] { return coming.LastBytesMs(sample.studyUid); };
+        {
+            ComingObject object(coming, encoding);
+            EXPECT_EQ(lastMs(), 0);
+            object.Advance(std::string_view(bytes).substr(0, 20000));
+            const int64_t first = lastMs();
+            EXPECT_GT(first, 0) << encoding;
+            EXPECT_EQ(coming.LastBytesMs("1.2.3"), 0);
+
+            const auto pause = [] { std::this_thread::sleep_for(std::chrono::milliseconds(2)); };
+            pause();
+            object.Advance(std::string_view(bytes).substr(0, 20100));
+            EXPECT_EQ(lastMs(), first) << "a trickle is a pause";
+            object.Advance(std::string_view(bytes).substr(0, 40000));
+            const int64_t second = lastMs();
+            EXPECT_GT(second, first);
+            object.Complete(sample.studyUid);
+            pause();
+            EXPECT_GT(lastMs(), second) << "as long as it is being written";
+        }
+        EXPECT_EQ(lastMs(), 0);
+    }
+}
