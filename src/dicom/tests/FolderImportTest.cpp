@@ -46,3 +46,28 @@ TEST(FolderImport, FilesEveryInstanceBelowInTheOrderOfTheWalk)
     EXPECT_TRUE(cancelled->GetPatients().empty());
     EXPECT_EQ(cancelled->reading, DicomDirectory::Reading::BrokenOff);
 }
+
+TEST(FolderImport, CountsWhatIsLeftOfADamagedDisc)
+{
+    SampleSeries sample;
+    sample.slices = 300;
+    const auto paths = WriteSeries(sample, "disc/images");
+    constexpr int damaged = 250;
+    for (int i = 0; i < damaged; ++i)   // cut off anywhere
+        std::filesystem::resize_file(paths[i], std::filesystem::file_size(paths[i]) * i / damaged);
+
+    // What else there is on a disc.
+    std::ofstream("disc/README") << "nothing to see";
+    std::ofstream("disc/images/index.html") << "<html>";
+    std::ofstream("disc/images/empty.txt");
+    std::ofstream("disc/LOCKFILE");
+    std::filesystem::create_directories("disc/images/viewer");
+    std::ofstream("disc/images/viewer/program") << std::string(5000, '\0');
+    ASSERT_TRUE(DcmDicomDir("disc/DICOMDIR", "DISC").write().good());
+    std::filesystem::copy_file("disc/DICOMDIR", "disc/images/DICOMDIR");
+    std::filesystem::resize_file("disc/images/DICOMDIR", std::filesystem::file_size("disc/DICOMDIR") - 2);
+
+    const auto directory = std::make_shared<DicomDirectory>();
+    EXPECT_EQ(ImportFolder(directory, "disc"), damaged);
+    EXPECT_EQ(directory->FindSeries(sample.seriesUid)->GetChildCount(), 50u);
+}
