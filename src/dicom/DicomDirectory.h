@@ -79,7 +79,7 @@ private:
     Mutex addLock;                               // makes finding or creating a record one step; guards the next two
     std::set<String> archiveKeys;                // of the patients
     std::shared_ptr<DicomDirectory> successor;   // after HandOver
-    mutable Mutex patientLock;      // guards patients and patientsByKey
+    mutable Mutex patientLock;                   // guards patients and patientsByKey
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;
     std::map<PatientKey, std::shared_ptr<ImportDicomPatient>> patientsByKey;
 };

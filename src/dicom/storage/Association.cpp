@@ -207,7 +207,7 @@ OFCondition HandleStore(StorageServer& server, T_ASC_Association* association, T
     DcmFileFormat file;
     file.getMetaInfo()->putAndInsertString(DCM_SourceApplicationEntityTitle,
                                            association->params->DULparams.callingAPTitle);
-    ComingObject object(server.coming, SyntaxOf(association, context));   // until its file is announced
+    ComingObject object(server.coming, SyntaxOf(association, context));   // until the sender is answered
     OFCondition status = ReceiveDataset(association, context, object, *file.getDataset());
     if (status.good() || status == DIMSE_OUTOFRESOURCES) {
         T_DIMSE_C_StoreRSP response{};   // the toolkit fills in what it repeats of the request

@@ -57,6 +57,10 @@ TEST(FolderImport, CountsWhatIsLeftOfADamagedDisc)
         std::filesystem::resize_file(paths[i], std::filesystem::file_size(paths[i]) * i / damaged);
 
     // What else there is on a disc.
+    SampleSeries spectra;
+    spectra.seriesUid = "1.2.840.1.1.3";
+    spectra.elements = {{DCM_SOPClassUID, UID_MRSpectroscopyStorage}, {DCM_PixelData, ""}};
+    WriteSeries(spectra, "disc/spectra");
     std::ofstream("disc/README") << "nothing to see";
     std::ofstream("disc/images/index.html") << "<html>";
     std::ofstream("disc/images/empty.txt");
