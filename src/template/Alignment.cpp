@@ -1,5 +1,6 @@
 #include "template/Alignment.h"
 
+#include "foundation/Hash.h"
 #include "foundation/VectorText.h"
 #include "template/ScenePlacement.h"
 
@@ -95,7 +96,6 @@ VolumePlacement ReadPlacement(const Reader& reader)
 Alignment::Area ReadArea(const Reader& bodyArea, const Reader& view, const Reader& scans)
 {
     Alignment::Area area;
-    area.isByHand = bodyArea.element->BoolAttribute("ByHand", true);
     TemplatePlacement& place = area.bodyArea;
     place.ResetTransforms();
     place.templateTranslate = bodyArea.Vector("Translate");
@@ -136,8 +136,7 @@ void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& are
         .Set("Scale", place.templateScale);
     if (place.templateShear != glm::dmat4(1))
         bodyArea.Set("Shear", place.templateShear);
-    if (!area.isByHand)
-        bodyArea.element.SetAttribute("ByHand", false);
+    bodyArea.element.SetAttribute("ByHand", area.hand.empty() ? "false" : area.hand.c_str());
     if (number != Alignment::AnyArea)
         bodyArea.element.SetAttribute("BodyArea", number);
     Writer view(parent, "View");
@@ -212,8 +211,12 @@ Alignment Alignment::Read(const String& text)
     // Some older ones have bent the scans. Straight again these would not lie under the template.
     const auto readArea = [&](const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfScans) {
         const Reader bodyArea(&parent, "Template"), view(&parent, "View"), set(parentOfScans, "Global");
-        if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1))))
-            read.areas[bodyArea.element->IntAttribute("BodyArea", AnyArea)] = ReadArea(bodyArea, view, set);
+        if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1)))) {
+            Area& area = read.areas[bodyArea.element->IntAttribute("BodyArea", AnyArea)];
+            area = ReadArea(bodyArea, view, set);
+            const String hand = bodyArea.Text("ByHand");   // which older ones don't tell: no two of them are the same
+            area.hand = hand.empty() ? Sha1Hex(text) : hand == "false" ? String() : hand;
+        }
         return bodyArea && view && set;
     };
     for (auto area = document.FirstChildElement("Area"); area; area = area->NextSiblingElement("Area"))

@@ -15,7 +15,7 @@ struct Alignment {
     struct Area {
         TemplatePlacement bodyArea;             // with the views
         std::optional<VolumePlacement> scans;   // their set; its origin is not told
-        bool isByHand = true;                   // or only looked at, and the template lies where it began
+        String hand;   // whose gesture laid it; empty where somebody only looked, and the template lies where it began
     };
     // And what they share: the scan itself, as it stands in the set, and the directions of its images. The scanner's
     // matrix is the one that it came with; older files lack it.
@@ -27,6 +27,8 @@ struct Alignment {
     struct Thresholds {
         float minimum = 0, maximum = 0;   // the window
         float threshold = 0;
+
+        bool operator==(const Thresholds&) const = default;
     };
 
     std::map<int, Area> areas;   // by the body area's number; that of older files, which do not tell it, is AnyArea

@@ -30,20 +30,16 @@ static bool IsWhole(const String& text)
     return tinyxml2::XMLDocument().Parse(text.c_str(), text.size()) == tinyxml2::XML_SUCCESS;
 }
 
-String AlignmentFiles::FindPath(const String& scanName, const String& scanHash) const
+String AlignmentFiles::ReadOlder(const String& scanName, const String& scanHash) const
 {
     const String start = BaseDirectory + "\\Alignments\\Alignment.";
     if (scanName.empty())   // many series have none: nothing but their voxels tells them apart
-        return start + scanHash + ".xml";
-    const String name = start + SafeFileName(scanName), ofThisScan = name + "." + scanHash.Substring(0, 8) + ".xml",
-                 ofAnyScan = name + ".xml";
-    if (const auto own = TryRead(ofThisScan); !own || !own->empty())
-        return ofThisScan;
-    const auto any = TryRead(ofAnyScan);
-    if (!any)
-        return ofThisScan;   // it may be another one's
-    const String owner = Alignment::Read(*any).scanHash;
-    return owner.empty() || owner == scanHash ? ofAnyScan : ofThisScan;
+        return Read(start + scanHash + ".xml");
+    const String name = start + SafeFileName(scanName);
+    if (const auto own = TryRead(name + "." + scanHash.Substring(0, 8) + ".xml"); !own || !own->empty())
+        return own.value_or(String());
+    const String ofAnyScan = Read(name + ".xml"), owner = Alignment::Read(ofAnyScan).scanHash;
+    return owner.empty() || owner == scanHash ? ofAnyScan : String();
 }
 
 String AlignmentFiles::Read(const String& path) const
@@ -94,10 +90,16 @@ void AlignmentFiles::Save(const String& path, const String& text)
     waiting[path] = text;
 }
 
-bool AlignmentFiles::IsWaiting(const String& path) const
+bool AlignmentFiles::IsUnread(const String& path) const
 {
     MutexLock guard(lock);
-    return waiting.contains(path);
+    return unread.contains(path);
+}
+
+void AlignmentFiles::KeepAside(const String& path)
+{
+    MutexLock guard(lock);
+    spared.insert(path);
 }
 
 void AlignmentFiles::WriteWaiting()
@@ -125,13 +127,14 @@ bool AlignmentFiles::MakeRoom(const String& path)
 {
     {
         MutexLock guard(lock);
-        if (!unread.contains(path))
+        if (!unread.contains(path) && !spared.contains(path))
             return true;
     }
     if (!MoveAside(path))
         return false;
     MutexLock guard(lock);
     unread.erase(path);
+    spared.erase(path);
     return true;
 }
 

@@ -18,13 +18,15 @@ class AlignmentFiles : public std::enable_shared_from_this<AlignmentFiles> {
 public:
     ~AlignmentFiles() { WriteNow(); }
 
-    // The file of the scan with that name and those voxels. Scans of one name have files of their own.
-    String FindPath(const String& scanName, const String& scanHash) const;
+    String Read(const String& path) const;       // empty when there is none, or none that can be read
+    bool IsUnread(const String& path) const;     // there is one
+    // Earlier versions named a file by what the scan was called, and added some of its voxels' hash when another one
+    // had that name already. These files are never written.
+    String ReadOlder(const String& scanName, const String& scanHash) const;
 
-    String Read(const String& path) const;   // empty when there is none, or none that can be read
     void Save(const String& path, const String& text);
-    bool IsWaiting(const String& path) const;   // what was saved is not in the file yet
-    void WriteWaiting();                        // in the background, at most every 200 ms; call it once a frame
+    void KeepAside(const String& path);   // the file as it is now, when the next text takes its place
+    void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
     void TellUnread();   // the user, once of each file that is there but could not be read
 
@@ -37,6 +39,7 @@ private:
     std::map<String, String> waiting;         // texts by path
     mutable std::map<String, String> known;   // read while others wait
     mutable std::set<String> unread, untold;
+    std::set<String> spared;   // to be moved aside like those that are unread
     int64_t nextWrite = 0;   // not before this time
     bool isPosted = false;
 

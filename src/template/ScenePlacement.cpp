@@ -38,8 +38,7 @@ static glm::dvec3 ScaleOf(const glm::dmat3& matrix)
     return {glm::length(rows[0]), glm::length(rows[1]), glm::length(rows[2])};
 }
 
-// The template goes along. What rotation and scale can tell of that they tell, and only the rest is its shear.
-static void CarryTemplate(TemplatePlacement& place, const glm::dvec3& extentMm, const glm::dmat4& way)
+void CarryTemplate(TemplatePlacement& place, const glm::dvec3& extentMm, const glm::dmat4& way)
 {
     const glm::dmat4 wanted = way * place.PlacementMatrix(extentMm);
     const glm::dmat3 shape(wanted), turn = NearestRotation(glm::dmat3(way));
@@ -56,6 +55,21 @@ static void CarryTemplate(TemplatePlacement& place, const glm::dvec3& extentMm, 
     place.templateScale = {scale, place.templateScale.w};
     place.templateRotate = glm::dmat4(rotation);
     place.templateShear = IsIdentity(rest()) ? glm::dmat4(1) : glm::dmat4(rest());
+}
+
+void SetMatrix(VolumePlacement& set, const glm::dmat4& matrix, const glm::dvec3& centre)
+{
+    const glm::dvec3 scale = ScaleOf(glm::dmat3(matrix));
+    set.scale = {scale, set.scale.w};
+    set.rotation = glm::dmat4(NearestRotation(Stretch(1.0 / scale) * glm::dmat3(matrix)));
+    set.translation = {glm::dvec3(matrix * glm::dvec4(glm::dvec3(set.origin) + centre, 1)) - centre, set.translation.w};
+}
+
+void MoveInSet(VolumePlacement& volume, const glm::dmat4& way, const glm::dvec3& centre)
+{
+    const glm::dvec3 middle(way * glm::dvec4(centre + glm::dvec3(volume.translation), 1));
+    volume.translation = {middle - centre, volume.translation.w};
+    volume.rotation = glm::dmat4(NearestRotation(glm::dmat3(way))) * volume.rotation;
 }
 
 glm::dmat4 ScenePlacement::MoveScans(const glm::dmat4& from, const VolumePlacement& to)

@@ -26,6 +26,14 @@ private:
     void StraightenViews(const glm::dmat4& way);
 };
 
+// The template goes along the way. What rotation and scale can tell of that they tell, and only the rest is its shear.
+void CarryTemplate(TemplatePlacement& place, const glm::dvec3& extentMm, const glm::dmat4& way);
+
+// What stands in a set goes where the matrix leads; the set turns about the centre.
+void SetMatrix(VolumePlacement& set, const glm::dmat4& matrix, const glm::dvec3& centre);
+// A volume goes the way within the set, where it moves and turns but is never stretched.
+void MoveInSet(VolumePlacement& volume, const glm::dmat4& way, const glm::dvec3& centre);
+
 // Without whatever stretches or shears.
 glm::dmat3 NearestRotation(const glm::dmat3& matrix);
 

@@ -22,8 +22,8 @@ ask_and_leave() {   # for the clipboard, 60 times, and be gone before the answer
 }
 reports() { clipboard | grep -qx "	$1"; }
 has_volume() { find_control '.*' "ImageName	Name: .*$1.*"; }
-has_the_window() { has 'Thresholds Minimum="0[.](39|40)' Alignments/*CT*; }
-is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*CT*; }   # is_aligned X Y
+has_the_window() { has 'Thresholds Minimum="0[.](39|40)' Alignments/*; }
+is_aligned() { has "<Template [^>]*Translate=\"$1.00000.$2.00000.0.00000" Alignments/*; }   # is_aligned X Y
 
 # --- The stations
 

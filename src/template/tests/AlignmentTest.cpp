@@ -8,9 +8,7 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <sys/resource.h>
-#include <utility>
 
 namespace osmara {
 namespace {
@@ -28,10 +26,11 @@ TEST(Alignment, ComesBackFromItsText)
                                      .viewRotate = turned,
                                      .viewScale = 1.5,
                                      .viewOrientation = turned},
-                        .scans = VolumePlacement{{7, 8, 9, 1}, turned, glm::dvec4(2)}};
+                        .scans = VolumePlacement{{7, 8, 9, 1}, turned, glm::dvec4(2)},
+                        .hand = "2b"};
     written.areas[5] = written.areas[3];
     written.areas[5].bodyArea.templateShear[1][0] = 0.25;
-    written.areas[5].isByHand = false;
+    written.areas[5].hand = "";
     written.local = {{{0, 1, 0, 1}, glm::dmat4(1), glm::dvec4(1), {3, 2, 1, 1}}, turned, turned};
     written.thresholds = {0.1f, 0.87654321f, 0.01f};
     written.scanHash = "ABC";
@@ -41,7 +40,8 @@ TEST(Alignment, ComesBackFromItsText)
     const Alignment read = Alignment::Read(text);
     EXPECT_EQ(read.areas.size(), 2u);
     EXPECT_EQ(read.Find(3)->bodyArea.templateTranslate, written.areas[3].bodyArea.templateTranslate);
-    EXPECT_TRUE(read.Find(3)->isByHand && !read.Find(5)->isByHand);
+    EXPECT_EQ(read.Find(3)->hand, "2b");
+    EXPECT_EQ(read.Find(5)->hand, "");
     EXPECT_EQ(read.Find(3)->bodyArea.templateShear, glm::dmat4(1));
     EXPECT_EQ(read.Find(5)->bodyArea.templateShear[1][0], 0.25);
     for (int column = 0; column < 4; ++column)
@@ -61,6 +61,7 @@ TEST(Alignment, AnOlderTextHoldsForEachAreaUntilThatHasItsOwn)
 {
     Alignment read = Alignment::Read("<Template Translate=\"5\\0\\0\\1\"/><View/><Scans><Global/></Scans>");
     EXPECT_EQ(read.Find(1), read.Find(2));
+    EXPECT_FALSE(read.Find(1)->hand.empty()) << "it does not tell whose, but a hand has laid it";
     read.areas[1] = *read.Find(1);
     read.areas[1].bodyArea.templateTranslate.x = 9;
     const Alignment later = Alignment::Read(read.Write(1));
@@ -98,40 +99,56 @@ class AlignmentFilesTest : public testing::Test {
 protected:
     void TearDown() override { std::filesystem::remove_all("Alignments"); }
 
-    static void Save(const char* name, const char* hash, double x)
+    static String PathOf(const String& name) { return BaseDirectory + "\\Alignments\\Alignment." + name + ".xml"; }
+    static String MakeText(const char* hash, double x)
     {
-        AlignmentFiles files;
         Alignment alignment;
-        alignment.areas[1] = {{.templateTranslate = {x, 0, 0, 1}}, VolumePlacement()};
+        alignment.areas[1] = {{.templateTranslate = {x, 0, 0, 1}}, VolumePlacement(), "2b"};
         alignment.scanHash = hash;
-        files.Save(files.FindPath(name, hash), alignment.Write(1));
+        return alignment.Write(1);
     }
-    static double Read(const char* name, const char* hash)
+    static double PlaceIn(const String& text)
     {
-        AlignmentFiles files;
-        const Alignment alignment = Alignment::Read(files.Read(files.FindPath(name, hash)));
+        const Alignment alignment = Alignment::Read(text);
         const Alignment::Area* const area = alignment.Find(1);
         return area ? area->bodyArea.templateTranslate.x : -1;
     }
 };
 
-TEST_F(AlignmentFilesTest, ScansOfOneNameKeepTheirOwn)
+TEST_F(AlignmentFilesTest, FilesOfEarlierVersionsAreFoundByTheScansName)
 {
-    Save("T1 AX", "1111111122", 1);
-    Save("T1 AX", "3333333344", 2);
-    Save("T1 AX", "1111111122", 3);
-    EXPECT_EQ(Read("T1 AX", "1111111122"), 3);
-    EXPECT_EQ(Read("T1 AX", "3333333344"), 2);
-    EXPECT_EQ(Read("T1 AX", "5555555566"), -1);
-    EXPECT_TRUE(std::filesystem::exists("Alignments/Alignment.T1 AX.33333333.xml"));
+    const std::string longName(500, 'x');
+    const struct {
+        String file;
+        const char* hash;
+        double place;
+    } files[] = {{"T1 AX", "1111111122", 1},
+                 {"T1 AX.33333333", "3333333344", 2},
+                 {"T2.33333333", "3333333344", 3},
+                 {"1111111122", "1111111122", 4},
+                 {".._T2_ _axial__", "1", 5},
+                 {String(longName.substr(0, 100)), "1", 6},
+                 {"Oldest", "", 7}};
+    MakeDirectories(PathOf(""));
+    for (const auto& file : files)
+        ASSERT_TRUE(ReplaceFile(PathOf(file.file), MakeText(file.hash, file.place)));
+    ASSERT_TRUE(ReplaceFile(PathOf("T2"), "damaged"));
 
-    ASSERT_TRUE(ReplaceFile(BaseDirectory + "\\Alignments\\Alignment.T1 AX.xml", "damaged"));
-    EXPECT_EQ(Read("T1 AX", "3333333344"), 2);
-    std::filesystem::remove("Alignments/Alignment.T1 AX.xml");
-    EXPECT_EQ(Read("T1 AX", "3333333344"), 2);
-    Save("", "1111111122", 4);
-    Save("", "3333333344", 5);
-    EXPECT_EQ(Read("", "1111111122"), 4) << "a series needs no description";
+    const struct {
+        const char *name, *hash;
+        double place;
+    } scans[] = {{"T1 AX", "1111111122", 1},
+                 {"T1 AX", "3333333344", 2},
+                 {"T1 AX", "5555555566", -1},
+                 {"T2", "3333333344", 3},
+                 {"T2", "1111111122", -1},
+                 {"", "1111111122", 4},
+                 {"../T2: \"axial\"?", "1", 5},
+                 {longName.c_str(), "1", 6},
+                 {"Oldest", "5555555566", 7}};
+    const AlignmentFiles read;
+    for (const auto& scan : scans)
+        EXPECT_EQ(PlaceIn(read.ReadOlder(scan.name, scan.hash)), scan.place) << scan.name << " " << scan.hash;
 }
 
 TEST_F(AlignmentFilesTest, WhatNobodyCouldReadIsNeverWrittenOver)
@@ -141,62 +158,39 @@ TEST_F(AlignmentFilesTest, WhatNobodyCouldReadIsNeverWrittenOver)
             return BytesToString(ReadFileBytes(FromNativePath(entry.path()))) == text;
         });
     };
-    const char *const hash = "1111111122", *const otherHash = "3333333344";
-    for (const char* name : {"Scan", ""}) {
-        Save(name, hash, 1);
-        const auto files = std::make_shared<AlignmentFiles>();
-        const String path = files->FindPath(name, hash), text = files->Read(path);
-        rlimit before;
-        getrlimit(RLIMIT_NOFILE, &before);
-        const rlimit none{0, before.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &none);
-        const String ownPath = files->FindPath(name, hash), otherPath = files->FindPath(name, otherHash);
-        EXPECT_EQ(files->Read(ownPath), "");
-        setrlimit(RLIMIT_NOFILE, &before);
-        EXPECT_NE(otherPath, path) << "it may be the first scan's, and is";
-        EXPECT_EQ(Read(name, hash), 1) << "as long as nobody saves, it can be read later";
-        files->Save(ownPath, text.ReplaceFirst("1.00000", "2.00000"));
+    const String path = PathOf("scan"), text = MakeText("1", 1);
+    MakeDirectories(path);
+    ASSERT_TRUE(ReplaceFile(path, text));
+    const auto files = std::make_shared<AlignmentFiles>();
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(files->Read(path), "");
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_TRUE(files->IsUnread(path));
+    EXPECT_EQ(PlaceIn(AlignmentFiles().Read(path)), 1) << "as long as nobody saves, it can be read later";
+    files->Save(path, MakeText("1", 2));
+    files->WriteNow();
+    EXPECT_EQ(PlaceIn(files->Read(path)), 2);
+    EXPECT_TRUE(isKept(text));
+
+    const String damaged = "<Template Translate=\"5";
+    ASSERT_TRUE(ReplaceFile(path, damaged));
+    EXPECT_EQ(files->Read(path), "");
+    for (const double place : {3, 4}) {
+        files->Save(path, MakeText("1", place));
         files->WriteNow();
-        EXPECT_EQ(Read(name, hash), 2);
-        EXPECT_TRUE(isKept(text)) << name;
-
-        const String damaged = String(name) + "<Template Translate=\"5";
-        ASSERT_TRUE(ReplaceFile(ownPath, damaged));
-        EXPECT_EQ(files->Read(files->FindPath(name, hash)), "");
-        for (const char* place : {"3.00000", "4.00000"}) {
-            files->Save(ownPath, text.ReplaceFirst("1.00000", place));
-            files->WriteNow();
-        }
-        EXPECT_EQ(Read(name, hash), 4);
-        EXPECT_TRUE(isKept(damaged)) << name;
-        EXPECT_TRUE(isKept(text)) << name;
     }
-}
-
-TEST_F(AlignmentFilesTest, AnyNameStaysInTheFolder)
-{
-    const std::string longName(500, 'x');
-    const char* names[] = {"../T2: \"axial\"?", "a\\b", "..", "x\n|*<>", "K\xf6pfe", "K\xc3\xb6pfe", longName.c_str()};
-    const auto countOutside = [] {
-        return std::distance(std::filesystem::directory_iterator("."), std::filesystem::directory_iterator()) +
-               std::distance(std::filesystem::directory_iterator("program"), std::filesystem::directory_iterator());
-    };
-    const String formerBase = std::exchange(BaseDirectory, BaseDirectory + "\\program");
-    Save("first", "1", 0);
-    const auto before = countOutside();
-    for (const char* name : names) {
-        Save(name, "1", 5);
-        EXPECT_EQ(Read(name, "1"), 5) << name;
-    }
-    EXPECT_EQ(countOutside(), before);
-    BaseDirectory = formerBase;
-    std::filesystem::remove_all("program");
+    EXPECT_EQ(PlaceIn(files->Read(path)), 4);
+    EXPECT_TRUE(isKept(damaged));
+    EXPECT_TRUE(isKept(text));
 }
 
 TEST_F(AlignmentFilesTest, AWaitingTextIsReadBeforeTheFile)
 {
     const auto files = std::make_shared<AlignmentFiles>();
-    const String path = files->FindPath("scan", "1");
+    const String path = PathOf("scan");
     files->Save(path, "first");
     files->WriteNow();
     files->Save(path, "second");

@@ -68,7 +68,7 @@ protected:
         RootControl.Set(nullptr);
         root.reset();
         FrameBufferObjects.Clear();
-        for (const char* folder : {"Viewer", "Alignments", "Images"})
+        for (const char* folder : {"Viewer", "Alignments", "Registrations", "Images"})
             std::filesystem::remove_all(folder);
         GLTest::TearDown();
     }

@@ -34,7 +34,8 @@ constexpr struct Sample {
 constexpr int SampleCount = std::size(Samples);
 
 // Random steps of a user, and what is expected of each: nothing moves on the screen but what a hand moves, and whatever
-// comes again lies as it did when it was there last.
+// comes again lies as it did when it was there last. Only a template that nobody has aligned may go to where a hand has
+// laid it on the first scan: when the scan goes that it was there for, or under the next hand.
 class Sitting : public SceneTest {
 protected:
     void Begin(unsigned seed)
@@ -117,6 +118,7 @@ protected:
     void Register(const Scan& moved)
     {
         const int on = SampleOf(FindFirstScan(*scene)), sample = samples.at(moved->mark);
+        const VolumePlacement before = moved->placement.Get();
         scene->ChangeAlignment(
             [&] {
                 moved->placement.Change([&](VolumePlacement& place) {
@@ -125,6 +127,7 @@ protected:
                 });
             },
             moved);
+        EXPECT_FALSE(moved->placement.Get() == before) << "it follows the hand";
         const auto isHere = [&](int other) {
             return std::ranges::any_of(Scans(), [&](const Scan& scan) { return SampleOf(scan) == other; });
         };
@@ -138,15 +141,40 @@ protected:
     }
 
     String Step();   // what it was; nothing when that cannot be done now
+    std::vector<Scan> FindAsAligned() const;
+    bool HasYielded() const;
     void Note(bool isAligned);
     void ExpectAsBefore(bool isNew) const;
 
     std::mt19937 random;
     std::map<std::shared_ptr<ScanMark>, int> samples;
     std::map<std::pair<int, int>, glm::dmat4> aligned;    // by sample and body area: from the template to the voxels
+    std::vector<Scan> wereAsAligned;                      // before the step: they go on together
     std::map<std::pair<int, int>, glm::dmat4> together;   // from the second sample's box to that of the first
     std::array<int, SampleCount> group;                   // of those that were laid on one another, or share a frame
 };
+
+std::vector<Scan> Sitting::FindAsAligned() const
+{
+    std::vector<Scan> found = Scans();
+    std::erase_if(found, [this](const Scan& scan) {
+        const auto last = aligned.find({SampleOf(scan), scene->GetBodyAreaNumber()});
+        return last == aligned.end() || Apart(last->second, VoxelsFromTemplate(scan)) > 0.05;
+    });
+    return found;
+}
+
+// By its own alignment, or by that of one that belongs to it.
+bool Sitting::HasYielded() const
+{
+    const Scan first = FindFirstScan(*scene);
+    const int sample = first ? SampleOf(first) : -1, area = scene->GetBodyAreaNumber();
+    if (const auto own = aligned.find({sample, area}); own != aligned.end())
+        return Apart(own->second, VoxelsFromTemplate(first)) < 0.05;
+    return sample >= 0 && std::ranges::any_of(aligned, [&](const auto& entry) {
+               return entry.first.second == area && group[entry.first.first] == group[sample];
+           });
+}
 
 // What a hand has left.
 void Sitting::Note(bool isAligned)
@@ -154,6 +182,9 @@ void Sitting::Note(bool isAligned)
     const Scan first = FindFirstScan(*scene);
     if (isAligned && first && samples.contains(first->mark))   // or what was made of it
         aligned[{samples[first->mark], scene->GetBodyAreaNumber()}] = VoxelsFromTemplate(first);
+    if (isAligned)
+        for (const Scan& scan : wereAsAligned)
+            aligned[{SampleOf(scan), scene->GetBodyAreaNumber()}] = VoxelsFromTemplate(scan);
     for (const Scan& one : Scans())
         for (const Scan& other : Scans())
             if (group[SampleOf(one)] == group[SampleOf(other)])
@@ -183,9 +214,10 @@ String Sitting::Step()
     std::map<Scan, glm::dmat4> staying;
     for (const Scan& volume : volumes)
         staying[volume] = VoxelsFromTemplate(volume);
+    wereAsAligned = FindAsAligned();
 
     String step;
-    bool isAligned = false, isRegistered = false, isNew = false;
+    bool isAligned = false, isRegistered = false, isNew = false, isRemoved = false;
     const int kind = Dice(16), sample = Dice(SampleCount);
     if (kind < 2) {
         step = String("replace by ") + Samples[sample].name;
@@ -201,6 +233,7 @@ String Sitting::Step()
     } else if (kind == 6 && volumes.size() > 1) {
         step = "remove " + any->name;
         Set()->RemoveTexture(any);
+        isRemoved = true;
     } else if (kind == 7 && any) {
         step = "move up " + any->name;
         Set()->MoveTextureUp(any);
@@ -244,7 +277,7 @@ String Sitting::Step()
         return {};
     }
     RunGuiTasks();
-    if (!isAligned && !isNew)
+    if (!isAligned && !isNew && !(isRemoved && HasYielded()))
         for (const Scan& volume : Set()->GetTextures())
             if (const auto before = staying.find(volume); before != staying.end()) {
                 EXPECT_LT(Apart(before->second, VoxelsFromTemplate(volume)), 0.01) << volume->name << " has moved";
@@ -257,7 +290,7 @@ String Sitting::Step()
 
 TEST_F(Sitting, EndsAsAHandLastLeftIt)
 {
-    for (const unsigned seed : {1, 2, 3}) {
+    for (const unsigned seed : {1, 2, 3, 8, 94}) {
         Begin(seed);
         String story;
         for (int i = 0; i < 60 && !HasFailure(); ++i)
