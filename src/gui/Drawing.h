@@ -13,6 +13,9 @@ const TextMetrics& GuiMetrics();   // of the GUI's font; all lengths are 0 befor
 
 void SetGuiColor(const Color& color);   // the current colour, with the GUI's opacity as its alpha
 
+// For a text in somebody else's colour: itself, or what is left of it once it can be read on the ground of the forms.
+Color ReadableColor(const Color& color);
+
 void FillBox(double left, double top, double right, double bottom);
 void DrawOutline(int width, int height);   // one pixel wide, from the origin
 

@@ -314,7 +314,7 @@ void SearchBox::DrawRow(const SearchMatch& row, bool isHovered, const String& ty
 {
     const Element& element = *row.element;
     const Color highlight = hoverBorderColor;
-    const Color color = isHovered ? highlight : element.IsShown() ? Color(element.colour) : Color::White;
+    const Color color = isHovered ? highlight : element.NameColor(Color::White);
     double x = listMarginLeft;
     x += GuiFont->DrawText(color, x, listMarginTop, element.GetObject() ? "   *\t" : "\t");
     x += GuiFont->DrawTextHighlighted(color, x, listMarginTop, element.name, typed, highlight);

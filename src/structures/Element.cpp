@@ -2,6 +2,7 @@
 
 #include "foundation/EncryptedFile.h"
 #include "foundation/Paths.h"
+#include "gui/Drawing.h"
 #include "structures/ElementManager.h"
 #include "structures/StructureKnowledge.h"
 
@@ -96,6 +97,11 @@ void Element::SetColor(const Color& newColour)
 {
     colour = newColour;
     ++StructuresVersion;
+}
+
+Color Element::NameColor(const Color& hidden) const
+{
+    return IsShown() ? ReadableColor(colour) : hidden;
 }
 
 void Element::SetVisible(bool setLeft, bool setRight, bool left, bool right)

@@ -72,6 +72,7 @@ public:
     Relaxed<Color> outlineColour{Color::Black};
     static constexpr Color baseColour = Color::White;
     void SetColor(const Color& newColour);
+    Color NameColor(const Color& hidden) const;   // for its name on a form: its own while it is shown, but readable
 
     // The mesh as it was loaded, its surface as it is drawn, and the one that questions go to: one and the same, until
     // a deformation is imprinted into the last. From then on that one is drawn too.

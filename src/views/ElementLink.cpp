@@ -24,10 +24,7 @@ bool ElementLink::HitTest(const MouseEventArgs& event) const
 
 void ElementLink::Draw()
 {
-    if (IsMouseOver() || (element && element->selected))
-        DrawText(Color::White);
-    else
-        DrawText(element && element->IsShown() ? Color(element->colour) : Color::LightBlue);
+    DrawText(IsMouseOver() ? Color::White : StructureNameColor(element.get(), Color::White, Color::LightBlue));
 }
 
 void ElementLink::OnMouseEnter()

@@ -35,10 +35,7 @@ Color StructureNameColor(const Element* structure, const Color& marked, const Co
 {
     if (structure && structure->selected)
         return marked;
-    if (!structure || !structure->IsShown())
-        return plain;
-    const Color own = structure->colour;
-    return own == Color::Black ? Color::Grey : own;
+    return structure ? structure->NameColor(plain) : plain;
 }
 
 }

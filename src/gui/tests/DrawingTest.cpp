@@ -1,3 +1,4 @@
+#include "gui/Drawing.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -20,6 +21,25 @@ TEST_F(DrawingTest, AHalfTransparentGuiMixesWithTheScene)
     Settings::GuiOpacity = 255;
     DrawOver(Color::Blue);
     ExpectNear(50, 50, Color::Red);
+}
+
+TEST(Drawing, TextsInSomebodysDarkColoursCanBeRead)
+{
+    const struct {
+        Color own, read;
+    } cases[] = {
+        {{0, 0, 96}, {0, 93, 255}},   // not LightBlue, which marks names
+        {{0, 0, 255}, {0, 93, 255}},
+        {{64, 0, 0}, {218, 14, 0}},
+        {{0, 64, 0}, {0, 124, 0}},
+        {{128, 0, 128}, {192, 2, 192}},
+        {Color::Black, Color::Grey},
+        {Color::Red, Color::Red},
+        {{0, 128, 0}, {0, 128, 0}},
+        {Color::LightBlue, Color::LightBlue},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ToHex(ReadableColor(c.own)), ToHex(c.read)) << ToHex(c.own);
 }
 
 TEST_F(DrawingTest, TheSceneNeverShinesThroughAnOpaqueButton)
