@@ -139,8 +139,6 @@ static void AppRun()
     Log("Current User: " + FromUtf8(UserName()));
     MakeDirectories("Viewer\\Tess\\SaveFiles\\");
     LoadWindowConfiguration();
-    if (Settings::StereoMode == Settings::PassiveStereo)
-        Settings::GuiScalePercent = 100;
 
     LogEnter("CreateGLWindow");
     if (!CreateGLWindow("Osmara Viewer")) {

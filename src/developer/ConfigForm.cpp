@@ -1,6 +1,7 @@
 #include "developer/ConfigForm.h"
 
 #include "foundation/Settings.h"
+#include "gui/BindWeak.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/GuiTarget.h"
@@ -9,6 +10,7 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
+#include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Slider.h"
@@ -54,7 +56,8 @@ void ConfigForm::Connect()
     gammaSlider->SetTooltip("This controls the gamma level of the final display.");
     exposureSlider->Bind(GuiExposure, 1, 0.25f, 0.75f);
     exposureSlider->SetTooltip("This controls the exposure level of the final display.");
-    Listen(saveButton->clicked, [this](auto) { OnSave(); });
+    Listen(saveButton->clicked,
+           [this](auto) { RunOnGuiThread("ConfigForm::OnSave", BindWeak(this, &ConfigForm::OnSave)); });
 
     const struct {
         const char *name, *text;
@@ -109,20 +112,22 @@ void ConfigForm::OnSave()
         if (!box->GetText().IsInteger())
             return;
     const int newWidth = ReadNumber(*widthBox, 512, 16384), newHeight = ReadNumber(*heightBox, 512, 16384);
-    const int newScale = ReadNumber(*scaleBox, 20, 500);
-    // The file's size has the frame in it: were this one written, the window would shrink with every new scale.
-    int width = 0, height = 0, formerScale = 0, monitor = 0;
-    if (newWidth == WindowWidth() && newHeight == WindowHeight())
-        ReadConfigFile(width, height, formerScale, monitor);
-    else
+    const int newScale = ReadNumber(*scaleBox, 20, 500), nextScale = UsableScale(newScale, newWidth);
+    if (newWidth != WindowWidth() || newHeight != WindowHeight())
         MainWindow::Resize(newWidth, newHeight);
-    if (!WriteConfigFile(width > 0 ? width : newWidth, height > 0 ? height : newHeight, newScale,
-                         Settings::MonitorIndex)) {
+    const Area frame = MainWindow::Frame();   // is part of the file's size
+    if (!WriteConfigFile(newWidth + frame.width, newHeight + frame.height, newScale, Settings::MonitorIndex)) {
         ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
         return;
     }
     Hide();
-    if (newScale != Settings::GuiScalePercent)
+    scaleBox->SetText(String(nextScale));
+    if (nextScale != newScale)
+        ShowMessageBox("Save Notification",
+                       String::Format("The display has no room for a GUI scale of %d %%.  From the next start of the "
+                                      "program on it is %d %%.",
+                                      newScale, nextScale));
+    else if (nextScale != Settings::GuiScalePercent)
         ShowMessageBox("Save Notification", "The new GUI scale holds from the next start of the program on.");
 }
 

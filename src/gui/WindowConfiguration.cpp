@@ -63,6 +63,17 @@ static bool UserWantsItFixed()
     return answer == 0;
 }
 
+int UsableScale(int percent, int windowWidth)
+{
+    if (IsThinClient() || Settings::StereoMode == Settings::PassiveStereo)
+        return 100;
+    // A hand can make a framed window larger until the whole toolbar is in it; in any other the controls may be only so
+    // large.
+    constexpr int roomForToolbar = 1024;
+    const int tile = Settings::FullScreen ? windowWidth / std::max<int>(Settings::TileCountX, 1) : 0;
+    return tile > 0 ? std::max(percent, (100 * std::min(tile, roomForToolbar) + tile - 1) / tile) : percent;
+}
+
 void LoadWindowConfiguration()
 {
     const int givenWidth = Settings::WindowWidth, givenHeight = Settings::WindowHeight;   // by the command line
@@ -98,11 +109,7 @@ void LoadWindowConfiguration()
     Settings::WindowTop = top;
     Settings::WindowWidth = usable(givenWidth, width);
     Settings::WindowHeight = usable(givenHeight, height);
-    // A framed window grows until the whole toolbar is in it; in any other the controls may be only so large.
-    constexpr int roomForToolbar = 1024;
-    if (const int tile = Settings::WindowWidth / std::max<int>(Settings::TileCountX, 1); Settings::FullScreen && tile)
-        scalePercent = std::max(scalePercent, (100 * std::min(tile, roomForToolbar) + tile - 1) / tile);
-    Settings::GuiScalePercent = scalePercent;
+    Settings::GuiScalePercent = scalePercent = UsableScale(scalePercent, Settings::WindowWidth);
     Settings::MonitorIndex = monitor;
     Log(String("Program Start (Left=") + left + ", Top=" + top + ", Width=" + int(Settings::WindowWidth) +
         ", Height=" + int(Settings::WindowHeight) + ", Scale=" + scalePercent + ")");

@@ -11,6 +11,9 @@ bool WriteConfigFile(int width, int height, int scalePercent, int monitor);
 // of 4.
 void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor);
 
+// The GUI scale with which a start shows a window of that width when the file tells `percent`.
+int UsableScale(int percent, int windowWidth);
+
 // Decides place, size, scale and monitor of the window. Without a file it fills the screen, and there is one from then
 // on; the user is asked whether one that no longer fits should be put right.
 void LoadWindowConfiguration();

@@ -126,18 +126,24 @@ static void SetIcon()
     SDL_FreeSurface(icon);
 }
 
+Area Frame()
+{
+    int top = 0, left = 0, bottom = 0, right = 0;
+    if (window)
+        SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
+    return {left, top, left + right, top + bottom};
+}
+
 // A window manager puts its frame around the window once it is shown; the whole is to have the size that was asked for.
 static void MakeRoomForFrame(const Setup& setup)
 {
     constexpr int tries = 20;   // of 10 ms; without a window manager no frame ever comes
     for (int i = 0; i < tries; ++i) {
-        int top = 0, left = 0, bottom = 0, right = 0;
         SDL_PumpEvents();
-        SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
-        if (top + left + bottom + right > 0) {
-            SDL_SetWindowSize(window, std::max(setup.area.width - left - right, 1),
-                              std::max(setup.area.height - top - bottom, 1));
-            SDL_SetWindowPosition(window, setup.area.left + left, setup.area.top + top);
+        if (const Area frame = Frame(); frame.width + frame.height > 0) {
+            SDL_SetWindowSize(window, std::max(setup.area.width - frame.width, 1),
+                              std::max(setup.area.height - frame.height, 1));
+            SDL_SetWindowPosition(window, setup.area.left + frame.left, setup.area.top + frame.top);
             return;
         }
         SDL_Delay(10);

@@ -275,17 +275,32 @@ TEST_F(DeveloperFormsTest, WindowSettingsKeepWithinLimitsAndTellOfFailure)
     EXPECT_EQ(BytesToString(ReadFileBytes(path)), "16384\r\n700\r\n20\r\n0\r\n");
 }
 
-TEST_F(DeveloperFormsTest, ANewScaleLeavesTheWindowsSizeInTheFileAlone)
+TEST_F(DeveloperFormsTest, WindowSettingsPromiseWhatTheNextStartUses)
 {
-    WriteConfigFile(1024, 768, 100, 0);   // with the frame
     UpdateWindowGeometry(1020, 743);
     MessageBoxFormInstance.Set(Open<MessageBoxForm>(0, 0, 200, 200));
+    MessageBoxFormInstance.Get()->Hide();
     const auto form = Open<ConfigForm>(0, 0, 100, 100);
-    UpdateWindowGeometry(1200, 800);   // by a hand at its edge
+    UpdateWindowGeometry(2000, 800);   // by a hand at its edge
     form->OnUpdate();
-    Find("TextGUIScale")->SetText("125");
-    Find<Control>("ButtonOK")->PerformClick();
-    EXPECT_EQ(BytesToString(ReadFileBytes(BaseDirectory + "\\config.cfg")), "1024\r\n768\r\n125\r\n0\r\n");
+    const struct {
+        const char *typed, *message, *next;
+        bool isFullScreen;
+    } cases[] = {{"125", "The new GUI scale holds", "125", true},
+                 {"40", "it is 52 %", "52", true},   // the toolbar takes 1024 of 2000 pixels
+                 {"40", "The new GUI scale holds", "40", false}};
+    for (const auto& c : cases) {
+        Settings::FullScreen = c.isFullScreen;
+        form->Show(true);
+        Find("TextGUIScale")->SetText(c.typed);
+        Find<Control>("ButtonOK")->PerformClick();
+        EXPECT_NE(ShownMessage().Find(c.message), String::npos) << c.message;
+        EXPECT_EQ(Find("TextGUIScale")->GetText(), c.next);
+        EXPECT_EQ(BytesToString(ReadFileBytes(BaseDirectory + "\\config.cfg")),
+                  String("2000\r\n800\r\n") + c.typed + "\r\n0\r\n");
+        MessageBoxFormInstance.Get()->Hide();
+    }
+    Settings::FullScreen = true;
 }
 
 }
