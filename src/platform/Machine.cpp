@@ -34,10 +34,8 @@ std::string SystemName()
 std::string MachineUuid()
 {
     std::string uuid;
-    for (const char* path : {"/sys/class/dmi/id/product_uuid", "/etc/machine-id"})   // only root may read the first
-        if (std::ifstream(path) >> uuid)
-            return uuid;
-    return {};
+    std::ifstream("/sys/class/dmi/id/product_uuid") >> uuid;
+    return uuid;
 }
 
 uint64_t FileSystemId(const std::string& path)

@@ -11,7 +11,7 @@ namespace osmara {
 // tell.
 std::string HostName();
 std::string SystemName();    // "Linux 6.1.0"
-std::string MachineUuid();   // of the mainboard, or else of the installation
+std::string MachineUuid();   // of the mainboard; only root may read it
 uint64_t FileSystemId(const std::string& path);
 bool IsRemoteSession();   // somebody sits at another machine
 std::string EnvironmentVariable(const char* name);

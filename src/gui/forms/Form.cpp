@@ -94,12 +94,12 @@ void Form::KeepInWindow()
 }
 
 // What opens can be closed: of a form that is larger than the window, the close box is in sight.
-static void BringIntoWindow(Form& form)
+void Form::BringIntoWindow()
 {
-    if (form.movableHorizontally)
-        form.left = std::min(std::max<int>(form.left, 0), GuiWidth() - form.width);
-    if (form.movableVertically)
-        form.top = std::max(std::min<int>(form.top, GuiHeight() - form.height), 0);
+    if (movableHorizontally)
+        left = std::min(std::max<int>(left, 0), GuiWidth() - width);
+    if (movableVertically)
+        top = std::max(std::min<int>(top, GuiHeight() - height), 0);
 }
 
 // --- Showing
@@ -107,7 +107,7 @@ static void BringIntoWindow(Form& form)
 void Form::Show(bool raise)
 {
     if (hidden)
-        BringIntoWindow(*this);
+        BringIntoWindow();
     Control::Show(raise);
     const auto root = RootControl.Get();
     if (!raise || !root)
@@ -128,7 +128,7 @@ void Form::ToggleVisible(bool raise)
     if (centre < 0 || centre > GuiWidth())
         left = 0;
     if (!hidden)
-        BringIntoWindow(*this);
+        BringIntoWindow();
 }
 
 void Form::Draw()

@@ -63,6 +63,7 @@ protected:
 
     glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels
     void KeepInWindow();
+    void BringIntoWindow();
     // Between the content and the edges of the form.
     struct Frame {
         int top, margin;
