@@ -1,6 +1,7 @@
 #include "gui/Control.h"
 
 #include "gui/HeadControl.h"
+#include "gui/forms/MessageBoxForm.h"
 
 #include <algorithm>
 #include <utility>
@@ -65,6 +66,9 @@ void Control::BringToFront()
     for (const auto& ancestor : root->GetPathTo(self))
         if (ancestor != self)
             ancestor->MoveToListStart(self);
+    // Each event of a drag comes by here. A message that has come meanwhile takes all clicks, and so has to be seen.
+    if (const auto message = MessageBoxFormInstance.Get(); message && !message->hidden)
+        root->MoveToListStart(message);
 }
 
 bool Control::Contains(const std::shared_ptr<Control>& control) const

@@ -311,6 +311,31 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_EQ(heard, "a0b0");
 }
 
+TEST_F(FormsTest, AMessageThatComesDuringADragStandsBeforeWhatIsDragged)
+{
+    MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+    const auto box = MessageBoxFormInstance.Get();
+    const auto form = MakeControl<Form>("form", 0, 0, 400, 300, false);
+    root->AddChild(box);
+    root->AddChild(form);
+    form->Show(true);
+    Move(200, 12);
+    Press(200, 12);
+    Move(210, 12);
+    ShowMessageBox("Told", "meanwhile");
+    RunGuiTasks();
+    Move(220, 12);
+    EXPECT_EQ(form->left, 20) << "the drag goes on";
+    EXPECT_EQ(root->GetChildren()[0], box);
+    Release(220, 12);
+    const auto ok = Child(box, "Button_OK");
+    Click(box->left + ok->left + 5, box->top + ok->top + 5);
+    EXPECT_TRUE(box->hidden);
+    Click(220, 12);
+    EXPECT_EQ(root->GetChildren()[0], form);
+    MessageBoxFormInstance.Set(nullptr);
+}
+
 TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
 {
     MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
