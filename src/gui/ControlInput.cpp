@@ -124,13 +124,13 @@ void Control::OnMouseEvent(MouseEventArgs& event)
 
 void Control::OnLeftDrag(MouseEventArgs& event)
 {
-    if (!event.leftDown)
+    if (!event.leftDown && !event.isLost)
         OnLeftClick(event);
 }
 
 void Control::OnRightDrag(MouseEventArgs& event)
 {
-    if (!event.rightDown)
+    if (!event.rightDown && !event.isLost)
         OnRightClick(event);
 }
 

@@ -167,8 +167,9 @@ std::vector<WindowMessage> InputTranslator::Translate(const SDL_Event& event)
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED)
             return {{.number = Message::Size,
                      .lParam = (event.window.data1 & 0xFFFFu) | static_cast<uint32_t>(event.window.data2) << 16}};
-        if (event.window.event == SDL_WINDOWEVENT_HIDDEN || event.window.event == SDL_WINDOWEVENT_MINIMIZED)
-            return ReleaseButtons();
+        if (event.window.event == SDL_WINDOWEVENT_HIDDEN || event.window.event == SDL_WINDOWEVENT_MINIMIZED ||
+            event.window.event == SDL_WINDOWEVENT_FOCUS_LOST)
+            return LoseButtons();
         return {};
     case SDL_QUIT:
         return {{.number = Message::EndSession}};
@@ -246,16 +247,14 @@ std::vector<WindowMessage> InputTranslator::TranslateButton(const SDL_Event& eve
     return {};
 }
 
-// Nobody tells a window that is out of sight of a release: the drag would go on without a button when it comes back.
-std::vector<WindowMessage> InputTranslator::ReleaseButtons()
+// Nobody tells a window that is out of sight, or behind, of a release: a drag would go on without a button when it
+// comes back.
+std::vector<WindowMessage> InputTranslator::LoseButtons()
 {
-    std::vector<WindowMessage> messages;
+    bool isAnyHeld = false;
     for (const auto& button : mouseButtons)
-        if (IsHeld(button.key)) {
-            keys[button.key] = 0;
-            messages.push_back(MouseMessage(button.up));
-        }
-    return messages;
+        isAnyHeld |= std::exchange(keys[button.key], 0) != 0;
+    return isAnyHeld ? std::vector{MouseMessage(Message::CaptureLost)} : std::vector<WindowMessage>();
 }
 
 WindowMessage InputTranslator::MouseMessage(unsigned number, int wheelDelta) const

@@ -29,6 +29,7 @@ inline constexpr unsigned RightUp = 517;
 inline constexpr unsigned MiddleDown = 519;
 inline constexpr unsigned MiddleUp = 520;
 inline constexpr unsigned MouseWheel = 522;      // the high half of wParam: 120 for a step forward, -120 back
+inline constexpr unsigned CaptureLost = 533;     // buttons were held, and nobody will tell of their release
 inline constexpr unsigned DropFiles = 563;       // files: full paths
 inline constexpr unsigned PrintScreen = 32769;   // pressed in any window
 }
@@ -60,7 +61,10 @@ struct WindowMessage {
     int Low() const { return static_cast<int16_t>(lParam); }
     int High() const { return static_cast<int16_t>(lParam >> 16); }
 
-    bool IsMouse() const { return number >= Message::MouseMove && number <= Message::MouseWheel; }
+    bool IsMouse() const
+    {
+        return (number >= Message::MouseMove && number <= Message::MouseWheel) || number == Message::CaptureLost;
+    }
 };
 
 // One byte for each virtual key, mouse buttons included: 128 while it is held, 1 while a lock key is on.
@@ -80,7 +84,7 @@ private:
     std::vector<WindowMessage> TranslateKey(const SDL_Event& event);
     std::vector<WindowMessage> TranslateText(const SDL_Event& event) const;
     std::vector<WindowMessage> TranslateButton(const SDL_Event& event);
-    std::vector<WindowMessage> ReleaseButtons();
+    std::vector<WindowMessage> LoseButtons();
     WindowMessage MouseMessage(unsigned number, int wheelDelta = 0) const;
     bool IsHeld(int key) const { return keys[key] & 128; }
 

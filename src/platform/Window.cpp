@@ -158,6 +158,21 @@ static void Show()
     SDL_ShowWindow(window);
 }
 
+// SDL would take the next press for the one whose release nobody has told it, and keep it to itself.
+static void TellSdlOfRelease()
+{
+    const WindowOfX ours = FindWindowOfX();
+    const Uint32 held = SDL_GetMouseState(nullptr, nullptr);
+    for (unsigned button = SDL_BUTTON_LEFT; ours.display && button <= SDL_BUTTON_RIGHT; ++button) {
+        XEvent release{};
+        release.xbutton.type = ButtonRelease;
+        release.xbutton.window = ours.number;
+        release.xbutton.button = button;
+        if (held & SDL_BUTTON(button))
+            XSendEvent(ours.display, ours.number, False, NoEventMask, &release);
+    }
+}
+
 Area Frame()
 {
     int top = 0, left = 0, bottom = 0, right = 0;
@@ -265,6 +280,8 @@ std::optional<WindowMessage> NextMessage()
         std::vector<WindowMessage> translated = translator.Translate(event);
         if (doubleClick.IsSecondPress(event))
             translated.front().number = Message::LeftDoubleClick;
+        if (!translated.empty() && translated.front().number == Message::CaptureLost)
+            TellSdlOfRelease();
         messages.insert(messages.end(), translated.begin(), translated.end());
         const bool isPrintScreen = event.type == SDL_KEYDOWN && event.key.keysym.sym == SDLK_PRINTSCREEN;
         if (isPrintScreen && !printScreen && !(event.key.keysym.mod & KMOD_LALT))

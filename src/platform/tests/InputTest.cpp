@@ -118,15 +118,15 @@ TEST(Input, MouseMessagesTellWhatWasHeldWhenTheyHappened)
 
 TEST(Input, ADragEndsWhenItsWindowGoesOutOfSight)
 {
-    for (const int hiding : {SDL_WINDOWEVENT_HIDDEN, SDL_WINDOWEVENT_MINIMIZED}) {
+    for (const int hiding : {SDL_WINDOWEVENT_HIDDEN, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_FOCUS_LOST}) {
         InputTranslator translator;
         translator.Translate(ButtonEvent(true, SDL_BUTTON_RIGHT, 7, 8));
         SDL_Event hidden{};
         hidden.type = SDL_WINDOWEVENT;
         hidden.window.event = static_cast<Uint8>(hiding);
-        const auto released = translator.Translate(hidden);
-        ASSERT_EQ(Told(released), "517:0");
-        EXPECT_EQ(released[0].High(), 8) << "where the pointer was last";
+        const auto lost = translator.Translate(hidden);
+        ASSERT_EQ(Told(lost), "533:0");
+        EXPECT_EQ(lost[0].High(), 8) << "where the pointer was last";
 
         SDL_Event move{};
         move.type = SDL_MOUSEMOTION;

@@ -4,12 +4,12 @@
 #include "gui/forms/Form.h"
 #include "rt/import/PlanPlaces.h"
 
-#include <chrono>
 #include <deque>
 
 namespace osmara {
 
 class BasicVolumeTexture;
+class HorizontalLayout;
 class Label;
 class StructureSetting;
 class VerticalControlGroup;
@@ -36,13 +36,13 @@ public:
 private:
     static void LoadSelectedStructures(Offer selection);   // whose structures are those that the user has ticked
     void ShowNextOffer();
-    void AnswerOnce(std::chrono::steady_clock::time_point clicked, void (RTStructSelectionForm::*answer)());
+    void MakeButtons();
 
     const std::shared_ptr<Label> setName;
     const std::shared_ptr<VerticalControlGroup> list;
+    const std::shared_ptr<HorizontalLayout> buttons;
     std::map<int32_t, std::shared_ptr<StructureSetting>> rows;   // by ROI number
     std::deque<Offer> offers;                                    // the first is shown
-    std::chrono::steady_clock::time_point lastClick;
 };
 
 inline Instance<RTStructSelectionForm> RTStructSelectionFormInstance;

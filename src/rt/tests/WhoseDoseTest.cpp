@@ -7,8 +7,6 @@
 #include "rt/export/RTExportConfigForm.h"
 #include "rt/import/RTStructSelectionForm.h"
 
-#include <thread>
-
 using namespace osmara;
 namespace fs = std::filesystem;
 
@@ -175,11 +173,11 @@ TEST_F(PlanTest, TheSecondPlansStructuresWaitForTheAnswerToTheFirst)
     FinishTasks();
     for (const size_t scan : {1, 2}) {
         ASSERT_FALSE(form->IsHidden());
-        Press(form, "Import");
-        Press(form, "Import");   // a double click
+        const auto import = FindControl(form, "ButtonAccept");
+        import->PerformClick();
+        import->PerformClick();   // a double click before the next offer is there: after that it is the mouse's to tell
         FinishTasks();
         EXPECT_TRUE(Volume(scan)->toolGroup->FindByName("PTV", false)) << scan;
-        std::this_thread::sleep_for(std::chrono::milliseconds(550));
     }
     EXPECT_TRUE(form->IsHidden());
 }
