@@ -124,6 +124,8 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
     ImportDicomImage& first = *report.slices.front().image;
     mark->patientId = first.GetTag(DCM_PatientID);
     mark->patientName = first.GetTag(DCM_PatientName);
+    if (const auto series = first.GetParent())
+        mark->person = series->person;
     mark->studyUid = first.GetTag(DCM_StudyInstanceUID);
     mark->seriesUid = first.GetTag(DCM_SeriesInstanceUID);
     mark->frameOfReferenceUid = first.GetTag(DCM_FrameOfReferenceUID);

@@ -4,6 +4,7 @@
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomStudy.h"
+#include "dicom/PatientKey.h"
 #include "dicom/SliceOrder.h"
 #include "foundation/Paths.h"
 
@@ -50,6 +51,7 @@ void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& stud
     for (const auto& level : {std::span<const DcmTagKey>(SeriesTags), std::span<const DcmTagKey>(StudyTags),
                               std::span<const DcmTagKey>(PatientTags)})
         tags.Copy(dataset, level);
+    person = StudyKey{{GetTag(DCM_PatientID), GetTag(DCM_PatientName)}, GetTag(DCM_StudyInstanceUID)}.DigestPerson();
 
     SetWindow({FirstNumber(dataset, DCM_WindowCenter), FirstNumber(dataset, DCM_WindowWidth)});
     AddFile(dataset, path, announcements);

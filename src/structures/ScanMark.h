@@ -19,8 +19,9 @@ struct ScanMark {
     // What the scan's alignment is found by. Of the volume itself, unless the loader tells otherwise.
     String name, hash;
 
-    // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture.
-    String patientId, patientName;
+    // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture. In the
+    // archive ID and name are typed, and only the digest tells whose it is (see StudyKey).
+    String patientId, patientName, person;
     String studyUid, seriesUid, frameOfReferenceUid;
 
     struct Slice {
@@ -40,24 +41,21 @@ struct ScanMark {
     bool IsOfSameScan(const ScanMark& other) const { return &GetScan() == &other.GetScan(); }
     PatientKey GetPatient() const { return {patientId, patientName}; }
     StudyKey GetStudy() const { return {GetPatient(), studyUid}; }
-    // Either text may lie: scanners give "0" to all who have no ID yet, a name is spelled in two ways, anonymisers make
-    // copies of one study under two names. So these are two questions, and both may be answered with no. What can't be
-    // told counts in no figure, and costs no work.
-    bool IsSurelyOfSamePatient(const ScanMark& other) const
-    {
-        return IsFromScanner() && other.IsFromScanner() && GetPatient() == other.GetPatient();
-    }
-    bool IsSurelyOfOtherPatient(const ScanMark& other) const
-    {
-        const ScanMark &scan = GetScan(), &otherScan = other.GetScan();
-        const bool haveIds = !scan.patientId.empty() && !otherScan.patientId.empty();
-        return scan.IsFromScanner() && otherScan.IsFromScanner() && !scan.IsSurelyOfSamePatient(otherScan) &&
-               (!haveIds || scan.patientId != otherScan.patientId);
-    }
+
+    // Whose it is can't always be told: a name is spelled in two ways, or two people have the ID "0". So these are two
+    // questions, and both may be answered with no. What can't be told counts in no figure, and costs no work.
+    bool IsSurelyOfSamePatient(const ScanMark& other) const;
+    bool IsSurelyOfOtherPatient(const ScanMark& other) const;
+
     // Their millimetres mean the same places, whoever's they are said to be.
     bool SharesFrameWith(const ScanMark& other) const
     {
         return !frameOfReferenceUid.empty() && frameOfReferenceUid == other.frameOfReferenceUid;
+    }
+    // What lies on the one scan lies on the other, too: contours and doses of a plan, and what is counted in them.
+    bool LiesWith(const ScanMark& other) const
+    {
+        return IsOfSameScan(other) || (GetScan().SharesFrameWith(other.GetScan()) && IsSurelyOfSamePatient(other));
     }
 };
 

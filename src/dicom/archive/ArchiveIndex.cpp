@@ -85,13 +85,15 @@ String FileOf(const XMLElement& image)
     return file;
 }
 
-void ReadSeries(const XMLElement& element, const String& folder, const std::shared_ptr<ImportDicomStudy>& study)
+void ReadSeries(const XMLElement& element, const String& folder, const String& person,
+                const std::shared_ptr<ImportDicomStudy>& study)
 {
     const auto series = std::make_shared<ImportDicomSeries>();
     series->SetParent(study);
     ReadTags(element, seriesAttributes, *series);
     ReadTags(Parent(element), studyAttributes, *series);
     ReadTags(Parent(Parent(element)), patientAttributes, *series);
+    series->person = person;
 
     std::vector<std::shared_ptr<ImportDicomImage>> images;
     for (const XMLNode* node = element.FirstChild(); node; node = node->NextSibling()) {
@@ -108,8 +110,10 @@ void ReadStudy(const XMLElement& element, const String& folder, const std::share
     study->SetParent(patient);
     ReadTags(element, studyAttributes, *study);
     ReadTags(Parent(element), patientAttributes, *study);
+    // Older indexes don't tell the person. Their typed texts may be those of two, so each entry stands for itself.
+    const String told = Parent(element).Attribute("Person"), person = told.empty() ? patient->archiveKey : told;
     for (const XMLNode* node = element.FirstChildElement(); node; node = node->NextSibling())
-        ReadSeries(AsElement(node, "Series"), folder, study);
+        ReadSeries(AsElement(node, "Series"), folder, person, study);
     patient->AddStudy(study);
 }
 
@@ -143,6 +147,8 @@ String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStu
     index.PushAttribute("PatientUID", archived.key.c_str());
     WriteTags(index, patientAttributes, patient, {archived.patientId, archived.patientName});
     index.PushAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
+    if (!archived.series.empty())
+        index.PushAttribute("Person", archived.series.front().series->person.c_str());
 
     index.OpenElement("Study");
     WriteTags(index, studyAttributes, study, {});

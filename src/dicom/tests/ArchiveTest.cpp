@@ -166,8 +166,10 @@ TEST_F(Archive, LettersOfOtherCharacterSetsStayAsTheyWere)
 
 TEST_F(Archive, AnEntryGivesWayOnlyToAllOfItsInstances)
 {
-    ASSERT_TRUE(Save(*List({SampleSeries()}), "FirstID"));
+    const auto study = List({SampleSeries()});
+    ASSERT_TRUE(Save(*study, "FirstID"));
     ASSERT_TRUE(Save(*Rows()[0]->GetChild(0), "SecondID"));   // from the archive itself
+    EXPECT_EQ(Rows()[0]->GetChild(0)->GetChild(0)->person, study->GetChild(0)->person);
     ASSERT_TRUE(Save(*List({SampleSeries()}), "1"));
     ASSERT_EQ(Rows().size(), 1u);
     EXPECT_TRUE(fs::exists("Archive/" + key + "/" + SampleSeries().studyUid + "-3"));

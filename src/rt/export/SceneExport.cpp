@@ -85,9 +85,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
         content.owner = scan->mark;
     for (const auto& structure : structures) {
         const auto owner = structure->scan;
-        const bool isPlanned =
-            owner && (owner->IsOfSameScan(*scan->mark) || (owner->GetScan().SharesFrameWith(*scan->mark) &&
-                                                           owner->GetScan().IsSurelyOfSamePatient(*scan->mark)));
+        const bool isPlanned = owner && owner->LiesWith(*scan->mark);
         content.structures.push_back({structure->id, structure->name.Trim(), structure->colour,
                                       PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
     }

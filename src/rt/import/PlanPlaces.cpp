@@ -22,6 +22,7 @@ RegionPlaces PlaceRegions(const RTStructureMap& regions, const StudyReferences& 
             return {};
         mark->patientId = scan->mark->patientId;
         mark->patientName = scan->mark->patientName;
+        mark->person = scan->mark->person;
         mark->studyUid = scan->mark->studyUid;
         const bool isOnItsImages =
             !mark->isOutOfPlace &&
