@@ -27,12 +27,11 @@ void PlanDose::Follow()
         return !volume->mark->plannedOn && !volume->mark->IsOfSameScan(*mark) && volume->mark->LiesWith(*mark);
     });
     const auto other = found == volumes.end() ? nullptr : *found;
-    const bool isKnown = other && other == heir.lock();
     const auto byScanner = [&](const auto& scan) { return GetScannerMatrix() * glm::inverse(scan.GetScannerMatrix()); };
 
     if (const auto scan = set->FindScan(*mark))   // or what was made of it
         LieOn(*scan, byScanner(*scan));
-    else if (isKnown)
+    else if (other && other == heir.lock())
         return LieOn(*other, doseFromHeir);
     else if (other)
         LieOn(*other, byScanner(*other));

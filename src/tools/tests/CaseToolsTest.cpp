@@ -349,6 +349,44 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     EXPECT_TRUE(scan.expired());
 }
 
+TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
+{
+    const auto form = MakeForm<PresentationForm>();
+    const auto set = scene->GetVolumeTexture();
+    const auto import = [&](const std::vector<float>& values) {
+        set->ClearTextures();
+        Frame();
+        for (const float value : values) {
+            set->AddTexture(MakeVolume("CT", glm::ivec3(8), [value](auto) { return value; }), false);
+            Frame();
+        }
+    };
+    const auto shown = [&] {
+        std::vector<float> values;
+        for (const auto& volume : set->GetTextures())
+            if (!volume->hidden)
+                values.push_back(volume->voxels[0]);
+        return values;
+    };
+    constexpr float june = 0.25f, december = 0.75f;
+    import({june, december});
+    set->GetTexture(0)->Show();
+    set->GetTexture(1)->Hide();
+    VolumeSelectionIndex = 0;
+    form->CreatePreset();
+    for (const auto& back : {std::vector{june, december}, {december, june}, {december, june, june}}) {
+        import(back);
+        form->Next();
+        Frame();
+        EXPECT_EQ(shown(), std::vector{june});
+        EXPECT_EQ(set->GetSelectedTexture()->voxels[0], june);
+    }
+    import({december});
+    form->Next();
+    Frame();
+    EXPECT_EQ(shown(), std::vector{december}) << "of what it showed nothing is there";
+}
+
 TEST_F(CaseTools, APresetHoldsForItsBodyArea)
 {
     const auto messages = MakeForm<MessageBoxForm>();
