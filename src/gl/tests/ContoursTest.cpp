@@ -73,6 +73,48 @@ TEST(ExtrudeContours, SlabsHaveTheVolumeThatTheirContoursEnclose)
     }
 }
 
+// As planning systems write it: a point for every step along the line, in hundredths of a millimetre.
+static Contour FineCircle(double radius, double stepMm)
+{
+    Contour contour = Polygon(radius, 0, int(2 * M_PI * radius / stepMm));
+    for (glm::dvec3& point : contour)
+        point = glm::round(point * 100.0) / 100.0;
+    return contour;
+}
+
+TEST(ExtrudeContours, PointsThatSayNothingMakeNoTriangles)
+{
+    // A square with a hole, and the curved way there and back.
+    Contour keyhole = {{-20, -20, 0}, {20, -20, 0}, {20, 20, 0}, {-20, 20, 0}, {-20, -20, 0}}, way;
+    for (double x = -19.9; x < -10; x += 0.1)
+        way.emplace_back(x, x - 0.001 * (x + 20) * (x + 10), 0);
+    std::ranges::copy(way, std::back_inserter(keyhole));
+    for (const glm::dvec2& corner : {glm::dvec2(-10, -10), {-10, 10}, {10, 10}, {10, -10}, {-10, -10}})
+        keyhole.emplace_back(corner, 0);
+    std::copy(way.rbegin(), way.rend(), std::back_inserter(keyhole));
+
+    const struct {
+        const char* name;
+        Contour contour;
+        double mostTriangles;   // for each point; four with all of them
+    } cases[] = {
+        {"an organ", FineCircle(50, 0.33), 1.2},
+        {"half a millimetre", FineCircle(0.25, 0.05), 4},
+        {"a straight line", {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}}, 2},
+        {"a keyhole", keyhole, 4},
+    };
+    for (const auto& c : cases) {
+        double area = 0;
+        for (size_t i = 0; i < c.contour.size(); ++i)
+            area += glm::cross(c.contour[i], c.contour[(i + 1) % c.contour.size()]).z / 2;
+        std::vector<Contour> contours = {c.contour};
+        const auto mesh = Extrude(contours, 1, 0);
+        EXPECT_NEAR(mesh->GetVolume() / area, 1, 2e-4) << c.name;
+        EXPECT_LE(double(mesh->GetPolyData()->GetNumberOfPolys()) / double(c.contour.size()), c.mostTriangles) << c.name;
+        EXPECT_TRUE(ComplexObject(mesh->GetPolyData(), false).IsClosed()) << c.name;
+    }
+}
+
 TEST(ExtrudeContours, AHeapOfContoursCostsOnlyItsOwnPlane)
 {
     std::vector<Contour> contours(100000, Polygon(10, 0, 4));
