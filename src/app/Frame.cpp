@@ -141,6 +141,10 @@ void RenderFrame()
     RunTasksAfterFrame();
 }
 
+static struct {
+    int64_t begun = 0, done = 0;
+} LastFrame;
+
 // A change that nobody told comes soon after something else has happened, if at all. So a frame is drawn for it after
 // a few seconds, and ever more rarely while the rest goes on: else these frames would be most of what resting costs.
 static bool IsPictureOld(const GLDocument& document)
@@ -149,18 +153,19 @@ static bool IsPictureOld(const GLDocument& document)
     static int64_t pause = firstPause;
     static unsigned formerRequests = 0;
     static size_t formerLook = 0;
-    static int64_t drawn = 0;
     // As they were before the frame: what changes while it is drawn is seen in the next one.
     const unsigned requests = FrameRequests.load(std::memory_order_acquire);
     const size_t look = LookOf(document);
     const int64_t now = Milliseconds();
-    const bool isWanted = requests != formerRequests || look != formerLook || ScreenshotRequested;
-    if (!isWanted && now - drawn < pause)
+    const bool hasWorkHadItsTime = now - LastFrame.done >= 4 * (LastFrame.done - LastFrame.begun);
+    const bool isWanted = requests != formerRequests || look != formerLook || ScreenshotRequested ||
+                          (IsFrameWantedBesideWork && hasWorkHadItsTime);
+    if (!isWanted && now - LastFrame.begun < pause)
         return false;
     pause = isWanted ? firstPause : std::min(4 * pause, longestPause);
     formerRequests = requests;
     formerLook = look;
-    drawn = now;
+    IsFrameWantedBesideWork = false;   // unless it is drawn again
     return true;
 }
 
@@ -170,12 +175,14 @@ bool RunFrame()
     const std::shared_ptr<GLDocument> document = Document.Get();
     if (!document)
         return false;
-    const bool isOld = IsPictureOld(*document);
-    if (isOld)
-        RenderFrame();
-    else
+    if (!IsPictureOld(*document)) {
         document->Update();
-    return isOld;
+        return false;
+    }
+    LastFrame.begun = Milliseconds();
+    RenderFrame();
+    LastFrame.done = Milliseconds();
+    return true;
 }
 
 }

@@ -21,6 +21,15 @@ inline void RequestFrame()   // any thread
     FrameRequests.fetch_add(1, std::memory_order_release);
 }
 
+// For what moves only to show that there is work going on. Each frame holds that work up, so this one comes when all of
+// them take no more than a fifth of the time.
+inline std::atomic<bool> IsFrameWantedBesideWork = false;
+
+inline void RequestFrameBesideWork()   // any thread
+{
+    IsFrameWantedBesideWork = true;
+}
+
 // A number that is another one when a control or anything below it looks different. What is hidden or out of sight does
 // not count.
 size_t LookOf(const Control& control);
