@@ -1,5 +1,6 @@
 #include "platform/Memory.h"
 
+#include <cstdlib>
 #include <fstream>
 #include <string>
 
@@ -32,6 +33,24 @@ void KeepSomeFreeMemory()
     // The heap keeps twice the largest block that it has seen freed. mallopt would stop it from adapting further.
     void* volatile block = malloc(4 << 20);
     free(block);
+}
+
+void UseLargePages(char** arguments)
+{
+    constexpr char settings[] = "GLIBC_TUNABLES";
+    if (getenv(settings))
+        return;
+    setenv(settings, "glibc.malloc.hugetlb=1", 0);
+    execv("/proc/self/exe", arguments);   // comes back only when it fails, and then all goes on as it is
+}
+
+void FetchPages(void* begin, size_t bytes)
+{
+    // Only whole pages; the others come with the first write, as all do on a system that does not know this.
+    const uintptr_t size = uintptr_t(sysconf(_SC_PAGESIZE)), address = reinterpret_cast<uintptr_t>(begin);
+    const uintptr_t first = (address + size - 1) / size * size, end = (address + bytes) / size * size;
+    if (first < end)
+        madvise(reinterpret_cast<void*>(first), end - first, MADV_POPULATE_WRITE);
 }
 
 std::shared_ptr<void> AllocatePages(size_t bytes)

@@ -15,6 +15,13 @@ void ReturnFreeMemory();
 // after the other spends most of its time on fetching fresh pages otherwise.
 void KeepSomeFreeMemory();
 
+// Lets the C library ask for large pages: the system takes seconds to hand over a gigabyte in small ones. It does so only
+// where it is told to before the process begins, so this begins it anew. Call it first of all in main.
+void UseLargePages(char** arguments);
+
+// Has pages that nobody has written to yet ready for it. Several threads get theirs faster than one.
+void FetchPages(void* begin, size_t bytes);
+
 // Memory straight from the system, which is taken only as it is written and is back there as soon as it is let go. What
 // many threads have allocated in the usual way stays with them, up to 64 MB each. Throws std::bad_alloc.
 std::shared_ptr<void> AllocatePages(size_t bytes);
