@@ -53,7 +53,8 @@ std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Conver
 {
     std::vector<float> voxels;
     voxels.reserve(count);
-    ForChunks(count, [&](size_t begin, size_t end) { FetchPages(voxels.data() + begin, (end - begin) * sizeof(float)); });
+    ForChunks(count,
+              [&](size_t begin, size_t end) { FetchPages(voxels.data() + begin, (end - begin) * sizeof(float)); });
     voxels.resize(count);
     ForChunks(count, [&](size_t begin, size_t end) {
         std::transform(pixels + begin, pixels + end, voxels.begin() + begin, convert);

@@ -112,8 +112,8 @@ void DropNeedlessPoints(Prism::Outline& outline, const std::function<bool(const 
         double passed = cutOffMm2;
         for (size_t to = from + 2; to < outline.size() && to - from <= longestWay; ++to) {
             const auto between = std::span(outline).subspan(from + 1, to - from - 1);
-            if (isNamedTwice(between.back()) ||
-                !std::ranges::all_of(between, [&](auto& point) { return isOnTheWay(point, outline[from], outline[to]); }))
+            const auto fits = [&](const glm::dvec2& point) { return isOnTheWay(point, outline[from], outline[to]); };
+            if (isNamedTwice(between.back()) || !std::ranges::all_of(between, fits))
                 break;
             passed += Cross(between.back() - outline[from], outline[to] - outline[from]) / 2;
             if (std::abs(passed) < allowedMm2) {

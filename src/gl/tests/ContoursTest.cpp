@@ -110,7 +110,8 @@ TEST(ExtrudeContours, PointsThatSayNothingMakeNoTriangles)
         std::vector<Contour> contours = {c.contour};
         const auto mesh = Extrude(contours, 1, 0);
         EXPECT_NEAR(mesh->GetVolume() / area, 1, 2e-4) << c.name;
-        EXPECT_LE(double(mesh->GetPolyData()->GetNumberOfPolys()) / double(c.contour.size()), c.mostTriangles) << c.name;
+        const auto triangles = double(mesh->GetPolyData()->GetNumberOfPolys());
+        EXPECT_LE(triangles / double(c.contour.size()), c.mostTriangles) << c.name;
         EXPECT_TRUE(ComplexObject(mesh->GetPolyData(), false).IsClosed()) << c.name;
     }
 }
