@@ -8,6 +8,7 @@
 
 #include <cstdlib>
 #include <functional>
+#include <stdexcept>
 #include <vector>
 
 namespace osmara {
@@ -43,7 +44,7 @@ public:
     {
         double seconds;
         if (write(ask[1], "!", 1) != 1 || read(answer[0], &seconds, sizeof seconds) != sizeof seconds)
-            std::exit(1);
+            throw std::runtime_error("a measurement failed");
         waitpid(child, nullptr, 0);
         return seconds;
     }
