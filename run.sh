@@ -17,4 +17,6 @@ build default osmara make_content
 say "Making the sample anatomy, where it is missing or old"
 build/content/make_content build/program || exit 1
 say "Starting"
+# The system may take seconds to hand over a large scan's memory in small pages.
+export GLIBC_TUNABLES=${GLIBC_TUNABLES-glibc.malloc.hugetlb=1}
 exec build/program/osmara "$@"

@@ -23,7 +23,6 @@
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
-#include "platform/Memory.h"
 #include "platform/Process.h"
 #include "structures/ElementManager.h"
 #include "template/OpenScene.h"
@@ -171,7 +170,6 @@ double ImportInWindow(const std::string& scanFolder)
 
 int main(int, char** argv)
 try {
-    UseLargePages(argv);   // as the program does, and so for the others too
     NeedDisplay(argv);
     const TemporaryFolder folder;
     {

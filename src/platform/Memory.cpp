@@ -35,15 +35,6 @@ void KeepSomeFreeMemory()
     free(block);
 }
 
-void UseLargePages(char** arguments)
-{
-    constexpr char settings[] = "GLIBC_TUNABLES";
-    if (getenv(settings))
-        return;
-    setenv(settings, "glibc.malloc.hugetlb=1", 0);
-    execv("/proc/self/exe", arguments);   // comes back only when it fails, and then all goes on as it is
-}
-
 void FetchPages(void* begin, size_t bytes)
 {
     // Only whole pages; the others come with the first write, as all do on a system that does not know this.

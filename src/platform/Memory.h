@@ -15,10 +15,6 @@ void ReturnFreeMemory();
 // after the other spends most of its time on fetching fresh pages otherwise.
 void KeepSomeFreeMemory();
 
-// Lets the C library ask for large pages: the system may take seconds to hand over a gigabyte in small ones. It does so
-// only where it is told to before the process begins, so this begins it anew. Call it first of all in main.
-void UseLargePages(char** arguments);
-
 // Has pages that nobody has written to yet ready for it. Several threads get theirs faster than one.
 void FetchPages(void* begin, size_t bytes);
 
