@@ -234,7 +234,8 @@ TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
         EXPECT_TRUE(Calculate({Named(without, "PTV")}).empty());
         EXPECT_TRUE(Has(TakeMessage(), CountsNone));
         scene->GetVolumeTexture()->ShowTextures();
-        EXPECT_GT(MeanOf(Calculate({ball})), 20);
+        EXPECT_EQ(Calculate({ball}).empty(), isFirst) << "the template lies on the first scan";
+        EXPECT_EQ(Has(TakeMessage(), CountsNone), isFirst);
 
         // Only the other patient is shown.
         for (const auto& volume : volumes)
@@ -420,7 +421,8 @@ TEST_F(PlanTest, WithoutItsOwnScanADoseLiesOnAnotherOfItsFrame)
         set->RemoveTexture(scan);
         scan = Volume(set->Count() - 2);
         set->RemoveTexture(Volume(set->Count() - 1));   // the dose that came with it
-        Volume(1)->Hide();
+        for (const size_t firstPatients : {0, 1})
+            Volume(firstPatients)->Hide();
         RunGuiTasks();
         const auto move = [](VolumePlacement& place) {
             place.translation.x += 60;
