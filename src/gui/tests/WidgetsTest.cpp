@@ -394,6 +394,29 @@ TEST_F(ScrollingTest, ClicksReachTheRowThatIsSeen)
     EXPECT_EQ(Control::GetHoveredControl(), scrolling);
 }
 
+TEST_F(ScrollingTest, AClickIsForNoRowThatTheWheelHasBroughtMeanwhile)
+{
+    const auto scrolling = Scrolling(150, 1000, 200, 200);
+    root->AddChild(scrolling);
+    String heard;
+    for (int i = 0; i < 50; ++i) {
+        const auto row = MakeControl<Button>(String(i), i * 20, 0, "Remove");
+        row->clicked.connect([&heard, i](auto) { heard += String(i) + " "; });
+        scrolling->AddToContent(row);
+    }
+    Press(10, 25);
+    for (int steps = 0; steps < 25; ++steps)   // the last ones at the end of the list
+        PostMouseMessage({.number = Message::MouseWheel, .wParam = MouseFlag::Left | uint32_t(-120) << 16,
+                          .lParam = 10u | 25u << 16});
+    while (root->done.Wait(100))
+        root->NextHandled();
+    EXPECT_EQ(scrolling->ScrollY(), 800);
+    Release(10, 25);
+    EXPECT_EQ(heard, "");
+    Click(10, 25);
+    EXPECT_EQ(heard, "41 ");
+}
+
 TEST_F(ScrollingTest, ClicksFollowSidewaysToo)
 {
     const auto scrolling = Scrolling(1000, 100, 200, 200);
