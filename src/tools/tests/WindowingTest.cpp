@@ -174,8 +174,12 @@ TEST_F(Windowing, PointsAreAddedDraggedColouredAndRemoved)
         Send(&Control::OnMouseMove, x, 0.5);
         Send(&Control::OnLeftClick, x, 0.5);
     }
+    Send(&Control::OnMouseMove, 0.75, 0.5);
+    MouseEventArgs lost(editor->left + 0.75 * editor->width, editor->top + 0.5 * editor->height);
+    lost.isLost = true;
+    std::static_pointer_cast<Control>(editor)->OnLeftDrag(lost);
     const auto presets = scan->GetSortedPresets();
-    ASSERT_EQ(presets.size(), 2u);
+    ASSERT_EQ(presets.size(), 2u) << "none by a window that goes during a drag";
     Drag({0.25, 0.5}, {7, 0.75});
     EXPECT_EQ(scan->GetSortedPresets().back(), presets[0]);
     EXPECT_EQ(float(presets[0]->Location), 1);
