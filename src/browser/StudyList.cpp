@@ -11,10 +11,10 @@
 #include "foundation/Paths.h"
 #include "gui/FormParts.h"
 #include "gui/HeadControl.h"
+#include "gui/forms/FileDialog.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 
@@ -114,7 +114,7 @@ void StudySummary::OnSaveStudy()
         const String known = patient->GetTag(DCM_PatientID), shown = ForDisplay(known);
         form->Prompt(shown, [=](const String& typed, String description) {
             const String id = typed == shown ? known : typed;   // which may have letters that no form can show
-            RunDetachedTask("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
+            RunSaving("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
         });
     });
 }

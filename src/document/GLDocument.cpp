@@ -149,7 +149,7 @@ void GLDocument::OnHomeAnswer(int button)
 void GLDocument::AskToQuit()
 {
     const bool isSaving = IsSaving();
-    const String loss = isSaving ? "  (The file that you are saving will be lost.)" : "";
+    const String loss = isSaving ? "  (What you are saving will be lost.)" : "";
     ShowMessageBox("Quit?", "Are you sure you want to quit?" + loss, YesButton | NoButton, [isSaving](int answer) {
         if (answer == NoAnswer)
             Log("User Canceled Quitting");

@@ -13,11 +13,14 @@
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "document/Features.h"
+#include "gui/forms/FileDialog.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "gui/tests/FindControl.h"
 #include "gui/tests/GuiTest.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/TextBox.h"
+#include "testing/WaitUntil.h"
 
 #include <thread>
 
@@ -252,6 +255,23 @@ TEST_F(BrowserTest, TheArchiveAsksOnlyBesideTheStudyThatItAsksAbout)
     EXPECT_FALSE(form->IsHidden());
     window->ViewPatient(nullptr);
     EXPECT_TRUE(form->IsHidden());
+}
+
+TEST_F(BrowserTest, QuittingTellsOfAStudyThatIsBeingArchived)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    Add(*directory, Of("1"));
+    directory->reading = DicomDirectory::Reading::Going;   // which the archive waits for
+    const auto window = MakeControl<PACSStudyForm>("window", 0, 0, 1020, 600);
+    window->ViewPatient(directory->GetPatients()[0]);
+    RunGuiTasks();
+    FindControl(window, "ButtonSaveStudy")->PerformClick();
+    RunGuiTasks();
+    FindControl(ArchiveStudyFormInstance.Get(), "ButtonArchive")->PerformClick();
+    RunGuiTasks();
+    EXPECT_TRUE(IsSaving());
+    directory->reading = DicomDirectory::Reading::BrokenOff;
+    EXPECT_TRUE(WaitUntil([] { return !IsSaving(); }));
 }
 
 TEST_F(BrowserTest, TheArchiveFormAnswersItsLastCallerOnce)

@@ -146,8 +146,8 @@ TEST_F(DocumentTest, QuittingLosesNothingWithoutAWord)
         {"a question waits", {}, ask, {}, "Quit?|Replace?|Quit?|"},
         {"a notice waits", {}, [] { ShowMessageBox("Not saved", ""); }, {}, "Quit?|Not saved|Quit?|"},
         {"a question comes in that moment", {}, {}, [&] { std::jthread{ask}; }, "Quit?|Replace?|Quit?|"},
-        {"a file is being saved", save, {}, {}, "Quit? (The file that you are saving will be lost.)|"},
-        {"a file is saved meanwhile", {}, save, {}, "Quit?|Quit? (The file that you are saving will be lost.)|"},
+        {"a file is being saved", save, {}, {}, "Quit? (What you are saving will be lost.)|"},
+        {"a file is saved meanwhile", {}, save, {}, "Quit?|Quit? (What you are saving will be lost.)|"},
     };
     for (const auto& c : cases) {
         if (c.before)

@@ -308,7 +308,7 @@ void RTExportConfigForm::Close()
 void RTExportConfigForm::Write(const Export& content, const String& path)
 {
     Close();
-    RunDetachedTask("RTExportConfigForm::OnButtonSave", [form = Self(), content, path, ticket = SceneTicket()] {
+    RunSaving("RTExportConfigForm::OnButtonSave", [form = Self(), content, path, ticket = SceneTicket()] {
         const ShownProgress progress("RTExportProgressBarForm", "Exporting RT Structures...");
         const String problem = WriteStructureSet(*content, path);
         PostToGuiThread("RTExportConfigForm::OnSaved", [form, problem, path, ticket] {
