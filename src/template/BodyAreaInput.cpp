@@ -309,6 +309,10 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
     const CurrentDrawSettings settings = GetSettings();
     if (event.handled)
         return;
+    if (event.leftDown) {   // what is being drawn or pushed stays in its slice
+        event.handled = true;
+        return;
+    }
     SelectionChanged();
     const double step = event.wheel;
     const bool isFine = IsHeld(Key::Shift);

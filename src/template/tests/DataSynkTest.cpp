@@ -1391,6 +1391,23 @@ TEST_F(SceneInput, AnOutlineEndsWhereverTheButtonIsLetGo)
     }
 }
 
+// A loop through several slices would be a region that stands askew, and a push would go from one slice to the next.
+TEST_F(SceneInput, TheWheelStaysInTheSliceWhileTheHandWorksThere)
+{
+    const auto area = Open(Area);
+    DrawSettings()->WheelStepsSlices = true;
+    DrawFrame();
+    const int before = area->GetCurrentSliceIndex();
+    MouseEventArgs wheel = At(441, 356, MouseEventArgs::Wheel);
+    wheel.wheel = 1;
+    wheel.leftDown = true;
+    EXPECT_TRUE(Send(wheel));
+    EXPECT_EQ(area->GetCurrentSliceIndex(), before);
+    wheel.leftDown = false;
+    Send(wheel);
+    EXPECT_EQ(area->GetCurrentSliceIndex(), before + 1);
+}
+
 TEST_F(SceneInput, ARightDragMovesOneSliceAnEvent)
 {
     const auto area = Open(Area);
