@@ -116,7 +116,8 @@ void ConfigForm::OnSave()
     if (newWidth != WindowWidth() || newHeight != WindowHeight())
         MainWindow::Resize(newWidth, newHeight);
     const Area frame = MainWindow::Frame();   // is part of the file's size
-    if (!WriteConfigFile(newWidth + frame.width, newHeight + frame.height, newScale, Settings::MonitorIndex)) {
+    if (!WriteConfigFile(WidthWithFrame(newWidth, frame.width), newHeight + frame.height, newScale,
+                         Settings::MonitorIndex)) {
         ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
         return;
     }

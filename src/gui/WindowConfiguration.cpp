@@ -63,6 +63,11 @@ static bool UserWantsItFixed()
     return answer == 0;
 }
 
+int WidthWithFrame(int sceneWidth, int frameWidth)
+{
+    return (sceneWidth / 4 * 4 + frameWidth + 3) / 4 * 4;
+}
+
 int UsableScale(int percent, int windowWidth)
 {
     if (IsThinClient() || Settings::StereoMode == Settings::PassiveStereo)

@@ -275,6 +275,15 @@ TEST_F(DeveloperFormsTest, WindowSettingsKeepWithinLimitsAndTellOfFailure)
     EXPECT_EQ(BytesToString(ReadFileBytes(path)), "16384\r\n700\r\n20\r\n0\r\n");
 }
 
+TEST(WindowSettings, AFramedWindowThatFillsTheScreenStillDoes)
+{
+    for (const int screenWidth : {1280, 1364, 1920})
+        for (const int frameWidth : {0, 1, 2, 6, 16}) {
+            UpdateWindowGeometry(screenWidth - frameWidth, 700);
+            EXPECT_EQ(WidthWithFrame(WindowWidth(), frameWidth), screenWidth) << frameWidth;
+        }
+}
+
 TEST_F(DeveloperFormsTest, WindowSettingsPromiseWhatTheNextStartUses)
 {
     UpdateWindowGeometry(1020, 743);
