@@ -17,12 +17,12 @@
 
 namespace osmara {
 
-// In the colour of its curve, also while the structure is hidden.
+// In the colour of its curve, also while the structure is hidden. All are as wide, so that the next row's cross comes to
+// where the removed one's was.
 class HistogramLink::ChildLabel : public Label {
 public:
     ChildLabel(const DoseVolumeHistogram& histogram, const String& text)
-        : Label("LabelElementInfo", 0, 0, text.Find("\n") == String::npos ? 0 : TextWidth + 8, text, Left),
-          structure(histogram.structure)
+        : Label("LabelElementInfo", 0, 0, TextWidth + 8, text, Left), structure(histogram.structure)
     {
         contextMenuDisabled = true;
         SetTooltip(histogram.doseName);

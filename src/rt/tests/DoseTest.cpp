@@ -312,6 +312,11 @@ TEST_F(PlanTest, NoTwoStructuresHaveTheSameRow)
         texts.insert(label->GetFullText());
     EXPECT_EQ(texts.size(), 3u);
     EXPECT_TRUE(texts.contains("Cord"));
+
+    std::set<int> placesOfCrosses;
+    for (const auto& cross : FindControls<CheckBox>(VolumeStatisticsFormInstance.Get(), "RemoveCheckbox"))
+        placesOfCrosses.insert(cross->left);
+    EXPECT_EQ(placesOfCrosses.size(), 1u) << "who goes on clicking removes one after the other";
 }
 
 TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
