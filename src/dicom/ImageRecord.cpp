@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <array>
+#include <fstream>
+#include <string_view>
 
 namespace osmara {
 
@@ -35,15 +37,24 @@ bool LacksPixels(DcmDataset& dataset)
     return isImage && std::ranges::none_of(places, exists);
 }
 
+// Others may begin like a head, too: a viewer's palettes, with 0, 2, 4, 6.
+bool IsMarkedAsDicom(const String& path)
+{
+    constexpr int preamble = 128;
+    std::array<char, 4> mark{};
+    std::ifstream(NativePath(path), std::ios::binary).seekg(preamble).read(mark.data(), mark.size());
+    return std::string_view(mark.data(), mark.size()) == "DICM";
+}
+
 // What is wrong with a file that was an instance; "" for whole ones, and for the others that a disc is full of, which
 // nobody misses. One that ends between two elements is read without complaint.
-std::string DamageOf(DcmFileFormat& file, const OFCondition& status)
+std::string DamageOf(DcmFileFormat& file, const String& path, const OFCondition& status)
 {
     DcmMetaInfo& head = *file.getMetaInfo();
     OFString kind;
     head.findAndGetOFString(DCM_MediaStorageSOPClassUID, kind);
     const bool isNamed = file.getDataset()->tagExists(DCM_SOPInstanceUID);
-    if (!isNamed && (head.card() == 0 || kind == UID_MediaStorageDirectoryStorage))
+    if (!isNamed && (head.card() == 0 || kind == UID_MediaStorageDirectoryStorage || !IsMarkedAsDicom(path)))
         return "";
     if (status.bad())
         return status.text();
@@ -56,7 +67,7 @@ std::shared_ptr<DcmDataset> LoadDataset(const String& path, E_GrpLenEncoding gro
 {
     DcmFileFormat file;
     const OFCondition status = ReadDicomFile(file, NativePath(path), groupLengths, longestValueInMemory);
-    if (const std::string damage = DamageOf(file, status); !damage.empty()) {
+    if (const std::string damage = DamageOf(file, path, status); !damage.empty()) {
         Log("Damaged DICOM file " + path + ": " + damage, false);
         if (isDamaged)
             *isDamaged = true;

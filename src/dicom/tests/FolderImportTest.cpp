@@ -67,6 +67,11 @@ TEST(FolderImport, CountsWhatIsLeftOfADamagedDisc)
     std::ofstream("disc/LOCKFILE");
     std::filesystem::create_directories("disc/images/viewer");
     std::ofstream("disc/images/viewer/program") << std::string(5000, '\0');
+    std::ofstream palette("disc/images/viewer/gold.lut");
+    for (int i = 0; i < 768; ++i)
+        palette.put(char(2 * i));
+    palette.close();
+    std::ofstream("disc/images/viewer/black.lut") << std::string(768, '\0');
     ASSERT_TRUE(DcmDicomDir("disc/DICOMDIR", "DISC").write().good());
     std::filesystem::copy_file("disc/DICOMDIR", "disc/images/DICOMDIR");
     std::filesystem::resize_file("disc/images/DICOMDIR", std::filesystem::file_size("disc/DICOMDIR") - 2);
