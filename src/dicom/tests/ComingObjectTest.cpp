@@ -16,8 +16,8 @@ std::string BytesOf(const SampleSeries& sample)
 {
     DcmFileFormat file(MakeInstance(sample, 0).release(), OFFalse);
     file.getDataset()->chooseRepresentation(sample.encoding, nullptr);
-    file.saveFile("sent", sample.encoding, EET_ExplicitLength, EGL_recalcGL, EPD_noChange, 0, 0, EWM_dataset);
-    return BytesToString(ReadFileBytes("sent"));
+    file.saveFile("coming", sample.encoding, EET_ExplicitLength, EGL_recalcGL, EPD_noChange, 0, 0, EWM_dataset);
+    return BytesToString(ReadFileBytes("coming"));
 }
 
 }
