@@ -49,6 +49,9 @@ private:
     Scan Describe(const BasicVolumeTexture& volume) const;
     glm::dmat4 PlaceByImages(const BasicVolumeTexture& volume) const;
     String FrameNameOf(const ScanMark& mark, const glm::dmat4& byImages) const;
+    std::optional<glm::dmat4> FindPlace(const Scan& scan, const Scan& base) const;
+    static Scan ByOlderName(Scan scan, const ScanMark& mark);
+    void TakeOverOlder(const ScanMark& mark) const;
 
     AlignmentFiles& files;
     const DataSynk& scene;
