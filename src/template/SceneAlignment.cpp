@@ -335,12 +335,14 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
     }
 }
 
-// True when another viewer has laid scans on one another meanwhile: they lie so here, too.
+// True when another viewer has laid scans on one another meanwhile: they lie so here, too. Of a second copy of the first
+// scan nothing is kept, and it stays where a hand has put it.
 bool SceneAlignment::PlaceAgain(const Scene& now) const
 {
     bool hasMoved = false;
     for (const auto& volume : now.volumes) {
-        if (volume->isDerived || volume->mark->plannedOn || volume->mark == now.scan->mark)
+        if (volume->isDerived || volume->mark->plannedOn ||
+            registrations.NameOf(*volume) == registrations.NameOf(*now.scan))
             continue;
         const glm::dmat4 before = registrations.PlaceOf(*volume);
         if (const auto found = registrations.FindPlace(*volume, *now.scan))
