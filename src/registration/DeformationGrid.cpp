@@ -121,6 +121,11 @@ void DeformationGrid::RemoveFromScene()
         area->ShowPushedBy(nullptr);
 }
 
+bool DeformationGrid::IsEmpty() const
+{
+    return volume->isBlank;
+}
+
 // --- The passes
 
 bool DeformationGrid::Clear()
@@ -128,6 +133,7 @@ bool DeformationGrid::Clear()
     if (!volume->Upload() || !RunFilterPass(ProgramOf(962, clearProgramName), {{volume, GL_RGBA16F}}))
         return false;
     largestPush = 0;
+    volume->isBlank = true;
     return true;
 }
 
@@ -138,6 +144,7 @@ bool DeformationGrid::Deform(const glm::dvec3& centre, const Strength& strength)
     if (!RunPass(ProgramOf(960, "Deform"), *this, strength, {{"CurrentPosition", glm::vec3(centre)}}))
         return false;
     largestPush = AmplitudeOf(strength) / 10 * HalfFloatError;
+    volume->isBlank = false;
     return true;
 }
 
@@ -145,6 +152,7 @@ bool DeformationGrid::Smudge(const std::vector<Push>& pushes, const Strength& st
 {
     if (strength.IsNone() || pushes.empty())
         return false;
+    volume->isBlank = false;
     for (size_t first = 0; first < pushes.size(); first += PushesAtOnce) {
         std::vector<glm::vec3> ends, ways;
         for (const Push& push : std::span(pushes).subspan(first, std::min(PushesAtOnce, pushes.size() - first))) {

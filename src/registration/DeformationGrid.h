@@ -36,7 +36,7 @@ public:
     const std::shared_ptr<BasicVolumeTexture> volume;
     const glm::dvec3 extentMm;   // that it is stretched over; its volume's is cut to whole millimetres
     glm::dvec3 GetLargestPush() const { return glm::dvec3(largestPush); }
-    bool IsEmpty() const { return largestPush == 0; }
+    bool IsEmpty() const;
 
     // Joins the scene's overlay set, hidden and cleared. False, after a message, when there is no room for it.
     bool AddTo(DataSynk& scene);

@@ -77,8 +77,10 @@ String NewHand()
 // What a hand has drawn, looped, deformed or imprinted lies on the template where that lies on the scans.
 bool HoldsWork(const BodyArea& area)
 {
-    const auto grids = area.overlayVolume.Get();
-    return !area.drawing.IsEmpty() || !area.roiPool.GetElements().empty() || (grids && grids->Count() > 0) ||
+    const auto set = area.overlayVolume.Get();
+    const auto grids = set ? set->GetTextures() : VolumeTexture::Volumes();
+    return !area.drawing.IsEmpty() || !area.roiPool.GetElements().empty() ||
+           std::ranges::any_of(grids, [](const auto& grid) { return !grid->isBlank; }) ||
            std::ranges::any_of(area.anatomicalStructures->GetElements(), [](const auto& structure) {
                return structure->GetReferenceObject() != structure->GetObject();
            });

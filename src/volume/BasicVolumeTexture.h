@@ -59,6 +59,7 @@ public:
     // The scan that it is, or that it was made from; never null. Its loader fills it in, or sets another.
     std::shared_ptr<ScanMark> mark;
     Relaxed<bool> isDerived{false};   // computed from the scan, and not the scan itself
+    Relaxed<bool> isBlank{false};     // a grid that bends nothing: it stays when a deformation is taken back
     void SettleMark();                // by name and voxels, unless the loader has told them; when it joins a set
 
     static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);

@@ -299,8 +299,11 @@ TEST_F(Deformation, TheNextPatientsTemplateHasItsOwnShape)
         EXPECT_TRUE(area->GetPushingGrid());
     };
     grow();
+    const auto grid = area->GetPushingGrid();
+    EXPECT_FALSE(grid->isBlank);
     ReplaceScans();
     EXPECT_FALSE(area->GetPushingGrid());
+    EXPECT_TRUE(grid->isBlank) << "or the next patient's alignment would spare it";
 
     grow();
     Press(*form, "ButtonStamp");

@@ -375,6 +375,13 @@ TEST_F(Aligning, WhatNoHandHasMadeYieldsToWhatAHandHasMade)
     } cases[] = {
         {"removed"},
         {"up, and then removed", true},
+        {"a deformation taken back", false,
+         [&] {
+             const auto grid = MakeScan("Grid", 0);
+             grid->isBlank = true;
+             scene->overlayVolume->AddTexture(grid, false);
+         },
+         [&] { scene->overlayVolume->ClearTextures(); }},
         {"drawn", false, [&] { area->drawing.AddPoint({}, Color::Yellow, 1); }, [&] { area->drawing.Clear(); }},
         {"imprinted", true, [&] { ball->SetReferenceObject(MakeBall({90, 90, 90}, 20)); },
          [&] { ball->SetReferenceObject(ball->GetObject()); }},
@@ -400,7 +407,7 @@ TEST_F(Aligning, WhatNoHandHasMadeYieldsToWhatAHandHasMade)
         EXPECT_LT(glm::distance(voxelUnderTemplate(*ct), before), 0.01);
         set->RemoveTexture(mr);
         DrawFrame();
-        const bool hasWork = &c - cases > 1;
+        const bool hasWork = &c - cases > 2;
         EXPECT_LT(glm::distance(voxelUnderTemplate(*ct), hasWork ? before : aligned), 0.01);
         EXPECT_LT(glm::distance(seen(), inSight), 0.01);
         EXPECT_EQ(ct->GetUpper(), 0.75f);
