@@ -137,6 +137,8 @@ void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& are
     if (place.templateShear != glm::dmat4(1))
         bodyArea.Set("Shear", place.templateShear);
     bodyArea.element.SetAttribute("ByHand", area.hand.empty() ? "false" : area.hand.c_str());
+    if (!area.person.empty())
+        bodyArea.element.SetAttribute("Person", area.person.c_str());
     if (number != Alignment::AnyArea)
         bodyArea.element.SetAttribute("BodyArea", number);
     Writer view(parent, "View");
@@ -216,6 +218,7 @@ Alignment Alignment::Read(const String& text)
             area = ReadArea(bodyArea, view, set);
             const String hand = bodyArea.Text("ByHand");   // which older ones don't tell: no two of them are the same
             area.hand = hand.empty() ? Sha1Hex(text) : hand == "false" ? String() : hand;
+            area.person = bodyArea.Text("Person");
         }
         return bodyArea && view && set;
     };

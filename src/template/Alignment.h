@@ -16,6 +16,7 @@ struct Alignment {
         TemplatePlacement bodyArea;             // with the views
         std::optional<VolumePlacement> scans;   // their set; its origin is not told
         String hand;   // whose gesture laid it; empty where somebody only looked, and the template lies where it began
+        String person = {};   // of an examination: whose that is, as the scans' marks have it
     };
     // And what they share: the scan itself, as it stands in the set, and the directions of its images. The scanner's
     // matrix is the one that it came with; older files lack it.

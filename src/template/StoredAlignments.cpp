@@ -151,15 +151,24 @@ static bool Meets(const glm::dvec3& templateMm, const StoredAlignments::Placemen
         TransformBoundingBox(templateMm, scan.GetScannerMatrix() * placement.PatientFromTemplate(templateMm)));
 }
 
+// Careless anonymisers give one frame of reference to all their patients.
+static bool MayBeOf(const Alignment::Area& shared, const ScanMark& mark)
+{
+    return shared.person.empty() || mark.person.empty() || shared.person == mark.person;
+}
+
 std::optional<StoredAlignments::Placement> StoredAlignments::FindByHand(BasicVolumeTexture& scan,
                                                                         const TemplateGeometry& area) const
 {
     const Alignment own = Read(scan);
     if (const Alignment::Area* const known = own.Find(area.bodyAreaNumber); known && !known->hand.empty())
         return FromFile(*known, SetCentre(scan));
-    for (const Registrations::Frame& frame : registrations.FramesOf(scan)) {
+    const auto frames = registrations.FramesOf(scan);
+    for (const Registrations::Frame& frame : frames) {
         const Alignment shared = Alignment::Read(files.Read(PathOf("Frame", frame.name)));
         const Alignment::Area* const known = shared.Find(area.bodyAreaNumber);
+        if (known && &frame == &frames.front() && !MayBeOf(*known, *scan.mark))
+            continue;
         if (const auto found = known ? std::optional(FromFrame(*known, frame)) : std::nullopt;
             found && Meets(area.extentMm, *found, scan))
             return found;
@@ -218,7 +227,8 @@ void StoredAlignments::KeepAside(const BasicVolumeTexture& scan) const
 void StoredAlignments::Share(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
                              const MayGo& mayGo) const
 {
-    for (const Registrations::Frame& frame : registrations.FramesOf(scan)) {
+    const auto frames = registrations.FramesOf(scan);
+    for (const Registrations::Frame& frame : frames) {
         const String path = PathOf("Frame", frame.name);
         Alignment all = Alignment::Read(files.Read(path));
         const Alignment::Area* const there = all.Find(bodyArea);
@@ -226,7 +236,9 @@ void StoredAlignments::Share(const BasicVolumeTexture& scan, int bodyArea, const
             continue;
         Placement inFrame = placement;
         inFrame.sceneFromPatient *= glm::inverse(frame.fromPatient);
-        all.areas[bodyArea] = ToFile(inFrame, {});
+        Alignment::Area area = ToFile(inFrame, {});
+        area.person = &frame == &frames.front() ? scan.mark->person : there ? there->person : String();
+        all.areas[bodyArea] = area;
         files.Save(path, all.Write(bodyArea));
     }
 }

@@ -442,7 +442,7 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
         float value;
         const char* frame;
         glm::dvec3 firstVoxel;
-        String patientName = "Smith";
+        String patientName = "Smith", person = "1";
     };
     const Series ct{"CT", 0.5f, "1", {-90, -100, 700}}, ctLate{"CT late", 0.625f, "1", {-80, -95, 710}},
         mr{"MR", 0.25f, "2", {-60, -70, 690}},
@@ -451,6 +451,7 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
         const auto scan = *series.frame ? MakeSeries(series.name, series.value, series.frame)
                                         : MakeScan(series.name, series.value);
         scan->mark->patientName = series.patientName;
+        scan->mark->person = series.person;
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {series.firstVoxel, 1}; });
         scan->KeepScannerMatrix();
         return scan;
@@ -464,6 +465,9 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
     };
     const auto renamed = [&](const Series& series) {
         return with(series, [](Series& changed) { changed.name = "\\folder\\another"; });
+    };
+    const auto ofAnother = [&](const Series& series) {
+        return with(series, [](Series& changed) { changed.person = "2"; });
     };
     const auto repaired = [&](const Series& series) {
         return with(series, [](Series& changed) { changed.firstVoxel.x += 25; });
@@ -486,6 +490,7 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
         {"but not its other series", {ct, mrLate}},
         {"the first one repaired", {repaired(ct), mr}, false, 0},
         {"a renamed file", {renamed(nifti), ct}, true, -12},
+        {"another patient's, whom an anonymiser gave the same frame", {ofAnother(ctLate)}, false, 0},
     };
 
     const auto area = Open(Area);
