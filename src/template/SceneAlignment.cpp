@@ -195,6 +195,7 @@ bool SceneAlignment::MoveTemplate(const Scene& now, const std::function<void()>&
         return true;
     const auto unseen = FindUnseen(now);
     if (unseen && !HoldsWork(*now.area)) {
+        PlaceAgain(now);   // or the template would leave the others, and be right on the first scan alone
         TakeOver(now, *unseen);
         return false;
     }

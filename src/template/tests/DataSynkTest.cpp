@@ -291,6 +291,26 @@ TEST_F(Aligning, TwoViewersRegisterInTurn)
     DataSynkInstance.Set(scene);
 }
 
+// A dose on the other scan would be counted beside its organ.
+TEST_F(Aligning, WhatAnotherViewerHasLaidComesInWithTheScansUnderIt)
+{
+    Open(Area);
+    const auto first = AddScan("First", 0.5f), second = Join("Second", 0.25f);
+    const auto otherScene = std::exchange(scene, MakeControl<DataSynk>());
+    Open(Area);
+    const auto otherSecond = AddScan("Second", 0.25f), otherFirst = Join("First", 0.5f);
+
+    scene->WriteAlignmentsNow();
+    const auto hereScene = std::exchange(scene, otherScene);
+    MoveTemplate(5);
+    MoveScan(second, 30);
+    scene->WriteAlignmentsNow();
+    scene = hereScene;
+    MoveTemplate(1);   // the first event of a drag
+    EXPECT_NEAR(WayBetween(*otherFirst, *otherSecond), 30, 1e-4);
+    DataSynkInstance.Set(scene);
+}
+
 TEST_F(Aligning, NoGestureOverwritesWhatWasNotReadYet)
 {
     Open(Area);
