@@ -31,8 +31,7 @@ bool LacksPixels(DcmDataset& dataset)
     dataset.findAndGetOFString(DCM_SOPClassUID, kind);
     const auto exists = [&](const DcmTagKey& tag) { return dataset.tagExists(tag); };
     // A dose may be histograms alone. Spectra have rows, too, but never pixels.
-    const bool isImage =
-        dcmIsImageStorageSOPClassUID(kind.c_str()) || (kind == UID_RTDoseStorage && exists(DCM_Rows));
+    const bool isImage = dcmIsImageStorageSOPClassUID(kind.c_str()) || (kind == UID_RTDoseStorage && exists(DCM_Rows));
     const std::array places = {DCM_PixelData, DCM_FloatPixelData, DCM_DoubleFloatPixelData, DCM_PixelDataProviderURL};
     return isImage && std::ranges::none_of(places, exists);
 }

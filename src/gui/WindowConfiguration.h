@@ -11,8 +11,8 @@ bool WriteConfigFile(int width, int height, int scalePercent, int monitor);
 // of 4.
 void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor);
 
-// The width that the file tells of a window with this frame. It is a multiple of 4, as a screen's there: the scene leaves
-// out up to three pixels, and a window that fills the screen must not count as one that does not.
+// The width that the file tells of a window with this frame. It is a multiple of 4, as a screen's there: the scene
+// leaves out up to three pixels, and a window that fills the screen must not count as one that does not.
 int WidthWithFrame(int sceneWidth, int frameWidth);
 
 // The GUI scale with which a start shows a window of that width when the file tells `percent`.

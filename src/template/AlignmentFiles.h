@@ -18,15 +18,15 @@ class AlignmentFiles : public std::enable_shared_from_this<AlignmentFiles> {
 public:
     ~AlignmentFiles() { WriteNow(); }
 
-    String Read(const String& path) const;       // empty when there is none, or none that can be read
-    bool IsUnread(const String& path) const;     // there is one
+    String Read(const String& path) const;     // empty when there is none, or none that can be read
+    bool IsUnread(const String& path) const;   // there is one
     // Earlier versions named a file by what the scan was called, and added some of its voxels' hash when another one
     // had that name already. These files are never written.
     String ReadOlder(const String& scanName, const String& scanHash) const;
 
     void Save(const String& path, const String& text);
     void KeepAside(const String& path);   // the file as it is now, when the next text takes its place
-    void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
+    void WriteWaiting();                  // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
     void TellUnread();   // the user, once of each file that is there but could not be read
 
@@ -40,7 +40,7 @@ private:
     mutable std::map<String, String> known;   // read while others wait
     mutable std::set<String> unread, untold;
     std::set<String> spared;   // to be moved aside like those that are unread
-    int64_t nextWrite = 0;   // not before this time
+    int64_t nextWrite = 0;     // not before this time
     bool isPosted = false;
 
     Mutex writing;                             // one write at a time, and the texts in their order; taken before lock

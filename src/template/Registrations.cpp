@@ -233,8 +233,7 @@ void Registrations::Save(const BasicVolumeTexture& volume, const BasicVolumeText
     TurnTowards(files, base.frame);
     if (Follow(files, {moved.frame.on}).back().on != base.frame.on)
         TurnTowards(files, moved.frame);   // what it was laid on before still belongs to it
-    Write(files, moved.frame.on,
-          {base.frame.on, way * glm::inverse(moved.frame.way), base.frame.isOnPatient});
+    Write(files, moved.frame.on, {base.frame.on, way * glm::inverse(moved.frame.way), base.frame.isOnPatient});
 }
 
 }

@@ -230,8 +230,8 @@ void SceneAlignment::Begin(const Scene& now)
         now.scan->threshold = known->threshold;
         now.scan->UpdateTransferFunction();
     }
-    const Placement found = isPatient ? stored.Find(*now.scan, *now.area->GetGeometry())
-                                      : StoredAlignments::Unaligned(*now.scan);
+    const Placement found =
+        isPatient ? stored.Find(*now.scan, *now.area->GetGeometry()) : StoredAlignments::Unaligned(*now.scan);
     Lay(now, found);
     hand = seen = found.hand;
     isOwn = found.isOwn;
@@ -338,8 +338,8 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
     }
 }
 
-// True when another viewer has laid scans on one another meanwhile: they lie so here, too. Of a second copy of the first
-// scan nothing is kept, and it stays where a hand has put it.
+// True when another viewer has laid scans on one another meanwhile: they lie so here, too. Of a second copy of the
+// first scan nothing is kept, and it stays where a hand has put it.
 bool SceneAlignment::PlaceAgain(const Scene& now) const
 {
     bool hasMoved = false;
@@ -416,10 +416,9 @@ bool SceneAlignment::LiesThere(const Scene& now, const Placement& stored, const 
 {
     const glm::dvec3 extent = now.area->GetExtentMm();
     const glm::dmat4 there = scan.GetScannerMatrix() * stored.PatientFromTemplate(extent);
-    return std::ranges::all_of(std::array{glm::dvec4(0, 0, 0, 1), glm::dvec4(extent, 1), glm::dvec4(extent.x, 0, 0, 1)},
-                               [&](const glm::dvec4& corner) {
-                                   return glm::distance(there * corner, voxelsFromTemplate * corner) < 0.05;
-                               });
+    return std::ranges::all_of(
+        std::array{glm::dvec4(0, 0, 0, 1), glm::dvec4(extent, 1), glm::dvec4(extent.x, 0, 0, 1)},
+        [&](const glm::dvec4& corner) { return glm::distance(there * corner, voxelsFromTemplate * corner) < 0.05; });
 }
 
 void SceneAlignment::Save(const Scene& now, const glm::dmat4& formerPlace)

@@ -1,3 +1,4 @@
+#include "document/tests/DocumentTest.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/StoreSCP.h"
@@ -6,7 +7,6 @@
 #include "document/EULAForm.h"
 #include "document/Features.h"
 #include "document/PageText.h"
-#include "document/tests/DocumentTest.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
 #include "gui/forms/FileDialog.h"

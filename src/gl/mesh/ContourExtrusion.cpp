@@ -136,9 +136,8 @@ void DropNeedlessPoints(Outlines& outlines)
         if (all[i] == all[i - 1])
             repeated.push_back(all[i]);
     for (Prism::Outline& outline : outlines)
-        DropNeedlessPoints(outline, [&](const glm::dvec2& point) {
-            return std::ranges::binary_search(repeated, point, order);
-        });
+        DropNeedlessPoints(outline,
+                           [&](const glm::dvec2& point) { return std::ranges::binary_search(repeated, point, order); });
 }
 
 // Filling outlines takes the square of their edges where those lie all over one another, as only a damaged file has

@@ -29,14 +29,9 @@ TEST(Drawing, TextsInSomebodysDarkColoursCanBeRead)
         Color own, read;
     } cases[] = {
         {{0, 0, 96}, {0, 93, 255}},   // not LightBlue, which marks names
-        {{0, 0, 255}, {0, 93, 255}},
-        {{64, 0, 0}, {218, 14, 0}},
-        {{0, 64, 0}, {0, 124, 0}},
-        {{128, 0, 128}, {192, 2, 192}},
-        {Color::Black, Color::Grey},
-        {Color::Red, Color::Red},
-        {{0, 128, 0}, {0, 128, 0}},
-        {Color::LightBlue, Color::LightBlue},
+        {{0, 0, 255}, {0, 93, 255}},    {{64, 0, 0}, {218, 14, 0}},           {{0, 64, 0}, {0, 124, 0}},
+        {{128, 0, 128}, {192, 2, 192}}, {Color::Black, Color::Grey},          {Color::Red, Color::Red},
+        {{0, 128, 0}, {0, 128, 0}},     {Color::LightBlue, Color::LightBlue},
     };
     for (const auto& c : cases)
         EXPECT_EQ(ToHex(ReadableColor(c.own)), ToHex(c.read)) << ToHex(c.own);

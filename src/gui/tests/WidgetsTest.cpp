@@ -406,7 +406,8 @@ TEST_F(ScrollingTest, AClickIsForNoRowThatTheWheelHasBroughtMeanwhile)
     }
     Press(10, 25);
     for (int steps = 0; steps < 25; ++steps)   // the last ones at the end of the list
-        PostMouseMessage({.number = Message::MouseWheel, .wParam = MouseFlag::Left | uint32_t(-120) << 16,
+        PostMouseMessage({.number = Message::MouseWheel,
+                          .wParam = MouseFlag::Left | uint32_t(-120) << 16,
                           .lParam = 10u | 25u << 16});
     while (root->done.Wait(100))
         root->NextHandled();

@@ -17,8 +17,8 @@
 
 namespace osmara {
 
-// In the colour of its curve, also while the structure is hidden. All are as wide, so that the next row's cross comes to
-// where the removed one's was.
+// In the colour of its curve, also while the structure is hidden. All are as wide, so that the next row's cross comes
+// to where the removed one's was.
 class HistogramLink::ChildLabel : public Label {
 public:
     ChildLabel(const DoseVolumeHistogram& histogram, const String& text)

@@ -103,10 +103,10 @@ void RTStructSelectionForm::MakeButtons()
         const char *name, *text, *tooltip;
         int picture;
         void (RTStructSelectionForm::*answer)();
-    } rows[] = {{"ButtonAccept", "Import", "Commences loading the selected RT Structures.", 177,
-                 &RTStructSelectionForm::OnButtonAccept},
-                {"ButtonCancel", "Cancel", "Cancels loading any RT Structures.", 178,
-                 &RTStructSelectionForm::OnButtonCancel}};
+    } rows[] = {
+        {"ButtonAccept", "Import", "Commences loading the selected RT Structures.", 177,
+         &RTStructSelectionForm::OnButtonAccept},
+        {"ButtonCancel", "Cancel", "Cancels loading any RT Structures.", 178, &RTStructSelectionForm::OnButtonCancel}};
     for (const auto& row : rows) {
         const auto button = MakeToolButton(row.name, row.text, row.picture, row.tooltip);
         Listen(button->clicked, [this, answer = row.answer](auto pressed) {

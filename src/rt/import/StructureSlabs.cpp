@@ -48,7 +48,8 @@ static double MiddleOf(const std::vector<double>& sorted)
     return (sorted[(sorted.size() - 1) / 2] + sorted[sorted.size() / 2]) / 2;
 }
 
-// Whether the usual gap is how somebody has drawn, and no break. A single one, which has none to compare, must be small.
+// Whether the usual gap is how somebody has drawn, and no break. A single one, which has none to compare, must be
+// small.
 static bool AreRegular(const std::vector<double>& sorted)
 {
     constexpr double widestAlone = 5 + rounding;

@@ -333,7 +333,11 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
         {"a name spelled otherwise", {"7", "Anna"}, {"7", "Ana"}, false, true},
         {"a name spelled otherwise, archived", {"7", "Anna", "7", "before"}, {"7", "Ana"}, false, true},
         {"two patients", {"7", "Anna"}, {"8", "Bert"}, false, false},
-        {"two patients, archived alike but for the ID", {"7", "Anna", "7", "CT"}, {"8", "Bert", "8", "CT"}, false, false},
+        {"two patients, archived alike but for the ID",
+         {"7", "Anna", "7", "CT"},
+         {"8", "Bert", "8", "CT"},
+         false,
+         false},
         {"two without an ID of their own", {"0", "Anna"}, {"0", "Bert"}, false, true},
         {"the same, archived alike", {"0", "Anna", "0", "CT"}, {"0", "Bert", "0", "CT"}, false, true},
         {"two without any ID", {"", "Anna"}, {"", "Bert"}, false, false},
@@ -348,8 +352,8 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
         auto study = Read(Write(plan));
         if (examination.typedId) {
             const std::string folder = temporary.Path() + "/archive" + std::to_string(archives.size());
-            const String index = DicomDirectory::SaveArchive(*study, FromNativePath(folder), examination.typedId,
-                                                             examination.typedName);
+            const String index =
+                DicomDirectory::SaveArchive(*study, FromNativePath(folder), examination.typedId, examination.typedName);
             const std::string path = folder + "/" + index;
             if (examination.isOfOlderArchive)
                 ForgetPerson(path);

@@ -137,15 +137,9 @@ TEST_F(AlignmentFilesTest, FilesOfEarlierVersionsAreFoundByTheScansName)
     const struct {
         const char *name, *hash;
         double place;
-    } scans[] = {{"T1 AX", "1111111122", 1},
-                 {"T1 AX", "3333333344", 2},
-                 {"T1 AX", "5555555566", -1},
-                 {"T2", "3333333344", 3},
-                 {"T2", "1111111122", -1},
-                 {"", "1111111122", 4},
-                 {"../T2: \"axial\"?", "1", 5},
-                 {longName.c_str(), "1", 6},
-                 {"Oldest", "5555555566", 7}};
+    } scans[] = {{"T1 AX", "1111111122", 1},    {"T1 AX", "3333333344", 2}, {"T1 AX", "5555555566", -1},
+                 {"T2", "3333333344", 3},       {"T2", "1111111122", -1},   {"", "1111111122", 4},
+                 {"../T2: \"axial\"?", "1", 5}, {longName.c_str(), "1", 6}, {"Oldest", "5555555566", 7}};
     const AlignmentFiles read;
     for (const auto& scan : scans)
         EXPECT_EQ(PlaceIn(read.ReadOlder(scan.name, scan.hash)), scan.place) << scan.name << " " << scan.hash;

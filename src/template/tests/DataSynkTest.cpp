@@ -403,7 +403,10 @@ TEST_F(Aligning, WhatNoHandHasMadeYieldsToWhatAHandHasMade)
          },
          [&] { scene->overlayVolume->ClearTextures(); }},
         {"drawn", false, [&] { area->drawing.AddPoint({}, Color::Yellow, 1); }, [&] { area->drawing.Clear(); }},
-        {"imprinted", true, [&] { ball->SetReferenceObject(MakeBall({90, 90, 90}, 20)); },
+        {"imprinted", true,
+         [&] {
+             ball->SetReferenceObject(MakeBall({90, 90, 90}, 20));
+         },
          [&] { ball->SetReferenceObject(ball->GetObject()); }},
         {"deformed", false, [&] { scene->overlayVolume->AddTexture(MakeScan("Grid", 0), false); },
          [&] { scene->overlayVolume->ClearTextures(); }},
@@ -465,11 +468,11 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
         String patientName = "Smith", person = "1";
     };
     const Series ct{"CT", 0.5f, "1", {-90, -100, 700}}, ctLate{"CT late", 0.625f, "1", {-80, -95, 710}},
-        mr{"MR", 0.25f, "2", {-60, -70, 690}},
-        mrLate{"MR late", 0.375f, "2", {-50, -70, 690}}, nifti{"head", 0.75f, "", {-70, -90, 720}};
+        mr{"MR", 0.25f, "2", {-60, -70, 690}}, mrLate{"MR late", 0.375f, "2", {-50, -70, 690}},
+        nifti{"head", 0.75f, "", {-70, -90, 720}};
     const auto make = [](const Series& series) {
-        const auto scan = *series.frame ? MakeSeries(series.name, series.value, series.frame)
-                                        : MakeScan(series.name, series.value);
+        const auto scan =
+            *series.frame ? MakeSeries(series.name, series.value, series.frame) : MakeScan(series.name, series.value);
         scan->mark->patientName = series.patientName;
         scan->mark->person = series.person;
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {series.firstVoxel, 1}; });
@@ -516,9 +519,8 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
     const auto area = Open(Area);
     const auto set = scene->GetVolumeTexture();
     const auto patientUnderTemplate = [&](const BasicVolumeTexture& scan) {   // in the scanner's own millimetres
-        return glm::dvec3(glm::inverse(scan.GetScannerMatrix()) * scan.GetModelMatrix() *
-                          set->GetCurrentModelMatrix() * area->GetCurrentMatrices().placementMatrix *
-                          glm::dvec4(40, 50, 60, 1));
+        return glm::dvec3(glm::inverse(scan.GetScannerMatrix()) * scan.GetModelMatrix() * set->GetCurrentModelMatrix() *
+                          area->GetCurrentMatrices().placementMatrix * glm::dvec4(40, 50, 60, 1));
     };
     const auto wayFromScanner = [&](const BasicVolumeTexture& scan, const BasicVolumeTexture& on) {
         const auto placeOf = [](const BasicVolumeTexture& volume) {
