@@ -215,8 +215,12 @@ void StoredAlignments::SaveAlong(BasicVolumeTexture& scan, int bodyArea, const P
 {
     const Alignment own = Alignment::Read(files.Read(PathOf("Alignment", registrations.NameOf(scan))));
     const Alignment::Area* const there = own.Find(bodyArea);
-    if (there && !there->hand.empty() && mayGo(FromFile(*there, SetCentre(scan))))
-        Save(scan, bodyArea, placement, {});
+    if (there && !there->hand.empty()) {
+        const Placement known = FromFile(*there, SetCentre(scan));
+        if (mayGo(&known))
+            Save(scan, bodyArea, placement, {});
+    }
+    Share(scan, bodyArea, placement, mayGo);
 }
 
 void StoredAlignments::KeepAside(const BasicVolumeTexture& scan) const
@@ -232,7 +236,8 @@ void StoredAlignments::Share(const BasicVolumeTexture& scan, int bodyArea, const
         const String path = PathOf("Frame", frame.name);
         Alignment all = Alignment::Read(files.Read(path));
         const Alignment::Area* const there = all.Find(bodyArea);
-        if (there && !mayGo(FromFrame(*there, frame)))
+        const auto known = there ? std::optional(FromFrame(*there, frame)) : std::nullopt;
+        if (!mayGo(known ? &*known : nullptr))
             continue;
         Placement inFrame = placement;
         inFrame.sceneFromPatient *= glm::inverse(frame.fromPatient);

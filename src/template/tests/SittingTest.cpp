@@ -143,7 +143,7 @@ protected:
     String Step();   // what it was; nothing when that cannot be done now
     std::vector<Scan> FindAsAligned() const;
     bool HasYielded() const;
-    void Note(bool isAligned);
+    void Note(bool isAligned, bool isRegistered);
     void ExpectAsBefore(bool isNew) const;
 
     std::mt19937 random;
@@ -177,12 +177,12 @@ bool Sitting::HasYielded() const
 }
 
 // What a hand has left.
-void Sitting::Note(bool isAligned)
+void Sitting::Note(bool isAligned, bool isRegistered)
 {
     const Scan first = FindFirstScan(*scene);
     if (isAligned && first && samples.contains(first->mark))   // or what was made of it
         aligned[{samples[first->mark], scene->GetBodyAreaNumber()}] = VoxelsFromTemplate(first);
-    if (isAligned)
+    if (isAligned || isRegistered)
         for (const Scan& scan : wereAsAligned)
             aligned[{SampleOf(scan), scene->GetBodyAreaNumber()}] = VoxelsFromTemplate(scan);
     for (const Scan& one : Scans())
@@ -284,7 +284,7 @@ String Sitting::Step()
             }
     if (!isRegistered)
         ExpectAsBefore(isNew);
-    Note(isAligned || (isRegistered && any->mark == FindFirstScan(*scene)->mark));
+    Note(isAligned || (isRegistered && any->mark == FindFirstScan(*scene)->mark), isRegistered);
     return step;
 }
 
