@@ -16,7 +16,8 @@ namespace osmara {
 // A loader fills it in before anybody else sees the volume. Plain values, as the files have them: the records may be
 // cleared long before.
 struct ScanMark {
-    // What the scan's alignment is found by. Of the volume itself, unless the loader tells otherwise.
+    // The hash is what the scan is known by, and earlier versions knew its alignment by the name. Of the volume itself,
+    // unless the loader tells otherwise.
     String name, hash;
 
     // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture. In the

@@ -164,6 +164,18 @@ protected:
             scene->GetBodyArea()->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = x; });
         });
     }
+    void AlignAskew()   // moved, turned and stretched
+    {
+        scene->ChangeAlignment([&] {
+            scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) {
+                place.templateTranslate = {-20, 3, 4, 1};
+                place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, glm::dvec3(0, 0.6, 0.8));
+                place.templateScale = {1.2, 1, 0.9, 1};
+            });
+            scene->GetVolumeTexture()->placement.Change(
+                [](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.2, glm::dvec3(1, 0, 0)); });
+        });
+    }
     double TemplatePlace() const { return scene->GetBodyArea()->placement.Get().templateTranslate.x; }
 };
 
@@ -373,15 +385,7 @@ TEST_F(Aligning, WhatNoHandHasMadeYieldsToWhatAHandHasMade)
                           area->GetCurrentMatrices().placementMatrix * glm::dvec4(40, 50, 60, 1));
     };
     auto ct = AddScan(makeCt());
-    scene->ChangeAlignment([&] {
-        area->placement.Change([](TemplatePlacement& place) {
-            place.templateTranslate = {-20, 3, 4, 1};
-            place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, glm::dvec3(0, 0.6, 0.8));
-            place.templateScale = {1.2, 1, 0.9, 1};
-        });
-        set->placement.Change(
-            [](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.2, glm::dvec3(1, 0, 0)); });
-    });
+    AlignAskew();
     const glm::dvec3 aligned = voxelUnderTemplate(*ct);
     const auto ball = area->anatomicalStructures->GetElements().front();
 
@@ -527,15 +531,7 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
         return (glm::inverse(placeOf(on)) * placeOf(scan))[3].x;
     };
     const auto first = AddScan(make(ct)), second = Join(make(mr)), third = Join(make(nifti));
-    scene->ChangeAlignment([&] {
-        area->placement.Change([](TemplatePlacement& place) {
-            place.templateTranslate = {-20, 3, 4, 1};
-            place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, glm::dvec3(0, 0.6, 0.8));
-            place.templateScale = {1.2, 1, 0.9, 1};
-        });
-        set->placement.Change(
-            [](VolumePlacement& place) { place.rotation = glm::rotate(glm::dmat4(1), 0.2, glm::dvec3(1, 0, 0)); });
-    });
+    AlignAskew();
     MoveScan(second, 30);
     MoveScan(third, 12);
     const glm::dvec3 inCt = patientUnderTemplate(*first), inMr = patientUnderTemplate(*second),
