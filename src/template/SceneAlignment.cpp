@@ -40,13 +40,6 @@ struct SceneAlignment::Scene {
     {
         return volume.GetModelMatrix() * set->GetCurrentModelMatrix() * area->GetCurrentMatrices().placementMatrix;
     }
-    std::vector<glm::dmat4> VoxelsFromTemplateOfAll() const
-    {
-        std::vector<glm::dmat4> places;
-        for (const auto& volume : volumes)
-            places.push_back(VoxelsFromTemplate(*volume));
-        return places;
-    }
 
     const std::shared_ptr<BodyArea> area;
     const std::shared_ptr<VolumeTexture> set;
@@ -144,6 +137,7 @@ void SceneAlignment::Follow()
 
 void SceneAlignment::TakeIn(const Scene& now)
 {
+    GiveWayToThis(now);
     if (now.scan->mark != owner)
         PassOnToFirst(now);
     if (std::ranges::none_of(now.volumes, [this](const auto& volume) { return volume->mark == ground; })) {
@@ -167,7 +161,7 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     }
     TakeIn(now);   // the hand may be faster than the notice of a scan that joins
     const glm::dmat4 formerPlace = place;
-    const std::vector<glm::dmat4> formerPlaces = now.VoxelsFromTemplateOfAll();
+    const std::vector<LaidScan> laid = FindLaid(now);
     if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now, change))
         return;   // another hand was there meanwhile: the next event of the drag goes on from where that has left it
     const bool hasMoved = !IsAsWritten(formerPlace, now.VoxelsFromTemplate());
@@ -177,19 +171,18 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
                 registrations.Remember(*volume);
     if (Note(now))
         Save(now, formerPlace);
-    if (!hand.empty())
-        SaveOthers(now, formerPlaces);
+    SaveLaid(now, laid);
 }
 
 bool SceneAlignment::MoveScan(const Scene& now, const std::function<void()>& change, BasicVolumeTexture& moved)
 {
-    if (PlaceAgain(now)) {
-        if (const auto theirs = hand.empty() ? std::nullopt : FindByHand(now, *now.scan);
-            theirs && !HoldsWork(*now.area))
-            TakeOver(now, *theirs);   // on this scan they may have moved the template with the others
-        return false;
-    }
+    const bool isElsewhere = PlaceAgain(now);
     const auto unseen = FindUnseen(now);   // before they belong together: then the other's alignment would be found too
+    const bool isOutdated = unseen && !hand.empty() && !HoldsWork(*now.area);
+    if (isOutdated)
+        TakeOver(now, *unseen);
+    if (isElsewhere || isOutdated)
+        return false;
     MoveAlone(*now.set, change);
     Register(now, moved);
     if (hand.empty())
@@ -211,7 +204,8 @@ bool SceneAlignment::MoveTemplate(const Scene& now, const std::function<void()>&
         return true;
     }
     // The scans come in, too, or the template would be right on the first one alone.
-    const auto unseen = PlaceAgain(now) && !hand.empty() ? FindByHand(now, *now.scan) : FindUnseen(now);
+    PlaceAgain(now);
+    const auto unseen = FindUnseen(now);
     if (unseen)
         TakeOver(now, *unseen);
     else
@@ -229,9 +223,9 @@ void SceneAlignment::Sign(const Scene& now, const std::optional<Placement>& unse
     hand = NewHand();
     isOwn = !isForNow;
     if (isOwn)
-        seen = hand;
+        seen[owner] = hand;
     else if (unseen)
-        seen = unseen->hand;
+        seen[owner] = unseen->hand;
     ground = owner;
 }
 
@@ -249,7 +243,8 @@ void SceneAlignment::Begin(const Scene& now)
     const Placement found =
         isPatient ? stored.Find(*now.scan, *now.area->GetGeometry()) : StoredAlignments::Unaligned(*now.scan);
     Lay(now, found);
-    hand = seen = found.hand;
+    hand = found.hand;
+    seen = {{owner, hand}};
     isOwn = found.isOwn;
     isForNow = false;
     window = WindowOf(*now.scan);
@@ -270,14 +265,31 @@ void SceneAlignment::LendTo(const Scene& now, BasicVolumeTexture& moved) const
     }
 }
 
+// What is stored for a scan that joins gives way to what is in force, unless another hand has gone on from that
+// already.
+void SceneAlignment::GiveWayToThis(const Scene& now)
+{
+    VolumeTexture::Volumes joining = now.volumes;
+    std::erase_if(joining, [this](const auto& volume) { return IsFollowed(volume); });
+    if (joining.empty() || (now.scan->mark == owner && FindUnseen(now)))
+        return;
+    for (const auto& volume : joining)
+        if (const auto theirs = FindByHand(now, *volume))
+            seen.emplace(volume->mark, theirs->hand);
+}
+
 // What a hand has laid becomes that of another scan, unless one has aligned that as well.
 void SceneAlignment::PassOnToFirst(const Scene& now)
 {
     owner = now.scan->mark;
     const auto theirs = FindByHand(now, *now.scan);
-    isOwn = !theirs || (theirs->isOwn && theirs->hand == hand);
+    const bool liesThere = theirs && LiesThere(now, *theirs, *now.scan, now.VoxelsFromTemplate());
+    if (liesThere)
+        hand = theirs->hand;
+    if (liesThere || !theirs)
+        seen[owner] = hand;
+    isOwn = !theirs || (liesThere && theirs->isOwn);
     isForNow = false;
-    seen = theirs && !hand.empty() ? theirs->hand : String();
     window = WindowOf(*now.scan);
     Note(now);
     if (!theirs && !hand.empty())
@@ -294,7 +306,9 @@ std::optional<StoredAlignments::Placement> SceneAlignment::FindByHand(const Scen
 std::optional<StoredAlignments::Placement> SceneAlignment::FindUnseen(const Scene& now) const
 {
     auto found = FindByHand(now, *now.scan);
-    return found && found->hand != seen ? found : std::nullopt;
+    const auto known = seen.find(now.scan->mark);
+    const bool isSeen = found && !hand.empty() && known != seen.end() && known->second == found->hand;
+    return isSeen ? std::nullopt : found;
 }
 
 // Only the template moves, so that the views go on showing the same place of the scans.
@@ -309,7 +323,7 @@ void SceneAlignment::TakeOver(const Scene& now, const Placement& unseen)
         bodyArea.templateScale = wanted.templateScale;
         bodyArea.templateShear = wanted.templateShear;
     });
-    hand = seen = unseen.hand;
+    hand = seen[owner] = unseen.hand;
     isOwn = unseen.isOwn;
     isForNow = false;
     ground = owner;
@@ -356,7 +370,7 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
 
 // True when another viewer has laid scans on one another meanwhile: they lie so here, too. Of a second copy of the
 // first scan nothing is kept, and it stays where a hand has put it.
-bool SceneAlignment::PlaceAgain(const Scene& now) const
+bool SceneAlignment::PlaceAgain(const Scene& now)
 {
     bool hasMoved = false;
     for (const auto& volume : now.volumes) {
@@ -368,6 +382,8 @@ bool SceneAlignment::PlaceAgain(const Scene& now) const
             PutAll(now, *volume->mark, *found);
         hasMoved |= !IsAsWritten(before, registrations.PlaceOf(*volume));
     }
+    if (hasMoved)
+        seen.erase(owner);   // what was laid on one of them has another place on the first one
     return hasMoved;
 }
 
@@ -461,17 +477,37 @@ void SceneAlignment::Save(const Scene& now, const glm::dmat4& formerPlace)
         });
 }
 
-// Scans that lay as a hand has aligned them go on with the first one.
-void SceneAlignment::SaveOthers(const Scene& now, const std::vector<glm::dmat4>& formerPlaces) const
+std::optional<StoredAlignments::Placement> SceneAlignment::FindThere(const Scene& now, BasicVolumeTexture& scan,
+                                                                     const glm::dmat4& voxelsFromTemplate) const
 {
-    for (size_t i = 0; i < now.volumes.size(); ++i) {
-        BasicVolumeTexture& volume = *now.volumes[i];
-        if (volume.isDerived || volume.mark->plannedOn || volume.mark == owner || scene.IsOwnPicture(volume) ||
-            IsAsWritten(formerPlaces[i], now.VoxelsFromTemplate(volume)))
+    auto found = FindByHand(now, scan);
+    return found && LiesThere(now, *found, scan, voxelsFromTemplate) ? found : std::nullopt;
+}
+
+std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now) const
+{
+    std::vector<LaidScan> laid;
+    for (const auto& volume : now.volumes)
+        if (!hand.empty() && !volume->isDerived && !volume->mark->plannedOn)
+            if (const glm::dmat4 place = now.VoxelsFromTemplate(*volume); FindThere(now, *volume, place))
+                laid.push_back({volume, place});
+    return laid;
+}
+
+// They go on with the first one, also where they had their alignment from a scan that has left them.
+void SceneAlignment::SaveLaid(const Scene& now, const std::vector<LaidScan>& laid)
+{
+    for (const auto& [scan, formerPlace] : laid) {
+        if (const auto found = FindThere(now, *scan, now.VoxelsFromTemplate(*scan))) {
+            seen[scan->mark] = found->hand;
             continue;
-        stored.SaveAlong(volume, now.area->GetNumber(), Describe(now, volume), [&](const Placement* there) {
-            return there && LiesThere(now, *there, volume, formerPlaces[i]);
-        });
+        }
+        Placement here = Describe(now, *scan);
+        if (scan->mark != owner)
+            here.hand = NewHand();   // the scan was moved, perhaps, and another viewer has to see that
+        seen[scan->mark] = here.hand;
+        stored.SaveAlong(*scan, now.area->GetNumber(), here,
+                         [&](const Placement& there) { return LiesThere(now, there, *scan, formerPlace); });
     }
 }
 

@@ -211,16 +211,14 @@ void StoredAlignments::Save(BasicVolumeTexture& scan, int bodyArea, const std::o
 }
 
 void StoredAlignments::SaveAlong(BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
-                                 const MayGo& mayGo) const
+                                 const std::function<bool(const Placement& there)>& mayGo) const
 {
     const Alignment own = Alignment::Read(files.Read(PathOf("Alignment", registrations.NameOf(scan))));
     const Alignment::Area* const there = own.Find(bodyArea);
-    if (there && !there->hand.empty()) {
-        const Placement known = FromFile(*there, SetCentre(scan));
-        if (mayGo(&known))
-            Save(scan, bodyArea, placement, {});
-    }
-    Share(scan, bodyArea, placement, mayGo);
+    const bool isOwn = there && !there->hand.empty();
+    if (isOwn && mayGo(FromFile(*there, SetCentre(scan))))
+        Save(scan, bodyArea, placement, {});
+    Share(scan, bodyArea, placement, [&](const Placement* shared) { return shared ? mayGo(*shared) : !isOwn; });
 }
 
 void StoredAlignments::KeepAside(const BasicVolumeTexture& scan) const
@@ -229,7 +227,7 @@ void StoredAlignments::KeepAside(const BasicVolumeTexture& scan) const
 }
 
 void StoredAlignments::Share(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
-                             const MayGo& mayGo) const
+                             const std::function<bool(const Placement* there)>& mayGo) const
 {
     const auto frames = registrations.FramesOf(scan);
     for (const Registrations::Frame& frame : frames) {

@@ -45,12 +45,13 @@ public:
               const std::optional<Alignment::Thresholds>& window) const;
     void KeepAside(const BasicVolumeTexture& scan) const;   // what is there now, when the scan is saved next
 
-    // Only in the place of what is there and may go; null where nothing is kept yet.
-    using MayGo = std::function<bool(const Placement* there)>;
-    // For the scan itself, where a hand has laid something on it, and for its examination.
-    void SaveAlong(BasicVolumeTexture& scan, int bodyArea, const Placement& placement, const MayGo& mayGo) const;
-    // For its examination, and for those that this one was laid on.
-    void Share(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement, const MayGo& mayGo) const;
+    // Only in the place of what is there and may go. For the scan itself where a hand has laid something on it, or else
+    // for its examination.
+    void SaveAlong(BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
+                   const std::function<bool(const Placement& there)>& mayGo) const;
+    // For its examination, and for those that this one was laid on; null where nothing is kept yet.
+    void Share(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
+               const std::function<bool(const Placement* there)>& mayGo) const;
 
     // Another one when there is something new to save.
     static String ToText(const BasicVolumeTexture& scan, const Placement& placement,

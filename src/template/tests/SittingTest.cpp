@@ -300,5 +300,175 @@ TEST_F(Sitting, EndsAsAHandLastLeftIt)
     }
 }
 
+// Two viewers in one folder, in turn, each with the scans in an order of its own. A hand that moves something goes on
+// from what the other one has left, if need be with the second event of its drag, and what is opened anew lies so at
+// once.
+class TwoViewers : public Sitting {
+protected:
+    void TearDown() override
+    {
+        otherScene.reset();
+        Sitting::TearDown();
+    }
+    void Begin(unsigned seed)
+    {
+        otherScene.reset();
+        Sitting::Begin(seed);
+        left.clear();
+        AppendAll();
+        const auto scans = Scans();
+        Align();
+        for (const Scan& scan : {scans[1], scans[2]})
+            scene->ChangeAlignment(
+                [&] {
+                    scan->placement.Change([&](VolumePlacement& place) {
+                        place.translation = scans[0]->placement.Get().translation + Way() + glm::dvec4(40, 40, 40, 0);
+                    });
+                },
+                scan);
+        left = Places();
+        otherScene = MakeControl<DataSynk>();
+        GoToOther();
+        Open(Area);
+        AppendAll();
+    }
+    void GoToOther()
+    {
+        scene->WriteAlignmentsNow();
+        scene.swap(otherScene);
+        DataSynkInstance.Set(scene);
+    }
+    void AppendAll()
+    {
+        std::array order{0, 2, 4};
+        std::ranges::shuffle(order, random);
+        for (const int sample : order)
+            Append(sample);
+        DrawFrame();
+    }
+
+    std::map<int, glm::dmat4> Places() const
+    {
+        std::map<int, glm::dmat4> places;
+        for (const Scan& scan : Scans())
+            places[SampleOf(scan)] = VoxelsFromTemplate(scan);
+        return places;
+    }
+    bool Is(const std::map<int, glm::dmat4>& expected) const
+    {
+        return std::ranges::all_of(
+            Places(), [&](const auto& place) { return Apart(expected.at(place.first), place.second) < 0.1; });
+    }
+
+    glm::dmat4 SetFromTemplate() const
+    {
+        return Set()->GetCurrentModelMatrix() * scene->GetBodyArea()->GetCurrentMatrices().placementMatrix;
+    }
+    void Align()
+    {
+        scene->ChangeAlignment([&] {
+            scene->GetBodyArea()->placement.Change([&](TemplatePlacement& place) {
+                place.templateTranslate += Way() / 4.0;
+                place.templateRotate = Turn() * place.templateRotate;
+                place.templateScale *= glm::dvec4(Real(0.9, 1.1), Real(0.9, 1.1), 1, 1);
+            });
+            Set()->placement.Change([&](VolumePlacement& place) { place.rotation = Turn() * place.rotation; });
+        });
+    }
+    void AlignAll()
+    {
+        glm::dmat4 former = SetFromTemplate();
+        Align();
+        if (Is(left)) {   // as the other one has left it
+            former = SetFromTemplate();
+            Align();
+        }
+        for (auto& [sample, place] : left)
+            place = place * glm::inverse(former) * SetFromTemplate();
+    }
+    void Register(const Scan& moved)
+    {
+        const auto move = [&] {
+            const glm::dmat4 former = moved->GetInverseModelMatrix();
+            scene->ChangeAlignment(
+                [&] {
+                    moved->placement.Change([&](VolumePlacement& place) {
+                        place.translation += Way() / 4.0;
+                        place.rotation = Turn() * place.rotation;
+                    });
+                },
+                moved);
+            return moved->GetModelMatrix() * former;
+        };
+        glm::dmat4 way = move();
+        if (Is(left))
+            way = move();
+        const int sample = SampleOf(moved), first = SampleOf(Scans().front());
+        const auto places = Places();
+        const glm::dmat4 former = std::exchange(left[sample], way * left[sample]);
+        for (auto& [other, place] : left)   // it may have been laid on the one that is moved
+            if (const glm::dmat4 along = place * glm::inverse(former) * left[sample];
+                other != first && other != sample && Apart(along, places.at(other)) < Apart(place, places.at(other)))
+                place = along;
+    }
+    String Step();
+
+    std::shared_ptr<DataSynk> otherScene;
+    std::map<int, glm::dmat4> left;   // by sample: from the template to the voxels
+};
+
+String TwoViewers::Step()
+{
+    if (Dice(3))
+        GoToOther();
+    String step = scene < otherScene ? "one, with" : "other, with";
+    for (const Scan& scan : Scans())
+        step += " " + scan->name;
+    const auto before = Places();
+    const Scan any = Scans()[Dice(3)];
+    const int kind = Dice(10);
+    if (kind < 3) {
+        step += ": align";
+        AlignAll();
+    } else if (kind < 6) {
+        step += ": register " + any->name;
+        Register(any);
+    } else if (kind == 6) {
+        step += ": open";
+        scene->ChangeBodyArea(-1);
+        Open(Area);
+        Set()->ClearTextures();
+        scene->RefreshVolumes();
+        AppendAll();
+    } else if (kind == 7) {
+        step += ": zoom";
+        scene->ChangeAlignment(
+            [&] { scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale *= 1.01; }); });
+    } else if (kind == 8) {
+        step += ": move up " + any->name;
+        Set()->MoveTextureUp(any);
+    } else {
+        step += ": remove " + any->name;
+        Set()->RemoveTexture(any);
+    }
+    DrawFrame();
+    EXPECT_TRUE(Is(kind < 7 ? left : before));
+    if (kind == 9)
+        Append(samples.at(any->mark));
+    DrawFrame();
+    return step;
+}
+
+TEST_F(TwoViewers, GoOnFromOneAnother)
+{
+    for (const unsigned seed : {1, 2, 3}) {
+        Begin(seed);
+        String story;
+        for (int i = 0; i < 60 && !HasFailure(); ++i)
+            story += Step() + "\n";
+        ASSERT_FALSE(HasFailure()) << "sitting " << seed << ":\n" << story;
+    }
+}
+
 }
 }
