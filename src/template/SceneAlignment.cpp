@@ -487,10 +487,14 @@ std::optional<StoredAlignments::Placement> SceneAlignment::FindThere(const Scene
 std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now) const
 {
     std::vector<LaidScan> laid;
-    for (const auto& volume : now.volumes)
-        if (!hand.empty() && !volume->isDerived && !volume->mark->plannedOn)
-            if (const glm::dmat4 place = now.VoxelsFromTemplate(*volume); FindThere(now, *volume, place))
-                laid.push_back({volume, place});
+    if (hand.empty())
+        return laid;
+    for (const auto& volume : now.volumes) {
+        const bool isCopy = volume != now.scan && registrations.NameOf(*volume) == registrations.NameOf(*now.scan);
+        const glm::dmat4 place = now.VoxelsFromTemplate(*volume);
+        if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && FindThere(now, *volume, place))
+            laid.push_back({volume, place});
+    }
     return laid;
 }
 
