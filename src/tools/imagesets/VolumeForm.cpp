@@ -6,6 +6,7 @@
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -21,8 +22,18 @@ namespace osmara {
 
 static void OnRemoveAllScans(DataSynk& scene)
 {
-    if (const auto scans = scene.GetVolumeTexture())
-        scans->ClearTextures();
+    const auto scans = scene.GetVolumeTexture();
+    if (!scans)
+        return;
+    const auto remove = [scans](int answer) {
+        if (answer == YesAnswer)
+            RunOnGuiThread("VolumeForm::RemoveAllScans", [scans] { scans->ClearTextures(); });
+    };
+    if (!scene.WouldLoseWork())
+        return remove(YesAnswer);
+    ShowMessageBox("Remove Images?",
+                   "Are you sure you want to remove all images?  (Any unsaved progress will be permanently lost.)",
+                   YesButton | NoButton, remove);
 }
 
 static void OnRemoveAllObjects(DataSynk& scene)

@@ -81,8 +81,14 @@ TEST_F(ImageSets, RowsTellOfTheirVolumesAndSelectThem)
     EXPECT_FALSE(RowOf(object));
     EXPECT_EQ(SelectedScan(), small);
 
-    Click(Find("ButtonRemoveAllScans"));
+    area->drawing.AddPoint({}, Color::Yellow, 1);
+    for (const char* answer : {"No", "Yes"}) {
+        EXPECT_TRUE(IsShown(ToolForm::Volume));
+        Click(Find("ButtonRemoveAllScans"));
+        Answer(answer);
+    }
     EXPECT_FALSE(IsShown(ToolForm::Volume));
+    EXPECT_TRUE(area->drawing.IsEmpty());
 }
 
 TEST_F(ImageSets, NothingJumpsWhenAnotherScanBecomesTheFirst)
