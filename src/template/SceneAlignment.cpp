@@ -40,6 +40,13 @@ struct SceneAlignment::Scene {
     {
         return volume.GetModelMatrix() * set->GetCurrentModelMatrix() * area->GetCurrentMatrices().placementMatrix;
     }
+    std::vector<glm::dmat4> VoxelsFromTemplateOfAll() const
+    {
+        std::vector<glm::dmat4> places;
+        for (const auto& volume : volumes)
+            places.push_back(VoxelsFromTemplate(*volume));
+        return places;
+    }
 
     const std::shared_ptr<BodyArea> area;
     const std::shared_ptr<VolumeTexture> set;
@@ -161,14 +168,21 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     }
     TakeIn(now);   // the hand may be faster than the notice of a scan that joins
     const glm::dmat4 formerPlace = place;
-    const std::vector<LaidScan> laid = FindLaid(now);
-    if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now, change))
+    const std::vector<glm::dmat4> formerPlaces = now.VoxelsFromTemplateOfAll();
+    if (!moved) {
+        change();
+        if (IsAsWritten(place, now.VoxelsFromTemplate())) {   // it is only looked at, perhaps slice after slice
+            if (Note(now))
+                Save(now, formerPlace);
+            return;
+        }
+    }
+    const std::vector<LaidScan> laid = FindLaid(now, formerPlaces);
+    if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now))
         return;   // another hand was there meanwhile: the next event of the drag goes on from where that has left it
-    const bool hasMoved = !IsAsWritten(formerPlace, now.VoxelsFromTemplate());
-    if (moved || hasMoved)
-        for (const auto& volume : now.volumes)
-            if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
-                registrations.Remember(*volume);
+    for (const auto& volume : now.volumes)
+        if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
+            registrations.Remember(*volume);
     if (Note(now))
         Save(now, formerPlace);
     SaveLaid(now, laid);
@@ -193,12 +207,8 @@ bool SceneAlignment::MoveScan(const Scene& now, const std::function<void()>& cha
     return true;
 }
 
-// Or how it is looked at.
-bool SceneAlignment::MoveTemplate(const Scene& now, const std::function<void()>& change)
+bool SceneAlignment::MoveTemplate(const Scene& now)
 {
-    change();
-    if (IsAsWritten(place, now.VoxelsFromTemplate()))
-        return true;
     if (HoldsWork(*now.area)) {
         Sign(now, FindUnseen(now));
         return true;
@@ -484,16 +494,17 @@ std::optional<StoredAlignments::Placement> SceneAlignment::FindThere(const Scene
     return found && LiesThere(now, *found, scan, voxelsFromTemplate) ? found : std::nullopt;
 }
 
-std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now) const
+std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now,
+                                                               const std::vector<glm::dmat4>& places) const
 {
     std::vector<LaidScan> laid;
     if (hand.empty())
         return laid;
-    for (const auto& volume : now.volumes) {
+    for (size_t i = 0; i < now.volumes.size(); ++i) {
+        const auto& volume = now.volumes[i];
         const bool isCopy = volume != now.scan && registrations.NameOf(*volume) == registrations.NameOf(*now.scan);
-        const glm::dmat4 place = now.VoxelsFromTemplate(*volume);
-        if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && FindThere(now, *volume, place))
-            laid.push_back({volume, place});
+        if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && FindThere(now, *volume, places[i]))
+            laid.push_back({volume, places[i]});
     }
     return laid;
 }

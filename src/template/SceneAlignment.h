@@ -53,7 +53,7 @@ private:
 
     // False when another hand was there meanwhile, and this one has not moved anything.
     bool MoveScan(const Scene& now, const std::function<void()>& change, BasicVolumeTexture& moved);
-    bool MoveTemplate(const Scene& now, const std::function<void()>& change);
+    bool MoveTemplate(const Scene& now);
     void Sign(const Scene& now, const std::optional<Placement>& unseen);
 
     void Begin(const Scene& now);
@@ -85,7 +85,7 @@ private:
         std::shared_ptr<BasicVolumeTexture> scan;
         glm::dmat4 voxelsFromTemplate;
     };
-    std::vector<LaidScan> FindLaid(const Scene& now) const;
+    std::vector<LaidScan> FindLaid(const Scene& now, const std::vector<glm::dmat4>& places) const;
     void SaveLaid(const Scene& now, const std::vector<LaidScan>& laid);
 
     const DataSynk& scene;
