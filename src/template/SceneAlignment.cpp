@@ -490,7 +490,7 @@ void SceneAlignment::Save(const Scene& now, const glm::dmat4& formerPlace)
 std::optional<StoredAlignments::Placement> SceneAlignment::FindThere(const Scene& now, BasicVolumeTexture& scan,
                                                                      const glm::dmat4& voxelsFromTemplate) const
 {
-    auto found = FindByHand(now, scan);
+    auto found = stored.FindByHand(scan, *now.area->GetGeometry(), true);
     return found && LiesThere(now, *found, scan, voxelsFromTemplate) ? found : std::nullopt;
 }
 
@@ -503,7 +503,8 @@ std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now,
     for (size_t i = 0; i < now.volumes.size(); ++i) {
         const auto& volume = now.volumes[i];
         const bool isCopy = volume != now.scan && registrations.NameOf(*volume) == registrations.NameOf(*now.scan);
-        if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && FindThere(now, *volume, places[i]))
+        if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && !scene.IsOwnPicture(*volume) &&
+            FindThere(now, *volume, places[i]))
             laid.push_back({volume, places[i]});
     }
     return laid;

@@ -157,8 +157,8 @@ static bool MayBeOf(const Alignment::Area& shared, const ScanMark& mark)
     return shared.person.empty() || mark.person.empty() || shared.person == mark.person;
 }
 
-std::optional<StoredAlignments::Placement> StoredAlignments::FindByHand(BasicVolumeTexture& scan,
-                                                                        const TemplateGeometry& area) const
+std::optional<StoredAlignments::Placement>
+StoredAlignments::FindByHand(BasicVolumeTexture& scan, const TemplateGeometry& area, bool mayMiss) const
 {
     const Alignment own = Read(scan);
     if (const Alignment::Area* const known = own.Find(area.bodyAreaNumber); known && !known->hand.empty())
@@ -170,7 +170,7 @@ std::optional<StoredAlignments::Placement> StoredAlignments::FindByHand(BasicVol
         if (known && &frame == &frames.front() && !MayBeOf(*known, *scan.mark))
             continue;
         if (const auto found = known ? std::optional(FromFrame(*known, frame)) : std::nullopt;
-            found && Meets(area.extentMm, *found, scan))
+            found && (mayMiss || Meets(area.extentMm, *found, scan)))
             return found;
     }
     return {};

@@ -36,8 +36,10 @@ public:
 
     // As it was left. `FindByHand` gives nothing where no hand has laid anything. A template that would miss the scan
     // is not taken from its examination: that shows another part of the patient, or was never laid where it belongs.
+    // Unless it `mayMiss`, since a hand is just dragging it.
     Placement Find(BasicVolumeTexture& scan, const TemplateGeometry& area) const;
-    std::optional<Placement> FindByHand(BasicVolumeTexture& scan, const TemplateGeometry& area) const;
+    std::optional<Placement> FindByHand(BasicVolumeTexture& scan, const TemplateGeometry& area,
+                                        bool mayMiss = false) const;
     std::optional<Alignment::Thresholds> FindWindow(BasicVolumeTexture& scan) const;
 
     // For the scan itself. What is not given stays as it is.
