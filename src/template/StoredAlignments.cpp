@@ -213,7 +213,7 @@ void StoredAlignments::Save(BasicVolumeTexture& scan, int bodyArea, const std::o
 void StoredAlignments::SaveAlong(BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
                                  const std::function<bool(const Placement& there)>& mayGo) const
 {
-    const Alignment own = Alignment::Read(files.Read(PathOf("Alignment", registrations.NameOf(scan))));
+    const Alignment own = Read(scan);
     const Alignment::Area* const there = own.Find(bodyArea);
     const bool isOwn = there && !there->hand.empty();
     if (isOwn && mayGo(FromFile(*there, SetCentre(scan))))

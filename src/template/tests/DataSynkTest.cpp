@@ -1212,6 +1212,30 @@ TEST_F(Aligning, AnOlderFileKeepsItsMeaning)
     EXPECT_NEAR(glm::distance(glm::dvec3(corner), {180 + 160 + 5, 160 - 180, 0}), 0, 1e-6);
 }
 
+TEST_F(Aligning, AScanWithAnOlderFileGoesOnWithTheFirstOne)
+{
+    Open(Area);
+    AddScan("MR", 0.5f);
+    MoveTemplate(5);
+    scene->WriteAlignmentsNow();
+    const std::filesystem::path folder = "Alignments", aside = "Alignment.MR.xml";   // earlier versions went by names
+    for (const auto& file : std::filesystem::directory_iterator(folder))
+        if (file.path().filename().string().starts_with("Alignment."))
+            std::filesystem::rename(file, aside);
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    std::filesystem::rename(aside, folder / aside);
+
+    AddScan("MR", 0.5f);
+    ASSERT_EQ(TemplatePlace(), 5);
+    scene->GetVolumeTexture()->MoveTextureUp(Join("CT", 0.75f));
+    DrawFrame();
+    for (const double place : {10, 20, 30})
+        MoveTemplate(place);
+    AddScan("MR", 0.5f);
+    EXPECT_NEAR(TemplatePlace(), 30, 1e-4);
+}
+
 TEST_F(Aligning, AFileFullOfZerosHarmsNothing)
 {
     const auto area = Open(Area);
