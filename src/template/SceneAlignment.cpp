@@ -280,7 +280,12 @@ void SceneAlignment::LendTo(const Scene& now, BasicVolumeTexture& moved) const
 void SceneAlignment::GiveWayToThis(const Scene& now)
 {
     VolumeTexture::Volumes joining = now.volumes;
-    std::erase_if(joining, [this](const auto& volume) { return IsFollowed(volume); });
+    std::erase_if(joining, [this](const auto& volume) {   // what was made of a scan that is there brings nothing new
+        return std::ranges::any_of(followed, [&](const auto& known) {
+            const auto there = known.lock();
+            return there && there->mark == volume->mark;
+        });
+    });
     if (joining.empty() || (now.scan->mark == owner && FindUnseen(now)))
         return;
     for (const auto& volume : joining)
