@@ -233,9 +233,9 @@ void SceneAlignment::Sign(const Scene& now, const std::optional<Placement>& unse
     hand = NewHand();
     isOwn = !isForNow;
     if (isOwn)
-        seen[owner] = hand;
+        Seen(*now.scan) = hand;
     else if (unseen)
-        seen[owner] = unseen->hand;
+        Seen(*now.scan) = unseen->hand;
     ground = owner;
 }
 
@@ -254,7 +254,7 @@ void SceneAlignment::Begin(const Scene& now)
         isPatient ? stored.Find(*now.scan, *now.area->GetGeometry()) : StoredAlignments::Unaligned(*now.scan);
     Lay(now, found);
     hand = found.hand;
-    seen = {{owner, hand}};
+    seen = {{registrations.NameOf(*now.scan), hand}};
     isOwn = found.isOwn;
     isForNow = false;
     window = WindowOf(*now.scan);
@@ -280,17 +280,17 @@ void SceneAlignment::LendTo(const Scene& now, BasicVolumeTexture& moved) const
 void SceneAlignment::GiveWayToThis(const Scene& now)
 {
     VolumeTexture::Volumes joining = now.volumes;
-    std::erase_if(joining, [this](const auto& volume) {   // what was made of a scan that is there brings nothing new
+    std::erase_if(joining, [&](const auto& volume) {   // a copy or a result of one that is there brings nothing new
         return std::ranges::any_of(followed, [&](const auto& known) {
             const auto there = known.lock();
-            return there && there->mark == volume->mark;
+            return there && registrations.NameOf(*there) == registrations.NameOf(*volume);
         });
     });
     if (joining.empty() || (now.scan->mark == owner && FindUnseen(now)))
         return;
     for (const auto& volume : joining)
         if (const auto theirs = FindByHand(now, *volume))
-            seen.emplace(volume->mark, theirs->hand);
+            Seen(*volume) = theirs->hand;
 }
 
 // What a hand has laid becomes that of another scan, unless one has aligned that as well.
@@ -302,7 +302,7 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     if (liesThere)
         hand = theirs->hand;
     if (liesThere || !theirs)
-        seen[owner] = hand;
+        Seen(*now.scan) = hand;
     isOwn = !theirs || (liesThere && theirs->isOwn);
     isForNow = false;
     window = WindowOf(*now.scan);
@@ -317,13 +317,16 @@ std::optional<StoredAlignments::Placement> SceneAlignment::FindByHand(const Scen
     return scene.IsOwnPicture(scan) ? std::nullopt : stored.FindByHand(scan, *now.area->GetGeometry());
 }
 
+String& SceneAlignment::Seen(const BasicVolumeTexture& scan)
+{
+    return seen[registrations.NameOf(scan)];
+}
+
 // What another hand has laid on the first scan, and nobody has seen here.
-std::optional<StoredAlignments::Placement> SceneAlignment::FindUnseen(const Scene& now) const
+std::optional<StoredAlignments::Placement> SceneAlignment::FindUnseen(const Scene& now)
 {
     auto found = FindByHand(now, *now.scan);
-    const auto known = seen.find(now.scan->mark);
-    const bool isSeen = found && !hand.empty() && known != seen.end() && known->second == found->hand;
-    return isSeen ? std::nullopt : found;
+    return found && (hand.empty() || found->hand != Seen(*now.scan)) ? found : std::nullopt;
 }
 
 // Only the template moves, so that the views go on showing the same place of the scans.
@@ -338,7 +341,7 @@ void SceneAlignment::TakeOver(const Scene& now, const Placement& unseen)
         bodyArea.templateScale = wanted.templateScale;
         bodyArea.templateShear = wanted.templateShear;
     });
-    hand = seen[owner] = unseen.hand;
+    hand = Seen(*now.scan) = unseen.hand;
     isOwn = unseen.isOwn;
     isForNow = false;
     ground = owner;
@@ -398,7 +401,7 @@ bool SceneAlignment::PlaceAgain(const Scene& now)
         hasMoved |= !IsAsWritten(before, registrations.PlaceOf(*volume));
     }
     if (hasMoved)
-        seen.erase(owner);   // what was laid on one of them has another place on the first one
+        Seen(*now.scan).clear();   // what was laid on one of them has another place on the first one
     return hasMoved;
 }
 
@@ -520,13 +523,13 @@ void SceneAlignment::SaveLaid(const Scene& now, const std::vector<LaidScan>& lai
 {
     for (const auto& [scan, formerPlace] : laid) {
         if (const auto found = FindThere(now, *scan, now.VoxelsFromTemplate(*scan))) {
-            seen[scan->mark] = found->hand;
+            Seen(*scan) = found->hand;
             continue;
         }
         Placement here = Describe(now, *scan);
         if (scan->mark != owner)
             here.hand = NewHand();   // the scan was moved, perhaps, and another viewer has to see that
-        seen[scan->mark] = here.hand;
+        Seen(*scan) = here.hand;
         stored.SaveAlong(*scan, now.area->GetNumber(), here,
                          [&](const Placement& there) { return LiesThere(now, there, *scan, formerPlace); });
     }

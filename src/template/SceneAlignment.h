@@ -62,7 +62,8 @@ private:
     void PassOnToFirst(const Scene& now);
     void LendTo(const Scene& now, BasicVolumeTexture& moved) const;
     std::optional<Placement> FindByHand(const Scene& now, BasicVolumeTexture& scan) const;
-    std::optional<Placement> FindUnseen(const Scene& now) const;
+    String& Seen(const BasicVolumeTexture& scan);
+    std::optional<Placement> FindUnseen(const Scene& now);
     void TakeOver(const Scene& now, const Placement& unseen);
 
     void Lay(const Scene& now, const Placement& placement);
@@ -101,8 +102,8 @@ private:
     String hand;             // whose gesture laid what is in force; empty where nobody has
     bool isOwn = true;       // it is the owner's, or else that of another scan
     bool isForNow = false;   // or of none: it began where nobody had laid anything, and the owner keeps its own
-    // By scan: whose gesture laid what is stored for it, once that was in force here or gave way.
-    std::map<std::weak_ptr<const ScanMark>, String, std::owner_less<>> seen;
+    // By a scan's name: whose gesture laid what is stored for it, once that was in force here or gave way.
+    std::map<String, String> seen;
 
     glm::dmat4 place{1};            // as it was noted last: from the template to the owner's voxels,
     String text;                    // all that is stored,

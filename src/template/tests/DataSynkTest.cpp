@@ -791,6 +791,13 @@ TEST_F(Aligning, CopiesAndResultsLieWhereTheirScanDoes)
     EXPECT_NEAR(WayBetween(*second, *copy), 28 - 10, 1e-4) << "it follows the hand";
     EXPECT_NEAR(WayBetweenNext(MakeScan("First", 0.5f), MakeScan("Second", 0.25f)), 10, 1e-4);
     EXPECT_EQ(TemplatePlace(), 30) << "the scan keeps its template, wherever the copy went";
+    const auto original = AddScan("First", 0.5f);
+    MoveScan(Join("First", 0.5f), 20);
+    MoveTemplate(31);
+    scene->GetVolumeTexture()->RemoveTexture(original);
+    DrawFrame();
+    MoveTemplate(32);
+    EXPECT_EQ(TemplatePlace(), 32) << "on the copy it stays in the hand";
 
     Open(Area);
     MoveScan(Join("First", 0.5f), 17);   // on the template's own picture
