@@ -280,6 +280,7 @@ void SceneAlignment::LendTo(const Scene& now, BasicVolumeTexture& moved) const
 void SceneAlignment::GiveWayToThis(const Scene& now)
 {
     VolumeTexture::Volumes joining = now.volumes;
+    std::erase_if(joining, [&](const auto& volume) { return IsFollowed(volume); });
     std::erase_if(joining, [&](const auto& volume) {   // a copy or a result of one that is there brings nothing new
         return std::ranges::any_of(followed, [&](const auto& known) {
             const auto there = known.lock();
