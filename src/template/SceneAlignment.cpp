@@ -262,14 +262,19 @@ void SceneAlignment::Begin(const Scene& now)
     LogOwner(*owner, hand.empty() ? "not aligned yet" : isOwn ? "as it was saved" : "as its examination was");
 }
 
-// Nobody has aligned the first scan, but perhaps the one that is laid on it. Nothing moves now: that alignment is found
-// next time, or when somebody touches the template.
-void SceneAlignment::LendTo(const Scene& now, BasicVolumeTexture& moved) const
+// Nobody has aligned the first scan, but perhaps the one that is laid on it, or one that it is moved away from. Nothing
+// moves now: that alignment is found next time, or when somebody touches the template.
+void SceneAlignment::LendTo(const Scene& now, const BasicVolumeTexture& moved) const
 {
-    if (moved.mark == owner || moved.mark->plannedOn || scene.IsOwnPicture(*now.scan))
+    if (moved.mark->plannedOn || scene.IsOwnPicture(*now.scan))
         return;
-    if (auto theirs = FindByHand(now, moved)) {
-        theirs->sceneFromPatient *= glm::inverse(SetFromPatient(moved)) * SetFromPatient(*now.scan);
+    for (const auto& lender : now.volumes) {
+        const bool isMeant =
+            lender->mark != owner && !lender->mark->plannedOn && (moved.mark == owner || moved.mark == lender->mark);
+        auto theirs = isMeant ? FindByHand(now, *lender) : std::nullopt;
+        if (!theirs)
+            continue;
+        theirs->sceneFromPatient *= glm::inverse(SetFromPatient(*lender)) * SetFromPatient(*now.scan);
         stored.Share(*now.scan, now.area->GetNumber(), *theirs,
                      [&](const Placement* there) { return !there || there->hand == theirs->hand; });
     }

@@ -60,7 +60,7 @@ private:
     void TakeIn(const Scene& now);
     void GiveWayToThis(const Scene& now);
     void PassOnToFirst(const Scene& now);
-    void LendTo(const Scene& now, BasicVolumeTexture& moved) const;
+    void LendTo(const Scene& now, const BasicVolumeTexture& moved) const;
     std::optional<Placement> FindByHand(const Scene& now, BasicVolumeTexture& scan) const;
     String& Seen(const BasicVolumeTexture& scan);
     std::optional<Placement> FindUnseen(const Scene& now);

@@ -256,7 +256,8 @@ String Sitting::Step()
         step = "register " + any->name;
         std::erase_if(staying, [&](const auto& entry) {   // what belongs to it may go along
             const auto other = samples.find(entry.first->mark);
-            return other != samples.end() && group[other->second] == group[samples.at(any->mark)];
+            return other != samples.end() ? group[other->second] == group[samples.at(any->mark)]
+                                          : scene->IsOwnPicture(*entry.first);
         });
         Register(any);
         isRegistered = true;
