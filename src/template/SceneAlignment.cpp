@@ -285,12 +285,11 @@ void SceneAlignment::LendTo(const Scene& now, const BasicVolumeTexture& moved) c
 void SceneAlignment::GiveWayToThis(const Scene& now)
 {
     VolumeTexture::Volumes joining = now.volumes;
-    std::erase_if(joining, [&](const auto& volume) { return IsFollowed(volume); });
     std::erase_if(joining, [&](const auto& volume) {   // a copy or a result of one that is there brings nothing new
-        return std::ranges::any_of(followed, [&](const auto& known) {
-            const auto there = known.lock();
-            return there && registrations.NameOf(*there) == registrations.NameOf(*volume);
-        });
+        return IsFollowed(volume) || std::ranges::any_of(followed, [&](const auto& known) {
+                   const auto there = known.lock();
+                   return there && registrations.NameOf(*there) == registrations.NameOf(*volume);
+               });
     });
     if (joining.empty() || (now.scan->mark == owner && FindUnseen(now)))
         return;
