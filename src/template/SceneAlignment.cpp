@@ -169,20 +169,19 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
     TakeIn(now);   // the hand may be faster than the notice of a scan that joins
     const glm::dmat4 formerPlace = place;
     const std::vector<glm::dmat4> formerPlaces = now.VoxelsFromTemplateOfAll();
-    if (!moved) {
+    std::vector<LaidScan> laid;
+    if (!moved)
         change();
-        if (IsAsWritten(place, now.VoxelsFromTemplate())) {   // it is only looked at, perhaps slice after slice
-            if (Note(now))
-                Save(now, formerPlace);
-            return;
-        }
+    if (moved ||
+        !IsAsWritten(place, now.VoxelsFromTemplate())) {   // or it is only looked at, perhaps slice after slice
+        laid = FindLaid(now, formerPlaces);
+        if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now))
+            return;   // another hand was there meanwhile: the next event of the drag goes on from where that has left
+                      // it
+        for (const auto& volume : now.volumes)
+            if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
+                registrations.Remember(*volume);
     }
-    const std::vector<LaidScan> laid = FindLaid(now, formerPlaces);
-    if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now))
-        return;   // another hand was there meanwhile: the next event of the drag goes on from where that has left it
-    for (const auto& volume : now.volumes)
-        if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
-            registrations.Remember(*volume);
     if (Note(now))
         Save(now, formerPlace);
     SaveLaid(now, laid);
