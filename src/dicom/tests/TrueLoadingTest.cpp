@@ -107,6 +107,46 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
     }
 }
 
+TEST(TrueLoading, OnlySlicesSideBySideAreAStack)
+{
+    struct Plane {
+        const char* direction;
+        int images;
+        double stepMm = 8;
+    };
+    const char *const axial = "1\\0\\0\\0\\1\\0", *const coronal = "1\\0\\0\\0\\0\\-1",
+                      *const sagittal = "0\\1\\0\\0\\0\\-1";
+    const struct {
+        const char* name;
+        std::vector<Plane> planes;
+        bool isStack;
+    } cases[] = {
+        {"a scan", {{axial, 3}}, true},
+        {"with its scout", {{coronal, 1}, {sagittal, 1}, {axial, 9}}, true},
+        {"two sides", {{coronal, 1}, {sagittal, 1}}, false},
+        {"three planes", {{sagittal, 5}, {coronal, 3}, {axial, 1}}, false},
+        {"reformats", {{coronal, 40}, {sagittal, 40}}, true},
+        {"blocks along the spine", {{"1\\0\\0\\0\\0.9\\-0.43589", 4}, {"1\\0\\0\\0\\0.9\\0.43589", 4}}, true},
+        {"turning", {{coronal, 1}, {"0.866\\0.5\\0\\0\\0\\-1", 1}, {"0.5\\0.866\\0\\0\\0\\-1", 1}}, false},
+        {"one place over time", {{axial, 9, 0}}, false},
+        {"one slice", {{axial, 1}}, false},
+        {"nothing tells", {{"", 3}}, true},
+    };
+    for (const auto& c : cases) {
+        const auto directory = std::make_shared<DicomDirectory>();
+        SampleSeries sample;
+        unsigned number = 0;
+        for (const Plane& plane : c.planes)
+            for (int k = 0; k < plane.images; ++k) {
+                const String place = String(k * plane.stepMm);
+                sample.elements = {{DCM_ImageOrientationPatient, plane.direction},
+                                   {DCM_ImagePositionPatient, place + "\\" + place + "\\" + place}};
+                directory->AddFile(MakeInstance(sample, number++), "");
+            }
+        EXPECT_EQ(directory->FindSeries(sample.seriesUid)->IsStack(), c.isStack) << c.name;
+    }
+}
+
 TEST(TrueLoading, AVolumeWithoutExtentIsRefusedInPlainWords)
 {
     for (const SampleSeries::Element& element :

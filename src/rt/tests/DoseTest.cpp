@@ -178,10 +178,10 @@ TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
         size_t volumes;
         bool offersStructures;
     } cases[] = {{"Cancel Import", 1, false},
-                 {"Load Images Only", 2, false},
-                 {"Load Images and Doses Only", 3, false},
-                 {"Load Images and Structures Only", 2, true},
-                 {"Load Images, Structures, and Doses", 3, true}};
+                 {"Load Images Only", 1, false},
+                 {"Load Images and Doses Only", 2, false},
+                 {"Load Images and Structures Only", 1, true},
+                 {"Load Images, Structures, and Doses", 2, true}};
     for (const auto& c : cases) {
         PACSImport::ImportAll(directory->GetPatients().at(0)->GetChild(0));
         RunGuiTasks();
