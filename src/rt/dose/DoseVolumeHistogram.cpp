@@ -21,6 +21,13 @@ double ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, double re
     return std::lerp(below->second, above->second, std::min(share, 1.0));
 }
 
+// Only a source gives more than that, where a Gy matters little: a million bins must not become as many entries.
+double EntryOf(double binsDoseGy)
+{
+    constexpr double mostOfInterestGy = 512;
+    return binsDoseGy < mostOfInterestGy ? binsDoseGy : std::floor(binsDoseGy);
+}
+
 }
 
 DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure,
@@ -39,7 +46,7 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_p
     differential[0] = double(counts.belowBins) * voxelVolumeCm3;
     for (size_t i = 0; i < counts.bins.size(); ++i)
         if (counts.bins[i] > 0)
-            differential[minimumGy + (maximumGy - minimumGy) * double(i) / binCount] +=
+            differential[EntryOf(minimumGy + (maximumGy - minimumGy) * double(i) / binCount)] +=
                 double(counts.bins[i]) * voxelVolumeCm3;
 
     double totalCm3 = 0;

@@ -73,6 +73,19 @@ std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
     return line;
 }
 
+// Where its dose ends. Beside a source that is thousands of Gy, for a few voxels, and nobody could read what the organs
+// get: then where the structure's hottest cm³ begins, or the hottest tenth of a small one.
+double FindAxisEndGy(const DoseVolumeHistogram& histogram)
+{
+    constexpr double mostOfBeamsGy = 200;
+    if (histogram.maximumGy <= mostOfBeamsGy || histogram.voxelCount == 0)
+        return histogram.maximumGy;
+    const double hottest = std::min(0.1, 1 / (histogram.voxelCount * histogram.voxelVolumeCm3));
+    const auto end = std::find_if(histogram.cumulative.rbegin(), histogram.cumulative.rend(),
+                                  [&](const auto& entry) { return entry.second >= hottest; });
+    return end->first > 0 ? end->first + histogram.BinWidthGy() : histogram.highestGy;
+}
+
 }
 
 HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newName), 0, 0, 0, 0)
@@ -87,7 +100,7 @@ void HistogramCollection::SetHistograms(const Histograms& histograms)
     for (const auto& histogram : histograms) {
         curves.push_back({histogram, {}});
         minimum = std::min(minimum, histogram->minimumGy);
-        maximum = std::max(maximum, histogram->maximumGy);
+        maximum = std::max(maximum, FindAxisEndGy(*histogram));
         normaliser = std::max(normaliser, histogram->normaliserCm3);
     }
     minimumGy = minimum;
@@ -121,6 +134,8 @@ std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& 
         if (isCumulative && binEndGy < doseGy)
             points.push_back(PlaceOf(binEndGy, value));   // level from here across the empty bins
         points.push_back(PlaceOf(doseGy, value));
+        if (doseGy > maximumGy)
+            break;
         binEndGy = doseGy + histogram.BinWidthGy();
     }
     std::vector<glm::vec2> line = Thin(points);
