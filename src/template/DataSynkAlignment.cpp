@@ -31,12 +31,20 @@ void DataSynk::WriteAlignmentsNow()
     alignment->files->WriteNow();
 }
 
+// The template's first corner is that of the first scan, which need not be the one that the scene began with.
+static VolumePlacement PlaceStraight(const DataSynk& scene, const VolumeTexture& set)
+{
+    const auto scan = FindFirstScan(scene);
+    return {.origin = scan ? VolumeTexture::FindOrigin(*scan) : set.placement.Get().origin};
+}
+
 void DataSynk::LayStraight()
 {
     const auto area = GetBodyArea();
     const auto set = GetVolumeTexture();
     if (!area || !set)
         return;
+    set->placement.Set(PlaceStraight(*this, *set));
     set->ResetTransform(false);
     area->ResetTransforms();
 }
@@ -60,9 +68,9 @@ bool DataSynk::IsStraight() const
     if (!area || !set)
         return true;
     const glm::dvec3 extent = area->GetExtentMm(), centre(set->GetCenter());
-    const VolumePlacement scans = set->placement.Get();
     return IsAsWritten(area->placement.Get().PlacementMatrix(extent), TemplatePlacement().PlacementMatrix(extent)) &&
-           IsAsWritten(VolumeTexture::Compose(scans, centre), VolumeTexture::Compose({.origin = scans.origin}, centre));
+           IsAsWritten(VolumeTexture::Compose(set->placement.Get(), centre),
+                       VolumeTexture::Compose(PlaceStraight(*this, *set), centre));
 }
 
 void DataSynk::AskToResetAlignment(const std::function<void()>& afterwards)

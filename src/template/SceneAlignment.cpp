@@ -144,7 +144,6 @@ void SceneAlignment::Follow()
 
 void SceneAlignment::TakeIn(const Scene& now)
 {
-    GiveWayToThis(now);
     if (now.scan->mark != owner)
         PassOnToFirst(now);
     if (std::ranges::none_of(now.volumes, [this](const auto& volume) { return volume->mark == ground; })) {
@@ -222,19 +221,14 @@ bool SceneAlignment::MoveTemplate(const Scene& now)
     return !unseen;
 }
 
-// What is in force is this hand's from now on. What another one has laid on the scan, unseen, must not be lost by that:
-// where nobody had laid anything here, it is not written over, and where somebody had, it is kept aside.
+// What is in force is this hand's from now on, and the scan's own. What another one has laid on that, unseen, is kept
+// aside.
 void SceneAlignment::Sign(const Scene& now, const std::optional<Placement>& unseen)
 {
-    isForNow |= unseen && hand.empty();
-    if (unseen && !isForNow)
+    if (unseen && unseen->isOwn)
         stored.KeepAside(*now.scan);
-    hand = NewHand();
-    isOwn = !isForNow;
-    if (isOwn)
-        Seen(*now.scan) = hand;
-    else if (unseen)
-        Seen(*now.scan) = unseen->hand;
+    hand = seen = NewHand();
+    isOwn = true;
     ground = owner;
 }
 
@@ -252,10 +246,8 @@ void SceneAlignment::Begin(const Scene& now)
     const Placement found =
         isPatient ? stored.Find(*now.scan, *now.area->GetGeometry()) : StoredAlignments::Unaligned(*now.scan);
     Lay(now, found);
-    hand = found.hand;
-    seen = {{registrations.NameOf(*now.scan), hand}};
+    hand = seen = found.hand;
     isOwn = found.isOwn;
-    isForNow = false;
     window = WindowOf(*now.scan);
     Note(now);
     LogOwner(*owner, hand.empty() ? "not aligned yet" : isOwn ? "as it was saved" : "as its examination was");
@@ -279,25 +271,8 @@ void SceneAlignment::LendTo(const Scene& now, const BasicVolumeTexture& moved) c
     }
 }
 
-// What is stored for a scan that joins gives way to what is in force, unless another hand has gone on from that
-// already.
-void SceneAlignment::GiveWayToThis(const Scene& now)
-{
-    VolumeTexture::Volumes joining = now.volumes;
-    std::erase_if(joining, [&](const auto& volume) {   // a copy or a result of one that is there brings nothing new
-        return IsFollowed(volume) || std::ranges::any_of(followed, [&](const auto& known) {
-                   const auto there = known.lock();
-                   return there && registrations.NameOf(*there) == registrations.NameOf(*volume);
-               });
-    });
-    if (joining.empty() || (now.scan->mark == owner && FindUnseen(now)))
-        return;
-    for (const auto& volume : joining)
-        if (const auto theirs = FindByHand(now, *volume))
-            Seen(*volume) = theirs->hand;
-}
-
-// What a hand has laid becomes that of another scan, unless one has aligned that as well.
+// What a hand has laid becomes that of another scan. One that has an alignment of its own has it back when the template
+// is touched.
 void SceneAlignment::PassOnToFirst(const Scene& now)
 {
     owner = now.scan->mark;
@@ -305,10 +280,8 @@ void SceneAlignment::PassOnToFirst(const Scene& now)
     const bool liesThere = theirs && LiesThere(now, *theirs, *now.scan, now.VoxelsFromTemplate());
     if (liesThere)
         hand = theirs->hand;
-    if (liesThere || !theirs)
-        Seen(*now.scan) = hand;
+    seen = liesThere || !theirs ? hand : String();
     isOwn = !theirs || (liesThere && theirs->isOwn);
-    isForNow = false;
     window = WindowOf(*now.scan);
     Note(now);
     if (!theirs && !hand.empty())
@@ -321,16 +294,11 @@ std::optional<StoredAlignments::Placement> SceneAlignment::FindByHand(const Scen
     return scene.IsOwnPicture(scan) ? std::nullopt : stored.FindByHand(scan, *now.area->GetGeometry());
 }
 
-String& SceneAlignment::Seen(const BasicVolumeTexture& scan)
-{
-    return seen[registrations.NameOf(scan)];
-}
-
 // What another hand has laid on the first scan, and nobody has seen here.
 std::optional<StoredAlignments::Placement> SceneAlignment::FindUnseen(const Scene& now)
 {
     auto found = FindByHand(now, *now.scan);
-    return found && (hand.empty() || found->hand != Seen(*now.scan)) ? found : std::nullopt;
+    return found && (hand.empty() || found->hand != seen) ? found : std::nullopt;
 }
 
 // Only the template moves, so that the views go on showing the same place of the scans.
@@ -345,9 +313,8 @@ void SceneAlignment::TakeOver(const Scene& now, const Placement& unseen)
         bodyArea.templateScale = wanted.templateScale;
         bodyArea.templateShear = wanted.templateShear;
     });
-    hand = Seen(*now.scan) = unseen.hand;
+    hand = seen = unseen.hand;
     isOwn = unseen.isOwn;
-    isForNow = false;
     ground = owner;
     Note(now);
     LogOwner(*owner, "as another hand has laid it");
@@ -405,7 +372,7 @@ bool SceneAlignment::PlaceAgain(const Scene& now)
         hasMoved |= !IsAsWritten(before, registrations.PlaceOf(*volume));
     }
     if (hasMoved)
-        Seen(*now.scan).clear();   // what was laid on one of them has another place on the first one
+        seen.clear();   // what was laid on one of them has another place on the first one
     return hasMoved;
 }
 
@@ -526,14 +493,16 @@ std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now,
 void SceneAlignment::SaveLaid(const Scene& now, const std::vector<LaidScan>& laid)
 {
     for (const auto& [scan, formerPlace] : laid) {
-        if (const auto found = FindThere(now, *scan, now.VoxelsFromTemplate(*scan))) {
-            Seen(*scan) = found->hand;
+        const auto found = FindThere(now, *scan, now.VoxelsFromTemplate(*scan));
+        if (found && scan->mark == owner)
+            seen = found->hand;
+        if (found)
             continue;
-        }
         Placement here = Describe(now, *scan);
         if (scan->mark != owner)
             here.hand = NewHand();   // the scan was moved, perhaps, and another viewer has to see that
-        Seen(*scan) = here.hand;
+        else
+            seen = here.hand;
         stored.SaveAlong(*scan, now.area->GetNumber(), here,
                          [&](const Placement& there) { return LiesThere(now, there, *scan, formerPlace); });
     }

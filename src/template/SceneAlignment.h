@@ -5,7 +5,6 @@
 #include "template/StoredAlignments.h"
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -58,11 +57,9 @@ private:
 
     void Begin(const Scene& now);
     void TakeIn(const Scene& now);
-    void GiveWayToThis(const Scene& now);
     void PassOnToFirst(const Scene& now);
     void LendTo(const Scene& now, const BasicVolumeTexture& moved) const;
     std::optional<Placement> FindByHand(const Scene& now, BasicVolumeTexture& scan) const;
-    String& Seen(const BasicVolumeTexture& scan);
     std::optional<Placement> FindUnseen(const Scene& now);
     void TakeOver(const Scene& now, const Placement& unseen);
 
@@ -99,11 +96,9 @@ private:
     std::shared_ptr<const ScanMark> owner;                     // the first scan
     std::shared_ptr<const ScanMark> ground;                    // the scan for which it was laid
 
-    String hand;             // whose gesture laid what is in force; empty where nobody has
-    bool isOwn = true;       // it is the owner's, or else that of another scan
-    bool isForNow = false;   // or of none: it began where nobody had laid anything, and the owner keeps its own
-    // By a scan's name: whose gesture laid what is stored for it, once that was in force here or gave way.
-    std::map<String, String> seen;
+    String hand;         // whose gesture laid what is in force; empty where nobody has
+    String seen;         // and what is stored for the owner, once that was in force here
+    bool isOwn = true;   // it is the owner's, or else that of another scan
 
     glm::dmat4 place{1};            // as it was noted last: from the template to the owner's voxels,
     String text;                    // all that is stored,
