@@ -68,6 +68,9 @@ public:
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do
+    // False until a hand has laid the template on the patient's scan, and after a reset: its names mean nothing there.
+    // It always fits its own picture.
+    bool IsAligned() const;
 
     // Which structures are shown, as an element "Synk" below the node. The names of those that were not found join
     // `missing`.

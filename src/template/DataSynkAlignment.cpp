@@ -73,6 +73,12 @@ bool DataSynk::IsStraight() const
                        VolumeTexture::Compose(PlaceStraight(*this, *set), centre));
 }
 
+bool DataSynk::IsAligned() const
+{
+    const auto scan = FindFirstScan(*this);
+    return !scan || IsOwnPicture(*scan) || (alignment->IsByHand() && !IsStraight());
+}
+
 void DataSynk::AskToResetAlignment(const std::function<void()>& afterwards)
 {
     const auto reset = [weak = std::weak_ptr(SharedFromThisAs<DataSynk>()), afterwards, askedFor = int(CaseNumber)] {

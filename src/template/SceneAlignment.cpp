@@ -123,6 +123,12 @@ bool SceneAlignment::IsFollowed(const std::shared_ptr<BasicVolumeTexture>& volum
     return std::ranges::any_of(followed, [&](const auto& known) { return known.lock() == volume; });
 }
 
+bool SceneAlignment::IsByHand() const
+{
+    MutexLock guard(lock);
+    return IsInForce(Scene(scene)) && !hand.empty();
+}
+
 void SceneAlignment::Leave()
 {
     MutexLock guard(lock);
