@@ -156,7 +156,7 @@ void ImagesView::LoadPicture()
 
 DicomPicture ImagesView::MakePicture(const std::shared_ptr<ImportDicomSeries>& shown, Source& wanted)
 {
-    const DicomWindow window = WindowOf(*shown, *wanted.image);
+    const DicomWindow window = WindowOf(shown->GetWindow(), *wanted.image);
     shown->ReplaceWindow(wanted.window, window);
     wanted.window = window;
     DicomPicture picture = RenderPicture(*wanted.image, window);
@@ -262,6 +262,7 @@ void ImagesView::OnLeftDrag(MouseEventArgs& event)
         window.centre = std::max(lowestCentre, window.centre + range * event.dy * 0.005);
         window.width = std::max(0.0, window.width + range * event.dx * 0.005);
         window.isGuessed = false;
+        window.isByHand = true;
         shown->SetWindow(window);
     }
     event.handled = true;

@@ -88,6 +88,6 @@ void ForEachScan(const SeriesList& scans, const std::function<bool(const std::sh
 std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report);
 
 // The window with which the scan was looked at, in the values of its volume. Without one everything is seen.
-void SetValueWindow(ImportDicomSeries& series, SeriesVolume& volume);
+void SetValueWindow(ImportDicomSeries& series, const LoadReport& report, SeriesVolume& volume);
 
 }

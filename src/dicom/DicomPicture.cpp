@@ -101,9 +101,8 @@ DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window)
     return picture;
 }
 
-DicomWindow WindowOf(ImportDicomSeries& series, ImportDicomImage& image)
+DicomWindow WindowOf(DicomWindow window, ImportDicomImage& image)
 {
-    DicomWindow window = series.GetWindow();
     if (window.width < 0)
         if (const auto record = image.GetImageRecord())
             window = {record->GetTagFloat(DCM_WindowCenter), record->GetTagFloat(DCM_WindowWidth)};

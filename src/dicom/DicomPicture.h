@@ -19,7 +19,7 @@ struct DicomPicture {
 // render one image, each with a window of its own.
 DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window);
 
-// The window of a series, taken from this image if no other has given one yet.
-DicomWindow WindowOf(ImportDicomSeries& series, ImportDicomImage& image);
+// The window that is known of a series, or else this image's own.
+DicomWindow WindowOf(DicomWindow known, ImportDicomImage& image);
 
 }

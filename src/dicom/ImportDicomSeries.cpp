@@ -66,7 +66,10 @@ void ImportDicomSeries::AddFile(const std::shared_ptr<DcmDataset>& dataset, cons
     const auto image = std::make_shared<ImportDicomImage>();
     image->Initialize(shared_from_this(), dataset, path);
     Append({image});
-    announcements.push_back([series = shared_from_this(), image] { series->ImageAdded(image); });
+    announcements.push_back([series = shared_from_this(), image] {
+        series->ImageAdded(image);
+        ImageArrived(image);
+    });
 }
 
 void ImportDicomSeries::AddImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images)

@@ -17,12 +17,18 @@ struct LoadReport {
         std::array<double, 3> positionMm{};        // of its first pixel, as the file tells it
         String problem{};                          // why it could not be decoded: the slice then holds zeros
     };
-    std::vector<Slice> slices;   // in the volume's order
+    std::vector<Slice> slices;    // in the volume's order
+    uint64_t latestArrival = 0;   // of all images that the series had
 
     std::array<double, 2> gapsMm{};   // the narrowest and the widest from slice to slice
 
+    // Images that lie at each place, such as echoes, and what those have in common that the volume shows.
+    size_t atEachPlace = 1;
+    String common{};
+
     // Where the volume is not true to the images; all 0 for a clean one.
     size_t leftOut = 0;          // images of another direction or size, or without a place
+    size_t doubled = 0;          // images that lie where a shown one does, in some places only
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if that or a gap between two
                                  // is wrong by half a step
     double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
@@ -32,6 +38,7 @@ struct LoadReport {
 
     size_t CountUndecoded() const;
     String DescribeFlaws() const;   // a line for each; empty for a clean volume
+    String DescribeSets() const;    // a line that tells which of several images at each place are shown, or none
 };
 
 }

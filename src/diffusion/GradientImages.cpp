@@ -1,5 +1,6 @@
 #include "diffusion/GradientImages.h"
 
+#include "dicom/ImageSets.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/LoadReport.h"
@@ -14,8 +15,7 @@
 namespace osmara {
 namespace {
 
-// Scanners write the same numbers with different last digits.
-constexpr double PlaceToleranceMm = 0.05, Tolerance = 0.001;
+constexpr double Tolerance = 0.001;   // scanners write the same numbers with different last digits
 
 [[noreturn]] void Refuse(ImportDicomImage& image, const String& reason)
 {
@@ -53,21 +53,12 @@ bool HaveOneGrid(const ImageGeometry& a, const ImageGeometry& b)
            isClose(a.spacingMm[0], b.spacingMm[0]) && isClose(a.spacingMm[1], b.spacingMm[1]);
 }
 
-MeasuredSlices SortIntoSlices(DicomImages images, const ImageGeometry& grid)
+MeasuredSlices SortIntoSlices(const DicomImages& images, const ImageGeometry& grid)
 {
     for (const auto& image : images)
         if (!HaveOneGrid(image->GetGeometry(), grid) || !std::isfinite(glm::length(PositionMm(*image))))
             Refuse(*image, "differs from the others in size or direction, or has no position.");
-    const glm::dvec3 normal(grid.direction[2], grid.direction[5], grid.direction[8]);
-    std::ranges::stable_sort(images, {}, [&](const auto& image) { return glm::dot(normal, PositionMm(*image)); });
-
-    MeasuredSlices slices;
-    for (const auto& image : images) {
-        if (slices.empty() || glm::distance(PositionMm(*slices.back()[0]), PositionMm(*image)) > PlaceToleranceMm)
-            slices.emplace_back();
-        slices.back().push_back(image);
-    }
-    return slices;
+    return SortIntoPlaces(images);
 }
 
 bool HaveSamePlaces(const MeasuredSlices& a, const MeasuredSlices& b)

@@ -352,6 +352,45 @@ TEST_F(PACSImportTest, WaitsForTheRestOfTheStudy)
     EXPECT_TRUE(last->GetPatients().empty());
 }
 
+TEST_F(PACSImportTest, TellsOnceWhenSlicesArriveThatAScanLacks)
+{
+    using Elements = std::vector<SampleSeries::Element>;
+    Open(Area);
+    SampleSeries scan = Scan();
+    scan.slices = 6;
+    const auto study = StudyOf({scan});
+    const auto arrives = [&](unsigned slice, const Elements& elements = {}) {
+        SampleSeries late = scan;
+        late.elements.insert(late.elements.end(), elements.begin(), elements.end());
+        for (; box->IsWaiting(); RunGuiTasks())
+            box->Hide();
+        directory->AddFile(MakeInstance(late, slice), "");
+        RunGuiTasks();
+        return !box->IsHidden();
+    };
+    const auto import = [&] {
+        PACSImport::ImportAll(study);
+        VolumeNames();
+    };
+    import();
+    EXPECT_FALSE(arrives(6)) << "in a folder that is listed again";
+    directory->reading = DicomDirectory::Reading::Arriving;
+    import();
+    EXPECT_FALSE(arrives(6)) << "a second time";
+    EXPECT_FALSE(arrives(7, {{DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"}})) << "a scout";
+    EXPECT_FALSE(arrives(7, {{DCM_ImagePositionPatient, "-20\\-30\\40"}})) << "another echo";
+    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.7"}})) << "of a further series";
+    EXPECT_TRUE(arrives(8));
+    EXPECT_EQ(box->Form::GetText(), "Load Notification");
+    EXPECT_FALSE(arrives(9)) << "once is enough";
+
+    import();
+    EXPECT_TRUE(arrives(10)) << "of the scan that was imported again";
+    import();
+    ClearSceneVolumes();
+    EXPECT_FALSE(arrives(11)) << "the scan has gone";
+}
+
 TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
 {
     Open(Area);

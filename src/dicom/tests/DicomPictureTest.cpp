@@ -94,7 +94,7 @@ TEST(DicomPicture, AWindowThatNobodyNamedShowsSmallValuesToo)
         const auto directory = std::make_shared<DicomDirectory>();
         directory->AddFile(MakeInstance(sample, 0), "");
         const auto series = directory->FindSeries(sample.seriesUid);
-        const DicomWindow window = WindowOf(*series, *series->GetChild(0));
+        const DicomWindow window = WindowOf(series->GetWindow(), *series->GetChild(0));
         EXPECT_NEAR(window.centre, c.expected.centre, 1e-4) << c.slope << c.width;
         EXPECT_NEAR(window.width, c.expected.width, 1e-4) << c.slope << c.width;
     }
@@ -123,13 +123,13 @@ TEST(DicomPicture, AGuessedWindowGrowsWithTheImagesThatAreSeen)
             sample.firstValue = 0;
             sample.elements = {{DCM_RescaleSlope, c.slopes[i]}, {DCM_RescaleIntercept, "0"}};
             series->AddImages({ImageOf(WriteSeries(sample, c.name + std::to_string(i))[0])});
-            series->SetWindow(WindowOf(*series, *series->GetChild(size_t(i))));
+            series->SetWindow(WindowOf(series->GetWindow(), *series->GetChild(size_t(i))));
             EXPECT_NEAR(series->GetWindow().width, c.widths[i], c.widths[i] / 1000) << c.name;
             EXPECT_NEAR(series->GetWindow().centre, c.widths[i] / 2, c.widths[i] / 1000) << c.name;
         }
         const DicomWindow byHand{3, 4};
         series->SetWindow(byHand);
-        EXPECT_EQ(WindowOf(*series, *series->GetChild(1)), byHand) << c.name;
+        EXPECT_EQ(WindowOf(series->GetWindow(), *series->GetChild(1)), byHand) << c.name;
     }
 }
 

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "dicom/InstanceCopies.h"
+#include "foundation/String.h"
+
+namespace osmara {
+
+// Scanners write the same place with different last digits.
+inline constexpr double PlaceToleranceMm = 0.05;
+
+// Images of one direction by where they lie, in the order of a volume.
+std::vector<DicomImages> SortIntoPlaces(DicomImages images);
+
+// Echoes, b-values, time points or phases may share a series, which then has several images at each place.
+struct ImageSet {
+    DicomImages images;       // one for each place
+    size_t atEachPlace = 1;   // how many lie there; 1 also where only some places have several
+    String common = {};       // what tells these images from the others, such as "echo time 9"
+};
+
+// The first of the sets that such images are, or else all of them. Images of another set never stand in for missing
+// ones.
+ImageSet FindFirstSet(const DicomImages& images);
+
+}
