@@ -15,9 +15,9 @@
 namespace osmara {
 namespace {
 
-double ToNumber(const String& text)
+double ToNumber(const String& text, double otherwise = 0)   // for what is none
 {
-    const double number = text.IsDouble() ? text.ToDouble() : 0;
+    const double number = text.IsDouble() ? text.ToDouble() : otherwise;
     return std::isfinite(number) ? number : 0;
 }
 
@@ -178,8 +178,7 @@ glm::dmat4 TextToMatrix(const String& text)
         return glm::dmat4(1);
     glm::dmat4 matrix(1);
     for (int i = 0; i < 16; ++i)
-        if (pieces[i].IsDouble())
-            matrix[i / 4][i % 4] = ToNumber(pieces[i]);
+        matrix[i / 4][i % 4] = ToNumber(pieces[i], matrix[i / 4][i % 4]);
     const double determinant = glm::determinant(matrix);
     return std::isfinite(determinant) && std::abs(determinant) > 1e-12 ? matrix : glm::dmat4(1);
 }
@@ -190,6 +189,17 @@ bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix)
         for (int row = 0; row < 4; ++row)
             if (std::abs(written[column][row] - matrix[column][row]) > 2e-5)   // files have five decimals
                 return false;
+    return true;
+}
+
+bool IsSamePlace(const glm::dmat4& one, const glm::dmat4& other)
+{
+    constexpr double hairMm = 0.2;   // about what a drag by one pixel moves
+    for (int corner = 0; corner < 8; ++corner) {
+        const glm::dvec4 point(corner & 1, corner >> 1 & 1, corner >> 2, 1);
+        if (!(glm::distance(one * point, other * point) < hairMm))
+            return false;
+    }
     return true;
 }
 

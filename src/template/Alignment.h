@@ -49,5 +49,8 @@ String MatrixToText(const glm::dmat4& matrix);
 glm::dvec4 TextToVector(const String& text);   // 0 for what is no number
 glm::dmat4 TextToMatrix(const String& text);   // the identity unless the text holds a matrix that can be inverted
 bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix);   // but for what a text leaves out
+// Whether two matrices take a box of 1 x 1 x 1 to the same place, in millimetres. Images come back with their numbers
+// rounded otherwise, from an archive, a sender or a cache, and a hair's breadth is no repair.
+bool IsSamePlace(const glm::dmat4& one, const glm::dmat4& other);
 
 }

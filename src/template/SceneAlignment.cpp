@@ -179,13 +179,13 @@ void SceneAlignment::Change(const std::function<void()>& change, const std::shar
         change();
     if (moved ||
         !IsAsWritten(place, now.VoxelsFromTemplate())) {   // or it is only looked at, perhaps slice after slice
+        for (const auto& volume : now.volumes)             // first, since some get their names by that
+            if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
+                registrations.Remember(*volume);
         laid = FindLaid(now, formerPlaces);
         if (moved ? !MoveScan(now, change, *moved) : !MoveTemplate(now))
             return;   // another hand was there meanwhile: the next event of the drag goes on from where that has left
                       // it
-        for (const auto& volume : now.volumes)
-            if (!volume->mark->plannedOn && !scene.IsOwnPicture(*volume))
-                registrations.Remember(*volume);
     }
     if (Note(now))
         Save(now, formerPlace);
@@ -367,10 +367,10 @@ void SceneAlignment::PlaceJoining(const Scene& now) const
 // first scan nothing is kept, and it stays where a hand has put it.
 bool SceneAlignment::PlaceAgain(const Scene& now)
 {
+    const String first = registrations.NameOf(*now.scan);
     bool hasMoved = false;
     for (const auto& volume : now.volumes) {
-        if (volume->isDerived || volume->mark->plannedOn ||
-            registrations.NameOf(*volume) == registrations.NameOf(*now.scan))
+        if (volume->isDerived || volume->mark->plannedOn || registrations.NameOf(*volume) == first)
             continue;
         const glm::dmat4 before = registrations.PlaceOf(*volume);
         if (const auto found = registrations.FindPlace(*volume, *now.scan))
@@ -485,9 +485,10 @@ std::vector<SceneAlignment::LaidScan> SceneAlignment::FindLaid(const Scene& now,
     std::vector<LaidScan> laid;
     if (hand.empty())
         return laid;
+    const String first = registrations.NameOf(*now.scan);
     for (size_t i = 0; i < now.volumes.size(); ++i) {
         const auto& volume = now.volumes[i];
-        const bool isCopy = volume != now.scan && registrations.NameOf(*volume) == registrations.NameOf(*now.scan);
+        const bool isCopy = volume != now.scan && registrations.NameOf(*volume) == first;
         if (!volume->isDerived && !volume->mark->plannedOn && !isCopy && !scene.IsOwnPicture(*volume) &&
             FindThere(now, *volume, places[i]))
             laid.push_back({volume, places[i]});

@@ -506,6 +506,89 @@ TEST_F(Aligning, AnExaminationIsKnownAgainHoweverItComesIn)
     }
 }
 
+// Each program on the way writes the numbers in its own manner. Somebody who repairs a scan moves it further.
+TEST_F(Aligning, AScanIsKnownAgainHoweverItsNumbersAreRounded)
+{
+    struct Geometry {
+        glm::dmat3 axes{glm::rotate(glm::dmat4(1), 0.2, {1, 0.1, 0.3})};
+        glm::dvec3 spacingMm{10}, firstVoxel{-90.05, -100.5, 70.005};
+    };
+    const auto rounded = [](Geometry geometry, double axes, double firstVoxel) {
+        for (int axis = 0; axis < 3; ++axis)
+            geometry.axes[axis] = glm::round(geometry.axes[axis] / axes) * axes;
+        geometry.firstVoxel = glm::round(geometry.firstVoxel / firstVoxel) * firstVoxel;
+        return geometry;
+    };
+    const auto stretched = [](Geometry geometry, const glm::dvec3& scale) {
+        geometry.spacingMm *= scale;
+        return geometry;
+    };
+    const auto moved = [](Geometry geometry, const glm::dvec3& way) {
+        geometry.firstVoxel += way;
+        return geometry;
+    };
+    const auto turned = [](Geometry geometry, double angle) {
+        geometry.axes = glm::dmat3(glm::rotate(glm::dmat4(1), angle, {0, 0, 1})) * geometry.axes;
+        return geometry;
+    };
+    const Geometry sent = rounded({}, 1e-6, 1e-6), repaired = moved(sent, {0, 25, 0});
+    const struct {
+        const char* wayIn;
+        Geometry geometry;
+        bool isKnown = true;
+    } rows[] = {
+        {"few decimals", rounded(sent, 1e-4, 0.01)},
+        {"a hair below", moved(sent, glm::dvec3(-0.01))},
+        {"a hair above", moved(sent, glm::dvec3(0.01))},
+        {"a hair turned", turned(sent, 1e-4)},
+        {"the length of the directions in the spacing", stretched(sent, glm::dvec3(1 + 1e-6, 1 - 1e-6, 1 + 1e-6))},
+        {"moved by a millimetre", moved(sent, {0, 0, 1}), false},
+        {"turned by a degree", turned(sent, 0.0175), false},
+        {"other gaps between the slices", stretched(sent, {1, 1, 1.02}), false},
+    };
+    const auto make = [](float value, const char* frame, const Geometry& geometry) {
+        const auto scan = *frame ? MakeSeries("Series", value, frame) : MakeScan("File", value);
+        scan->spacingMm = geometry.spacingMm;
+        scan->SetImageMatrix(glm::inverse(glm::dmat4(geometry.axes)));
+        scan->placement.Change([&](VolumePlacement& place) { place.translation = {geometry.firstVoxel, 1}; });
+        scan->KeepScannerMatrix();
+        return scan;
+    };
+
+    Open(Area);
+    for (const char* frame : {"1", ""}) {
+        SCOPED_TRACE(*frame ? "series" : "file");
+        const float value = *frame ? 0.5f : 0.25f;
+        const auto first = AddScan(make(value, frame, sent)), second = Join(make(0.75f, "2", sent));
+        AlignAskew();
+        MoveScan(second, 30);
+        const double place = PlaceOn(*first), way = WayBetween(*first, *second);
+        for (const auto& row : rows) {
+            SCOPED_TRACE(row.wayIn);
+            const auto scan = AddScan(make(value, frame, row.geometry));
+            if (!row.isKnown) {
+                EXPECT_EQ(TemplatePlace(), 0);
+                continue;
+            }
+            EXPECT_NEAR(PlaceOn(*scan), place, 0.1);
+            EXPECT_NEAR(WayBetween(*scan, *Join(make(0.75f, "2", sent))), way, 0.1);
+        }
+    }
+
+    // Series that were repaired alike go on together, and each goes on from its own place.
+    AddScan(make(0.5f, "1", sent));
+    Join(make(0.625f, "1", sent));
+    MoveTemplate(5);
+    AddScan(make(0.5f, "1", repaired));
+    EXPECT_EQ(TemplatePlace(), 0);
+    MoveTemplate(7);
+    const double place = PlaceOn(*AddScan(make(0.5f, "1", moved(repaired, glm::dvec3(0.01)))));
+    EXPECT_EQ(TemplatePlace(), 7);
+    EXPECT_NEAR(PlaceOn(*AddScan(make(0.625f, "1", moved(repaired, glm::dvec3(-0.01))))), place, 0.1);
+    AddScan(make(0.5f, "1", sent));
+    EXPECT_EQ(TemplatePlace(), 5);
+}
+
 // Else each scan would tell another place of the template, whichever comes first.
 TEST_F(Aligning, WhoLaysAScanAnewLaysTheTemplateOnItAnew)
 {
@@ -1269,7 +1352,10 @@ TEST_F(Aligning, AScanWithAnOlderFileGoesOnWithTheFirstOne)
     std::filesystem::create_directory(folder);
     std::filesystem::rename(aside, folder / aside);
 
-    AddScan("MR", 0.5f);
+    const auto scan = MakeScan("MR", 0.5f);
+    scan->placement.Change([](VolumePlacement& place) { place.translation.x += 0.01; });   // through another archive
+    scan->KeepScannerMatrix();
+    AddScan(scan);
     ASSERT_EQ(TemplatePlace(), 5);
     scene->GetVolumeTexture()->MoveTextureUp(Join("CT", 0.75f));
     DrawFrame();
