@@ -1,5 +1,6 @@
 // dicom_sample FOLDER [PICTURE.nii.gz]: writes a head as an MR series, to have something to import. Without a picture
 // it takes the one that the sample anatomy is made from.
+// dicom_sample --study FOLDER: the same with what a scanner sends beside it.
 // dicom_sample --diffusion FOLDER: writes a made-up diffusion series, with bundles of fibres in known directions.
 #include "dicom/tests/samples/DiffusionSample.h"
 #include "dicom/tests/samples/SampleSeries.h"
@@ -35,17 +36,57 @@ std::string Joined(const Values& values)
     return text.str();
 }
 
-void Write(const Picture& head, const std::string& folder)
+void Save(std::unique_ptr<DcmDataset> image, const std::string& path)
 {
-    const auto size = head.GetLargestPossibleRegion().GetSize();
-    const auto spacing = head.GetSpacing();
+    DcmFileFormat file(image.release(), OFFalse);
+    const OFCondition status = file.saveFile(path.c_str(), EXS_LittleEndianExplicit);
+    if (status.bad())
+        throw std::runtime_error(status.text());
+}
+
+SampleSeries MakeSeries(const std::string& number, const std::string& description)
+{
     SampleSeries series;
     series.patientId = "SAMPLE";
     series.patientName = "Sample^Head";
     series.studyUid = "1.2.826.0.1.3680043.10.1.1";
-    series.seriesUid = series.studyUid + ".1";
+    series.seriesUid = series.studyUid + "." + number;
     series.modality = "MR";
-    series.description = "Head";
+    series.description = description;
+    return series;
+}
+
+// A page of text, which is listed first, a scout from three sides, and two echoes at each place.
+void WriteCompanions(const std::string& folder)
+{
+    using Elements = std::vector<SampleSeries::Element>;
+    const auto write = [&](SampleSeries series, unsigned image, const Elements& elements) {
+        series.columns = series.rows = 64;
+        series.rowDistanceMm = series.columnDistanceMm = 4;
+        series.elements = {{DCM_SOPClassUID, UID_MRImageStorage}};
+        series.elements.insert(series.elements.end(), elements.begin(), elements.end());
+        Save(MakeInstance(series, image), folder + "/" + series.description + std::to_string(image + 1));
+    };
+    write(MakeSeries("99", "a page"), 0,
+          {{DCM_SOPClassUID, UID_SecondaryCaptureImageStorage},
+           {DCM_ImageOrientationPatient, ""},
+           {DCM_ImagePositionPatient, ""},
+           {DCM_SeriesNumber, "99"}});
+    const char* const planes[] = {"0\\1\\0\\0\\0\\-1", "1\\0\\0\\0\\0\\-1", "1\\0\\0\\0\\1\\0"};
+    for (unsigned i = 0; i < 3; ++i)
+        write(MakeSeries("0", "a scout"), i, {{DCM_ImageOrientationPatient, planes[i]}, {DCM_SeriesNumber, "0"}});
+    for (unsigned i = 0; i < 20; ++i)
+        write(MakeSeries("2", "echoes"), i,
+              {{DCM_ImagePositionPatient, "-128\\-128\\" + std::to_string(i / 2 * 10)},
+               {DCM_EchoTime, i % 2 ? "9" : "80"},
+               {DCM_SeriesNumber, "2"}});
+}
+
+void Write(const Picture& head, const std::string& folder)
+{
+    const auto size = head.GetLargestPossibleRegion().GetSize();
+    const auto spacing = head.GetSpacing();
+    SampleSeries series = MakeSeries("1", "Head");
     series.columns = unsigned(size[0]);
     series.rows = unsigned(size[1]);
     series.columnDistanceMm = spacing[0];
@@ -64,14 +105,11 @@ void Write(const Picture& head, const std::string& folder)
             {DCM_SOPClassUID, UID_MRImageStorage},      {DCM_SeriesNumber, "1"},    {DCM_StudyDescription, "Sample"},
             {DCM_ImagePositionPatient, Joined(corner)}, {DCM_WindowCenter, centre}, {DCM_WindowWidth, width}};
         series.elements.push_back({DCM_FrameOfReferenceUID, series.studyUid + ".9"});
-        DcmFileFormat file(MakeInstance(series, slice).release(), OFFalse);
+        auto image = MakeInstance(series, slice);
         const std::vector<Uint16> values(head.GetBufferPointer() + slice * pixels,
                                          head.GetBufferPointer() + (slice + 1) * pixels);
-        file.getDataset()->putAndInsertUint16Array(DCM_PixelData, values.data(), values.size());
-        const OFCondition status =
-            file.saveFile((folder + "/head" + std::to_string(slice + 1)).c_str(), EXS_LittleEndianExplicit);
-        if (status.bad())
-            throw std::runtime_error(status.text());
+        image->putAndInsertUint16Array(DCM_PixelData, values.data(), values.size());
+        Save(std::move(image), folder + "/head" + std::to_string(slice + 1));
     }
 }
 
@@ -79,18 +117,22 @@ void Write(const Picture& head, const std::string& folder)
 
 int main(int argc, char** argv)
 {
-    const bool isDiffusion = argc > 1 && argv[1] == std::string("--diffusion");
-    if (argc < 2 + isDiffusion || IsOption(argv[1 + isDiffusion])) {
-        std::cerr << "dicom_sample FOLDER [PICTURE.nii.gz]\ndicom_sample --diffusion FOLDER\n";
+    const std::string option = argc > 1 && IsOption(argv[1]) ? argv[1] : "";
+    const int first = option.empty() ? 1 : 2;
+    if (argc <= first || IsOption(argv[first]) || (!option.empty() && option != "--diffusion" && option != "--study")) {
+        std::cerr << "dicom_sample [--study] FOLDER [PICTURE.nii.gz]\ndicom_sample --diffusion FOLDER\n";
         return 2;
     }
+    const std::string folder = argv[first];
     try {
-        if (isDiffusion) {
-            DiffusionSample().Write(argv[2]);
+        if (option == "--diffusion") {
+            DiffusionSample().Write(folder);
             return 0;
         }
-        std::filesystem::create_directories(argv[1]);
-        Write(*Read(argc > 2 ? argv[2] : "/usr/share/mricron/templates/ch2.nii.gz"), argv[1]);
+        std::filesystem::create_directories(folder);
+        if (option == "--study")
+            WriteCompanions(folder);
+        Write(*Read(argc > first + 1 ? argv[first + 1] : "/usr/share/mricron/templates/ch2.nii.gz"), folder);
     } catch (const std::exception& error) {
         std::cerr << error.what() << "\n";
         return 1;
