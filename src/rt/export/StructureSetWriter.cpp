@@ -110,7 +110,7 @@ void PutHeader(DcmItem& dataset, const Content& content)
          {DCM_SeriesTime, time},
          {DCM_AccessionNumber, study.accessionNumber},
          {DCM_Modality, "RTSTRUCT"},
-         {DCM_Manufacturer, "OSMARA"},
+         {DCM_Manufacturer, ExportManufacturer},
          {DCM_ReferringPhysicianName, ""},
          {DCM_StationName, ""},
          {DCM_SeriesDescription, "Osmara RT Exported Contours"},

@@ -36,6 +36,8 @@ struct StructureSetExport {
     std::shared_ptr<const ScanMark> owner = {};
 };
 
+constexpr char ExportManufacturer[] = "OSMARA";   // by which an import knows what was written here
+
 // Whole or not at all. Empty when the file is written, else what the user is to be told. Ends early with the program.
 String WriteStructureSet(const StructureSetExport& content, const String& path);
 

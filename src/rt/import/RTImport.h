@@ -15,7 +15,7 @@ class ImportDicomStudy;
 namespace RTImport {
 
 // Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Of
-// several structure sets that one is offered, or else the latest. Any thread.
+// several structure sets that one is offered, or else the planner's latest. Any thread.
 void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
                   const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
