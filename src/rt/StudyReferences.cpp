@@ -61,6 +61,14 @@ PlanPartners::Tie PlanPartners::TieTo(const String& scansSeriesUid, const String
 
 StudyReferences::StudyReferences(const ImportDicomStudy& study)
 {
+    for (const auto& series : study.GetSeries())
+        Add(*series);
+}
+
+void StudyReferences::Add(const ImportDicomSeries& series)
+{
+    if (!series.IsRtStructureSet() && series.GetTag(DCM_Modality) != "RTPLAN")
+        return;
     const auto read = [this](DcmDataset& dataset) {
         const String uid = ReadItemString(&dataset, DCM_SOPInstanceUID);
         if (ReadItemString(&dataset, DCM_Modality) == "RTPLAN")
@@ -71,11 +79,9 @@ StudyReferences::StudyReferences(const ImportDicomStudy& study)
                              ReadItemString(&dataset, DCM_StructureSetTime),
                          ReadSeriesByFrame(&dataset)};
     };
-    for (const auto& series : study.GetSeries())
-        if (series->IsRtStructureSet() || series->GetTag(DCM_Modality) == "RTPLAN")
-            for (const auto& image : WithoutOlderCopies(series->GetImages()))
-                if (const auto record = image->GetImageRecord())
-                    record->Read(read);
+    for (const auto& image : WithoutOlderCopies(series.GetImages()))
+        if (const auto record = image->GetImageRecord())
+            record->Read(read);
 }
 
 // Of each set those in the same frame of reference: a dose or region in another one was not made on them.

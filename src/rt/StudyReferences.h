@@ -10,6 +10,7 @@ namespace osmara {
 
 class BasicVolumeTexture;
 class ImportDicomImage;
+class ImportDicomSeries;
 class ImportDicomStudy;
 class VolumeTexture;
 struct RTStructure;
@@ -38,6 +39,7 @@ struct PlanPartners {
 class StudyReferences {
 public:
     explicit StudyReferences(const ImportDicomStudy& study);
+    void Add(const ImportDicomSeries& series);   // of another study; nothing unless it has plans or structure sets
 
     PlanPartners OfRegion(const RTStructure& region) const;
     PlanPartners OfDose(ImportDicomImage& dose) const;

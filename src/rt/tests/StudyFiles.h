@@ -100,6 +100,8 @@ public:
              });
     }
 
+    std::vector<SampleSeries::Element> owner;   // study and patient of all that is added from now on, if others
+
     std::string Uid(const std::string& name) { return study + "." + std::to_string(NumberOf(name)); }
 
 private:
@@ -120,6 +122,7 @@ private:
               std::vector<SampleSeries::Element> elements, const DicomChange& change = {})
     {
         const std::string number = std::to_string(NumberOf(name));
+        elements.insert(elements.end(), owner.begin(), owner.end());
         elements.insert(elements.end(), {{DCM_SOPInstanceUID, Uid(name) + "." + std::to_string(instance)},
                                          {DCM_SeriesInstanceUID, Uid(name)},
                                          {DCM_SeriesNumber, number},

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "browser/SeriesImport.h"
+#include "dicom/StructureSet.h"
+#include "rt/StudyReferences.h"
+
+namespace osmara {
+
+// What a plan is made of. Most systems keep all of it in one study. Others give the plan a study of its own, apart from
+// its images or even from its contours: then the references tell which of the patient's studies have them, in whatever
+// list they are.
+struct PlanSources {
+    StudyReferences references;
+    std::shared_ptr<ImportDicomSeries> structureSet;   // null without any
+    RTStructureMap regions = {};                       // its own
+    SeriesList scans = {}, doses = {};                 // by their numbers, and behind them what other studies have
+    std::vector<std::shared_ptr<BasicVolumeTexture>> scansInScene = {};   // which need not be loaded again
+
+    bool HasScans() const { return !scans.empty() || !scansInScene.empty(); }
+};
+
+// With the structure set that is asked for, or else the planner's latest. Reads files.
+PlanSources FindPlanSources(const ImportDicomStudy& study, const std::shared_ptr<ImportDicomSeries>& structureSet,
+                            const std::vector<std::shared_ptr<BasicVolumeTexture>>& scene);
+
+}
