@@ -115,9 +115,12 @@ void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const Imp
             from->GetTag(DCM_SeriesInstanceUID) != shown->mark->seriesUid ||
             !IsMissing(image->GetGeometry(), slice, *shown->mark) || hasTold->exchange(true))
             return;
-        ShowMessageBox("Load Notification", "More images of '" + shown->name +
-                                                "' have arrived since it was imported, and are missing in the scene. "
-                                                "It can be imported again.");
+        const bool isListed = from->GetChildCount() > shown->mark->slices.size();
+        ShowMessageBox(
+            "Load Notification",
+            "More images of '" + shown->name + "' have arrived since it was imported, and are missing in the scene. " +
+                (isListed ? "It can be imported again."
+                          : "The list no longer has the others: have them all sent again, and import it then."));
     };
     ImportDicomSeries::ImageArrived.connect(
         decltype(ImportDicomSeries::ImageArrived)::slot_type(lookAt).track_foreign(scan));

@@ -88,6 +88,11 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
         {"one is missing", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 1))}; },
          "some are missing: they lie 2.5 to 5.0 mm apart"},
+        {"nothing tells their places",
+         [](int) {
+             return Elements{{DCM_ImagePositionPatient, ""}};
+         },
+         "not evenly spaced"},
         {"a slice twice", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k - 1))}; }, "at the same place: 1",
          11},
         {"doses of two beams",
@@ -216,6 +221,7 @@ TEST(TrueLoading, OnlySlicesSideBySideAreAStack)
         const char* name;
         std::vector<Plane> planes;
         bool isStack;
+        SampleSeries::Element damage = {DCM_SeriesNumber, "1"};
     } cases[] = {
         {"a scan", {{axial, 3}}, true},
         {"with its scout", {{coronal, 1}, {sagittal, 1}, {axial, 9}}, true},
@@ -226,7 +232,9 @@ TEST(TrueLoading, OnlySlicesSideBySideAreAStack)
         {"turning", {{coronal, 1}, {"0.866\\0.5\\0\\0\\0\\-1", 1}, {"0.5\\0.866\\0\\0\\0\\-1", 1}}, false},
         {"one place over time", {{axial, 9, 0}}, false},
         {"one slice", {{axial, 1}}, false},
-        {"nothing tells", {{"", 3}}, true},
+        {"no direction", {{"", 3}}, true},
+        {"no positions", {{axial, 3}}, true, {DCM_ImagePositionPatient, ""}},
+        {"no pixel spacing", {{axial, 3}}, true, {DCM_PixelSpacing, ""}},
     };
     for (const auto& c : cases) {
         const auto directory = std::make_shared<DicomDirectory>();
@@ -236,7 +244,8 @@ TEST(TrueLoading, OnlySlicesSideBySideAreAStack)
             for (int k = 0; k < plane.images; ++k) {
                 const String place = String(k * plane.stepMm);
                 sample.elements = {{DCM_ImageOrientationPatient, plane.direction},
-                                   {DCM_ImagePositionPatient, place + "\\" + place + "\\" + place}};
+                                   {DCM_ImagePositionPatient, place + "\\" + place + "\\" + place},
+                                   c.damage};
                 directory->AddFile(MakeInstance(sample, number++), "");
             }
         EXPECT_EQ(directory->FindSeries(sample.seriesUid)->IsStack(), c.isStack) << c.name;
