@@ -1,5 +1,7 @@
 #pragma once
 
+#include "nifti/reading/VolumeFile.h"
+
 #include <memory>
 
 namespace osmara {
@@ -8,7 +10,7 @@ class NiftiCollection;
 class NiftiFile;
 class SeriesVolume;
 
-// Brings files into the scene. They are held weakly all the way: what the user has cleared meanwhile is not imported.
+// Brings files into the scene.
 namespace NiftiImport {
 
 // Any thread. Both tell the user when no body area is open.
@@ -16,8 +18,8 @@ void PromptImportMode(
     const std::weak_ptr<NiftiFile>& file);           // asks whether it joins the scene's images or replaces them
 void ImportAll(const NiftiCollection& collection);   // replaces them
 
-// Not uploaded yet; the file's image stays as it is. Null when it cannot be made.
-std::shared_ptr<SeriesVolume> MakeVolume(const NiftiFile& file);
+// Of a file's name and all its voxels. Not uploaded yet. Null without an image.
+std::shared_ptr<SeriesVolume> MakeVolume(const String& name, FloatImage::Pointer image);
 
 }
 

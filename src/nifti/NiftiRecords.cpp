@@ -4,10 +4,35 @@
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
 #include "foundation/Paths.h"
+#include "platform/Memory.h"
 
 #include <algorithm>
 
 namespace osmara {
+
+bool NiftiFile::IsThere() const
+{
+    return FileExists(path);
+}
+
+VolumeReading NiftiFile::Read(const StopFlag& isStopped) const
+{
+    // A volume and its texture, and as much again to work with them. The system ends a program that takes the rest.
+    constexpr double bytesForAVoxel = 4 * sizeof(float), bytesForOthers = 512 << 20;
+    const double voxels = double(listed.image->GetLargestPossibleRegion().GetNumberOfPixels());
+    VolumeReading reading;
+    if (bytesForAVoxel * voxels + bytesForOthers > double(AvailableMemory()))
+        reading.remark = "the memory has no room";
+    else if (!IsThere())
+        reading.remark = "no longer there";
+    else
+        reading = ReadVolumeFile(path, KeptVoxels::All, isStopped);
+    if (reading.image && reading.checksum != listed.checksum)
+        reading = {.remark = "changed since it was listed, so read the folder again"};
+    if (!reading.image && !isStopped())
+        Log(path + " is not read: " + reading.remark);
+    return reading;
+}
 
 void NiftiCollection::AddFile(const std::shared_ptr<NiftiFile>& file)
 {
@@ -38,10 +63,10 @@ void NiftiDirectory::AddCollection(const std::shared_ptr<NiftiCollection>& colle
 
 std::shared_ptr<NiftiFile> LoadNiftiFile(const String& path, const String& name, const StopFlag& isStopped)
 {
-    VolumeReading reading = ReadVolumeFile(path, isStopped);
+    VolumeReading reading = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
     if (!reading.remark.empty())
         Log(path + (reading.image ? " is read, but " : " is not read: ") + reading.remark);
-    return reading.image ? std::make_shared<NiftiFile>(name, std::move(reading)) : nullptr;
+    return reading.image ? std::make_shared<NiftiFile>(path, name, std::move(reading)) : nullptr;
 }
 
 std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped)

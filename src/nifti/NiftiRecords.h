@@ -9,22 +9,31 @@
 
 namespace osmara {
 
-// One file that was read. It never changes, so any thread may use it.
+// One file that was read to its end, and of which only the middle slice is kept: a folder may hold more than the
+// memory. It never changes, so any thread may use it.
 class NiftiFile {
 public:
-    NiftiFile(String name, VolumeReading reading) : name(std::move(name)), reading(std::move(reading)) {}
+    NiftiFile(String path, String name, VolumeReading listed)
+        : path(std::move(path)), name(std::move(name)), listed(std::move(listed))
+    {
+    }
 
     const String& GetName() const
     {
         return name;
     }   // below the scanned folder, from a backslash on; else the full path
-    FloatImage::Pointer GetImage() const { return reading.image; }   // only to be read
-    float Lowest() const { return reading.lowest; }
-    float Highest() const { return reading.highest; }
+    FloatImage::Pointer GetMiddleSlice() const { return listed.image; }   // its regions tell the size of the whole
+    float Lowest() const { return listed.lowest; }
+    float Highest() const { return listed.highest; }
+
+    bool IsThere() const;
+    // All voxels, from the disk. Without an image the remark tells why, to the user too: the file may have changed
+    // since it was listed, or the memory may have no room.
+    VolumeReading Read(const StopFlag& isStopped = NeverStop) const;
 
 private:
-    const String name;
-    const VolumeReading reading;
+    const String path, name;
+    const VolumeReading listed;
 };
 
 // The readable files of one folder, in the order of the walk. Any thread.

@@ -13,14 +13,12 @@
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Menu.h"
 #include "nifti/NiftiCollectionForm.h"
 #include "nifti/NiftiImport.h"
 #include "nifti/NiftiRecords.h"
-#include "platform/Memory.h"
 
 namespace osmara {
 
@@ -123,19 +121,15 @@ void NiftiSelectionForm::LoadFolder(const String& folder)
     Log("Creating new Directory");
     PostClearing();
 
-    auto collection = ScanNiftiFolder(folder, isStopped);
-    if (isStopped()) {
-        collection.reset();
-        ReturnFreeMemory();
-    } else if (collection->GetFileCount() == 0) {
+    const auto collection = ScanNiftiFolder(folder, isStopped);
+    if (!isStopped() && collection->GetFileCount() == 0)
         ShowMessageBox("Nifti Load Error", "Unable to find any suitable NiFTi files to load.");
-    } else {
+    else
         PostToGuiThread("NiftiDirectory::AddCollection",
                         BindWeak(this, [isStopped, collection](NiftiSelectionForm& self) {
                             if (!isStopped())
                                 self.directory->AddCollection(collection);
                         }));
-    }
     Log("Added Directories");
 }
 
@@ -154,12 +148,7 @@ void NiftiSelectionForm::PostClearing()
 void NiftiSelectionForm::ClearImages()
 {
     OnCollectionAdded(nullptr);
-    // Gigabytes may go with it: let go of it where nobody waits.
-    RunDetachedTask("NiftiSelectionForm::DoClearImages",
-                    [old = std::exchange(directory, std::make_shared<NiftiDirectory>())]() mutable {
-                        old.reset();
-                        ReturnFreeMemory();
-                    });
+    directory = std::make_shared<NiftiDirectory>();
     Listen(directory->CollectionAdded, [this](const auto& collection) { OnCollectionAdded(collection); });
 }
 

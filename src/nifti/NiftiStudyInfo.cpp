@@ -6,6 +6,7 @@
 #include "gui/layouts/Panel.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/LatestJob.h"
 #include "gui/widgets/Button.h"
 #include "nifti/NiftiImport.h"
 #include "nifti/NiftiRecords.h"
@@ -15,12 +16,23 @@ namespace osmara {
 
 constexpr int previewSize = 256;
 
-// A slice of a file with a button that imports it. Both are made when it first comes into sight.
+class NiftiFilesPreview;
+
+// What the previews of a strip share. Main thread.
+struct PreviewBudget {
+    int picturesLeft = 0;                     // that they may still make in this frame
+    std::weak_ptr<NiftiFilesPreview> whole;   // the one that holds, or reads, all voxels of its file
+    LatestJob reading;
+
+    ~PreviewBudget() { reading.Cancel(); }
+};
+
+// A slice of a file with a button that imports it. Both are made when it first comes into sight. Who goes through its
+// slices has the file read for it.
 class NiftiFilesPreview : public Panel {
 public:
-    NiftiFilesPreview(String name, std::weak_ptr<NiftiFile> file, std::shared_ptr<int> picturesLeft)
-        : Panel(std::move(name), 0, 0, previewSize, previewSize), file(std::move(file)),
-          picturesLeft(std::move(picturesLeft))
+    NiftiFilesPreview(String name, std::weak_ptr<NiftiFile> file, std::shared_ptr<PreviewBudget> budget)
+        : Panel(std::move(name), 0, 0, previewSize, previewSize), file(std::move(file)), budget(std::move(budget))
     {
         drawBorder = false;
     }
@@ -30,7 +42,7 @@ public:
     void Render() override
     {
         if (!isSetUp) {
-            if (--*picturesLeft >= 0)
+            if (--budget->picturesLeft >= 0)
                 SetupControls();
             RequestFrame();
         }
@@ -45,9 +57,12 @@ public:
             return;
         constexpr int margin = 5;
         String fileName = ForDisplay(shown->GetName()).Trim('\\');
-        if (const int room = width - 2 * margin; GuiFont->GetTextWidth(fileName) > room)
+        const int room = width - 2 * margin;
+        if (GuiFont->GetTextWidth(fileName) > room)
             fileName = GuiFont->FitText(GetFileName(fileName), room);
-        GuiFont->DrawTextWithBackground(Color::White, margin, margin, fileName, Color::Black);
+        std::vector<String> lines = GuiFont->WrapText(note, room);
+        lines.insert(lines.begin(), fileName);
+        GuiFont->DrawLinesWithBackground(Color::White, margin, margin, lines, Color::Black);
     }
 
     // A click brings the view to the front, where it would cover the button.
@@ -65,8 +80,13 @@ private:
         const auto shown = file.lock();
         if (!shown)
             return;
-        const auto view = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
-        view->SetImage(shown->GetImage(), {shown->Lowest(), shown->Highest()});
+        view = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
+        view->SetImage(shown->GetMiddleSlice(), {shown->Lowest(), shown->Highest()});
+        for (auto* const signal : {&view->ImageChanged, &view->DisplayChanged})
+            Listen(*signal, [this](auto) {
+                if (view->LacksSlice())
+                    PostToGuiThread("NiftiFilesPreview::ReadFile", BindWeak(this, &NiftiFilesPreview::ReadFile));
+            });
         constexpr int size = 16, picture = 281;
         button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture,
                                             picture, "");
@@ -79,14 +99,55 @@ private:
         AddChild(view);
     }
 
+    void ReadFile()
+    {
+        const auto read = file.lock();
+        const auto former = budget->whole.lock();
+        if (!read || former.get() == this || !view->LacksSlice())
+            return;
+        if (former)
+            former->LetGoOfFile();
+        budget->whole = SharedFromThisAs<NiftiFilesPreview>();
+        note = "Reading...";
+        RunDetachedTask("NiftiFilesPreview::ReadFile", [read, isStopped = budget->reading.Begin(),
+                                                        show = BindWeak(this, &NiftiFilesPreview::ShowFile)] {
+            const VolumeReading reading = read->Read(isStopped);
+            PostToGuiThread("NiftiFilesPreview::ShowFile", [=] {
+                if (!isStopped())
+                    show(reading);
+            });
+        });
+    }
+
+    void ShowFile(const VolumeReading& reading)
+    {
+        if (reading.image) {
+            note.clear();
+            view->SetSlices(reading.image);
+        } else {
+            note = "Not read: " + reading.remark;
+            budget->whole.reset();   // the next step tries it again
+        }
+    }
+
+    void LetGoOfFile()
+    {
+        note.clear();
+        if (const auto read = file.lock())
+            view->SetSlices(read->GetMiddleSlice());
+    }
+
     const std::weak_ptr<NiftiFile> file;
-    const std::shared_ptr<int> picturesLeft;
+    const std::shared_ptr<PreviewBudget> budget;
+    std::shared_ptr<WindowedVolumeView> view;
+    String note;
     std::shared_ptr<PictureButton> button;
     bool isSetUp = false;
 };
 
 NiftiStudyInfo::NiftiStudyInfo(String name, std::shared_ptr<NiftiCollection> collection)
-    : HorizontalControlGroup(std::move(name), 0, 0, 0, previewSize, true), collection(std::move(collection))
+    : HorizontalControlGroup(std::move(name), 0, 0, 0, previewSize, true), collection(std::move(collection)),
+      budget(std::make_shared<PreviewBudget>())
 {
 }
 
@@ -102,12 +163,12 @@ void NiftiStudyInfo::AddNewFiles()
 {
     const Batch batch(SharedFromThisAs<ControlGroup>());
     for (const NiftiCollection::Files files = collection->GetFiles(); shownFiles < files.size(); ++shownFiles)
-        Add(MakeControl<NiftiFilesPreview>("NiftiFilesPreview", files[shownFiles], picturesLeft));
+        Add(MakeControl<NiftiFilesPreview>("NiftiFilesPreview", files[shownFiles], budget));
 }
 
 void NiftiStudyInfo::Render()
 {
-    *picturesLeft = 2;
+    budget->picturesLeft = 2;
     HorizontalControlGroup::Render();
 }
 

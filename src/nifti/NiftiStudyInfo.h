@@ -5,7 +5,7 @@
 namespace osmara {
 
 class NiftiCollection;
-class NiftiFile;
+struct PreviewBudget;
 
 // A strip with a preview of each file of a collection, also of those that come later. Main thread.
 class NiftiStudyInfo : public HorizontalControlGroup {
@@ -19,7 +19,7 @@ private:
 
     const std::shared_ptr<NiftiCollection> collection;
     size_t shownFiles = 0;
-    const std::shared_ptr<int> picturesLeft = std::make_shared<int>();   // that previews may still make in this frame
+    const std::shared_ptr<PreviewBudget> budget;
 };
 
 }

@@ -13,20 +13,25 @@ namespace osmara {
 // --- What all three share
 
 template <class Pixel>
-void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image)
+void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
 {
     Volume next;
     if (image) {
-        const auto size = image->GetBufferedRegion().GetSize();
+        const auto size = image->GetLargestPossibleRegion().GetSize();
+        const auto held = image->GetBufferedRegion();
         next = {std::shared_ptr<void>(image.GetPointer(), [image](void*) {}),
-                reinterpret_cast<const float*>(image->GetBufferPointer()), glm::ivec3(size[0], size[1], size[2]),
-                sizeof(Pixel) / sizeof(float), image->GetSpacing()[1] / image->GetSpacing()[0]};
+                reinterpret_cast<const float*>(image->GetBufferPointer()),
+                glm::ivec3(size[0], size[1], size[2]),
+                held.GetIndex(2),
+                held.GetIndex(2) + int64_t(held.GetSize(2)),
+                sizeof(Pixel) / sizeof(float),
+                image->GetSpacing()[1] / image->GetSpacing()[0]};
     }
     {
         MutexLock guard(viewLock);
         if (next.image == volume.image)
             return;
-        if (image)
+        if (image && start == StartAt::MiddleSlice)
             slice = next.size.z / 2;
         std::swap(volume, next);   // the former one dies after the lock
     }
@@ -56,6 +61,12 @@ void VolumeSliceView::SetSlice(int64_t index)
     isOutdated = true;
 }
 
+bool VolumeSliceView::LacksSlice() const
+{
+    MutexLock guard(viewLock);
+    return volume.image && !volume.Holds(slice);
+}
+
 void VolumeSliceView::Clear()
 {
     ShowImage(ImagePointer<float>());
@@ -72,11 +83,12 @@ void VolumeSliceView::RenderToTexture()
         shown = volume;
         index = slice;
     }
-    if (!shown.values || index >= shown.size.z)
+    if (!shown.values || !shown.Holds(index))
         return;
     pixelHeight = shown.pixelHeight;
     try {
-        Upload({shown.values + index * shown.size.x * shown.size.y * shown.channels, shown.size.x, shown.size.y});
+        Upload({shown.values + (index - shown.firstSlice) * shown.size.x * shown.size.y * shown.channels, shown.size.x,
+                shown.size.y});
     } catch (const std::exception& error) {   // the former picture stays
         Log(String("A slice cannot be shown: ") + error.what());
     }
@@ -197,6 +209,11 @@ void WindowedVolumeView::SetImage(ImagePointer<float> image, const ValueRange& r
         window.Set(range);
     }
     ShowImage(image);
+}
+
+void WindowedVolumeView::SetSlices(ImagePointer<float> image)
+{
+    ShowImage(image, StartAt::SameSlice);
 }
 
 VolumeSliceView::ImagePointer<float> WindowedVolumeView::GetImage() const

@@ -20,7 +20,8 @@ namespace osmara {
 // One slice of a volume, with its rows as they are stored. The wheel and a right drag go through the slices.
 //
 // A new image begins at its middle slice; the same one again changes nothing. It is only read, so other threads may
-// read it too. On the main thread SetImage renders at once; all other changes show with the next frame.
+// read it too. On the main thread SetImage renders at once; all other changes show with the next frame. Its buffered
+// region may hold some of the slices only: at the others the former picture stays.
 class VolumeSliceView : public ImageViewBase {
 public:
     using ImageViewBase::ImageViewBase;
@@ -30,6 +31,7 @@ public:
 
     int64_t GetSlice() const;
     void SetSlice(int64_t index);   // the nearest one that there is
+    bool LacksSlice() const;        // its voxels are not among those that the image holds
     void Clear();                   // drops the image and its picture, which a null image would leave; main thread
 
     void RenderToTexture() final;
@@ -38,8 +40,9 @@ public:
     void OnMouseWheel(MouseEventArgs& event) override;
 
 protected:
+    enum class StartAt { MiddleSlice, SameSlice };
     template <class Pixel>
-    void ShowImage(const ImagePointer<Pixel>& image);
+    void ShowImage(const ImagePointer<Pixel>& image, StartAt start = StartAt::MiddleSlice);
     template <class Pixel>
     ImagePointer<Pixel> ShownImage() const;
 
@@ -54,8 +57,11 @@ private:
         std::shared_ptr<void> image;   // keeps the values
         const float* values = nullptr;
         glm::ivec3 size{0};
+        int64_t firstSlice = 0, endSlice = 0;   // of those that the values belong to
         int channels = 1;
         double pixelHeight = 1;
+
+        bool Holds(int64_t index) const { return index >= firstSlice && index < endSlice; }
     };
     mutable Mutex viewLock;   // guards the next two
     Volume volume;
@@ -99,6 +105,7 @@ public:
 
     void SetImage(ImagePointer<float> image);   // looks through all voxels
     void SetImage(ImagePointer<float> image, const ValueRange& range);
+    void SetSlices(ImagePointer<float> image);   // others of the same volume: what is shown stays as it is
     ImagePointer<float> GetImage() const;
 
     ValueRange GetWindow() const { return window.Get(); }

@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace osmara {
 
@@ -90,6 +91,27 @@ String BasicVolumeTexture::GetDataHash()
         hash = sha.HexDigest();
     }
     return hash;
+}
+
+BasicVolumeTexture::VoxelBox BasicVolumeTexture::FindVisibleVoxels() const
+{
+    MutexLock guard(textureLock);
+    const size_t channels = GetChannelCount(), rowLength = channels * dimensions.x;
+    const float limit = threshold;
+    VoxelBox box{dimensions, glm::ivec3(-1)};
+    if (voxels.size() == rowLength * dimensions.y * dimensions.z)
+        for (int z = 0; z < dimensions.z; ++z)
+            for (int y = 0; y < dimensions.y; ++y) {
+                const std::span row(&voxels[(size_t(z) * dimensions.y + y) * rowLength], rowLength);
+                const auto isVisible = [limit](float value) { return value > limit; };
+                const auto first = std::ranges::find_if(row, isVisible);
+                if (first == row.end())
+                    continue;
+                const auto last = std::find_if(row.rbegin(), row.rend(), isVisible);
+                box.first = glm::min(box.first, {(first - row.begin()) / channels, y, z});
+                box.last = glm::max(box.last, {(row.rend() - last - 1) / channels, y, z});
+            }
+    return box.last.z < 0 ? VoxelBox{glm::ivec3(0), dimensions - 1} : box;
 }
 
 void BasicVolumeTexture::SettleMark()

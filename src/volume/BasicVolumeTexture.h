@@ -56,6 +56,11 @@ public:
     float ToNormalizedValue(float raw) const;
     String GetDataHash();   // of the voxels as they were at the first call, or when the file was written
 
+    struct VoxelBox {
+        glm::ivec3 first, last;
+    };
+    VoxelBox FindVisibleVoxels() const;   // around all that are above the threshold; the whole grid without any
+
     // The scan that it is, or that it was made from; never null. Its loader fills it in, or sets another.
     std::shared_ptr<ScanMark> mark;
     Relaxed<bool> isDerived{false};   // computed from the scan, and not the scan itself
@@ -164,7 +169,7 @@ private:
 
     std::atomic<bool> hasBoundingBox = false;
     std::unique_ptr<VolumeOctree> octree;
-    std::unique_ptr<BlockMaxima> blockMaxima;   // made anew with the octree
+    std::unique_ptr<BlockMaxima> blockMaxima;                                   // made anew with the octree
     std::atomic<bool> areBlocksOutdated = false, isHistogramOutdated = false;   // since a filter wrote the texture
     BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;

@@ -4,13 +4,14 @@
 
 #include <glm/geometric.hpp>
 #include <glm/matrix.hpp>
+#include <zlib.h>
 
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <optional>
+#include <span>
 
 namespace osmara {
 namespace {
@@ -56,6 +57,11 @@ public:
     VoxelStream(const StoredVolume& stored, uint64_t total, const StopFlag& isStopped)
         : stored(stored), isStopped(isStopped), total(total), leftInAll(total)
     {
+        AddToChecksum(&stored.size, sizeof stored.size);
+        AddToChecksum(&stored.stepsMm, sizeof stored.stepsMm);
+        AddToChecksum(&stored.originMm, sizeof stored.originMm);
+        AddToChecksum(&stored.slope, sizeof stored.slope);
+        AddToChecksum(&stored.intercept, sizeof stored.intercept);
     }
 
     // Empty at the end.
@@ -71,6 +77,7 @@ public:
             ReadNumbers();
         else if (stream->Read(bytes.data(), bytes.size()) < bytes.size())
             throw Refusal(cutOff);
+        AddToChecksum(bytes.data(), bytes.size());
         if (const size_t length = Types::bytes[stored.type]; stored.isSwapped && length > 1)
             for (auto sample = bytes.begin(); sample != bytes.end(); sample += length)
                 std::reverse(sample, sample + length);
@@ -91,7 +98,14 @@ public:
             OpenNextPart();
     }
 
+    uint32_t Checksum() const { return checksum; }   // of what was read, and of all that makes a volume of it
+
 private:
+    void AddToChecksum(const void* begin, size_t count)
+    {
+        checksum = uint32_t(crc32_z(checksum, static_cast<const Bytef*>(begin), count));
+    }
+
     void OpenNextPart()
     {
         if (nextPart == stored.parts.size())
@@ -125,6 +139,7 @@ private:
     const uint64_t total;
     uint64_t leftInAll, leftInPart = 0;
     size_t nextPart = 0;
+    uint32_t checksum = 0;
     std::optional<ByteStream> stream;
     std::vector<char> bytes;
     std::vector<float> values;
@@ -171,7 +186,6 @@ struct Reordering {
     explicit Reordering(const StoredVolume& stored)
     {
         const std::array<int, 3> axes = NearestAxes(stored.stepsMm);
-        swapsAxes = !std::ranges::is_sorted(axes);
         FloatImage::SizeType size;
         FloatImage::SpacingType spacing;
         FloatImage::DirectionType direction;
@@ -201,7 +215,43 @@ struct Reordering {
 
     const FloatImage::Pointer image = FloatImage::New();
     ptrdiff_t first = 0, strides[3] = {};   // by stored axis
-    bool swapsAxes = false;
+};
+
+// The voxels of an image that are kept, as they come in their places in the whole of it.
+class Keeper {
+public:
+    Keeper(FloatImage& image, KeptVoxels kept)
+    {
+        FloatImage::RegionType region = image.GetLargestPossibleRegion();
+        const ptrdiff_t slice = region.GetSize(0) * region.GetSize(1);
+        if (kept == KeptVoxels::MiddleSlice) {
+            region.SetIndex(2, region.GetSize(2) / 2);
+            region.SetSize(2, 1);
+        }
+        begin = slice * region.GetIndex(2);
+        end = begin + slice * region.GetSize(2);
+        if (double(end - begin) * sizeof(float) > double(AvailableMemory()))
+            throw Refusal("it does not fit into the memory that is free");
+        image.SetBufferedRegion(region);
+        PagedVoxels::GiveTo(image, end - begin);
+        voxels = image.GetBufferPointer();
+    }
+
+    void Keep(std::span<const float> row, ptrdiff_t place, ptrdiff_t step)
+    {
+        const auto [lowest, highest] = std::minmax({place, place + step * (ptrdiff_t(row.size()) - 1)});
+        if (lowest >= end || highest < begin)
+            return;
+        for (const float value : row) {
+            if (place >= begin && place < end)
+                voxels[place - begin] = value;
+            place += step;
+        }
+    }
+
+private:
+    ptrdiff_t begin, end;
+    float* voxels;
 };
 
 }
@@ -217,50 +267,36 @@ bool IsRegular(const glm::dmat3& steps, const glm::dvec3& origin)
     return std::abs(glm::determinant(directions)) > 1e-5 && std::isfinite(glm::length(origin));   // no NaN is above it
 }
 
-VolumeReading ReadVoxels(const StoredVolume& stored, const StopFlag& isStopped)
+VolumeReading ReadVoxels(const StoredVolume& stored, KeptVoxels kept, const StopFlag& isStopped)
 {
     const glm::ivec3 size = stored.size;
     if (std::min({size.x, size.y, size.z, stored.channels}) < 1 || stored.channels > 1 << 16)
         throw Refusal("its header announces no voxels");
-    const double neededBytes = double(size.x) * size.y * size.z * sizeof(float);
-    if (neededBytes > 1e13)
+    if (double(size.x) * size.y * size.z > 1e12)
         throw Refusal("its header announces more voxels than any memory holds");
     const uint64_t total = uint64_t(size.x) * size.y * size.z;
     VoxelStream(stored, total, isStopped).CheckLengths();
 
-    // Memory counts as taken only once it is written, so large volumes wait for one another.
-    static std::mutex largeVolume;
-    std::unique_lock alone(largeVolume, std::defer_lock);
-    if (neededBytes > double(AvailableMemory()) / 32)
-        alone.lock();
-    if (neededBytes > double(AvailableMemory()))
-        throw Refusal("it does not fit into the memory that is free");
-
     const Reordering order(stored);
-    // With its axes swapped the first slice is strewn all over the image: see first that the others are there too.
-    if (order.swapsAxes && stored.packing == ByteStream::Packed)
-        for (VoxelStream trial(stored, total, isStopped); !trial.Next().empty();) {
-        }
-
-    PagedVoxels::GiveTo(*order.image, total);
-    float* const voxels = order.image->GetBufferPointer();
+    Keeper keeper(*order.image, kept);
     float lowest = std::numeric_limits<float>::max(), highest = -lowest;
     VoxelStream stream(stored, total, isStopped);
     for (uint64_t done = 0; done < total;) {
-        const std::vector<float>& values = stream.Next();
-        for (auto value = values.begin(); value != values.end();) {   // a row, or what these values have of one
+        std::span<const float> values = stream.Next();
+        const auto [low, high] = std::ranges::minmax(values);
+        lowest = std::min(lowest, low);
+        highest = std::max(highest, high);
+        while (!values.empty()) {   // a row, or what these values have of one
             const ptrdiff_t x = done % size.x, y = done / size.x % size.y, z = done / size.x / size.y;
-            const ptrdiff_t count = std::min(size.x - x, values.end() - value), step = order.strides[0];
-            ptrdiff_t place = order.first + x * step + y * order.strides[1] + z * order.strides[2];
-            for (const auto end = value + count; value != end; ++value, place += step) {
-                voxels[place] = *value;
-                lowest = std::min(lowest, *value);
-                highest = std::max(highest, *value);
-            }
+            const size_t count = std::min<size_t>(size.x - x, values.size());
+            keeper.Keep(values.first(count),
+                        order.first + x * order.strides[0] + y * order.strides[1] + z * order.strides[2],
+                        order.strides[0]);
+            values = values.subspan(count);
             done += count;
         }
     }
-    return {order.image, lowest, highest, stored.remark};
+    return {order.image, lowest, highest, stored.remark, stream.Checksum()};
 }
 
 }

@@ -39,6 +39,6 @@ struct StoredVolume {
 bool IsRegular(const glm::dmat3& steps, const glm::dvec3& origin);   // finite, and its axes span a space
 
 // Converts and reorders the voxels as they come. Throws a Refusal.
-VolumeReading ReadVoxels(const StoredVolume& stored, const StopFlag& isStopped);
+VolumeReading ReadVoxels(const StoredVolume& stored, KeptVoxels kept, const StopFlag& isStopped);
 
 }

@@ -20,7 +20,7 @@ static bool IsNamedAsVolume(const String& path)
                                [lower = path.ToLower()](const char* ending) { return lower.ends_with(ending); });
 }
 
-VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped)
+VolumeReading ReadVolumeFile(const String& path, KeptVoxels kept, const StopFlag& isStopped)
 {
     bool claimsToBeVolume = IsNamedAsVolume(path);
     String reason;
@@ -32,13 +32,13 @@ VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped)
 
         if (IsNiftiHeader(path, start)) {
             claimsToBeVolume = true;
-            return ReadVoxels(ReadNiftiHeader(path, start, packing), isStopped);
+            return ReadVoxels(ReadNiftiHeader(path, start, packing), kept, isStopped);
         }
         if (packing == ByteStream::Plain && MayBeMetaHeader(start)) {
             const String text = FirstBytes(path, packing, MostMetaHeaderBytes);
             if (IsMetaHeader(text)) {
                 claimsToBeVolume = true;
-                return ReadVoxels(ReadMetaHeader(path, text), isStopped);
+                return ReadVoxels(ReadMetaHeader(path, text), kept, isStopped);
             }
         }
         reason = "it does not begin with a whole NIfTI or MetaImage header";

@@ -11,14 +11,18 @@ using FloatImage = itk::Image<float, 3>;
 
 struct VolumeReading {
     // The file's first volume, in the patient's millimetres, with its axes in the order nearest to left, back, up. They
-    // need not be at right angles. Null when the file is refused.
-    FloatImage::Pointer image;
-    float lowest = 0, highest = 0;
-    // For the log: why it is refused, or what is doubtful about it. Empty for what does not claim to be a volume.
+    // need not be at right angles. Its buffered region is what was kept of it. Null when the file is refused.
+    FloatImage::Pointer image = nullptr;
+    float lowest = 0, highest = 0;   // of all its voxels
+    // Why it is refused, or what is doubtful about it. Empty for what does not claim to be a volume.
     String remark;
+    uint32_t checksum = 0;   // of all its voxels as they are stored, and of their place
 };
 
-// Reads NIfTI-1, Analyze and MetaImage files, told by their first bytes. Any thread; nothing is thrown, logged or
-// printed.
-VolumeReading ReadVolumeFile(const String& path, const StopFlag& isStopped = NeverStop);
+enum class KeptVoxels { All, MiddleSlice };
+
+// Reads NIfTI-1, Analyze and MetaImage files, told by their first bytes. Each is read to its end, whatever is kept. Any
+// thread; nothing is thrown, logged or printed.
+VolumeReading ReadVolumeFile(const String& path, KeptVoxels kept = KeptVoxels::All,
+                             const StopFlag& isStopped = NeverStop);
 }

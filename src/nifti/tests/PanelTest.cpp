@@ -1,13 +1,26 @@
 #include "document/tests/DocumentTest.h"
 #include "foundation/Paths.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/Workers.h"
+#include "gui/tests/FindControl.h"
 #include "nifti/NiftiSelectionForm.h"
 #include "nifti/tests/SampleFiles.h"
+#include "testing/WaitUntil.h"
+#include "views/VolumeSliceView.h"
+
+#include <itkImage.h>
 
 using namespace osmara;
 
 class NiftiPanelTest : public DocumentTest {
 protected:
+    static void SetUpTestSuite()   // at the program's end no folder is read
+    {
+        DocumentTest::SetUpTestSuite();
+        StartBackgroundRegularTask();
+    }
+    static void TearDownTestSuite() { EXPECT_TRUE(StopBackgroundTasks(5000)); }
+
     void SetUp() override
     {
         DocumentTest::SetUp();
@@ -44,6 +57,30 @@ TEST_F(NiftiPanelTest, AWindowShowsWhatIsInSightAndGoesWithItsRow)
     EXPECT_FALSE(FindControl(panel, "ButtonView"));
     EXPECT_FALSE(FindControl(document, "NiftiStudyInfo"));
     EXPECT_EQ(panel->GetText(), "Files: 0");
+}
+
+TEST_F(NiftiPanelTest, OnlyThePreviewThatIsLookedThroughHasAllVoxels)
+{
+    panel->LoadFolder("many");
+    RunGuiTasks();
+    FindControl(panel, "ButtonView")->PerformClick();
+    RunGuiTasks();
+    for (int frame = 0; frame < 2; ++frame)
+        document->GetChildren()[0]->Render();
+    const auto previews = FindControls<WindowedVolumeView>(document);
+    ASSERT_GE(previews.size(), 2u);
+    for (const auto& looked : {previews[0], previews[1]}) {
+        MouseEventArgs event;
+        event.wheel = 1;
+        looked->OnMouseWheel(event);
+        EXPECT_TRUE(looked->LacksSlice());
+        EXPECT_TRUE(WaitUntil([&] { return !looked->LacksSlice(); }, [] { RunGuiTasks(); }));
+        EXPECT_EQ(looked->GetSlice(), 3);
+        for (const auto& other : previews)
+            EXPECT_EQ(other->GetImage()->GetBufferedRegion().GetSize(2), other == looked ? 4u : 1u);
+    }
+    panel->OnClear();
+    RunGuiTasks();
 }
 
 TEST_F(NiftiPanelTest, AScanThatWasClearedListsNothing)

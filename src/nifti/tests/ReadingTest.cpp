@@ -16,14 +16,15 @@ static void ExpectBrightestAt(const String& path, const glm::dvec3& expectedMm, 
 {
     const auto file = LoadNiftiFile(path, path);
     ASSERT_TRUE(file) << what;
-    const auto volume = NiftiImport::MakeVolume(*file);
+    const auto volume = NiftiImport::MakeVolume(path, file->Read().image);
+    ASSERT_TRUE(volume) << what;
     const glm::ivec3 size = volume->dimensions;
     const int index = int(std::ranges::max_element(volume->voxels) - volume->voxels.begin());
     const glm::dvec3 voxel(index % size.x, index / size.x % size.y, index / size.x / size.y);
     const glm::dvec4 place = volume->GetInverseModelMatrix() * glm::dvec4((voxel + 0.5) * volume->spacingMm, 1);
     for (int i = 0; i < 3; ++i) {
         EXPECT_NEAR(place[i], expectedMm[i], 1e-3) << what << ", axis " << i;
-        EXPECT_GT(file->GetImage()->GetDirection()(i, i), 0.7) << what << ": a preview would be turned over";
+        EXPECT_GT(file->GetMiddleSlice()->GetDirection()(i, i), 0.7) << what << ": a preview would be turned over";
     }
 }
 
@@ -152,7 +153,7 @@ TEST(NiftiReading, ARepairedHeaderGivesAnotherHash)
         nifti_1_header header = SampleHeader();
         SetSForm(header, {1, 0, 0, shift, 0, 2, 0, 0, 0, 0, 3, 0});
         ReplaceFile("a.nii", NiftiBytes(header));
-        return NiftiImport::MakeVolume(*LoadNiftiFile("a.nii", "a"))->GetDataHash();
+        return NiftiImport::MakeVolume("a", LoadNiftiFile("a.nii", "a")->Read().image)->GetDataHash();
     };
     EXPECT_EQ(hashWith(0), hashWith(0));
     EXPECT_NE(hashWith(0), hashWith(5));

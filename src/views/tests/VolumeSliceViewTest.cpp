@@ -89,6 +89,26 @@ TEST_F(SliceViews, StepsEndAtTheLastSlice)
     EXPECT_EQ(Grey(*windowed, 5), 0);
 }
 
+TEST_F(SliceViews, APictureStaysWhereTheImageLacksTheSlice)
+{
+    const auto whole = MakeImage({11, 11, 4}, [](int, int slice) { return float(slice); });
+    const auto part = Image::New();
+    part->SetLargestPossibleRegion(whole->GetLargestPossibleRegion());
+    part->SetBufferedRegion({{0, 0, 2}, {11, 11, 1}});
+    part->Allocate();
+    part->FillBuffer(2);
+    windowed->SetImage(part, {0, 3});
+    EXPECT_EQ(Grey(*windowed, 5), 170);
+    Send(*windowed, &Control::OnRightDrag, 0, 1);
+    EXPECT_TRUE(windowed->LacksSlice());
+    EXPECT_EQ(Grey(*windowed, 5), 170);
+    windowed->SetSlices(whole);
+    EXPECT_FALSE(windowed->LacksSlice());
+    EXPECT_EQ(Grey(*windowed, 5), 85);
+    windowed->SetSlices(part);
+    EXPECT_EQ(Grey(*windowed, 5), 85);
+}
+
 TEST_F(SliceViews, AThresholdBlanksWhatIsBelowIt)
 {
     const auto view = MakeControl<ThresholdedVolumeView>("View", 0, 0, 121, 121);

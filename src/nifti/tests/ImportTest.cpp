@@ -1,0 +1,92 @@
+#include "foundation/Paths.h"
+#include "gui/forms/MessageBoxForm.h"
+#include "gui/tests/FindControl.h"
+#include "nifti/NiftiImport.h"
+#include "nifti/NiftiRecords.h"
+#include "nifti/tests/SampleFiles.h"
+#include "template/tests/SceneTest.h"
+
+using namespace osmara;
+
+class NiftiImportTest : public SceneTest {
+protected:
+    void SetUp() override
+    {
+        SceneTest::SetUp();
+        ASSERT_TRUE(LoadOffscreenFonts());
+        box = MakeControl<MessageBoxForm>("MessageBox", 0, 0, 400, 200);
+        MessageBoxFormInstance.Set(box);
+        root->AddChild(box);
+        std::filesystem::remove_all("study");
+        MakeDirectories("study\\masks\\");
+    }
+    void TearDown() override
+    {
+        MessageBoxFormInstance.Set(nullptr);
+        box.reset();
+        SceneTest::TearDown();
+    }
+
+    // 20 x 20 x 60 voxels of 3 mm. The scan has many values in every slice; the mask is a block in some of them.
+    static void Write(const String& name, int firstSlice, int endSlice, bool isScan = false)
+    {
+        nifti_1_header header = SampleHeader();
+        std::ranges::copy(std::array<short, 4>{3, 20, 20, 60}, header.dim);
+        SetSForm(header, {3, 0, 0, 0, 0, 3, 0, 0, 0, 0, 3, 0});
+        std::string voxels(20 * 20 * 60, '\0');
+        for (int slice = firstSlice; slice < endSlice; ++slice)
+            for (int i = 0; i < 400; ++i)
+                voxels[slice * 400 + i] = isScan ? char(i) : i % 20 > 10;
+        WritePacked(NativePath("study\\" + name).c_str(), NiftiBytes(header, voxels));
+    }
+
+    std::vector<std::shared_ptr<BasicVolumeTexture>> ImportAll(const NiftiCollection& files)
+    {
+        NiftiImport::ImportAll(files);
+        RunGuiTasks();
+        WaitForWorker();
+        RunGuiTasks();
+        return scene->GetVolumeTexture()->GetTextures();
+    }
+
+    std::shared_ptr<MessageBoxForm> box;
+};
+
+TEST_F(NiftiImportTest, AScanComesBeforeItsMasksAndIsInSight)
+{
+    Open(Area);
+    Write("aorta.nii.gz", 50, 60);
+    Write("ct.nii.gz", 0, 60, true);
+    Write("masks\\liver.nii.gz", 20, 30);
+    const auto volumes = ImportAll(*ScanNiftiFolder("study"));
+    ASSERT_EQ(volumes.size(), 3u);
+    EXPECT_EQ(volumes[0]->name, "\\ct.nii.gz");
+    EXPECT_EQ(volumes[1]->name, "\\aorta.nii.gz");
+    for (const auto& volume : volumes)
+        EXPECT_EQ(volume->hidden, volume != volumes[0]) << volume->name;
+    EXPECT_TRUE(box->IsHidden());
+}
+
+TEST_F(NiftiImportTest, AMaskIsShownWhereItIsNotEmpty)
+{
+    const auto area = Open(Area);
+    Write("aorta.nii.gz", 50, 60);
+    EXPECT_EQ(ImportAll(*ScanNiftiFolder("study")).size(), 1u);
+    EXPECT_NEAR(area->GetClickPosition().z, -90 + 55.5 * 3, 1e-3);
+}
+
+TEST_F(NiftiImportTest, TellsWhatIsMissing)
+{
+    Open(Area);
+    for (const char* name : {"a.nii.gz", "b.nii.gz", "c.nii.gz", "gone.nii.gz"})
+        Write(name, 20, 40, true);
+    const auto files = ScanNiftiFolder("study");
+    Write("b.nii.gz", 20, 39, true);
+    Write("c.nii.gz", 20, 39, true);
+    std::filesystem::remove("study/gone.nii.gz");
+    EXPECT_EQ(ImportAll(*files).size(), 1u);
+    EXPECT_FALSE(box->IsHidden());
+    const String message = FindControl(box, "MessageLabel")->GetText();
+    for (const char* part : {"b.nii.gz and 1 more: changed", "gone.nii.gz: no longer there"})
+        EXPECT_NE(message.Find(part), String::npos) << message;
+}
