@@ -118,7 +118,7 @@ void DiagnosticForm::Rebuild()
         const ControlGroup::Batch batch(textGroup);
         textGroup->ClearChildren();
         const std::vector<ReportHeading> report = BuildReport(findings, currentTab);
-        AddNotice(CountRows(report), CountRows(BuildReport(findings, {})));
+        AddNotices(CountRows(report), CountRows(BuildReport(findings, {})));
         for (const ReportHeading& heading : report)
             BuildHeading(heading);
     }
@@ -126,18 +126,21 @@ void DiagnosticForm::Rebuild()
     FitToRows();
 }
 
-// The tab may have been chosen for an earlier patient: what it leaves out must not pass for untouched.
-void DiagnosticForm::AddNotice(size_t shownRows, size_t allRows)
+void DiagnosticForm::AddNotices(size_t shownRows, size_t allRows)
 {
-    if (shownRows > 0 && shownRows == allRows)
-        return;
+    const auto add = [this](const String& words, const Color& colour) {
+        const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, words, Label::Left);
+        notice->textColor = colour;
+        textGroup->AddAsChild(notice);
+    };
+    if (const String unaligned = UnalignedNotice(); !unaligned.empty())
+        add(unaligned, Color::Yellow);
+    // The tab may have been chosen for an earlier patient: what it leaves out must not pass for untouched.
     const size_t missing = allRows - shownRows;
-    const String words = missing == 0
-                             ? String("No findings.")
-                             : "This tab leaves out " + String(missing) + (missing == 1 ? " finding." : " findings.");
-    const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, words, Label::Left);
-    notice->textColor = missing == 0 ? Color::White : Color::Yellow;
-    textGroup->AddAsChild(notice);
+    if (missing > 0)
+        add("This tab leaves out " + String(missing) + (missing == 1 ? " finding." : " findings."), Color::Yellow);
+    else if (allRows == 0)
+        add("No findings.", Color::White);
 }
 
 // It comes up over the slice on which the user is drawing, so it takes no more of it than its rows need.
@@ -176,6 +179,8 @@ void DiagnosticForm::BuildHeading(const ReportHeading& heading)
 String DiagnosticForm::CopyReportToClipboard()
 {
     String report = "Qualified Evidence Verdict (QEV) \r\n";
+    if (const String unaligned = UnalignedNotice(); !unaligned.empty())
+        report += unaligned + "\r\n";
     for (const auto& piece : pieces)
         report += piece->GetBufferText();
     SetClipboardText(report);

@@ -32,7 +32,7 @@ private:
     std::shared_ptr<Control> MakeTabRow();
     void OnTabChanged(int32_t tab);
     void Rebuild();
-    void AddNotice(size_t shownRows, size_t allRows);
+    void AddNotices(size_t shownRows, size_t allRows);
     void BuildHeading(const ReportHeading& heading);
     void FitToRows();
 

@@ -1,5 +1,7 @@
 #include "findings/Report.h"
 
+#include "template/DataSynk.h"
+
 #include <algorithm>
 #include <limits>
 #include <map>
@@ -60,6 +62,13 @@ std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
     return rows;
 }
 
+}
+
+String UnalignedNotice()
+{
+    const auto scene = DataSynkInstance.Get();
+    return !scene || scene->IsAligned() ? String()
+                                        : "Nobody has aligned the template on this scan yet, so this may be wrong.";
 }
 
 std::vector<ReportHeading> BuildReport(const std::vector<OverlapInfo>& findings, std::optional<int32_t> tab)

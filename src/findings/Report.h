@@ -10,6 +10,9 @@ namespace osmara {
 
 // What a report says, without any controls. All of this reads the order of the headings: main thread.
 
+// Goes with all that the template tells of a scan, until a hand has laid it there; then it is empty. Any thread.
+String UnalignedNotice();
+
 struct ReportRow {
     std::shared_ptr<Element> element;
     String text;   // with "left" or "right" where the entry asks for a side

@@ -212,6 +212,33 @@ TEST_F(Findings, ReportSaysWhatItsTabLeavesOutAndIsNoHigherThanItsRows)
     EXPECT_GT(report->height, least);
 }
 
+TEST_F(Findings, OnAScanThatNobodyHasAlignedTheReportSaysSo)
+{
+    const auto searched = [&] {
+        DrawFrame();
+        DrawLobeSquare();
+        Search();
+        EXPECT_EQ(FindControls<DiagnosticLink>(report).size(), 1u);
+        return Text().ReplaceAll("\r\n", "|");
+    };
+    const String finding = "|Organs|\tThe left lobe|", notice = "Nobody has aligned the template on this scan";
+    EXPECT_EQ(searched(), finding) << "the template fits its own picture";
+
+    scene->GetVolumeTexture()->AddTexture(MakeVolume("Scan", {4, 4, 4}), true);
+    const String warned = searched();
+    EXPECT_TRUE(warned.starts_with(notice) && warned.ends_with(finding)) << warned;
+    EXPECT_TRUE(FindControls<Label>(report).front()->GetFullText().starts_with(notice));
+    area->ClearRegionsOfInterest();
+    DrawSquare({10, 150}, {20, 160});
+    Search();
+    EXPECT_NE(AnswerMessage().Find(notice), String::npos) << "where nothing is touched";
+    area->ClearRegionsOfInterest();
+
+    scene->ChangeAlignment(
+        [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 1; }); });
+    EXPECT_EQ(searched(), finding);
+}
+
 TEST_F(Findings, NothingOfASearchReachesTheNextPatient)
 {
     DrawSquare({125, 95}, {135, 105});

@@ -1,5 +1,6 @@
 #include "tools/measuring/ProximityForm.h"
 
+#include "findings/Report.h"
 #include "foundation/Log.h"
 #include "gl/mesh/MeshShapes.h"
 #include "gui/ControlGroup.h"
@@ -170,6 +171,11 @@ void ProximityForm::FillList(const std::multimap<double, int>& distances)
     {
         const ControlGroup::Batch batch(list);
         list->ClearChildren();
+        if (const String unaligned = UnalignedNotice(); !unaligned.empty() && !distances.empty()) {
+            const auto notice = MakeLabel("LabelNotice", 0, unaligned);
+            notice->textColor = Color::Yellow;
+            list->AddAsChild(notice);
+        }
         for (const auto& [distanceMm, id] : distances) {
             list->AddAsChild(MakeControl<ProximityLink>("ProximityLink", id, distanceMm));
             list->AddAsChild(TinySpacer());

@@ -56,6 +56,8 @@ void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, Strin
     if (text.empty())
         for (const ReportHeading& heading : BuildReport(findings, std::nullopt))
             AppendHeadingText(heading, text);
+    if (const String unaligned = UnalignedNotice(); !unaligned.empty() && !text.empty())
+        text = unaligned + "\n\n" + text;
     ReportWindow->SetText(text);
     lastElementId = 0;   // the page that was read last may be asked for again from this one
 }
