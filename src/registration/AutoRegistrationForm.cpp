@@ -66,7 +66,7 @@ void VolumeChoice::List(const VolumeTexture& set)
     Clear();
     for (const auto& volume : set.GetTextures()) {
         listed.push_back(volume);
-        const String text = String(listed.size()) + ") " + volume->name;
+        const String text = String(listed.size()) + ") " + volume->GetTitle();
         box->AddItem({text, volume->name, "", 0});
         if (volume == chosen)
             box->SelectByText(text, false);

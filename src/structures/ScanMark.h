@@ -24,6 +24,7 @@ struct ScanMark {
     // archive ID and name are typed, and only the digest tells whose it is (see StudyKey).
     String patientId, patientName, person;
     String studyUid, seriesUid, frameOfReferenceUid;
+    String taken;   // for the user, such as "2026-12-14 09:30:00": the study's day, and the series' time
 
     struct Slice {
         String sopClassUid, sopInstanceUid;

@@ -220,6 +220,21 @@ void BasicVolumeTexture::CopySettingsFrom(const std::shared_ptr<BasicVolumeTextu
     scannerMatrix.Set(other->scannerMatrix.Get());
 }
 
+String BasicVolumeTexture::GetTitle() const
+{
+    constexpr size_t dayLength = std::size("2026-12-14") - 1;
+    const String &taken = mark->taken, day = taken.Substring(0, dayLength);
+    VolumeTexture::Volumes others;   // two examinations by one protocol, or two series of one
+    if (const auto set = GetParent())
+        others = set->GetTextures();
+    std::erase_if(others, [&](const auto& other) { return other->name != name || other->mark->taken == taken; });
+    if (others.empty() || taken.empty())
+        return name;
+    const bool isOfOneDay = std::ranges::any_of(
+        others, [&](const auto& other) { return other->mark->taken.Substring(0, dayLength) == day; });
+    return name + " (" + (isOfOneDay ? taken : day) + ")";
+}
+
 // On the graphics card
 
 // So that they show beside air.

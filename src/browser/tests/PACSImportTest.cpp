@@ -1,11 +1,13 @@
 #include "browser/PACSImport.h"
 
 #include "browser/CompleteStudy.h"
+#include "browser/SeriesImport.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
+#include "dicom/LoadReport.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tests/FindControl.h"
@@ -132,6 +134,26 @@ TEST_F(PACSImportTest, AScanJoinsTheSceneWithTheWindowItWasLookedAt)
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     Import(Scan(), "Cancel Import");
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
+}
+
+TEST(ScanMarks, TellWhenTheScanWasTaken)
+{
+    const struct {
+        const char *day, *studyTime, *seriesTime, *taken;
+    } cases[] = {{"20261214", "090000", "093012.5", "2026-12-14 09:30:12"},
+                 {"2026.12.14 ", "09:30:12", "", "2026-12-14 09:30:12"},
+                 {"20261214", "", "", "2026-12-14"},
+                 {"", "0930", "", "09:30:00"},
+                 {"lastweek", "noon", "", ""}};
+    for (const auto& c : cases) {
+        SampleSeries sample;
+        sample.elements = {{DCM_StudyDate, c.day}, {DCM_StudyTime, c.studyTime}, {DCM_SeriesTime, c.seriesTime}};
+        const auto files = std::make_shared<DicomDirectory>();
+        files->AddFile(MakeInstance(sample, 0), "");
+        LoadReport report;
+        report.slices.push_back({files->FindSeries(sample.seriesUid)->GetChild(0)});
+        EXPECT_EQ(MakeScanMark(report)->taken, c.taken);
+    }
 }
 
 TEST_F(PACSImportTest, TellsWhyNothingWasImported)

@@ -69,7 +69,7 @@ ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& par
     for (const auto& set : sets) {
         int64_t index = 0;
         for (const auto& volume : set->GetTextures()) {
-            const String text = String(index + 1) + ") " + volume->name;
+            const String text = String(index + 1) + ") " + volume->GetTitle();
             box->AddItem(DropDownItem{text, volume->name, {}});
             byText.emplace(text, volume);
             if (volume->name == parameter.value && (selectedText.empty() || index == VolumeSelectionIndex))

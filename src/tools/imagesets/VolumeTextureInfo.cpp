@@ -71,7 +71,7 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
         return MakeControl<Label>(labelName, 0, 0, labelWidth, caption, Label::Left);
     };
     const auto raw = [&](float normalised) { return String(double(volume.ToRawValue(normalised))); };
-    const auto title = label("ImageName", "Name: \t" + volume.name, 0);
+    const auto title = label("ImageName", "Name: \t" + volume.GetTitle(), 0);
     const auto size = label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm"));
     const auto dimensions = label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions));
     const auto range = label("ImageMaximums", "Range: \t[" + raw(0) + " to " + raw(1) + "]");

@@ -64,6 +64,32 @@ protected:
     std::shared_ptr<BasicVolumeTexture> large, small;
 };
 
+TEST_F(ImageSets, ScansOfOneNameTellWhenTheyWereTaken)
+{
+    const auto add = [&](const char* name, const char* taken) {
+        const auto scan = AddScan(name);
+        scan->mark->taken = taken;
+        return scan;
+    };
+    const auto september = add("CT", "2026-09-10 08:00:00"), morning = add("CT", "2026-12-22 09:30:00");
+    add("CT", "");
+    const auto titleOf = [&](const auto& scan) {
+        Settle();
+        return FindControl(RowOf(scan), "ImageName")->GetText();
+    };
+    SceneScans()->NotifyTexturesModified();
+    EXPECT_EQ(titleOf(september), "Name: \tCT (2026-09-10)");
+    EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22)");
+    EXPECT_EQ(titleOf(small), "Name: \tSmall");
+    const auto evening = add("CT", "2026-12-22 18:00:00");
+    SceneScans()->NotifyTexturesModified();
+    EXPECT_EQ(titleOf(september), "Name: \tCT (2026-09-10)");
+    EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22 09:30:00)");
+    EXPECT_EQ(titleOf(evening), "Name: \tCT (2026-12-22 18:00:00)");
+    SceneScans()->RemoveTexture(evening);
+    EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22)");
+}
+
 TEST_F(ImageSets, RowsTellOfTheirVolumesAndSelectThem)
 {
     EXPECT_EQ(FindControl(RowOf(small), "ImageSize")->GetText(), "Size: \t40.00000 mm x 60.00000 mm x 20.00000 mm");
