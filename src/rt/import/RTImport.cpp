@@ -233,8 +233,9 @@ void RTImport::PromptImport(const std::weak_ptr<ImportDicomStudy>& asked, bool r
     if (!study)
         return;
     if (!HasImages(*study) && !FindSources(*study, structureSet, replace).HasScans()) {
-        ShowMessageBox("Error", "Unable to load selected volume. The images that the plan was made on are neither in "
-                                "its study nor in another one that is listed.");
+        ShowMessageBox("Error",
+                       "Unable to load selected volume. The images that the plan was made on were found neither "
+                       "in its study nor in another one that is listed.");
         return;
     }
     String question = "Please select the method you would like to use when importing this image set. \n\n";

@@ -159,7 +159,9 @@ TEST_F(PlanTest, AStructureIsCutAtTheSlicesOfTheSeriesThatItWasDrawnOn)
     const auto study = Read(folder);
     const auto structures = ImportWholePlan(study);
     ASSERT_EQ(Volume(1)->mark->seriesUid, further.seriesUid);
+    EXPECT_TRUE(Volume(1)->hidden) << "behind the dose's own scan";
     scene->GetVolumeTexture()->MoveTextureUp(Volume(1));
+    scene->GetVolumeTexture()->ShowTextures();
     ASSERT_EQ(Volume(0)->mark->seriesUid, further.seriesUid);
     const auto seriesFor = [&](const ElementGroup::Elements& exported) {
         return GatherExport(*area, exported, *study, "1.2.3").value().origin.seriesUid;

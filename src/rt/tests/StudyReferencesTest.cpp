@@ -209,9 +209,9 @@ TEST_F(PlanTest, AFormerSetThatIsAskedForLaterCountsInTheFormerDose)
     const auto revised = ImportWholePlan(study);
     TakeMessage();
     const auto former = ImportWholePlan(study, false, study->FindSeries(files.Uid("former contours")));
-    const String notice = TakeMessage(), organs = "template's organs count '";
+    const String notice = TakeMessage();
     const auto ball = PutBallAt(*Volume(0), {0, 0, 0});
-    EXPECT_TRUE(Has(notice, organs + Calculate({ball}).at(0)->doseName + "'")) << notice;
+    EXPECT_TRUE(Has(notice, "Histograms count '" + Calculate({ball}).at(0)->doseName + "'")) << notice;
     for (const auto& [structures, gy] : {std::pair(revised, 60), std::pair(former, 4)})
         EXPECT_NEAR(Calculate({Named(structures, "PTV")}).at(0)->meanGy, gy, 0.1);
 
