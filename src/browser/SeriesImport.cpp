@@ -97,9 +97,11 @@ bool IsScan(const ImportDicomSeries& series)
     const char* const scanners[] = {
         UID_CTImageStorage,         UID_MRImageStorage,         UID_PositronEmissionTomographyImageStorage,
         UID_EnhancedCTImageStorage, UID_EnhancedMRImageStorage, UID_EnhancedPETImageStorage};
-    const bool isMeasured = std::ranges::count(scanners, image->GetTag(DCM_SOPClassUID)) > 0 &&
-                            image->GetTag(DCM_ImageType).Find("DERIVED") == String::npos;
-    return isMeasured || (canBeRead && !image->GetTag(DCM_ImageOrientationPatient).empty());
+    const bool isScanners = std::ranges::count(scanners, image->GetTag(DCM_SOPClassUID)) > 0;
+    if (!image->GetTag(DCM_ImageOrientationPatient).empty())
+        return isScanners || canBeRead;
+    const bool isPage = image->GetTag(DCM_ImageType).Find("DERIVED") != String::npos && !series.IsMultiFrame();
+    return isScanners && !isPage;
 }
 
 SeriesList ScansOf(const ImportDicomStudy& study)
@@ -152,19 +154,20 @@ static glm::ivec3 ExpectedSize(const ImportDicomSeries& series)
     return {int(geometry.size[0]), int(geometry.size[1]), int(slices)};
 }
 
-bool RequireRoomOnCard(const std::vector<std::shared_ptr<ImportDicomSeries>>& series)
+bool RequireRoomOnCard(const SeriesList& series)
 {
-    std::vector<glm::ivec3> sizes;
-    for (const auto& one : series)
-        sizes.push_back(ExpectedSize(*one));
     // A scout finds room everywhere, and says nothing of the scan.
-    const auto isScout = [](const glm::ivec3& size) { return size.z <= 3; };
-    if (!std::ranges::all_of(sizes, isScout))
-        std::erase_if(sizes, isScout);
-    const auto fits = [](const glm::ivec3& size) { return CanHoldTexture3D(size.x, size.y, size.z, GL_R32F); };
-    if (series.empty() || std::ranges::any_of(sizes, fits))
+    const auto isScout = [](const auto& one) { return ExpectedSize(*one).z <= 3; };
+    SeriesList asked = series;
+    if (!std::ranges::all_of(asked, isScout))
+        std::erase_if(asked, isScout);
+    const auto fits = [](const auto& one) {
+        const glm::ivec3 size = ExpectedSize(*one);
+        return CanHoldTexture3D(size.x, size.y, size.z, GL_R32F);
+    };
+    if (asked.empty() || std::ranges::any_of(asked, fits))
         return true;
-    TellThatCardHasNoRoom(series.front()->GetDisplayText(DCM_SeriesDescription));
+    TellThatCardHasNoRoom(asked.front()->GetDisplayText(DCM_SeriesDescription));
     return false;
 }
 

@@ -221,7 +221,7 @@ TEST_F(PACSImportTest, AScanThatTheCardCannotHoldCostsNothing)
     }
     wide.slices = 4;
     PACSImport::ImportAll(StudyOf({Named("Scout", "1.1"), wide}));
-    EXPECT_EQ(VolumeNames(), before);
+    EXPECT_EQ(VolumeNames(), before) << "though there is room for its scout";
 }
 
 // A tool's work, such as an imprint, is asked for by the signal.
