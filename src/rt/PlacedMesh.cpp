@@ -10,6 +10,12 @@
 
 namespace osmara {
 
+std::shared_ptr<vtkPolyData> ShareAmongThreads(const vtkSmartPointer<vtkPolyData>& mesh)
+{
+    const auto owner = std::make_shared<const vtkSmartPointer<vtkPolyData>>(mesh);
+    return {owner, owner->Get()};
+}
+
 // A row in a form may outlive the plan whose structure it names, and nothing tells any more where that lay.
 static bool HasLeftTheScene(const BodyArea& area, const Element& structure)
 {
@@ -22,7 +28,7 @@ PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const B
     const auto mesh = structure.GetReferenceObject();
     if (!mesh || HasLeftTheScene(area, structure))
         return {};
-    return {mesh->GetPolyData(), mesh->IsClosed(),
+    return {ShareAmongThreads(mesh->GetPolyData()), mesh->IsClosed(),
             glm::inverse(SceneFromVolume(area, volume)) * SceneFromStructure(area, structure)};
 }
 

@@ -14,9 +14,12 @@ class BasicVolumeTexture;
 class BodyArea;
 class Element;
 
+// VTK's own pointers crash when two threads let go of one object at once.
+std::shared_ptr<vtkPolyData> ShareAmongThreads(const vtkSmartPointer<vtkPolyData>& mesh);
+
 // A structure's shape as it was at one moment, for a worker to go on with whatever becomes of the scene.
 struct PlacedMesh {
-    vtkSmartPointer<vtkPolyData> surface;   // null for a structure without a mesh, or no longer in the scene
+    std::shared_ptr<vtkPolyData> surface;   // null for a structure without a mesh, or no longer in the scene
     bool isClosed = false;
     glm::dmat4 matrix{1};   // into the box of a volume
 };

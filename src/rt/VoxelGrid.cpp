@@ -42,7 +42,7 @@ std::vector<double> VoxelGrid::SliceHeights() const
 
 void VoxelGrid::ForEachRunInside(const PlacedMesh& mesh, const std::function<void(const glm::ivec3&, int)>& take) const
 {
-    const std::vector<SliceLoops> slices = SliceMesh(mesh.surface, mesh.matrix, SliceHeights());
+    const std::vector<SliceLoops> slices = SliceMesh(mesh.surface.get(), mesh.matrix, SliceHeights());
     std::vector<std::vector<double>> rows(size.y);
     for (int z = 0; z < size.z; ++z) {
         if (slices[z].empty())

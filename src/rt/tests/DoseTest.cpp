@@ -10,7 +10,9 @@
 
 #include <vtkPolyData.h>
 
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 using namespace osmara;
 
@@ -362,13 +364,32 @@ TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
     }
 }
 
+TEST(PlacedMesh, ItsCopiesMayDieOnTwoThreadsAtOnce)
+{
+    constexpr int count = 20000;
+    std::vector<PlacedMesh> meshes;
+    for (int i = 0; i < count; ++i)
+        meshes.push_back({ShareAmongThreads(vtkSmartPointer<vtkPolyData>::New()), true});
+    std::atomic<int> arrived = 0;
+    const auto letGo = [&arrived](std::vector<PlacedMesh> mine) {
+        for (int i = 0; i < count; ++i) {
+            for (++arrived; arrived < 2 * (i + 1);)
+                std::this_thread::yield();
+            mine[i] = {};
+        }
+    };
+    std::thread other(letGo, meshes);
+    letGo(std::move(meshes));
+    other.join();
+}
+
 TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
 {
     // 10 and 50 Gy in a box that is 2 cm long; the structure reaches another 2 cm beyond it.
     const float voxels[] = {0, 1};
     const DoseField dose{{{2, 1, 1}, {10, 10, 10}}, voxels, 10, 50, 40, {{8, 2, 1}, {10, 10, 10}}};
-    const DoseVolumeHistogram histogram(CountDoses(dose, {MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData(), true}),
-                                        nullptr, 0);
+    const DoseVolumeHistogram histogram(
+        CountDoses(dose, {ShareAmongThreads(MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData()), true}), nullptr, 0);
     EXPECT_EQ(histogram.voxelCount, 4);
     EXPECT_DOUBLE_EQ(histogram.meanGy, 15);
     for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 0.5}, {10, 0.5}, {12, 0.25}, {49, 0.25}, {51, 0}})
@@ -380,7 +401,8 @@ TEST(DoseVolumeHistogram, ADoseReachesToTheFacesOfItsBox)
 {
     const std::vector<float> voxels(8, 1);
     const DoseField dose{{{2, 2, 2}, {10, 10, 10}}, voxels.data(), 0, 50, 40, {{8, 8, 8}, {2.5, 2.5, 2.5}}};
-    const DoseCounts counts = CountDoses(dose, {MakeBox({0, 0, 0}, {20, 20, 20})->GetPolyData(), true});
+    const DoseCounts counts =
+        CountDoses(dose, {ShareAmongThreads(MakeBox({0, 0, 0}, {20, 20, 20})->GetPolyData()), true});
     EXPECT_EQ(counts.count, 512u);
     EXPECT_EQ(counts.lowestGy, 50);
 }

@@ -357,7 +357,7 @@ TEST_F(PlanTest, AStructureKeepsTheLettersThatItsPatientLeavesRoomFor)
     };
     for (const auto& c : cases) {
         StructureSetExport content;
-        content.structures = {{1, c.structure, Color::White, {ball->GetOutput(), true}}};
+        content.structures = {{1, c.structure, Color::White, {ShareAmongThreads(ball->GetOutput()), true}}};
         content.grid.size = {8, 8, 8};
         content.study.characterSet = c.set;
         content.study.patientName = c.patient;
