@@ -196,7 +196,9 @@ bool SceneAlignment::MoveScan(const Scene& now, const std::function<void()>& cha
 {
     const bool isElsewhere = PlaceAgain(now);
     const auto unseen = FindUnseen(now);   // before they belong together: then the other's alignment would be found too
-    const bool isOutdated = unseen && !hand.empty() && !HoldsWork(*now.area);
+    const bool holdsWork = HoldsWork(*now.area),
+               isOutdated = unseen && !holdsWork &&
+                            (!hand.empty() || LiesThere(now, *unseen, *now.scan, now.VoxelsFromTemplate()));
     if (isOutdated)
         TakeOver(now, *unseen);
     if (isElsewhere || isOutdated)
@@ -206,7 +208,7 @@ bool SceneAlignment::MoveScan(const Scene& now, const std::function<void()>& cha
     if (hand.empty())
         LendTo(now, moved);
     const bool isFirst = !IsAsWritten(place, now.VoxelsFromTemplate());
-    if (isFirst && !(unseen && hand.empty()))   // or its own alignment comes back when the template is touched
+    if (isFirst && (!unseen || !hand.empty() || holdsWork))   // or its own comes back when the template is touched
         Sign(now, unseen);
     return true;
 }
