@@ -15,28 +15,26 @@ using namespace osmara;
 
 static const String folder = "\\usr\\share\\mricron\\templates";
 
-static std::vector<String> MeasureMemory()
+static NiftiCollection::Files MeasureMemory()
 {
     const double before = ResidentBytes();
-    std::vector<String> names;
+    const auto files = ScanNiftiFolder(folder)->GetFiles();
     double floats = 0;
-    for (const auto& file : ScanNiftiFolder(folder)->GetFiles()) {
-        names.push_back(file->GetName());
+    for (const auto& file : files)
         floats += double(file->GetMiddleSlice()->GetLargestPossibleRegion().GetNumberOfPixels() * sizeof(float));
-    }
     Report("peak memory of a scan, against the floats in its files", (PeakBytes() - before) / floats, 0.1);
-    return names;
+    return files;
 }
 
-static void MeasureScan(const std::vector<String>& names)
+static void MeasureScan(const NiftiCollection::Files& files)
 {
     const double yardstick = Seconds(
         [&] {
             std::vector<FloatImage::Pointer> images;
-            for (const String& name : names) {
+            for (const auto& file : files) {
                 const auto reader = itk::ImageFileReader<FloatImage>::New();
                 reader->SetImageIO(itk::NiftiImageIO::New());
-                reader->SetFileName(NativePath(folder + name));
+                reader->SetFileName(NativePath(folder + file->GetName()));
                 reader->Update();
                 images.push_back(reader->GetOutput());
             }
@@ -44,6 +42,12 @@ static void MeasureScan(const std::vector<String>& names)
         3);
     Report("a scan, against ITK's reader on one file after the other",
            Seconds([] { ScanNiftiFolder(folder); }, 3) / yardstick, 0.6);
+    const auto readAll = [&] {
+        std::vector<VolumeReading> readings;
+        for (const auto& file : files)
+            readings.push_back(file->Read());
+    };
+    Report("reading for an import, one file after the other, against the same", Seconds(readAll, 3) / yardstick, 1);
 }
 
 static double SecondsToView(const std::shared_ptr<NiftiFile>& file, int count)

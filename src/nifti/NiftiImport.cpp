@@ -125,7 +125,7 @@ private:
     std::map<String, Files> leftOut;   // by the reason
 };
 
-// Of the middle slice, and no more than 257: a mask has two, an atlas some hundred, and a scan all that there can be.
+// Of the middle slice, as far as it matters: a mask has two, an atlas some dozens, and a scan of 8 bits 150.
 size_t CountValues(const std::shared_ptr<NiftiFile>& file)
 {
     const FloatImage::Pointer slice = file->GetMiddleSlice();
@@ -134,7 +134,7 @@ size_t CountValues(const std::shared_ptr<NiftiFile>& file)
     for (const float value : std::span(slice->GetBufferPointer(), slice->GetBufferedRegion().GetNumberOfPixels())) {
         if (value != last)
             values.insert(last = value);
-        if (values.size() > 256)
+        if (values.size() == 128)
             break;
     }
     return values.size();

@@ -48,6 +48,7 @@ std::shared_ptr<void> AllocatePages(size_t bytes)
     void* const pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (pages == MAP_FAILED)
         throw std::bad_alloc();
+    madvise(pages, bytes, MADV_HUGEPAGE);   // in fewer steps, where the system has large pages
     return {pages, [bytes](void* start) { munmap(start, bytes); }};
 }
 
