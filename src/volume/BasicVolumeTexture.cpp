@@ -227,7 +227,10 @@ String BasicVolumeTexture::GetTitle() const
     VolumeTexture::Volumes others;   // two examinations by one protocol, or two series of one
     if (const auto set = GetParent())
         others = set->GetTextures();
-    std::erase_if(others, [&](const auto& other) { return other->name != name || other->mark->taken == taken; });
+    std::erase_if(others, [&](const auto& other) {   // what was made of a scan needs its day as much as that does
+        const bool isAlike = other->name == name || other->mark->name == mark->name;
+        return !isAlike || other->mark->taken == taken;
+    });
     if (others.empty() || taken.empty())
         return name;
     const bool isOfOneDay = std::ranges::any_of(

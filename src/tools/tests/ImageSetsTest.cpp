@@ -87,6 +87,10 @@ TEST_F(ImageSets, ScansOfOneNameTellWhenTheyWereTaken)
     EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22 09:30:00)");
     EXPECT_EQ(titleOf(evening), "Name: \tCT (2026-12-22 18:00:00)");
     SceneScans()->RemoveTexture(evening);
+    const auto smoothed = MakeVolume("CT Diffusion", {4, 4, 4});
+    smoothed->CopySettingsFrom(september);
+    SceneScans()->AddTexture(smoothed, false);
+    EXPECT_EQ(titleOf(smoothed), "Name: \tCT Diffusion (2026-09-10)");
     EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22)");
 }
 
