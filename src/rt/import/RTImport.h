@@ -23,8 +23,8 @@ void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
 void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
                     const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
-// The records that the patient's plans were loaded from, each study's latest. They are kept: the list that they came
-// from may show another folder by now.
+// The records that an export joins, by the studies of the patient's plans and scans: each plan's is the one that has its
+// images. They are kept: the list that they came from may show another folder by now.
 inline Guarded<std::map<StudyKey, std::shared_ptr<ImportDicomStudy>>> LastPlanStudy;
 
 }

@@ -259,6 +259,14 @@ TEST_F(PlanTest, APlanFindsItsImagesInAnotherStudy)
              addPlan(files);
          },
          {"ct", "cone beam", "dose (plan: plan)"}},
+        {"with a region that was drawn on the MR",
+         {},
+         [](StudyFiles& files) { files.AddScan("mr", "mr's frame", "MR"); },
+         [&](StudyFiles& files) {
+             files.AddStructures("contours", "ct", "20240101", "mr's frame");
+             addPlan(files);
+         },
+         {"ct", "mr", "dose (plan: plan)"}},
         {"of a patient with another ID",
          {{DCM_PatientID, "PHANTOM 1"}},
          [](auto&) {},
