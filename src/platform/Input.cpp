@@ -167,8 +167,7 @@ std::vector<WindowMessage> InputTranslator::Translate(const SDL_Event& event)
         if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED)
             return {{.number = Message::Size,
                      .lParam = (event.window.data1 & 0xFFFFu) | static_cast<uint32_t>(event.window.data2) << 16}};
-        if (event.window.event == SDL_WINDOWEVENT_HIDDEN || event.window.event == SDL_WINDOWEVENT_MINIMIZED ||
-            event.window.event == SDL_WINDOWEVENT_FOCUS_LOST)
+        if (event.window.event == SDL_WINDOWEVENT_HIDDEN || event.window.event == SDL_WINDOWEVENT_MINIMIZED)
             return LoseButtons();
         return {};
     case SDL_QUIT:
@@ -247,8 +246,6 @@ std::vector<WindowMessage> InputTranslator::TranslateButton(const SDL_Event& eve
     return {};
 }
 
-// Nobody tells a window that is out of sight, or behind, of a release: a drag would go on without a button when it
-// comes back.
 std::vector<WindowMessage> InputTranslator::LoseButtons()
 {
     bool isAnyHeld = false;

@@ -76,6 +76,8 @@ class InputTranslator {
 public:
     // The messages of one event, often none, sometimes two: a pressed key and its character.
     std::vector<WindowMessage> Translate(const SDL_Event& event);
+    // For buttons of whose release nobody will tell: a drag would go on without one.
+    std::vector<WindowMessage> LoseButtons();
 
     // As of the last translated event.
     const KeyTable& Keys() const { return keys; }
@@ -84,7 +86,6 @@ private:
     std::vector<WindowMessage> TranslateKey(const SDL_Event& event);
     std::vector<WindowMessage> TranslateText(const SDL_Event& event) const;
     std::vector<WindowMessage> TranslateButton(const SDL_Event& event);
-    std::vector<WindowMessage> LoseButtons();
     WindowMessage MouseMessage(unsigned number, int wheelDelta = 0) const;
     bool IsHeld(int key) const { return keys[key] & 128; }
 

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <deque>
+#include <iterator>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -173,6 +174,38 @@ static void TellSdlOfRelease()
     }
 }
 
+static void LoseButtons()
+{
+    std::ranges::move(translator.LoseButtons(), std::back_inserter(messages));
+}
+
+static SDL_Point followed{};   // where a drag was last, over another window
+
+// With the focus SDL lets go of the pointer: over other windows it tells neither the way of a drag nor its end.
+static void FollowDrag()
+{
+    SDL_Point told{}, now{}, corner{};
+    if (!SDL_GetMouseState(&told.x, &told.y))
+        return;
+    if (!SDL_GetGlobalMouseState(&now.x, &now.y)) {
+        SDL_PumpEvents();   // the end may have been told meanwhile
+        if (SDL_GetMouseState(nullptr, nullptr))
+            LoseButtons();
+        return;
+    }
+    SDL_GetWindowPosition(window, &corner.x, &corner.y);
+    now = {now.x - corner.x, now.y - corner.y};
+    const auto isNow = [&](const SDL_Point& place) { return place.x == now.x && place.y == now.y; };
+    if (SDL_GetKeyboardFocus() || isNow(told) || isNow(followed))
+        return;
+    followed = now;
+    SDL_Event move{};
+    move.type = SDL_MOUSEMOTION;
+    move.motion.x = now.x;
+    move.motion.y = now.y;
+    std::ranges::move(translator.Translate(move), std::back_inserter(messages));
+}
+
 Area Frame()
 {
     int top = 0, left = 0, bottom = 0, right = 0;
@@ -181,19 +214,33 @@ Area Frame()
     return {left, top, left + right, top + bottom};
 }
 
-// A window manager puts its frame around the window once it is shown; the whole is to have the size that was asked for.
-static void MakeRoomForFrame(const Setup& setup)
+static void SetSize(int width, int height)
 {
-    constexpr int tries = 20;   // of 10 ms; without a window manager no frame ever comes
-    for (int i = 0; i < tries; ++i) {
-        SDL_PumpEvents();
-        if (const Area frame = Frame(); frame.width + frame.height > 0) {
-            SDL_SetWindowSize(window, std::max(setup.area.width - frame.width, 1),
-                              std::max(setup.area.height - frame.height, 1));
-            SDL_SetWindowPosition(window, setup.area.left + frame.left, setup.area.top + frame.top);
-            return;
-        }
-        SDL_Delay(10);
+    // SDL holds the program itself to the minimum size as well.
+    int leastWidth = 0, leastHeight = 0;
+    SDL_GetWindowMinimumSize(window, &leastWidth, &leastHeight);
+    if (width < leastWidth || height < leastHeight)
+        SDL_SetWindowMinimumSize(window, std::min(width, leastWidth), std::min(height, leastHeight));
+    SDL_SetWindowSize(window, width, height);
+}
+
+static std::optional<Area> framedArea;   // what the window is to fill with its frame, until that is there
+static Uint32 shownAt = 0;
+
+// A window manager puts its frame around the window once it is shown: when it is busy, or has left the window on
+// another desktop, long after the start.
+static void MakeRoomForFrame()
+{
+    constexpr Uint32 patience = 10000;   // later a hand brings the frame, as when the window is no longer maximised
+    const Area frame = Frame();
+    if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_SHOWN)) {
+        shownAt = SDL_GetTicks();
+    } else if (frame.width + frame.height > 0) {
+        const Area area = *std::exchange(framedArea, {});
+        SetSize(std::max(area.width - frame.width, 1), std::max(area.height - frame.height, 1));
+        SDL_SetWindowPosition(window, area.left + frame.left, area.top + frame.top);
+    } else if (SDL_GetTicks() - shownAt > patience) {
+        framedArea.reset();
     }
 }
 
@@ -229,7 +276,13 @@ std::string Open(const Setup& setup)
     Show();
     SDL_RaiseWindow(window);
     if (setup.framed)
-        MakeRoomForFrame(setup);
+        framedArea = setup.area;
+    shownAt = SDL_GetTicks();
+    for (int tries = 20; framedArea && tries > 0; --tries) {   // so that the first picture has its size already
+        SDL_Delay(10);
+        SDL_PumpEvents();
+        MakeRoomForFrame();
+    }
     printScreen = PrintScreenKey::Watch();
 
     int width = 0, height = 0;
@@ -274,21 +327,28 @@ static void RunLater()
 std::optional<WindowMessage> NextMessage()
 {
     RunLater();
+    if (framedArea)
+        MakeRoomForFrame();
     if (printScreen && printScreen->WasPressed())
         messages.push_back({.number = Message::PrintScreen});
     for (SDL_Event event; messages.empty() && SDL_PollEvent(&event);) {
+        // Nor does SDL know any longer which keys are held: what erases with Shift would go on drawing.
+        if (event.type == SDL_KEYUP && !SDL_GetKeyboardFocus())
+            LoseButtons();
         std::vector<WindowMessage> translated = translator.Translate(event);
         if (doubleClick.IsSecondPress(event))
             translated.front().number = Message::LeftDoubleClick;
-        if (!translated.empty() && translated.front().number == Message::CaptureLost)
-            TellSdlOfRelease();
         messages.insert(messages.end(), translated.begin(), translated.end());
         const bool isPrintScreen = event.type == SDL_KEYDOWN && event.key.keysym.sym == SDLK_PRINTSCREEN;
         if (isPrintScreen && !printScreen && !(event.key.keysym.mod & KMOD_LALT))
             messages.push_back({.number = Message::PrintScreen});
     }
     if (messages.empty())
+        FollowDrag();
+    if (messages.empty())
         return {};
+    if (messages.front().number == Message::CaptureLost)
+        TellSdlOfRelease();
     WindowMessage message = std::move(messages.front());
     messages.pop_front();
     return message;
@@ -397,14 +457,7 @@ void SetAlwaysOnTop(bool onTop)
 
 void Resize(int width, int height)
 {
-    WithWindow([width, height] {
-        // SDL holds the program itself to the minimum size as well.
-        int leastWidth = 0, leastHeight = 0;
-        SDL_GetWindowMinimumSize(window, &leastWidth, &leastHeight);
-        if (width < leastWidth || height < leastHeight)
-            SDL_SetWindowMinimumSize(window, std::min(width, leastWidth), std::min(height, leastHeight));
-        SDL_SetWindowSize(window, width, height);
-    });
+    WithWindow([width, height] { SetSize(width, height); });
 }
 
 void SetMinimumSize(int width, int height)

@@ -118,7 +118,7 @@ TEST(Input, MouseMessagesTellWhatWasHeldWhenTheyHappened)
 
 TEST(Input, ADragEndsWhenItsWindowGoesOutOfSight)
 {
-    for (const int hiding : {SDL_WINDOWEVENT_HIDDEN, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_FOCUS_LOST}) {
+    for (const int hiding : {SDL_WINDOWEVENT_HIDDEN, SDL_WINDOWEVENT_MINIMIZED}) {
         InputTranslator translator;
         translator.Translate(ButtonEvent(true, SDL_BUTTON_RIGHT, 7, 8));
         SDL_Event hidden{};
