@@ -7,9 +7,6 @@
 
 #include <GL/glew.h>
 
-#include <algorithm>
-#include <cmath>
-
 namespace osmara {
 
 const TextMetrics& GuiMetrics()
@@ -21,28 +18,6 @@ const TextMetrics& GuiMetrics()
 void SetGuiColor(const Color& color)
 {
     glColor4ub(color.r, color.g, color.b, Settings::GuiOpacity);
-}
-
-Color ReadableColor(const Color& color)
-{
-    // How bright the eye finds each channel at its height. The ground has 0.03.
-    constexpr double red = 0.21, green = 0.72, blue = 0.07, least = 0.15, gamma = 2.2;
-    const auto brightness = [](int channel, double share) { return share * std::pow(channel / 255.0, gamma); };
-    const double own = brightness(color.r, red) + brightness(color.g, green) + brightness(color.b, blue);
-    if (own >= least)
-        return color;
-    const int highest = std::max({color.r, color.g, color.b});
-    if (highest == 0)
-        return {Color::Grey.r, Color::Grey.g, Color::Grey.b, color.a};
-
-    // The same hue as bright as needed. For a blue that is not enough: it turns to the side of green, since the other
-    // side is that of the marked names.
-    const double factor = std::min(std::pow(least / own, 1 / gamma), 255.0 / highest);
-    Color lighter = ScaleColor(color, factor);
-    const double missing = least - brightness(lighter.r, red) - brightness(lighter.b, blue);
-    const double needed = 255 * std::pow(std::max(missing, 0.0) / green, 1 / gamma);
-    lighter.g = static_cast<uint8_t>(std::max<double>(lighter.g, needed));
-    return lighter;
 }
 
 void FillBox(double left, double top, double right, double bottom)

@@ -9,6 +9,11 @@
 #include "gui/widgets/Menu.h"
 #include "gui/widgets/Slider.h"
 
+#include <glm/exponential.hpp>
+#include <glm/geometric.hpp>
+
+#include <array>
+
 namespace osmara {
 
 TEST_F(DrawingTest, AHalfTransparentGuiMixesWithTheScene)
@@ -23,18 +28,33 @@ TEST_F(DrawingTest, AHalfTransparentGuiMixesWithTheScene)
     ExpectNear(50, 50, Color::Red);
 }
 
-TEST(Drawing, TextsInSomebodysDarkColoursCanBeRead)
+static glm::vec3 LightOf(const Color& color)
 {
-    const struct {
-        Color own, read;
-    } cases[] = {
-        {{0, 0, 96}, {0, 93, 255}},   // not LightBlue, which marks names
-        {{0, 0, 255}, {0, 93, 255}},    {{64, 0, 0}, {218, 14, 0}},           {{0, 64, 0}, {0, 124, 0}},
-        {{128, 0, 128}, {192, 2, 192}}, {Color::Black, Color::Grey},          {Color::Red, Color::Red},
-        {{0, 128, 0}, {0, 128, 0}},     {Color::LightBlue, Color::LightBlue},
+    return glm::pow(glm::vec3(color.r, color.g, color.b) / 255.0f, glm::vec3(2.2f));
+}
+
+// Those of a plan's outlines, and of the anatomy's veins, muscles and organs.
+TEST(Drawing, TextsInSomebodysDarkColoursCanBeReadAndToldApart)
+{
+    const Color dark[] = {{0, 0, 96},    {0, 0, 128},   {0, 0, 160},   {0, 0, 200},   {0, 0, 255},   {0, 64, 128},
+                          {64, 0, 128},  {64, 0, 0},    {128, 0, 0},   {0, 64, 0},    {64, 64, 0},   {0, 64, 64},
+                          {128, 0, 128}, {60, 90, 200}, {130, 52, 82}, {150, 62, 46}, {72, 61, 139}, Color::Black};
+    const auto differ = [](const Color& a, const Color& b) {
+        return glm::distance(glm::vec3(a.r, a.g, a.b), glm::vec3(b.r, b.g, b.b));
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(ToHex(ReadableColor(c.own)), ToHex(c.read)) << ToHex(c.own);
+    for (const Color& own : dark) {
+        const Color read = ReadableColor(own);
+        EXPECT_GE(glm::dot(LightOf(read), {0.21f, 0.72f, 0.07f}), 0.14f) << ToHex(own);
+        EXPECT_GE(differ(read, Color::LightBlue), 25) << ToHex(own) << " is no marked name";
+        const std::array channels{&Color::r, &Color::g, &Color::b};
+        for (const auto high : channels)
+            for (const auto low : channels)
+                EXPECT_TRUE(own.*high < own.*low + 40 || read.*high > read.*low) << ToHex(own) << " keeps its hue";
+        for (const Color& other : dark)
+            EXPECT_TRUE(own == other || differ(read, ReadableColor(other)) >= 10) << ToHex(own) << ToHex(other);
+    }
+    for (const Color& bright : {Color::Red, Color(0, 128, 0), Color::LightBlue, Color::Grey})
+        EXPECT_EQ(ToHex(ReadableColor(bright)), ToHex(bright));
 }
 
 TEST_F(DrawingTest, TheSceneNeverShinesThroughAnOpaqueButton)
