@@ -6,6 +6,7 @@
 #include "devices/capture/CaptureForm.h"
 #include "document/ApplicationState.h"
 #include "document/GLDocument.h"
+#include "document/UnsavedWork.h"
 #include "foundation/Log.h"
 #include "foundation/Settings.h"
 #include "gui/FormParts.h"
@@ -162,9 +163,7 @@ void SearchForm::ConnectButtons()
         Log("Home Button Hit");
         const auto document = Document.Get();
         if (document && document->bodyAreaActive)
-            ShowMessageBox("Home?",
-                           "Are you sure you want to return to the home screen?  (Any unsaved progress will be "
-                           "permanently lost.)",
+            ShowMessageBox("Home?", String("Are you sure you want to return to the home screen?") + WorkIsLost,
                            YesButton | NoButton, [](int answer) {
                                if (const auto asked = Document.Get())
                                    asked->OnHomeAnswer(answer);

@@ -1,5 +1,6 @@
 #include "browser/Scene.h"
 
+#include "document/UnsavedWork.h"
 #include "foundation/Log.h"
 #include "foundation/StopFlag.h"
 #include "gl/view/DrawSettings.h"
@@ -120,8 +121,7 @@ void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const S
     };
     if (mode == ImportMode::Append || !scene->WouldLoseWork())
         return start();
-    ShowMessageBox("Replace Images?",
-                   "Are you sure you want to replace all images?  (Any unsaved progress will be permanently lost.)",
+    ShowMessageBox("Replace Images?", String("Are you sure you want to replace all images?") + WorkIsLost,
                    YesButton | NoButton, [start](int answer) {
                        if (answer == YesAnswer)
                            RunOnGuiThread("StartSceneLoad", start);

@@ -10,6 +10,7 @@
 #include "document/Features.h"
 #include "document/PageText.h"
 #include "document/SaveFolder.h"
+#include "document/UnsavedWork.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/WindowGeometry.h"
@@ -148,23 +149,28 @@ void GLDocument::OnHomeAnswer(int button)
 // What came up since the question was asked is told first: a message behind it, or a file that would be lost.
 void GLDocument::AskToQuit()
 {
-    const bool isSaving = IsSaving();
-    const String loss = isSaving ? "  (What you are saving will be lost.)" : "";
-    ShowMessageBox("Quit?", "Are you sure you want to quit?" + loss, YesButton | NoButton, [isSaving](int answer) {
-        if (answer == NoAnswer)
-            Log("User Canceled Quitting");
-        if (answer != YesAnswer)
-            return;
-        Log("User Selected To Quit");
-        PostToGuiThread("GLDocument::Quit", [isSaving] {
+    const auto ask = [] {
+        const bool isSaving = IsSaving();
+        const String loss = isSaving ? "  (What you are saving will be lost.)" : "";
+        const auto quit = [isSaving] {
             const bool mayLoseFile = IsSaving() && !isSaving;   // asked first: what ends may leave a message
             const auto box = MessageBoxFormInstance.Get();
             if (mayLoseFile || (box && box->IsWaiting()))
                 PostToGuiThread("GLDocument::AskToQuit", AskToQuit);
             else
                 AppRunning = false;
-        });
-    });
+        };
+        ShowMessageBox("Quit?", "Are you sure you want to quit?" + loss + (HasUnsavedWork() ? WorkIsLost : ""),
+                       YesButton | NoButton, [quit](int answer) {
+                           if (answer == NoAnswer)
+                               Log("User Canceled Quitting");
+                           if (answer != YesAnswer)
+                               return;
+                           Log("User Selected To Quit");
+                           PostToGuiThread("GLDocument::Quit", quit);
+                       });
+    };
+    RunOnGuiThread("GLDocument::AskToQuit", ask);
 }
 
 // Going to a page is left to the main thread, so that all who listen hear of the pages in one and the same order.

@@ -1,5 +1,6 @@
 #include "registration/DeformationForm.h"
 
+#include "document/UnsavedWork.h"
 #include "foundation/StopFlag.h"
 #include "foundation/VectorText.h"
 #include "gui/FormParts.h"

@@ -2,6 +2,7 @@
 
 #include "document/Features.h"
 #include "document/GLDocument.h"
+#include "document/UnsavedWork.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
@@ -58,6 +59,10 @@ void DataSynk::Connect()
         if (const auto area = GetBodyArea())
             EndPushingByRemovedVolume(*area);
         FollowScans();
+    });
+    Listen(LookForWork, [this](bool& hasWork) {
+        const auto area = GetBodyArea();
+        hasWork |= area && (area->drawing.IsUnsaved() || !area->roiPool.GetElements().empty());
     });
 
     const struct {
@@ -162,13 +167,8 @@ void DataSynk::ForgetPatient()
 // Without a scan there is nobody who could leave.
 bool DataSynk::WouldLoseWork() const
 {
-    const auto area = GetBodyArea();
     const auto set = GetVolumeTexture();
-    if (!area || !set || set->Count() == 0)
-        return false;
-    bool hasWork = area->drawing.IsUnsaved() || !area->roiPool.GetElements().empty();
-    LookForWork(hasWork);
-    return hasWork;
+    return GetBodyArea() && set && set->Count() > 0 && HasUnsavedWork();
 }
 
 void DataSynk::ChangeBodyArea(int number)

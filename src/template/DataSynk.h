@@ -131,8 +131,6 @@ bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // whenever none of that patient's scans is left, as with "Replace All Images". What a tool knows of a patient must not
 // pass to the next. What comes from another thread asks for the CaseNumber.
 inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
-// Asks whether a tool keeps a hand's work that would go with the patient: it then says so. Main thread.
-inline boost::signals2::signal<void(bool& hasWork)> LookForWork;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;

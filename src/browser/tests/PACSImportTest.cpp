@@ -9,6 +9,7 @@
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/LoadReport.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "document/UnsavedWork.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/Button.h"

@@ -7,6 +7,7 @@
 #include "document/EULAForm.h"
 #include "document/Features.h"
 #include "document/PageText.h"
+#include "document/UnsavedWork.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
 #include "gui/forms/FileDialog.h"
@@ -136,6 +137,8 @@ TEST_F(DocumentTest, QuittingLosesNothingWithoutAWord)
     Semaphore written;
     const auto ask = [] { ShowMessageBox("Replace?", "", YesButton | NoButton); };
     const auto save = [&] { RunSaving("Save", [&] { written.Wait(20000); }); };
+    bool hasDrawing = false;
+    const boost::signals2::scoped_connection tool = LookForWork.connect([&](bool& hasWork) { hasWork |= hasDrawing; });
     const struct {
         const char* name;
         std::function<void()> before, meanwhile, atTheAnswer;
@@ -146,6 +149,11 @@ TEST_F(DocumentTest, QuittingLosesNothingWithoutAWord)
         {"a question waits", {}, ask, {}, "Quit?|Replace?|Quit?|"},
         {"a notice waits", {}, [] { ShowMessageBox("Not saved", ""); }, {}, "Quit?|Not saved|Quit?|"},
         {"a question comes in that moment", {}, {}, [&] { std::jthread{ask}; }, "Quit?|Replace?|Quit?|"},
+        {"a drawing that no file holds",
+         [&] { hasDrawing = true; },
+         {},
+         {},
+         "Quit? (Any unsaved progress will be permanently lost.)|"},
         {"a file is being saved", save, {}, {}, "Quit? (What you are saving will be lost.)|"},
         {"a file is saved meanwhile", {}, save, {}, "Quit?|Quit? (What you are saving will be lost.)|"},
     };
@@ -168,6 +176,7 @@ TEST_F(DocumentTest, QuittingLosesNothingWithoutAWord)
             RunGuiTasks();
         }
         EXPECT_EQ(told, c.told) << c.name;
+        hasDrawing = false;
         EXPECT_FALSE(AppRunning.exchange(true)) << c.name;
         if (IsSaving())
             written.Release();

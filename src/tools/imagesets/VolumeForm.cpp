@@ -1,6 +1,7 @@
 #include "tools/imagesets/VolumeForm.h"
 
 #include "document/Features.h"
+#include "document/UnsavedWork.h"
 #include "foundation/Hash.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
@@ -31,8 +32,7 @@ static void OnRemoveAllScans(DataSynk& scene)
     };
     if (!scene.WouldLoseWork())
         return remove(YesAnswer);
-    ShowMessageBox("Remove Images?",
-                   "Are you sure you want to remove all images?  (Any unsaved progress will be permanently lost.)",
+    ShowMessageBox("Remove Images?", String("Are you sure you want to remove all images?") + WorkIsLost,
                    YesButton | NoButton, remove);
 }
 
