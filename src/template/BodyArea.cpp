@@ -8,7 +8,12 @@
 #include "structures/ElementManager.h"
 #include "template/BodyAreaPictures.h"
 #include "template/DataSynk.h"
+#include "template/StructurePlace.h"
+#include "volume/VolumeTexture.h"
 
+#include <glm/common.hpp>
+
+#include <algorithm>
 #include <cmath>
 
 namespace osmara {
@@ -162,13 +167,30 @@ void BodyArea::FocusElement(int elementId)
     const auto element = ElementManager::GetElement(elementId, false);
     if (!element || !element->GetObject())   // one that this template lacks has no place in it
         return;
+    const vtkBoundingBox bounds = element->GetBounds();
     glm::dvec3 centre;
-    element->GetBounds().GetCenter(&centre.x);
-    SetClickPosition({TransformPoint(centre), 1});
+    bounds.GetCenter(&centre.x);
+    PlaceClick(GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(centre, 1));
     if (IsBetweenSlices(GetCurrentSliceNumber())) {
         StepAxialSlice(-1);
         StepAxialSlice(1);
     }
+    // What is thinner than a slice may lie beside its middle, where it would not be seen.
+    const glm::dvec4 exact = GetClickPosition(), onSlice = MiddleOfVoxel(exact);
+    const glm::dvec4 inTemplate = GetCurrentMatrices().ToTemplate(onSlice);
+    SetClickPosition(bounds.ContainsPoint(&inTemplate.x) ? onSlice : exact);
+}
+
+glm::dvec4 BodyArea::MiddleOfVoxel(const glm::dvec4& position) const
+{
+    const auto set = sceneVolume.Get();
+    const auto scans = set ? set->GetTextures() : VolumeTexture::Volumes();
+    const auto shown = std::ranges::find_if(scans, [](const auto& scan) { return !scan->hidden; });
+    if (shown == scans.end())
+        return position;
+    const glm::dmat4 viewFromBox = GetCurrentMatrices().viewMatrix * SceneFromVolume(*this, **shown);
+    const glm::dvec3 voxelMm((*shown)->spacingMm), inBox(glm::inverse(viewFromBox) * position);
+    return viewFromBox * glm::dvec4((glm::floor(inBox / voxelMm) + 0.5) * voxelMm, 1);
 }
 
 void BodyArea::ShowPushedBy(const std::shared_ptr<BasicVolumeTexture>& grid, const glm::dvec3& largestPush)

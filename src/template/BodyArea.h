@@ -85,7 +85,10 @@ public:
     void SetClickPositionFromWorld(const glm::dvec4& pointInTemplate, const glm::dmat4& matrix);
     void MoveClickPosition(const glm::dvec3& step);   // x and y in pixels of the template, z in slices
     void ResetClickPosition() { SetClickPosition({0, 0, 0, 1}); }
-    void FocusElement(int elementId);   // the middle of that structure
+    void FocusElement(int elementId);   // the middle of that structure, on a slice of the scan
+    // Of the first scan that is shown: between two slices it is a mixture, in which small things look smaller than they
+    // are.
+    glm::dvec4 MiddleOfVoxel(const glm::dvec4& positionInView) const;
     // Stands in the 2D view until the next click: beside the marker, on its slice, or else beside the clicked point.
     struct Caption {
         String text;

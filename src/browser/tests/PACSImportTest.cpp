@@ -455,4 +455,6 @@ TEST_F(PACSImportTest, GoesToTheMiddleOnlyOfAScanThatTheSliceMisses)
     area->SetClickPosition({0, 0, -85, 1});
     Import(scan, "Append To Images");
     EXPECT_NEAR(area->GetClickPosition().z, -85, 1e-3);
+    Import(scan, "Replace All Images");
+    EXPECT_NEAR(area->GetClickPosition().z, -83.75, 1e-3) << "between two slices both would be seen";
 }
