@@ -1,6 +1,7 @@
 #include "browser/CompleteStudy.h"
 
 #include "browser/Scene.h"
+#include "browser/SeriesImport.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImageSets.h"
 #include "dicom/ImportDicomImage.h"
@@ -24,6 +25,7 @@
 #include <glm/gtc/type_ptr.hpp>
 
 #include <algorithm>
+#include <set>
 #include <thread>
 
 namespace osmara {
@@ -127,6 +129,37 @@ void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const Imp
     for (const auto& image : series.GetImages())   // they may have come while it was loading
         if (image->GetArrival() > report.latestArrival)
             lookAt(image);
+}
+
+void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket)
+{
+    constexpr int64_t longestPauseMs = 60000;   // what comes later was made later, and is not missed
+    struct Sending {
+        std::atomic<int64_t> lastFileMs{0};
+        std::atomic<bool> isOver{false};
+    };
+    const auto sending = std::make_shared<Sending>();
+    sending->lastFileMs = study->lastFileMs.load();
+    std::set<const ImportDicomSeries*> known;
+    for (const auto& series : study->GetSeries())
+        known.insert(series.get());
+
+    static boost::signals2::scoped_connection latest;   // the scene holds one study that was imported whole
+    latest = ImportDicomSeries::ImageArrived.connect([=, asked = std::weak_ptr(study)](const auto& image) {
+        const auto series = image->GetParent();
+        const auto from = series ? series->GetParent() : nullptr;
+        const auto list = from && from == asked.lock() ? FindList(*from) : nullptr;
+        if (!list || list->reading != Reading::Arriving)
+            return;
+        const int64_t now = Milliseconds();
+        if (now - sending->lastFileMs.exchange(now) > longestPauseMs)
+            sending->isOver = true;
+        if (known.contains(series.get()) || !IsScan(*series) || !ticket.IsValid() || sending->isOver.exchange(true))
+            return;
+        ShowMessageBox("Load Notification", "More scans of the study have arrived since it was imported, such as '" +
+                                                series->GetDisplayText(DCM_SeriesDescription) +
+                                                "'. It can be imported again.");
+    });
 }
 
 }

@@ -9,6 +9,7 @@ class BasicVolumeTexture;
 class DicomDirectory;
 class ImportDicomSeries;
 class ImportDicomStudy;
+class SceneTicket;
 struct LoadReport;
 
 // Half a folder holds half a series, and nothing in it tells which half. So whoever takes a study waits until its
@@ -28,5 +29,8 @@ void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::functi
 // arrive that it lacks.
 void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const ImportDicomSeries& series,
                       const LoadReport& report);
+
+// When all scans of a study are imported: the same for those of which nothing has arrived yet.
+void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket);
 
 }

@@ -85,14 +85,16 @@ void PACSImport::ImportAll(const std::shared_ptr<ImportDicomStudy>& study)
         TellThatTypeIsUnknown();
     else if (RequireRoomOnCard(scans))
         StartSceneLoad(ImportMode::Replace, "StudySummary::OnImportAll",
-                       [study](const SceneTicket& ticket) { ImportAllSeriesTask(*study, ticket); });
+                       [study](const SceneTicket& ticket) { ImportAllSeriesTask(study, ticket); });
 }
 
-void PACSImport::ImportAllSeriesTask(const ImportDicomStudy& study, const SceneTicket& ticket)
+void PACSImport::ImportAllSeriesTask(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket)
 {
     SeriesImport import(ticket);
     const ShownProgress progress("LoadAllSeriesProgressBarForm", "Loading All Image Volumes...");
-    ForEachScan(ScansOf(study), [&](const std::shared_ptr<ImportDicomSeries>& series) {
+    const SeriesList scans = ScansOf(*study);
+    TellOfLateScans(study, ticket);
+    ForEachScan(scans, [&](const std::shared_ptr<ImportDicomSeries>& series) {
         const String name = series->GetDisplayText(DCM_SeriesDescription);
         progress->SetMessage("Loading '" + name + "'...");
         SeriesImport::Options options;

@@ -37,7 +37,7 @@ public:
 
 private:
     static void LoadSeriesVolume(ImportDicomSeries& series, const SceneTicket& ticket);
-    static void ImportAllSeriesTask(const ImportDicomStudy& study, const SceneTicket& ticket);
+    static void ImportAllSeriesTask(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket);
 };
 
 }

@@ -406,7 +406,12 @@ TEST_F(PACSImportTest, TellsOnceWhenSlicesArriveThatAScanLacks)
     EXPECT_FALSE(arrives(6)) << "a second time";
     EXPECT_FALSE(arrives(7, {{DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"}})) << "a scout";
     EXPECT_FALSE(arrives(7, {{DCM_ImagePositionPatient, "-20\\-30\\40"}})) << "another echo";
-    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.7"}})) << "of a further series";
+    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.6"},
+                             {DCM_SOPClassUID, UID_SecondaryCaptureImageStorage},
+                             {DCM_ImageOrientationPatient, ""}}))
+        << "a page";
+    EXPECT_TRUE(arrives(8, {{DCM_SeriesInstanceUID, "1.7"}})) << "a further scan";
+    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.8"}})) << "once is enough";
     EXPECT_TRUE(arrives(8));
     EXPECT_EQ(box->Form::GetText(), "Load Notification");
     EXPECT_FALSE(arrives(9)) << "once is enough";
