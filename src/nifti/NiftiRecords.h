@@ -18,10 +18,8 @@ public:
     {
     }
 
-    const String& GetName() const
-    {
-        return name;
-    }   // below the scanned folder, from a backslash on; else the full path
+    // Below the scanned folder, from a backslash on; else the full path.
+    const String& GetName() const { return name; }
     FloatImage::Pointer GetMiddleSlice() const { return listed.image; }   // its regions tell the size of the whole
     float Lowest() const { return listed.lowest; }
     float Highest() const { return listed.highest; }
