@@ -90,6 +90,7 @@ int main(int argc, char** argv)
     settings->MaterialSpecular = 0.3f;
     VolumeRenderFlag = true;
     DrawOffscreenScene(screen);   // places everything
+    ElementManager::HideAll();    // the scan's box
 
     const auto target = FrameBufferObjects.Get("Brain", 4, Smoothing * Width, Smoothing * Height, GL_TEXTURE_2D).lock();
     const auto camera = CameraMap.FindOrMake("MainView");   // whose eye the light follows
