@@ -85,8 +85,10 @@ Series FindFurtherStructureSet(const PlanSources& sources, const ImportDicomStud
     for (const PlanPartners& partners : ListPartnersOfDoses(sources))
         named.insert(partners.structureSets.begin(), partners.structureSets.end());
     std::erase_if(further, [&](const Series& series) {
-        return !series->IsRtStructureSet() || !MayBeOfPatient(*series, study) ||
-               !named.contains(FindTag(*series, DCM_SOPInstanceUID));
+        if (!MayBeOfPatient(*series, study))
+            return true;
+        series->ClassifySeries();   // nobody has, while it lay in the archive
+        return !series->IsRtStructureSet() || !named.contains(FindTag(*series, DCM_SOPInstanceUID));
     });
     return FindLatest(further);
 }
@@ -126,7 +128,7 @@ std::vector<NamedScan> ListFurtherScans(const std::vector<PlanPartners>& wanted,
     for (const Series& series : further)
         if (isNamed(*series) || MayBeOfPatient(*series, study)) {
             series->ClassifySeries();
-            if (IsScan(*series))
+            if (IsScan(*series) && !IsLocalizer(*series))
                 scans.push_back(NameOf(series));
         }
     return scans;
@@ -137,7 +139,9 @@ void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const 
                      const Volumes& scene)
 {
     std::vector<NamedScan> own;
-    std::ranges::transform(sources.scans, std::back_inserter(own), NameOf);
+    for (const Series& scan : sources.scans)
+        if (!IsLocalizer(*scan))
+            own.push_back(NameOf(scan));
     std::vector<PlanPartners> wanted = ListPartnersOfDoses(sources);
     for (const auto& [number, region] : sources.regions)
         wanted.push_back(sources.references.OfRegion(region));
@@ -166,6 +170,11 @@ void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const 
     }
 }
 
+}
+
+bool IsLocalizer(const ImportDicomSeries& scan)
+{
+    return FindTag(scan, DCM_ImageType).Find("LOCALIZER") != String::npos;
 }
 
 PlanSources FindPlanSources(const ImportDicomStudy& study, const Series& structureSet, const Volumes& scene)
