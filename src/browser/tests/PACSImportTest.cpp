@@ -10,6 +10,7 @@
 #include "dicom/LoadReport.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "document/UnsavedWork.h"
+#include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/Button.h"
@@ -223,6 +224,31 @@ TEST_F(PACSImportTest, AScanThatTheCardCannotHoldCostsNothing)
     wide.slices = 4;
     PACSImport::ImportAll(StudyOf({Named("Scout", "1.1"), wide}));
     EXPECT_EQ(VolumeNames(), before) << "though there is room for its scout";
+}
+
+// More images than the card has slices, at four places. Nobody has read them yet.
+TEST_F(PACSImportTest, ArchivedTimePointsFindRoomOnTheCard)
+{
+    Open(Area);
+    SampleSeries sample = Scan();
+    sample.columns = sample.rows = 4;
+    const auto study = StudyOf({sample});
+    const auto archived = std::make_shared<ImportDicomSeries>();
+    archived->SetParent(study);
+    std::filesystem::create_directories("archived");
+    std::vector<std::shared_ptr<ImportDicomImage>> images;
+    for (unsigned i = 0; i < 2100; ++i) {
+        sample.elements = {{DCM_ImagePositionPatient, "0\\0\\" + std::to_string(i / 525 * 9)}};
+        const std::string path = "archived/" + std::to_string(i);
+        DcmFileFormat(MakeInstance(sample, i).release(), OFFalse).saveFile(path.c_str(), EXS_LittleEndianExplicit);
+        images.push_back(std::make_shared<ImportDicomImage>());
+        images.back()->SetFile(archived, FromNativePath(path));
+    }
+    archived->AddSortedImages(images);
+    study->AddSeries(archived);
+    PACSImport::ImportVolume(archived, ImportMode::Replace);
+    ASSERT_EQ(VolumeNames().size(), 1u);
+    EXPECT_EQ(scene->GetVolumeTexture()->GetTexture(0)->dimensions, glm::ivec3(4));
 }
 
 // A tool's work, such as an imprint, is asked for by the signal.
