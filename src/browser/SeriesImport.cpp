@@ -86,20 +86,36 @@ void TellThatNothingLoads()
                             "dicom image series.");
 }
 
+static bool IsOfClass(const ImportDicomSeries& series, std::initializer_list<const char*> classes)
+{
+    const auto image = series.GetChild(0);
+    return image && std::ranges::count(classes, image->GetTag(DCM_SOPClassUID)) > 0;
+}
+
+bool IsEnhanced(const ImportDicomSeries& series)
+{
+    return IsOfClass(series, {UID_EnhancedCTImageStorage, UID_EnhancedMRImageStorage, UID_EnhancedPETImageStorage,
+                              UID_LegacyConvertedEnhancedCTImageStorage, UID_LegacyConvertedEnhancedMRImageStorage,
+                              UID_LegacyConvertedEnhancedPETImageStorage});
+}
+
 bool IsScan(const ImportDicomSeries& series)
 {
     const auto image = series.GetChild(0);
     const bool canBeRead = series.IsMonochrome(), isColour = !canBeRead && series.GetPhotometricInterpretation() != 0;
     if (!image || isColour || series.IsRtDose() || series.GetTag(DCM_Modality) == "RTIMAGE")
         return false;
-    const char* const scanners[] = {
-        UID_CTImageStorage,         UID_MRImageStorage,         UID_PositronEmissionTomographyImageStorage,
-        UID_EnhancedCTImageStorage, UID_EnhancedMRImageStorage, UID_EnhancedPETImageStorage};
-    const bool isScanners = std::ranges::count(scanners, image->GetTag(DCM_SOPClassUID)) > 0;
+    const bool isScanners = IsEnhanced(series) || IsOfClass(series, {UID_CTImageStorage, UID_MRImageStorage,
+                                                                     UID_PositronEmissionTomographyImageStorage});
     if (!image->GetTag(DCM_ImageOrientationPatient).empty())
         return isScanners || canBeRead;
     const bool isPage = image->GetTag(DCM_ImageType).Find("DERIVED") != String::npos && !series.IsMultiFrame();
     return isScanners && !isPage;
+}
+
+bool IsReadableScan(const ImportDicomSeries& series)
+{
+    return IsScan(series) && series.IsMonochrome() && !IsEnhanced(series);
 }
 
 SeriesList ScansOf(const ImportDicomStudy& study)

@@ -213,7 +213,7 @@ PlanSources FindSources(const ImportDicomStudy& study, const Series& structureSe
 bool HasImages(const ImportDicomStudy& study)
 {
     return std::ranges::any_of(ScansOf(study),
-                               [](const Series& scan) { return scan->IsMonochrome() && !IsLocalizer(*scan); });
+                               [](const Series& scan) { return IsReadableScan(*scan) && !IsLocalizer(*scan); });
 }
 
 // They may be in a study that is still arriving.
