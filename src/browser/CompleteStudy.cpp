@@ -140,11 +140,14 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
     };
     const auto sending = std::make_shared<Sending>();
     sending->lastFileMs = study->lastFileMs.load();
+    static boost::signals2::scoped_connection latest;   // the scene holds one study that was imported whole
+    latest.disconnect();
+    if (const auto list = FindList(*study); !list || list->reading != Reading::Arriving)
+        return;
     std::set<const ImportDicomSeries*> known;
     for (const auto& series : study->GetSeries())
-        known.insert(series.get());
-
-    static boost::signals2::scoped_connection latest;   // the scene holds one study that was imported whole
+        if (series->IsStack())   // or it would be passed over, such as a scan of which one image has come
+            known.insert(series.get());
     latest = ImportDicomSeries::ImageArrived.connect([=, asked = std::weak_ptr(study)](const auto& image) {
         const auto series = image->GetParent();
         const auto from = series ? series->GetParent() : nullptr;
@@ -154,7 +157,8 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
         const int64_t now = Milliseconds();
         if (now - sending->lastFileMs.exchange(now) > longestPauseMs)
             sending->isOver = true;
-        if (known.contains(series.get()) || !IsScan(*series) || !ticket.IsValid() || sending->isOver.exchange(true))
+        const bool isMissing = !known.contains(series.get()) && IsScan(*series) && series->IsStack();
+        if (!isMissing || !ticket.IsValid() || sending->isOver.exchange(true))
             return;
         ShowMessageBox("Load Notification", "More scans of the study have arrived since it was imported, such as '" +
                                                 series->GetDisplayText(DCM_SeriesDescription) +

@@ -428,7 +428,7 @@ TEST_F(PACSImportTest, TellsOnceWhenSlicesArriveThatAScanLacks)
     Open(Area);
     SampleSeries scan = Scan();
     scan.slices = 6;
-    const auto study = StudyOf({scan});
+    const auto study = StudyOf({scan, Named("Begun", "1.7")});
     const auto arrives = [&](unsigned slice, const Elements& elements = {}) {
         SampleSeries late = scan;
         late.elements.insert(late.elements.end(), elements.begin(), elements.end());
@@ -453,8 +453,9 @@ TEST_F(PACSImportTest, TellsOnceWhenSlicesArriveThatAScanLacks)
                              {DCM_SOPClassUID, UID_SecondaryCaptureImageStorage},
                              {DCM_ImageOrientationPatient, ""}}))
         << "a page";
-    EXPECT_TRUE(arrives(8, {{DCM_SeriesInstanceUID, "1.7"}})) << "a further scan";
-    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.8"}})) << "once is enough";
+    EXPECT_FALSE(arrives(8, {{DCM_SeriesInstanceUID, "1.8"}})) << "a scout, perhaps";
+    EXPECT_TRUE(arrives(8, {{DCM_SeriesInstanceUID, "1.7"}})) << "a scan of which one image had come";
+    EXPECT_FALSE(arrives(9, {{DCM_SeriesInstanceUID, "1.8"}})) << "once is enough";
     EXPECT_TRUE(arrives(8));
     EXPECT_EQ(box->Form::GetText(), "Load Notification");
     EXPECT_FALSE(arrives(9)) << "once is enough";
