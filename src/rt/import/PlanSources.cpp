@@ -93,10 +93,10 @@ Series FindFurtherStructureSet(const PlanSources& sources, const ImportDicomStud
     return FindLatest(further);
 }
 
-// A scan by what references name.
+// A scan by what references name. It is in a list, in the scene, or in both.
 struct NamedScan {
     Series series;
-    std::shared_ptr<BasicVolumeTexture> volume;   // in the scene, in place of the series
+    std::shared_ptr<BasicVolumeTexture> volume;
     String uid, frameUid;
 };
 
@@ -128,8 +128,14 @@ std::vector<NamedScan> ListFurtherScans(const std::vector<PlanPartners>& wanted,
     for (const Series& series : further)
         if (isNamed(*series) || MayBeOfPatient(*series, study)) {
             series->ClassifySeries();
-            if (IsScan(*series) && !IsLocalizer(*series))
-                scans.push_back(NameOf(series));
+            if (!IsScan(*series) || IsLocalizer(*series))
+                continue;
+            const NamedScan scan = NameOf(series);
+            const auto known = std::ranges::find(scans, scan.uid, &NamedScan::uid);   // several lists may have copies
+            if (known == scans.end())
+                scans.push_back(scan);
+            else if (!known->series)
+                known->series = series;
         }
     return scans;
 }
@@ -155,7 +161,7 @@ void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const 
         return;
 
     const std::vector<NamedScan> scans = ListFurtherScans(wanted, study, further, scene);
-    std::set<String> added;   // several lists may have copies
+    std::set<String> added;
     for (const PlanPartners& partners : wanted) {
         const auto best = BestTie(partners, scans);
         if (best > PlanPartners::InItsFrame || best >= BestTie(partners, own))
@@ -163,7 +169,7 @@ void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const 
         for (const NamedScan& scan : scans)
             if (partners.TieTo(scan.uid, scan.frameUid) == best && added.insert(scan.uid).second) {
                 if (scan.volume)
-                    sources.scansInScene.push_back(scan.volume);
+                    sources.scansInScene.push_back({scan.volume, scan.series});
                 else
                     sources.scans.push_back(scan.series);
             }

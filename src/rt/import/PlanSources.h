@@ -14,7 +14,12 @@ struct PlanSources {
     std::shared_ptr<ImportDicomSeries> structureSet;   // null without any
     RTStructureMap regions = {};                       // its own
     SeriesList scans = {}, doses = {};                 // by their numbers, and behind them what other studies have
-    std::vector<std::shared_ptr<BasicVolumeTexture>> scansInScene = {};   // which need not be loaded again
+
+    struct SceneScan {
+        std::shared_ptr<BasicVolumeTexture> volume;
+        std::shared_ptr<ImportDicomSeries> series;   // null when no list has it any more
+    };
+    std::vector<SceneScan> scansInScene = {};   // which need not be loaded again
 
     bool HasScans() const { return !scans.empty() || !scansInScene.empty(); }
 };

@@ -396,3 +396,22 @@ TEST_F(PlanTest, ThePlanningScanIsInSightAlsoWhenAnotherOneWasThereBefore)
     EXPECT_TRUE(Volume(0)->hidden);
     EXPECT_FALSE(Volume(1)->hidden);
 }
+
+TEST_F(PlanTest, AnExportFindsTheStudyOfImagesThatWereInTheSceneBeforeThePlan)
+{
+    const std::string source = Write(MakeSmallPhantom()), folder = source + "apart";
+    StudyFiles files(source, folder, true, false);
+    files.AddScan("ct", "frame");
+    files.owner = {{DCM_StudyInstanceUID, "1.2.3"}};
+    files.AddStructures("contours", "ct", "20240101");
+    const auto list = Read(folder)->GetParent()->GetParent();
+    PACSImport::ImportAll(list->FindSeries(files.Uid("ct"))->GetParent());
+    FinishTasks();
+    const auto structures = ImportWholePlan(list->FindSeries(files.Uid("contours"))->GetParent(), false);
+    ASSERT_EQ(scene->GetVolumeTexture()->Count(), 1u);
+    const auto form = RTExportConfigFormInstance.Get();
+    form->Open({PutBallAt(*Volume(0), {0, 0, 0})});
+    RunGuiTasks();
+    EXPECT_EQ(FindControls<Label>(form, "LabelStudyInfo").at(0)->GetFullText(), SamplePlan().studyUid);
+    form->Hide();
+}
