@@ -129,12 +129,15 @@ SeriesList ScansOf(const ImportDicomStudy& study)
 void ForEachScan(const SeriesList& scans, const std::function<bool(const std::shared_ptr<ImportDicomSeries>&)>& add)
 {
     SeriesList others;
+    bool hasScan = false;
     for (const auto& scan : scans)
         if (!scan->IsStack())
             others.push_back(scan);
         else if (!add(scan))
             return;
-    if (others.size() == scans.size())
+        else
+            hasScan |= !IsEnhanced(*scan);
+    if (!hasScan)
         std::ranges::all_of(others, add);
 }
 

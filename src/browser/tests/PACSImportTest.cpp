@@ -338,8 +338,14 @@ TEST_F(PACSImportTest, ImportAllGoesOnAfterAKindThatItCannotRead)
     EXPECT_EQ(box->Form::GetText(), "Load Notification");
 
     box->Hide();
+    SampleSeries frames = enhanced(Named("Frames", "1.2"));
+    frames.framesPerImage = 3;
+    PACSImport::ImportAll(StudyOf({frames, Named("Scout", "1.1")}));
+    EXPECT_EQ(VolumeNames(), std::vector<String>{"Scout"}) << "there is nothing else";
+
+    box->Hide();
     PACSImport::ImportAll(StudyOf({enhanced(Named("B", "1.2"))}));
-    EXPECT_EQ(VolumeNames().size(), 2u) << "the scene stays";
+    EXPECT_EQ(VolumeNames().size(), 1u) << "the scene stays";
     EXPECT_EQ(box->Form::GetText(), "Import Error");
 }
 
