@@ -19,8 +19,9 @@ namespace osmara {
 
 static void TellThatTypeIsUnknown()
 {
-    ShowMessageBox("Import Error", "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
-                                   "custom input method might not be defined.");
+    ShowMessageBox("Import Error",
+                   "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
+                   "custom input method might not be defined.");
 }
 
 void PACSImport::PromptImportMode(const std::weak_ptr<ImportDicomSeries>& asked)

@@ -82,8 +82,9 @@ std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const
 
 void TellThatNothingLoads()
 {
-    ShowMessageBox("Error", "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
-                            "dicom image series.");
+    ShowMessageBox("Error",
+                   "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
+                   "dicom image series.");
 }
 
 static bool IsOfClass(const ImportDicomSeries& series, std::initializer_list<const char*> classes)
