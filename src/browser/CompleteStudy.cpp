@@ -157,8 +157,9 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
         const int64_t now = Milliseconds();
         if (now - sending->lastFileMs.exchange(now) > longestPauseMs)
             sending->isOver = true;
-        const bool isMissing = !known.contains(series.get()) && IsScan(*series) && series->IsStack();
-        if (!isMissing || !ticket.IsValid() || sending->isOver.exchange(true))
+        if (sending->isOver || !ticket.IsValid() || known.contains(series.get()))
+            return;
+        if (!IsScan(*series) || !series->IsStack() || sending->isOver.exchange(true))
             return;
         ShowMessageBox("Load Notification", "More scans of the study have arrived since it was imported, such as '" +
                                                 series->GetDisplayText(DCM_SeriesDescription) +
