@@ -110,6 +110,16 @@ void NoteOtherPatient(PlanLoad& load, const ScanMark& scan)
                              "' (" + ForDisplay(scan.patientId) + ").");
 }
 
+// Beside images of the plan's own nobody has waited for those of another study.
+void AwaitFurtherScans(const PlanLoad& load)
+{
+    for (const Series& scan : load.sources.scans)
+        if (const auto study = scan->GetParent(); study && study != load.study) {
+            (*load.progress)->SetMessage("Waiting for the rest of the study...");
+            WaitUntilComplete(*study);
+        }
+}
+
 // The one that most contours were drawn on comes first, so that the scene stands on it and not on a localizer.
 void LoadScans(PlanLoad& load)
 {
@@ -194,6 +204,7 @@ void LoadDoses(PlanLoad& load)
 void LoadPlan(const std::shared_ptr<PlanLoad>& load)
 {
     load->progress.emplace("RTProgressBarForm", "Loading RT Plan...");
+    AwaitFurtherScans(*load);
     LoadScans(*load);
     PostToGuiThread("RTImport::OfferStructures", [load] {
         const auto scene = DataSynkInstance.Get();
