@@ -49,13 +49,15 @@ void MeasureExport(const String& path)
     for (const double height : content.grid.SliceHeights())
         content.origin.slices.push_back({"1.2.4", "1.2.5." + String(int(height)), {0, 0, height}});
     for (const content::Mesh& mesh : brain.meshes)
-        content.structures.push_back(
-            {-1, mesh.structure->name, Color::Red, {ComplexObject(mesh.surface, true).GetPolyData(), true}});
+        content.structures.push_back({-1,
+                                      mesh.structure->name,
+                                      Color::Red,
+                                      {ShareAmongThreads(ComplexObject(mesh.surface, true).GetPolyData()), true}});
 
     const double yardstick = Seconds(
         [&] {
             for (const auto& structure : content.structures)
-                CutPlaneByPlane(structure.mesh.surface, content.grid.SliceHeights());
+                CutPlaneByPlane(structure.mesh.surface.get(), content.grid.SliceHeights());
         },
         1);
     const auto write = [&] {
