@@ -415,3 +415,27 @@ TEST_F(PlanTest, AnExportFindsTheStudyOfImagesThatWereInTheSceneBeforeThePlan)
     EXPECT_EQ(FindControls<Label>(form, "LabelStudyInfo").at(0)->GetFullText(), SamplePlan().studyUid);
     form->Hide();
 }
+
+TEST_F(PlanTest, APlanEndsWithTheScanThatItWasToLieOn)
+{
+    const std::string source = Write(MakeSmallPhantom()), folder = source + "apart";
+    StudyFiles files(source, folder, true, false);
+    files.AddScan("ct", "frame");
+    files.owner = {{DCM_StudyInstanceUID, "1.2.3"}};
+    files.AddStructures("contours", "ct", "20240101");
+    files.AddPlan("plan", "contours");
+    files.AddDose("dose", {"plan"}, "frame", 60);
+    const auto list = Read(folder)->GetParent()->GetParent();
+    PACSImport::ImportAll(list->FindSeries(files.Uid("ct"))->GetParent());
+    FinishTasks();
+    Import(MakeSmallPhantom(), false);
+    const size_t others = scene->GetVolumeTexture()->Count() - 1;
+    RTImport::PromptCallback("Load Images, Structures, and Doses", list->FindSeries(files.Uid("dose"))->GetParent(),
+                             false);
+    std::promise<void> isLoaded;
+    PostBackgroundOpenGLTask("wait", [&] { isLoaded.set_value(); });
+    isLoaded.get_future().wait();
+    scene->GetVolumeTexture()->RemoveTexture(Volume(0));
+    FinishTasks();
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), others) << "no dose without its scan";
+}
