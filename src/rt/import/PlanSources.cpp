@@ -183,6 +183,11 @@ bool IsLocalizer(const ImportDicomSeries& scan)
     return FindTag(scan, DCM_ImageType).Find("LOCALIZER") != String::npos;
 }
 
+bool PlanSources::CanBeCarried() const
+{
+    return !scansInScene.empty() || !std::ranges::all_of(scans, [](const Series& scan) { return IsLocalizer(*scan); });
+}
+
 PlanSources FindPlanSources(const ImportDicomStudy& study, const Series& structureSet, const Volumes& scene)
 {
     PlanSources sources{StudyReferences(study), structureSet};

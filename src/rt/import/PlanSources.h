@@ -21,7 +21,7 @@ struct PlanSources {
     };
     std::vector<SceneScan> scansInScene = {};   // which need not be loaded again
 
-    bool HasScans() const { return !scans.empty() || !scansInScene.empty(); }
+    bool CanBeCarried() const;   // by one of the scans
 };
 
 bool IsLocalizer(const ImportDicomSeries& scan);   // which carries neither contours nor doses

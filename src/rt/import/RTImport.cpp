@@ -253,7 +253,7 @@ void RTImport::PromptImport(const std::weak_ptr<ImportDicomStudy>& asked, bool r
     const auto study = asked.lock();
     if (!study)
         return;
-    if (!HasImages(*study) && !FindSources(*study, structureSet, replace).HasScans()) {
+    if (!HasImages(*study) && !FindSources(*study, structureSet, replace).CanBeCarried()) {
         ShowMessageBox("Error",
                        "Unable to load selected volume. The images that the plan was made on were found neither "
                        "in its study nor in another one that is listed.");

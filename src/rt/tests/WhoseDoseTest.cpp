@@ -175,18 +175,22 @@ TEST_F(PlanTest, ABeamsDoseNeverStandsInForThePlans)
 TEST_F(PlanTest, WithoutItsImagesAPlanChangesNothingAndSaysSo)
 {
     Import(MakePhantom());
-    const std::string folder = Write(MakePlanOf("OTHER", 0.5));
-    for (const auto& file : fs::directory_iterator(folder))
-        if (file.path().filename().string().starts_with("ct"))
-            fs::remove(file);
-    const auto study = Read(folder);
-    for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }), std::function([&] {
-                                   PACSImport::ImportVolume(study->GetSeries().at(0), ImportMode::Replace);
-                               })}) {
-        import();
-        FinishTasks();
-        EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
-        EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+    for (const bool hasScout : {false, true}) {
+        const std::string folder = Write(MakePlanOf("OTHER", 0.5));
+        for (const auto& file : fs::directory_iterator(folder))
+            if (const auto name = file.path().filename().string(); hasScout && name == "ct1")
+                CopyFile(file.path(), file.path(), {{DCM_ImageType, "ORIGINAL\\PRIMARY\\LOCALIZER"}});
+            else if (name.starts_with("ct"))
+                fs::remove(file);
+        const auto study = Read(folder);
+        for (const auto& import : {std::function([&] { PACSImport::ImportAll(study); }), std::function([&] {
+                                       PACSImport::ImportVolume(study->GetSeries().at(0), ImportMode::Replace);
+                                   })}) {
+            import();
+            FinishTasks();
+            EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume")) << hasScout;
+            EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+        }
     }
 }
 
