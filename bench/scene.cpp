@@ -1,4 +1,4 @@
-// What the open body area costs: a frame at rest, a move of the mouse, saving an alignment, and opening.
+// What the open body area costs: a frame at rest, a move of the mouse, aligning, and opening.
 
 #include "bench/Bench.h"
 #include "foundation/Settings.h"
@@ -86,23 +86,39 @@ static void MeasureHover()
     Report("mouse move with 300 structures elsewhere / with none", Seconds(move) / empty, 2);
 }
 
-static void MeasureSaving()
+static void MeasureAligning()
 {
+    constexpr int scanCount = 30;
+    const auto set = Scene().GetVolumeTexture();
+    set->ClearTextures();
+    for (int i = 0; i < scanCount; ++i) {
+        const auto scan = std::make_shared<BasicVolumeTexture>("Scan");
+        scan->dimensions = {20, 20, 18};
+        scan->spacingMm = Extent / glm::dvec3(scan->dimensions);
+        scan->voxels.assign(20 * 20 * 18, float(i + 1) / scanCount);
+        scan->KeepScannerMatrix();
+        set->AddTexture(scan, false);
+    }
+    DrawFrame();
+    const auto drag = [] {
+        Scene().ChangeAlignment([] {
+            Scene().GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x += 0.1; });
+        });
+    };
+    drag();
+    Scene().WriteAlignmentsNow();
+
     Alignment alignment;
-    const int number = Scene().GetBodyAreaNumber();
-    alignment.areas[number].scans.emplace();
-    alignment.local.emplace();
-    alignment.thresholds.emplace();
-    alignment.scanHash = Scene().GetVolumeTexture()->GetDataHash();
-    const double text = Seconds([&] {
-        for (int i = 0; i < 200; ++i)
-            alignment.Write(number);
-    });
-    const double saving = Seconds([] {
-        for (int i = 0; i < 200; ++i)
-            Scene().SaveAlignment();
-    });
-    Report("saving an alignment / making its text", saving / text, 1.5);
+    alignment.area.emplace().scans.emplace();
+    const auto timeOf = [](const auto& action) {
+        return Seconds([&] {
+            for (int i = 0; i < 200; ++i)
+                action();
+        });
+    };
+    const double text = timeOf([&] { alignment.Write(); });
+    Report("saving an alignment / making its text", timeOf([] { Scene().SaveAlignment(); }) / text, 2);
+    Report("drag event with 30 scans / making so many texts", timeOf(drag) / text / scanCount, 4);
 }
 
 static void MeasureOpening()
@@ -145,7 +161,7 @@ int main()
 
         MeasureFrames();
         MeasureHover();
-        MeasureSaving();
+        MeasureAligning();
         MeasureOpening();
     }
     std::filesystem::remove_all(folder.Path());

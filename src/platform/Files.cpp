@@ -148,6 +148,14 @@ std::optional<uint64_t> ReadableFileSize(const std::string& path)
     return status.st_size;
 }
 
+FileStamp GetFileStamp(const std::string& path)
+{
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0)
+        return {};
+    return {status.st_ino, uint64_t(status.st_size), status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
 bool AppendToFile(const std::string& path, std::string_view text)
 {
     const int file = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);

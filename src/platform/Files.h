@@ -42,6 +42,15 @@ bool PathExists(const std::string& path);
 // The size of a regular file that may be read; nothing for folders, pipes and missing files. Never blocks.
 std::optional<uint64_t> ReadableFileSize(const std::string& path);
 
+// Tells without reading it whether a file is still the one that it was. Equal where there is none.
+struct FileStamp {
+    uint64_t number = 0, size = 0;
+    int64_t nanoseconds = 0;   // when it was written
+
+    bool operator==(const FileStamp&) const = default;
+};
+FileStamp GetFileStamp(const std::string& path);
+
 bool AppendToFile(const std::string& path, std::string_view text);
 
 // Both return when what was written would outlast a power cut.

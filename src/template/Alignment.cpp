@@ -1,6 +1,5 @@
 #include "template/Alignment.h"
 
-#include "foundation/Hash.h"
 #include "foundation/VectorText.h"
 #include "template/ScenePlacement.h"
 
@@ -15,9 +14,9 @@
 namespace osmara {
 namespace {
 
-double ToNumber(const String& text, double otherwise = 0)   // for what is none
+double ToNumber(const String& text)
 {
-    const double number = text.IsDouble() ? text.ToDouble() : otherwise;
+    const double number = text.IsDouble() ? text.ToDouble() : 0;
     return std::isfinite(number) ? number : 0;
 }
 
@@ -43,10 +42,6 @@ public:
         element.SetAttribute(name, ToText(value).c_str());
         return *this;
     }
-    Writer& Set(const char* name, const std::optional<glm::dmat4>& matrix)
-    {
-        return matrix ? Set(name, *matrix) : *this;
-    }
     Writer& SetVersion()
     {
         element.SetAttribute("Version", 1);
@@ -68,10 +63,6 @@ public:
     String Text(const char* name) const { return element->Attribute(name); }
     glm::dvec4 Vector(const char* name) const { return TextToVector(Text(name)); }
     glm::dmat4 Matrix(const char* name) const { return TextToMatrix(Text(name)); }
-    std::optional<glm::dmat4> MatrixIfAny(const char* name) const
-    {
-        return Text(name).empty() ? std::nullopt : std::optional(Matrix(name));
-    }
     double Number(const char* name) const { return ToNumber(Text(name)); }
 
     const tinyxml2::XMLElement* const element;
@@ -113,40 +104,6 @@ Alignment::Area ReadArea(const Reader& bodyArea, const Reader& view, const Reade
     return area;
 }
 
-Writer WritePlacement(tinyxml2::XMLNode& parent, const char* name, const VolumePlacement& place)
-{
-    Writer written(parent, name);
-    written.Set("Translate", place.translation).Set("Rotate", place.rotation).Set("Scale", place.scale);
-    return written;
-}
-
-void WriteScans(tinyxml2::XMLNode& parent, const VolumePlacement& scans)
-{
-    WritePlacement(parent, "Global", scans).Set("Fixed", glm::dmat4(1));
-}
-
-// Without the scans, whose place differs.
-void WriteArea(tinyxml2::XMLNode& parent, int number, const Alignment::Area& area)
-{
-    const TemplatePlacement& place = area.bodyArea;
-    Writer bodyArea(parent, "Template");
-    bodyArea.SetVersion()
-        .Set("Translate", place.templateTranslate)
-        .Set("Rotate", place.templateRotate)
-        .Set("Scale", place.templateScale);
-    if (place.templateShear != glm::dmat4(1))
-        bodyArea.Set("Shear", place.templateShear);
-    bodyArea.element.SetAttribute("ByHand", area.hand.empty() ? "false" : area.hand.c_str());
-    if (!area.person.empty())
-        bodyArea.element.SetAttribute("Person", area.person.c_str());
-    if (number != Alignment::AnyArea)
-        bodyArea.element.SetAttribute("BodyArea", number);
-    Writer view(parent, "View");
-    view.SetVersion().Set("Translate", place.viewTranslate).Set("Rotate", place.viewRotate);
-    view.element.SetAttribute("Scale", String(place.viewScale).c_str());
-    view.Set("Orientation", place.viewOrientation);   // which nobody reads
-}
-
 }
 
 String JoinNumbers(const double* values, int count, char separator)
@@ -178,7 +135,8 @@ glm::dmat4 TextToMatrix(const String& text)
         return glm::dmat4(1);
     glm::dmat4 matrix(1);
     for (int i = 0; i < 16; ++i)
-        matrix[i / 4][i % 4] = ToNumber(pieces[i], matrix[i / 4][i % 4]);
+        if (pieces[i].IsDouble())
+            matrix[i / 4][i % 4] = ToNumber(pieces[i]);
     const double determinant = glm::determinant(matrix);
     return std::isfinite(determinant) && std::abs(determinant) > 1e-12 ? matrix : glm::dmat4(1);
 }
@@ -192,9 +150,8 @@ bool IsAsWritten(const glm::dmat4& written, const glm::dmat4& matrix)
     return true;
 }
 
-bool IsSamePlace(const glm::dmat4& one, const glm::dmat4& other)
+bool IsSamePlace(const glm::dmat4& one, const glm::dmat4& other, double hairMm)
 {
-    constexpr double hairMm = 0.2;   // about what a drag by one pixel moves
     for (int corner = 0; corner < 8; ++corner) {
         const glm::dvec4 point(corner & 1, corner >> 1 & 1, corner >> 2, 1);
         if (!(glm::distance(one * point, other * point) < hairMm))
@@ -203,81 +160,55 @@ bool IsSamePlace(const glm::dmat4& one, const glm::dmat4& other)
     return true;
 }
 
-const Alignment::Area* Alignment::Find(int bodyArea) const
-{
-    for (const int number : {bodyArea, AnyArea})
-        if (const auto found = areas.find(number); found != areas.end())
-            return &found->second;
-    return nullptr;
-}
-
 Alignment Alignment::Read(const String& text)
 {
     Alignment read;
     tinyxml2::XMLDocument document;
     if (document.Parse(text.c_str(), text.size()) != tinyxml2::XML_SUCCESS)
         return read;
-    const Reader scans(&document, "Scans");
-    if (scans)
-        read.scanHash = scans.Text("Hash");
-    // Some older ones have bent the scans. Straight again these would not lie under the template.
-    const auto readArea = [&](const tinyxml2::XMLNode& parent, const tinyxml2::XMLNode* parentOfScans) {
-        const Reader bodyArea(&parent, "Template"), view(&parent, "View"), set(parentOfScans, "Global");
-        if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1)))) {
-            Area& area = read.areas[bodyArea.element->IntAttribute("BodyArea", AnyArea)];
-            area = ReadArea(bodyArea, view, set);
-            const String hand = bodyArea.Text("ByHand");   // which older ones don't tell: no two of them are the same
-            area.hand = hand.empty() ? Sha1Hex(text) : hand == "false" ? String() : hand;
-            area.person = bodyArea.Text("Person");
-        }
-        return bodyArea && view && set;
-    };
-    for (auto area = document.FirstChildElement("Area"); area; area = area->NextSiblingElement("Area"))
-        readArea(*area, area);
-    if (!readArea(document, scans.element))
-        return read;
-
-    const Reader local(scans.element, "Local");
+    const Reader bodyArea(&document, "Template"), view(&document, "View"), scans(&document, "Scans"),
+        set(scans.element, "Global");
+    // Some have bent the scans. Straight again these would not lie under the template.
+    if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1)))) {
+        read.area = ReadArea(bodyArea, view, set);
+        read.area->isByHand = bodyArea.Text("ByHand") != "false";
+    }
+    const Reader local(bodyArea && view && set ? scans.element : nullptr, "Local");
     if (!local)
         return read;
-    read.local = {ReadPlacement(local), local.Matrix("Fixed"), local.MatrixIfAny("Scanner")};
+    read.local = {ReadPlacement(local), local.Matrix("Fixed")};
     if (const Reader thresholds(scans.element, "Thresholds"); thresholds)
         read.thresholds = {float(thresholds.Number("Minimum")), float(thresholds.Number("Maximum")),
                            float(thresholds.Number("Threshold"))};
     return read;
 }
 
-String Alignment::Write(int firstArea) const
+String Alignment::Write() const
 {
     tinyxml2::XMLDocument document;
-    const auto first = areas.find(firstArea);
-    if (first != areas.end())
-        WriteArea(document, firstArea, first->second);
-    if (first != areas.end() && first->second.scans) {
-        Writer scans(document, "Scans");
-        scans.SetVersion();
-        if (!scanHash.empty())
-            scans.element.SetAttribute("Hash", scanHash.c_str());
-        WriteScans(scans.element, *first->second.scans);
-        if (local)
-            WritePlacement(scans.element, "Local", local->place)
-                .Set("Origin", local->place.origin)
-                .Set("Fixed", local->directions)
-                .Set("Scanner", local->scanner);
-        if (thresholds) {
-            tinyxml2::XMLElement& element = Writer(scans.element, "Thresholds").element;
-            element.SetAttribute("Minimum", thresholds->minimum);
-            element.SetAttribute("Maximum", thresholds->maximum);
-            element.SetAttribute("Threshold", thresholds->threshold);
-        }
+    if (area) {
+        const TemplatePlacement& place = area->bodyArea;
+        Writer bodyArea(document, "Template");
+        bodyArea.SetVersion()
+            .Set("Translate", place.templateTranslate)
+            .Set("Rotate", place.templateRotate)
+            .Set("Scale", place.templateScale);
+        if (place.templateShear != glm::dmat4(1))
+            bodyArea.Set("Shear", place.templateShear);
+        bodyArea.element.SetAttribute("ByHand", area->isByHand);
+        Writer view(document, "View");
+        view.SetVersion().Set("Translate", place.viewTranslate).Set("Rotate", place.viewRotate);
+        view.element.SetAttribute("Scale", String(place.viewScale).c_str());
+        view.Set("Orientation", place.viewOrientation);   // which nobody reads
     }
-    for (const auto& [number, area] : areas)
-        if (number != firstArea) {
-            Writer written(document, "Area");
-            WriteArea(written.element, number, area);
-            if (area.scans)
-                WriteScans(written.element, *area.scans);
-        }
+    if (area && area->scans) {
+        Writer scans(document, "Scans");
+        Writer(scans.SetVersion().element, "Global")
+            .Set("Translate", area->scans->translation)
+            .Set("Rotate", area->scans->rotation)
+            .Set("Scale", area->scans->scale)
+            .Set("Fixed", glm::dmat4(1));
+    }
     tinyxml2::XMLPrinter printer;
     document.Print(&printer);
     return printer.CStr();

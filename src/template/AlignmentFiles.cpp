@@ -6,40 +6,60 @@
 #include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/Workers.h"
-#include "template/Alignment.h"
+#include "platform/FolderLock.h"
+#include "platform/WindowsText.h"
 
 #include <tinyxml2.h>
 
-#include <algorithm>
-#include <functional>
+#include <chrono>
+#include <cstdlib>
 
 namespace osmara {
 
-// The name of a scan comes from a file of somebody else's. In a path it may be a name and nothing more.
-static String SafeFileName(String name)
-{
-    const auto isUnsafe = [](char c) {
-        return static_cast<unsigned char>(c) < 32 || c == 127 || String("/\\:*?\"<>|").Find(c) != String::npos;
-    };
-    std::replace_if(name.begin(), name.end(), isUnsafe, '_');
-    return name.Substring(0, 100);
-}
+AlignmentFiles::AlignmentFiles() : folders{{BaseDirectory + "\\Alignments"}, {BaseDirectory + "\\Registrations"}} {}
 
 static bool IsWhole(const String& text)
 {
     return tinyxml2::XMLDocument().Parse(text.c_str(), text.size()) == tinyxml2::XML_SUCCESS;
 }
 
-String AlignmentFiles::ReadOlder(const String& scanName, const String& scanHash) const
+// A folder changes with each file that gets into it. But its clock may tick slowly, and two files come within one tick.
+void AlignmentFiles::LookAgain()
 {
-    const String start = BaseDirectory + "\\Alignments\\Alignment.";
-    if (scanName.empty())   // many series have none: nothing but their voxels tells them apart
-        return Read(start + scanHash + ".xml");
-    const String name = start + SafeFileName(scanName);
-    if (const auto own = TryRead(name + "." + scanHash.Substring(0, 8) + ".xml"); !own || !own->empty())
-        return own.value_or(String());
-    const String ofAnyScan = Read(name + ".xml"), owner = Alignment::Read(ofAnyScan).scanHash;
-    return owner.empty() || owner == scanHash ? ofAnyScan : String();
+    constexpr int64_t tick = 20'000'000;
+    MutexLock guard(lock);
+    bool isNew = false;
+    for (Folder& folder : folders) {
+        FileStamp stamp = GetFileStamp(folder.realPath);
+        if (stamp == FileStamp()) {
+            folder.realPath = NativePath(folder.path);
+            stamp = GetFileStamp(folder.realPath);
+        }
+        isNew |= !folder.isSettled || stamp != folder.stamp;
+        folder.stamp = stamp;
+        const int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
+        folder.isSettled = std::abs(now - stamp.nanoseconds) > tick;
+    }
+    look += isNew;
+}
+
+// No element of the path is looked for in another spelling, which takes long where a file is missing.
+FileStamp AlignmentFiles::StampOf(const String& path) const
+{
+    for (const Folder& folder : folders)
+        if (!folder.realPath.empty() && path.starts_with(folder.path + "\\"))
+            return GetFileStamp(folder.realPath + '/' + AsUtf8(GetFileName(path)));
+    return GetFileStamp(NativePath(path));
+}
+
+bool AlignmentFiles::IsSame(const String& path, File& file) const
+{
+    if (file.look == look)
+        return true;
+    if (file.stamp != StampOf(path))
+        return false;
+    file.look = look;
+    return true;
 }
 
 String AlignmentFiles::Read(const String& path) const
@@ -50,18 +70,20 @@ String AlignmentFiles::Read(const String& path) const
 std::optional<String> AlignmentFiles::TryRead(const String& path) const
 {
     MutexLock guard(lock);
-    for (const std::map<String, String>& texts : {std::cref(waiting), std::cref(known)})
-        if (const auto text = texts.find(path); text != texts.end())
-            return text->second;
-    const bool isThere = MayExist(path);   // asked first: another viewer may just be making it
+    if (const auto text = waiting.find(path); text != waiting.end())
+        return text->second.text;
+    if (const auto file = known.find(path); file != known.end() && IsSame(path, file->second))
+        return file->second.text;
+    const FileStamp stamp = StampOf(path);   // asked first: another viewer may just be writing it
+    const bool isThere = stamp != FileStamp();
     const String text = isThere ? BytesToString(ReadFileBytes(path)) : String();
     if (!isThere || IsWhole(text)) {
         unread.erase(path);
         untold.erase(path);
-        if (!waiting.empty())
-            known[path] = text;
+        known[path] = {stamp, text, look};
         return text;
     }
+    known.erase(path);
     if (unread.insert(path).second)
         untold.insert(path);
     return std::nullopt;
@@ -84,10 +106,15 @@ void AlignmentFiles::TellUnread()
     }
 }
 
-void AlignmentFiles::Save(const String& path, const String& text)
+void AlignmentFiles::Save(const String& path, const String& text, Former former)
 {
     MutexLock guard(lock);
-    waiting[path] = text;
+    Text& waitingText = waiting.try_emplace(path, Text{text, former}).first->second;
+    waitingText.text = text;
+    if (former != Former::Stays)   // or a hand's text waits there already, and this one goes on from it
+        waitingText.former = former;
+    if (former == Former::IsKeptAside)
+        known.erase(path);   // as if it had not been read
 }
 
 bool AlignmentFiles::IsUnread(const String& path) const
@@ -96,10 +123,14 @@ bool AlignmentFiles::IsUnread(const String& path) const
     return unread.contains(path);
 }
 
-void AlignmentFiles::KeepAside(const String& path)
+void AlignmentFiles::GiveWay()
 {
     MutexLock guard(lock);
-    spared.insert(path);
+    if (!isWriting)   // or the other one might be this one
+        std::erase_if(waiting, [this](const auto& entry) {
+            const auto file = known.find(entry.first);
+            return file != known.end() && !IsSame(entry.first, file->second);
+        });
 }
 
 void AlignmentFiles::WriteWaiting()
@@ -123,41 +154,49 @@ void AlignmentFiles::WriteNow()
                        "and goes on trying, but it is lost if it cannot be saved before you quit.");
 }
 
-bool AlignmentFiles::MakeRoom(const String& path)
+bool AlignmentFiles::Write(const String& path, const Text& text)
 {
+    MakeDirectories(path);
+    bool isSeen;
     {
         MutexLock guard(lock);
-        if (!unread.contains(path) && !spared.contains(path))
-            return true;
+        const auto file = known.find(path);
+        isSeen = StampOf(path) == (file != known.end() ? file->second.stamp : FileStamp());
     }
-    if (!MoveAside(path))
+    if (!isSeen && text.former == Former::Stays)
+        return true;
+    if ((!isSeen && !MoveAside(path)) || !ReplaceFile(path, text.text)) {
+        Log("Alignment could not be written: " + path);
         return false;
+    }
     MutexLock guard(lock);
+    known[path] = {StampOf(path), text.text, look};
     unread.erase(path);
-    spared.erase(path);
     return true;
 }
 
 bool AlignmentFiles::WriteAll()
 {
     MutexLock oneAtATime(writing);
-    std::map<String, String> texts;
+    std::map<String, Text> texts;
     {
         MutexLock guard(lock);
         texts = waiting;
         isPosted = false;
+        isWriting = !texts.empty();
     }
-    const size_t refused = std::erase_if(texts, [this](const auto& entry) {
-        MakeDirectories(entry.first);
-        if (MakeRoom(entry.first) && ReplaceFile(entry.first, entry.second))
-            return false;
-        Log("Alignment could not be written: " + entry.first);
+    if (texts.empty())
         return true;
-    });
+    const String folder = BaseDirectory + "\\Alignments\\";
+    MakeDirectories(folder);
+    // Or two viewers might find the same file unchanged, and both write it. On a share that knows no locks they may.
+    const FolderLock alone(NativePath(folder), [tries = 0]() mutable { return ++tries > 100; });
+    const size_t refused =
+        std::erase_if(texts, [this](const auto& entry) { return !Write(entry.first, entry.second); });
     MutexLock guard(lock);   // only now, so that readers never find an older file in between
+    isWriting = false;
     if (refused > 0)
         nextWrite = Milliseconds() + 10000;   // these go on waiting: the scan must not jump back to its older place
-    known.clear();
     std::erase_if(waiting, [&](const auto& entry) {
         const auto written = texts.find(entry.first);
         return written != texts.end() && written->second == entry.second;

@@ -57,7 +57,8 @@ void DataSynk::RefreshVolumes()
 
 void DataSynk::ResetAlignment()
 {
-    alignment->Change([this] { LayStraight(); });
+    for (int touch = 0; touch < 2; ++touch)   // the first may have brought in what another hand has laid
+        alignment->Change([this] { LayStraight(); });
 }
 
 // How it is looked at does not count.

@@ -102,7 +102,8 @@ TEST_F(PlanTest, ContoursLieWhereTheTemplateIsDrawnOnTheImages)
     const auto study = Read(folder);
     ImportWholePlan(study, false);   // behind the template's picture
     TurnAndShiftScans();
-    Volume(1)->placement.Change([](VolumePlacement& place) { place.translation.y += 13; });   // as registration does
+    scene->ChangeAlignment(
+        [this] { Volume(1)->placement.Change([](VolumePlacement& place) { place.translation.y += 13; }); }, Volume(1));
     area->placement.Change([](TemplatePlacement& place) { place.templateScale.x = -1; });
     const glm::dvec3 centre(10, -20, 4);
     const auto content = GatherExport(*area, {PutBallAt(*Volume(1), centre)}, *study, "1.2.3");
