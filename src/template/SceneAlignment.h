@@ -26,7 +26,7 @@ std::shared_ptr<BasicVolumeTexture> FindFirstScan(const DataSynk& scene);
 // What no hand has made yields to what a hand has made, and what a hand has made stays. Who only looks changes nothing.
 // Who moves something goes on from what the files tell by then: the first event of a drag brings in what another viewer
 // has laid meanwhile, or the first scan's own alignment, and the next one moves it. Only where something was made on
-// the template that would stay behind, as a drawing would, nothing comes in, and this hand's alignment counts.
+// the template that would stay behind, as a drawing would, the template stays, and this hand's alignment counts.
 class SceneAlignment {
 public:
     explicit SceneAlignment(const DataSynk& scene);
