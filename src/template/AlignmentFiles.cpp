@@ -12,7 +12,6 @@
 #include <tinyxml2.h>
 
 #include <chrono>
-#include <cstdlib>
 
 namespace osmara {
 
@@ -23,11 +22,13 @@ static bool IsWhole(const String& text)
     return tinyxml2::XMLDocument().Parse(text.c_str(), text.size()) == tinyxml2::XML_SUCCESS;
 }
 
-// A folder changes with each file that gets into it. But its clock may tick slowly, and two files come within one tick.
+// A folder changes with each file that gets into it. But its clock may tick slowly, and two files come within one tick;
+// and a server's clock may be any time ahead of ours.
 void AlignmentFiles::LookAgain()
 {
-    constexpr int64_t tick = 20'000'000;
+    using namespace std::chrono_literals;
     MutexLock guard(lock);
+    const auto now = std::chrono::steady_clock::now();
     bool isNew = false;
     for (Folder& folder : folders) {
         FileStamp stamp = GetFileStamp(folder.realPath);
@@ -36,9 +37,10 @@ void AlignmentFiles::LookAgain()
             stamp = GetFileStamp(folder.realPath);
         }
         isNew |= !folder.isSettled || stamp != folder.stamp;
-        folder.stamp = stamp;
-        const int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
-        folder.isSettled = std::abs(now - stamp.nanoseconds) > tick;
+        if (stamp != std::exchange(folder.stamp, stamp))
+            folder.changed = now;
+        const bool tellsSeconds = stamp.nanoseconds % 1'000'000'000 == 0;   // every other one, on some disks
+        folder.isSettled = now - folder.changed > (tellsSeconds ? 2000ms : 20ms);
     }
     look += isNew;
 }

@@ -5,6 +5,7 @@
 #include "platform/Files.h"
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -66,6 +67,7 @@ private:
         String path;
         std::string realPath = {};
         FileStamp stamp = {};
+        std::chrono::steady_clock::time_point changed = {};   // when that was first seen
         bool isSettled = false;
     };
     std::vector<Folder> folders;
