@@ -172,6 +172,7 @@ Alignment Alignment::Read(const String& text)
     if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1)))) {
         read.area = ReadArea(bodyArea, view, set);
         read.area->isByHand = bodyArea.Text("ByHand") != "false";
+        read.area->isReset = bodyArea.Text("Reset") == "true";
     }
     const Reader local(bodyArea && view && set ? scans.element : nullptr, "Local");
     if (!local)
@@ -196,6 +197,8 @@ String Alignment::Write() const
         if (place.templateShear != glm::dmat4(1))
             bodyArea.Set("Shear", place.templateShear);
         bodyArea.element.SetAttribute("ByHand", area->isByHand);
+        if (area->isReset)
+            bodyArea.element.SetAttribute("Reset", true);
         Writer view(document, "View");
         view.SetVersion().Set("Translate", place.viewTranslate).Set("Rotate", place.viewRotate);
         view.element.SetAttribute("Scale", String(place.viewScale).c_str());

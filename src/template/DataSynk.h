@@ -71,6 +71,7 @@ public:
     // False until a hand has laid the template on the patient's scan, and after a reset: its names mean nothing there.
     // It always fits its own picture.
     bool IsAligned() const;
+    bool IsStraight() const;   // the template lies as on a scan that nobody has aligned
 
     // Which structures are shown, as an element "Synk" below the node. The names of those that were not found join
     // `missing`.
@@ -109,7 +110,6 @@ private:
     void LoadPicture(int number, int tumourKey, int side);
     void Show(const std::shared_ptr<BasicVolumeTexture>& picture);
     void LayStraight();
-    bool IsStraight() const;
     void Reorient(void (ScenePlacement::*straighten)());
 
     SharedObject<BodyArea> bodyArea;

@@ -23,6 +23,9 @@ std::shared_ptr<BasicVolumeTexture> FindFirstScan(const DataSynk& scene);
 // in the list. Each gesture keeps what it has moved: the template on the first scan, and on all others on which it lay
 // as they were aligned; or one scan on another.
 //
+// When the first scan goes, the template stays where it is on the next one. It counts as aligned there only if that is
+// where a hand has laid it on that scan, or on one that hangs together with it.
+//
 // What no hand has made yields to what a hand has made, and what a hand has made stays. Who only looks changes nothing.
 // Who moves something goes on from what the files tell by then: the first event of a drag brings in what another viewer
 // has laid meanwhile, or the first scan's own alignment, and the next one moves it. Only where something was made on
@@ -40,7 +43,7 @@ public:
     void Change(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
 
     // Whether the template lies on the first scan as a hand has laid it there, be it on another scan that belongs to
-    // it.
+    // it. A reset there takes that back.
     bool IsByHand() const;
 
     const std::shared_ptr<AlignmentFiles> files;

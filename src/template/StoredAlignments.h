@@ -26,6 +26,7 @@ public:
         glm::dmat4 sceneFromPatient{1};
         bool isByHand = false;   // or somebody only looked, if anybody did
         bool isOwn = true;       // or that of another scan
+        bool isReset = false;    // that hand has put the template back to where it begins
 
         glm::dmat4 PatientFromTemplate(const glm::dvec3& extentMm) const;
     };
