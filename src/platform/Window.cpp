@@ -181,22 +181,26 @@ static void LoseButtons()
 
 static SDL_Point followed{};   // where a drag was last, over another window
 
-// With the focus SDL lets go of the pointer: over other windows it tells neither the way of a drag nor its end.
+// With the focus SDL lets go of the pointer: over other windows it tells neither the way of a drag nor its end, and
+// what it says of the whole desktop may still be the place of the press. Other systems tell of a drag to its end.
 static void FollowDrag()
 {
-    SDL_Point told{}, now{}, corner{};
-    if (!SDL_GetMouseState(&told.x, &told.y))
+    SDL_Point told{}, now{};
+    const WindowOfX ours = FindWindowOfX();
+    if (!ours.display || !SDL_GetMouseState(&told.x, &told.y))
         return;
-    if (!SDL_GetGlobalMouseState(&now.x, &now.y)) {
+    ::Window root = 0, child = 0;
+    int left = 0, top = 0;
+    unsigned held = 0;
+    const bool isOnScreen = XQueryPointer(ours.display, ours.number, &root, &child, &left, &top, &now.x, &now.y, &held);
+    if (!(held & (Button1Mask | Button2Mask | Button3Mask))) {
         SDL_PumpEvents();   // the end may have been told meanwhile
         if (SDL_GetMouseState(nullptr, nullptr))
             LoseButtons();
         return;
     }
-    SDL_GetWindowPosition(window, &corner.x, &corner.y);
-    now = {now.x - corner.x, now.y - corner.y};
     const auto isNow = [&](const SDL_Point& place) { return place.x == now.x && place.y == now.y; };
-    if (SDL_GetKeyboardFocus() || isNow(told) || isNow(followed))
+    if (!isOnScreen || SDL_GetKeyboardFocus() || isNow(told) || isNow(followed))
         return;
     followed = now;
     SDL_Event move{};
