@@ -120,6 +120,25 @@ circle_a_lesion() {   # circle_a_lesion NAME: on the patient's left, where it to
     press DiagnosticForm.CloseBox
     press AreaOfInterestForm.CloseBox
 }
+draw_while_the_focus_goes() {   # around a square, of which another window that takes the focus must not make a triangle
+    press OpacityForm.ButtonDraw
+    await comes_to_rest DrawToolsForm.CloseBox
+    middle() { import -silent -window root -crop 12x12+734+434 rgb:- | md5sum; }
+    local before
+    before=$(middle)
+    xdotool mousemove --window "$window" 700 400 mousedown 1 mousemove --window "$window" 702 400
+    for corner in "700 480" "780 480" "780 400"; do
+        xdotool mousemove --window "$window" $corner sleep 0.5
+        [ "$corner" != "780 480" ] || xdotool windowfocus 0 sleep 0.5
+    done
+    xdotool mouseup 1 windowfocus "$window"
+    sleep 0.5
+    look drawing
+    expect "the line went where the pointer was" [ "$(middle)" = "$before" ]
+    press DrawToolsForm.ResetDrawn
+    press Button_YES
+    press DrawToolsForm.CloseBox
+}
 lay_a_drill_path() {
     press OpacityForm.ButtonDrill
     await ready DrillForm.CloseBox
@@ -268,6 +287,7 @@ pin InfoForm
 pin OpacityForm ButtonAOI
 deform_and_imprint
 circle_a_lesion lung
+draw_while_the_focus_goes
 lay_a_drill_path
 pin OpacityForm
 pin InfoForm ButtonClear
