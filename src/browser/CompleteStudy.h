@@ -5,12 +5,8 @@
 
 namespace osmara {
 
-class BasicVolumeTexture;
 class DicomDirectory;
-class ImportDicomSeries;
 class ImportDicomStudy;
-class SceneTicket;
-struct LoadReport;
 
 // Half a folder holds half a series, and nothing in it tells which half. So whoever takes a study waits until its
 // folder has been read, or until a sender has paused.
@@ -24,13 +20,5 @@ void KeepArrivals(DicomDirectory& cleared, const std::shared_ptr<DicomDirectory>
 // Main thread, like the task. At once when nothing more can come. Of several that wait only the latest is run, and only
 // if the scene has not been cleared by then.
 void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, std::function<void()> task);
-
-// For a scan that has joined the scene, since a sender may also pause for longer. The user is told, once, when slices
-// arrive that it lacks.
-void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const ImportDicomSeries& series,
-                      const LoadReport& report);
-
-// When all scans of a study are imported: the same for those of which nothing has arrived yet.
-void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket);
 
 }

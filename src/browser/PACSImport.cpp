@@ -1,6 +1,7 @@
 #include "browser/PACSImport.h"
 
 #include "browser/CompleteStudy.h"
+#include "browser/LateArrivals.h"
 #include "browser/OpenPrompt.h"
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomSeries.h"

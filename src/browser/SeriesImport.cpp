@@ -1,6 +1,6 @@
 #include "browser/SeriesImport.h"
 
-#include "browser/CompleteStudy.h"
+#include "browser/LateArrivals.h"
 #include "dicom/DicomPicture.h"
 #include "dicom/ImageSets.h"
 #include "dicom/ImportDicomImage.h"
@@ -181,18 +181,20 @@ static glm::ivec3 ExpectedSize(const ImportDicomSeries& series)
 
 bool RequireRoomOnCard(const SeriesList& series)
 {
+    std::vector<std::pair<std::shared_ptr<ImportDicomSeries>, glm::ivec3>> asked;
+    for (const auto& one : series)
+        asked.emplace_back(one, ExpectedSize(*one));
     // A scout finds room everywhere, and says nothing of the scan.
-    const auto isScout = [](const auto& one) { return ExpectedSize(*one).z <= 3; };
-    SeriesList asked = series;
+    const auto isScout = [](const auto& one) { return one.second.z <= 3; };
     if (!std::ranges::all_of(asked, isScout))
         std::erase_if(asked, isScout);
     const auto fits = [](const auto& one) {
-        const glm::ivec3 size = ExpectedSize(*one);
+        const glm::ivec3& size = one.second;
         return CanHoldTexture3D(size.x, size.y, size.z, GL_R32F);
     };
     if (asked.empty() || std::ranges::any_of(asked, fits))
         return true;
-    TellThatCardHasNoRoom(asked.front()->GetDisplayText(DCM_SeriesDescription));
+    TellThatCardHasNoRoom(asked.front().first->GetDisplayText(DCM_SeriesDescription));
     return false;
 }
 

@@ -220,8 +220,8 @@ void SceneAlignment::Change(const std::function<void()>& change, const Volume& m
 bool SceneAlignment::BringIn(const Scene& now, bool isScanMoved)
 {
     files->GiveWay();
-    if (HoldsWork(
-            *now.area))   // it lies on the first scan, and the others come in with the hand that moves one of them
+    // Work lies on the first scan, and the others come in with the hand that moves one of them.
+    if (HoldsWork(*now.area))
         return isScanMoved && PlaceAgain(now, *now.scan);
     const bool haveScansMoved = PlaceAgain(now, *now.scan);
     const auto kept = FindByHand(now, now.scan);

@@ -366,16 +366,29 @@ TEST_F(Sitting, EndsAsAHandLastLeftIt)
     }
 }
 
-// Two viewers in one folder, in turn, each with the scans in an order of its own. A hand that moves something goes on
-// from what the other one has left, if need be with the second event of its drag, and what is opened anew lies so at
-// once.
-class TwoViewers : public Sitting {
+// Two viewers in one folder, in turn.
+class TakingTurns : public Sitting {
 protected:
     void TearDown() override
     {
         otherScene.reset();
         Sitting::TearDown();
     }
+    void GoToOther()
+    {
+        scene->WriteAlignmentsNow();
+        scene.swap(otherScene);
+        DataSynkInstance.Set(scene);
+    }
+
+    std::shared_ptr<DataSynk> otherScene;
+};
+
+// Two viewers in one folder, in turn, each with the scans in an order of its own. A hand that moves something goes on
+// from what the other one has left, if need be with the second event of its drag, and what is opened anew lies so at
+// once.
+class TwoViewers : public TakingTurns {
+protected:
     void Begin(unsigned seed)
     {
         otherScene.reset();
@@ -397,12 +410,6 @@ protected:
         GoToOther();
         Open(Area);
         AppendAll();
-    }
-    void GoToOther()
-    {
-        scene->WriteAlignmentsNow();
-        scene.swap(otherScene);
-        DataSynkInstance.Set(scene);
     }
     void AppendAll()
     {
@@ -479,7 +486,6 @@ protected:
     }
     String Step();
 
-    std::shared_ptr<DataSynk> otherScene;
     std::map<int, glm::dmat4> left;   // by sample: from the template to the voxels
 };
 
@@ -540,13 +546,8 @@ TEST_F(TwoViewers, GoOnFromOneAnother)
 // Two viewers in one folder, in turn, with whatever a clinic's day has. Each has scans of its own choice open, in
 // either body area. No hand's work is lost: a hand goes on from what was laid there last, by whomever, and the next day
 // all lies as it was left.
-class ClinicsDay : public Sitting {
+class ClinicsDay : public TakingTurns {
 protected:
-    void TearDown() override
-    {
-        otherScene.reset();
-        Sitting::TearDown();
-    }
     void Begin(unsigned seed)
     {
         otherScene.reset();
@@ -554,12 +555,6 @@ protected:
         otherScene = MakeControl<DataSynk>();
         GoToOther();
         Open(Area);
-    }
-    void GoToOther()
-    {
-        scene->WriteAlignmentsNow();
-        scene.swap(otherScene);
-        DataSynkInstance.Set(scene);
     }
     void Align()
     {
@@ -581,8 +576,6 @@ protected:
 
     String Step();
     void ExpectAllTheNextDay();
-
-    std::shared_ptr<DataSynk> otherScene;
 };
 
 String ClinicsDay::Step()
