@@ -1,5 +1,6 @@
 #include "dicom/Toolkit.h"
 
+#include "dicom/Jpeg2000.h"
 #include "dicom/storage/StorageLog.h"
 #include "foundation/Log.h"
 #include "platform/Memory.h"
@@ -99,6 +100,7 @@ void PrepareDicomToolkit()
         DJDecoderRegistration::registerCodecs();
         DJLSDecoderRegistration::registerCodecs();
         DcmRLEDecoderRegistration::registerCodecs();
+        RegisterJpeg2000Decoder();
         AddDiffusionAttributes();
         KeepSomeFreeMemory();   // decoding takes and drops several buffers for each image
     });
