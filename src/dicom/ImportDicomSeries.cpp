@@ -47,6 +47,15 @@ ImportDicomSeries::~ImportDicomSeries()
     --LiveCount;
 }
 
+String ImportDicomSeries::GetDisplayText(const DcmTagKey& tag) const
+{
+    const String text = ImportDicomNode::GetDisplayText(tag);
+    if (tag != DCM_SeriesDescription || text.find_first_not_of(' ') != String::npos)
+        return text;
+    const String modality = GetTag(DCM_Modality), number = GetTag(DCM_SeriesNumber);
+    return (modality.empty() ? "Series" : modality) + (number.empty() ? "" : " " + number);
+}
+
 void ImportDicomSeries::Initialize(const std::shared_ptr<ImportDicomStudy>& study,
                                    const std::shared_ptr<DcmDataset>& dataset, const String& path,
                                    Announcements& announcements)

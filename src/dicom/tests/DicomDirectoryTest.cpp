@@ -181,6 +181,24 @@ TEST(DicomDirectory, CountsLivingRecords)
     EXPECT_EQ(count(), (std::array{patients, studies, series, images}));
 }
 
+TEST(DicomRecords, ASeriesWithoutADescriptionIsToldByModalityAndNumber)
+{
+    const struct {
+        const char *description, *modality, *number, *shown;
+    } cases[] = {{"T1 axial", "MR", "4", "T1 axial"},
+                 {"", "MR", "4", "MR 4"},
+                 {"  ", "MR", "", "MR"},
+                 {"", "", "4", "Series 4"}};
+    for (const auto& c : cases) {
+        const auto series = std::make_shared<ImportDicomSeries>();
+        series->SetTag(DCM_SeriesDescription, c.description);
+        series->SetTag(DCM_Modality, c.modality);
+        series->SetTag(DCM_SeriesNumber, c.number);
+        EXPECT_EQ(series->GetDisplayText(DCM_SeriesDescription), c.shown);
+        EXPECT_EQ(series->GetTag(DCM_SeriesDescription), c.description) << "as it is filed";
+    }
+}
+
 TEST(DicomRecords, BuiltElsewhereJoinOnce)
 {
     const auto patient = std::make_shared<ImportDicomPatient>();

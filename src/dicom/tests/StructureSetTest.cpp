@@ -51,6 +51,7 @@ TEST(StructureSet, TellsWhenItsFileIsNoLongerTheOneThatWasListed)
         if (isRewritten)
             std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(9));
         const RTStructure region = ReadRegion(image);
+        EXPECT_EQ(region.name, "Region 1") << "its file has none";
         EXPECT_EQ(region.hasLostContours, isRewritten);
         EXPECT_EQ(region.contours.size(), isRewritten ? 0u : 1u);
     }

@@ -88,7 +88,7 @@ void MakeItADose(SeriesVolume& volume)
 
 String StoredDose::Name() const
 {
-    const String description = series->GetDisplayText(DCM_SeriesDescription);
+    const String description = ForDisplay(series->GetTag(DCM_SeriesDescription)).Trim();
     String kind = IsSum() ? "sum of plans" : summation.ToLower().ReplaceAll("_", " ");
     for (size_t i = 0; i < partners.planLabels.size(); ++i)
         kind += (i > 0 ? " + " : ": ") + ForDisplay(partners.planLabels[i]);
