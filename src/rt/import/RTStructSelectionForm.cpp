@@ -152,7 +152,9 @@ void RTStructSelectionForm::ShowNextOffer()
 {
     std::erase_if(offers, [](const Offer& offer) { return !offer.IsOpen(); });
     setName->SetText(offers.empty() ? String() : NameSet(*offers.front().series));
-    const RTStructureMap structures = offers.empty() ? RTStructureMap() : offers.front().structures;
+    RTStructureMap structures = offers.empty() ? RTStructureMap() : offers.front().structures;
+    if (structures.size() == 1)   // it hides nothing that one could have meant
+        structures.begin()->second.isOuterContour = false;
     {
         const ControlGroup::Batch filling(list);
         list->ClearChildren();

@@ -72,10 +72,14 @@ TEST_F(PlanTest, StructuresComeBackAsTheyWent)
     const auto boxes = FindControls<CheckBox>(form, "Enabled");
     ASSERT_EQ(boxes.size(), 7u) << "none for the bounding box";
     boxes[1]->Uncheck(true);   // "Far"
-    const std::string file = folder + "/RS." + SeriesBox()->GetText() + ".dcm";
+    const String uid = SeriesBox()->GetText();
+    const std::string file = folder + "/RS." + uid + ".dcm";
     Press(form, "Save");
     WaitForMessage();
     ASSERT_TRUE(Has(TakeMessage(), "RT Export Sucess"));
+    for (const auto& [number, region] : ReadBack(folder, uid))
+        for (const auto& [z, points] : region.contours)
+            EXPECT_LE(points.size(), 97u) << "a circle of 96 needs no more";
     EXPECT_EQ(std::system(
                   ("dciodvfy " + file +
                    " 2>&1 | awk '/^RTStructureSet/ { seen = 1 } /^Error/ { print; bad = 1 } END { exit bad || !seen }'")

@@ -167,6 +167,11 @@ void WriteStructures(const SamplePlan& plan, const std::string& folder)
             {{DCM_ROINumber, number}, {DCM_ReferencedFrameOfReferenceUID, FrameUid(plan)}, {DCM_ROIName, region.name}});
         DcmItem& roi = Append(dataset, DCM_ROIContourSequence,
                               {{DCM_ROIDisplayColor, region.colour}, {DCM_ReferencedROINumber, number}});
+        if (!region.type.empty())
+            Append(dataset, DCM_RTROIObservationsSequence,
+                   {{DCM_ObservationNumber, number},
+                    {DCM_ReferencedROINumber, number},
+                    {DCM_RTROIInterpretedType, region.type}});
         for (const SamplePlan::Contour& contour : region.contours)
             Append(roi, DCM_ContourSequence,
                    {{DCM_ContourGeometricType, "CLOSED_PLANAR"},

@@ -24,6 +24,7 @@ struct SamplePlan {
     struct Region {
         std::string name, colour;
         std::vector<Contour> contours = {};
+        std::string type = {};   // such as "EXTERNAL"
     };
     std::vector<Region> regions;   // numbered from 1
 
