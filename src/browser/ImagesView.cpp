@@ -262,7 +262,7 @@ void ImagesView::OnLeftDrag(MouseEventArgs& event)
         window.centre = std::max(lowestCentre, window.centre + range * event.dy * 0.005);
         window.width = std::max(0.0, window.width + range * event.dx * 0.005);
         window.isGuessed = false;
-        window.isByHand = true;
+        window.isByHand = window.isNew = true;
         shown->SetWindow(window);
     }
     event.handled = true;

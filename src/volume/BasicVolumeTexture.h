@@ -74,6 +74,7 @@ public:
     // How it is drawn. Sliders and check boxes write these in place.
     Relaxed<bool> hidden{false};
     Relaxed<float> threshold{0.01f};       // values up to it are transparent
+    Relaxed<bool> isWindowByHand{false};   // of one that joins: chosen since its scan's window was kept
     Relaxed<float> band{0};                // how far below the surface rays begin, 0 to 1
     Relaxed<int> shaderKind{ScanVolume};   // below 0: without a program
     void Show() { hidden = false; }
