@@ -22,6 +22,7 @@ struct PlacedMesh {
     std::shared_ptr<vtkPolyData> surface;   // null for a structure without a mesh, or no longer in the scene
     bool isClosed = false;
     glm::dmat4 matrix{1};   // into the box of a volume
+    glm::dvec4 half{0};     // of the mesh, before it is placed: what lies below that plane does not count
 };
 
 // The reference mesh, which carries the deformation, where it is drawn against that volume.

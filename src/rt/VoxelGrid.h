@@ -17,6 +17,8 @@ struct VoxelGrid {
     size_t Index(const glm::ivec3& voxel) const { return (size_t(voxel.z) * size.y + voxel.y) * size.x + voxel.x; }
     std::vector<double> SliceHeights() const;   // through the middles
 
+    bool Holds(const PlacedMesh& mesh) const;   // or all but less than half a voxel at its ends
+
     // Tells all voxels whose middles lie inside a closed mesh, as runs along x.
     void ForEachRunInside(const PlacedMesh& mesh,
                           const std::function<void(const glm::ivec3& first, int count)>& take) const;

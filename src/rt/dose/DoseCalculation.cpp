@@ -7,6 +7,7 @@
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
+#include "rt/StructureSides.h"
 #include "rt/StudyReferences.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/PlanDose.h"
@@ -29,6 +30,7 @@ constexpr char NoDose[] = "A dose image is needed to be loaded before DVH Calcul
 
 struct Job {
     std::shared_ptr<Element> structure;
+    OverlapInfo::Sides sides = OverlapInfo::Both;
     double volumeMm3 = 0;
     std::shared_ptr<BasicVolumeTexture> dose = {};
     PlacedMesh mesh = {};
@@ -39,7 +41,8 @@ struct Job {
 
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    Job job{structure, VolumeInScene(area, *structure), FindDoseOf(set, structure->scan)};
+    Job job{structure, FindShownSides(area, *structure), VolumeInScene(area, *structure),
+            FindDoseOf(set, structure->scan)};
     if (!job.dose) {
         // One line for all organs, which a group may have dozens of.
         job.problem = "None of the loaded doses counts in " +
@@ -49,10 +52,14 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
     job.dose->Follow();   // its scan may have been moved since the last frame
     if (!job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
         job.mesh = PlaceInVolume(area, *structure, *job.dose);
-    if (job.mesh.isClosed)
-        ElementManager::SetVisible(structure, true, true, true, true, true);
-    else
+    if (!job.mesh.isClosed) {
         job.problem = "Unable to calculate a corresponding DVH for '" + structure->GetName() + "'.";
+    } else if (job.sides == OverlapInfo::Both) {
+        ElementManager::SetVisible(structure, true, true, true, true, true);
+    } else {
+        job.mesh.half = HalfOfTemplate(area, job.sides);
+        job.volumeMm3 *= VolumeAbove(*job.mesh.surface, job.mesh.half) / structure->GetVolume();
+    }
     return job;
 }
 
@@ -68,7 +75,10 @@ void Count(Job& job)
         return;
     const auto histogram =
         std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);
+    histogram->sides = job.sides;
     histogram->doseName = job.dose->name;
+    if (const double percent = 100 * counts.ShareOf(job.volumeMm3); percent < 99.5)
+        histogram->cover = String::Format("%.2g %% in the ", percent) + (counts.beyondDose > 0 ? "dose" : "scan");
     job.histogram = histogram;
 }
 
@@ -76,10 +86,13 @@ void Present(const std::vector<Job>& jobs)
 {
     const auto form = VolumeStatisticsFormInstance.Get();
     Histograms histograms;
-    String problems;
+    String problems, partial;
     for (const Job& job : jobs) {
-        const String problem =
-            job.problem.empty() ? "'" + job.structure->GetName() + "' has zero Dose overlap." : job.problem;
+        const String problem = !job.problem.empty()
+                                   ? job.problem
+                                   : "'" + job.structure->GetName() + SideText(job.sides) + "' has zero Dose overlap.";
+        if (job.histogram && !job.histogram->cover.empty())
+            partial += "\n" + job.histogram->GetName() + ": " + job.histogram->cover;
         if (job.histogram && form)
             histograms.push_back(job.histogram);
         else if (problems.Find(problem) == String::npos)
@@ -89,6 +102,10 @@ void Present(const std::vector<Job>& jobs)
         form->AddHistograms(histograms);
         form->Show(true);
     }
+    if (!partial.empty())
+        ShowMessageBox("DVH Notification", "These structures are not whole in the dose or in the scan. Their figures "
+                                           "and curves tell only of the share that is:" +
+                                               partial);
     if (!problems.empty())
         ShowMessageBox(Caption, problems);
 }

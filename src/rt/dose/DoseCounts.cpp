@@ -26,6 +26,14 @@ double Interpolate(const DoseField& dose, const glm::dvec3& place)
 
 }
 
+double DoseCounts::ShareOf(double volumeMm3) const
+{
+    const double known = double(count), inScan = known + double(beyondDose);
+    if (!reachesBeyondScan)
+        return known / std::max(inScan, 1.0);   // exactly, however few voxels a nerve has
+    return known / std::max(inScan, volumeMm3 / 1000 / voxelVolumeCm3);
+}
+
 DoseCounts CountDoses(const DoseField& dose, PlacedMesh mesh)
 {
     constexpr int mostBins = 1 << 20;   // a damaged scaling may ask for billions
@@ -36,26 +44,30 @@ DoseCounts CountDoses(const DoseField& dose, PlacedMesh mesh)
                       .bins = std::vector<uint64_t>(binCount),
                       .voxelVolumeCm3 = std::abs(voxelMm.x * voxelMm.y * voxelMm.z) / 1000};
 
-    const double rangeGy = dose.maximumGy - dose.minimumGy, noDose = rangeGy > 0 ? -dose.minimumGy / rangeGy : -1;
+    const double rangeGy = dose.maximumGy - dose.minimumGy;
     const glm::dmat4 toDoseVoxels =
         glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(-0.5)), 1.0 / dose.grid.spacingMm) * dose.doseFromCounting;
     const glm::dvec3 step = toDoseVoxels[0] * voxelMm.x, end = glm::dvec3(dose.grid.size) - 0.5;
 
     mesh.matrix = glm::inverse(dose.doseFromCounting) * mesh.matrix;
+    counts.reachesBeyondScan = !dose.countingGrid.Holds(mesh);
     dose.countingGrid.ForEachRunInside(mesh, [&](const glm::ivec3& first, int length) {
         glm::dvec3 place = toDoseVoxels * glm::dvec4(dose.countingGrid.Middle(first), 1);
         for (int i = 0; i < length; ++i, place += step) {
             const bool isInBox = place.x >= -0.5 && place.y >= -0.5 && place.z >= -0.5 && place.x <= end.x &&
                                  place.y <= end.y && place.z <= end.z;
-            const double value = isInBox ? Interpolate(dose, place) : noDose;
-            const double gy = isInBox ? dose.minimumGy + value * rangeGy : 0;
-            ++(value >= 0 ? counts.bins[int(std::min(value * binCount, binCount - 1.0))] : counts.belowBins);
+            if (!isInBox) {
+                ++counts.beyondDose;
+                continue;
+            }
+            const double value = Interpolate(dose, place), gy = dose.minimumGy + value * rangeGy;
+            ++counts.bins[int(std::min(value * binCount, binCount - 1.0))];
+            ++counts.count;
             counts.sumGy += gy;
             counts.sumOfSquares += gy * gy;
             counts.lowestGy = std::min(counts.lowestGy, gy);
             counts.highestGy = std::max(counts.highestGy, gy);
         }
-        counts.count += length;
     });
     return counts;
 }

@@ -22,18 +22,21 @@ struct DoseField {
 struct DoseCounts {
     double minimumGy = 0, maximumGy = 1;   // of the whole dose: what the bins divide evenly
     std::vector<uint64_t> bins;
-    uint64_t belowBins = 0;   // beyond the box of a dose that is nowhere 0 itself
     double voxelVolumeCm3 = 0;
 
     uint64_t count = 0;
     double sumGy = 0, sumOfSquares = 0;
     double lowestGy = std::numeric_limits<double>::max(), highestGy = std::numeric_limits<double>::lowest();
 
+    uint64_t beyondDose = 0;                  // further voxels inside it, of which the dose tells nothing
+    bool reachesBeyondScan = false;           // where no voxels are
+    double ShareOf(double volumeMm3) const;   // of a structure with that volume, which the doses are known of
+
     bool HasDose() const { return count > 0 && (lowestGy != 0 || highestGy != 0); }
 };
 
 // Each voxel of the counting grid whose middle lies inside the mesh, which is placed in the dose's box, gets the dose
-// between its eight neighbours. The outermost dose voxels hold to the end of their box; beyond it there is no dose.
+// between its eight neighbours. The outermost dose voxels hold to the end of their box; beyond it nothing is known.
 DoseCounts CountDoses(const DoseField& dose, PlacedMesh mesh);
 
 }

@@ -1,5 +1,6 @@
 #include "rt/dose/DoseVolumeHistogram.h"
 
+#include "rt/StructureSides.h"
 #include "rt/dose/DoseCounts.h"
 
 #include <algorithm>
@@ -43,7 +44,7 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_p
     lowestGy = counts.lowestGy;
     highestGy = counts.highestGy;
 
-    differential[0] = double(counts.belowBins) * voxelVolumeCm3;
+    differential[0] = 0;
     for (size_t i = 0; i < counts.bins.size(); ++i)
         if (counts.bins[i] > 0)
             differential[EntryOf(minimumGy + (maximumGy - minimumGy) * double(i) / binCount)] +=
@@ -59,6 +60,11 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_p
         value /= totalCm3;
     for (auto& [doseGy, value] : differential)
         value /= normaliserCm3;
+}
+
+String DoseVolumeHistogram::GetName() const
+{
+    return structure->GetName() + SideText(sides);
 }
 
 std::pair<double, double> DoseVolumeHistogram::DifferentialAt(double doseGy) const

@@ -3,6 +3,7 @@
 #include "foundation/FileReplacement.h"
 #include "platform/WindowsText.h"
 #include "rt/PlacedMesh.h"
+#include "rt/StructureSides.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "structures/Element.h"
 
@@ -25,7 +26,7 @@ Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
 {
     const Element& structure = *histogram.structure;
     Tree tree;
-    tree.put("structure.name", AsUtf8(structure.name.Trim()));
+    tree.put("structure.name", AsUtf8(structure.name.Trim() + SideText(histogram.sides)));
     tree.put("structure.id", std::to_string(uint32_t(structure.id) - uint32_t(FirstStructureId)));
     tree.put<std::string>("structure.color", ToHex(Color(structure.colour)));
 

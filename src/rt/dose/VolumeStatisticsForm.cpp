@@ -12,6 +12,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
+#include "rt/StructureSides.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/dose/HistogramLink.h"
@@ -165,7 +166,10 @@ void VolumeStatisticsForm::UpdateRanges()
 
 static String ShortName(const DoseVolumeHistogram& histogram)
 {
-    return GuiMetrics().FitText(histogram.structure->GetName(), HistogramLink::TextWidth);
+    const String side = SideText(histogram.sides);   // must not be cut off
+    return GuiMetrics().FitText(histogram.structure->GetName(),
+                                HistogramLink::TextWidth - GuiMetrics().GetTextWidth(side)) +
+           side;
 }
 
 // The whole name, where the list of structures has it, and the dose that was counted.
@@ -174,8 +178,7 @@ static String FullName(const DoseVolumeHistogram& histogram)
     const auto& mark = histogram.structure->scan;   // an organ of the template has none
     const auto scans = SceneScans();
     const auto scan = mark && scans ? scans->FindScan(*mark) : nullptr;
-    return histogram.structure->GetName() + (scan ? "\n" + scan->toolGroup->groupName : String()) + "\n" +
-           histogram.doseName;
+    return histogram.GetName() + (scan ? "\n" + scan->toolGroup->groupName : String()) + "\n" + histogram.doseName;
 }
 
 // A curve may also come from a dose that was removed since.

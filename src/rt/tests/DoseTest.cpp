@@ -3,10 +3,12 @@
 
 #include "dicom/ImportDicomSeries.h"
 #include "gui/Projection.h"
+#include "knowledge/DiagnosticInformation.h"
 #include "rt/dose/DoseCounts.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/import/StructureSlabs.h"
 #include "structures/ScanMark.h"
+#include "structures/StructureKnowledge.h"
 
 #include <vtkPolyData.h>
 
@@ -179,6 +181,87 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
     EXPECT_EQ(stencil->voxels[outside], 0);
 }
 
+TEST_F(PlanTest, OfAnOrganOfTheTemplateTheTickedSideCounts)
+{
+    SamplePlan plan = MakePhantom();
+    plan.dose.valueAt = [](const glm::dvec3& place) { return 30 + place.x / 4 + place.z / 8; };
+    const auto target = Named(Import(plan), "PTV");
+    const auto scan = Volume(0);
+    auto ball = PutBallAt(*scan, {10, 0, -8});
+    const auto tick = [](const auto& structure, bool left, bool right) {
+        structure->SetVisible(true, true, right, left);   // the patient's left is at the screen's right
+    };
+    for (const bool isTurned : {false, true}) {
+        if (isTurned) {
+            TurnAndShiftScans();
+            area->placement.Change([](TemplatePlacement& place) {
+                place.templateScale = {1.3, 1.2, 0.8, 1};
+                place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+            });
+            ball = PutBallAt(*scan, {10, 0, -8});
+        }
+        const glm::dmat4 patientFromTemplate =
+            glm::inverse(SceneFromVolume(*area, *scan) * scan->GetScannerMatrix()) * SceneFromStructure(*area, *ball);
+        for (const bool isLeft : {false, true}) {
+            tick(ball, isLeft, !isLeft);
+            const auto half = Calculate({ball}).at(0);
+            const double middle = (isLeft ? 1 : -1) * 25 * 3 / 8.0;   // of half a ball
+            const glm::dvec3 place =
+                patientFromTemplate * glm::dvec4(area->GetExtentMm() / 2.0 + glm::dvec3(middle, 0, 0), 1);
+            EXPECT_NEAR(half->meanGy, plan.dose.valueAt(place), 0.03);
+            EXPECT_NEAR(half->structureVolumeMm3 / VolumeInScene(*area, *ball), 0.5, 0.001);
+            EXPECT_TRUE(Has(half->GetName(), isLeft ? " (left)" : " (right)"));
+            EXPECT_TRUE(ball->showLeft != isLeft && ball->showRight == isLeft) << "stays as it was ticked";
+        }
+    }
+
+    // The other side joins the first one, and the file tells them apart, too.
+    const auto form = VolumeStatisticsFormInstance.Get();
+    tick(ball, false, true);
+    CalculateDVH(ball);
+    FinishTasks();
+    std::set<String> rows;
+    for (const auto& label : FindControls<Label>(form, "LabelElementInfo"))
+        rows.insert(label->GetFullText());
+    EXPECT_EQ(rows.size(), 2u);
+    ASSERT_TRUE(form->ExportHistograms(FromNativePath(temporary.Path() + "/sides.json")));
+    std::ifstream file(temporary.Path() + "/sides.json");
+    const String text(std::string(std::istreambuf_iterator<char>(file), {}));
+    EXPECT_TRUE(Has(text, "(left)") && Has(text, "(right)"));
+
+    const auto expectWhole = [&](const auto& structure) {
+        const auto whole = Calculate({structure}).at(0);
+        EXPECT_EQ(whole->GetName(), structure->GetName());
+        EXPECT_DOUBLE_EQ(whole->structureVolumeMm3, VolumeInScene(*area, *structure));
+        EXPECT_TRUE(structure->showLeft && structure->showRight) << "what counts is seen";
+    };
+    tick(target, true, false);
+    expectWhole(target);   // a plan's region is one of the two itself
+    tick(ball, false, false);
+    expectWhole(ball);
+    tick(ball, true, false);
+    static const DiagEntry heart;
+    SetStructureKnowledge({.findEntry = [](int32_t) { return &heart; }});   // in whose text no side is named
+    expectWhole(ball);
+    SetStructureKnowledge({});
+}
+
+TEST_F(PlanTest, WhatLiesBeyondTheDoseOrTheScanIsToldAndCountsNowhere)
+{
+    SamplePlan plan = MakePhantom();
+    plan.regions.resize(1);
+    plan.dose.size.x = 17;   // as far as 6 mm beside the target's middle
+    EXPECT_NEAR(Calculate(Import(plan)).at(0)->meanGy, 60, 0.1);
+    EXPECT_TRUE(Has(TakeMessage(), "\nPTV: 72 % in the dose"));
+
+    plan.dose = {{61, 61, 61}, {4, 4, 3}, {-120, -120, -90}, [](const glm::dvec3& place) { return 30 + place.x / 8; }};
+    Import(plan);
+    EXPECT_NEAR(Calculate({PutBallAt(*Volume(0), {80, 0, 0})}).at(0)->meanGy, 40 - 25 * 3 / 8.0 / 8, 0.03);
+    EXPECT_TRUE(Has(TakeMessage(), ": 50 % in the scan"));
+    Calculate({PutBallAt(*Volume(0), {54, 0, 0})});
+    EXPECT_EQ(TakeMessage(), "");
+}
+
 TEST_F(PlanTest, AStructureHasTheVolumeThatItTakesOnTheScan)
 {
     SamplePlan plan = MakePhantom();
@@ -238,6 +321,27 @@ TEST_F(PlanTest, EachAnswerLoadsWhatItSays)
     EXPECT_EQ(Volume(0)->name, "Planning CT") << "not the localizer";
     EXPECT_TRUE(Volume(0)->toolGroup->FindByName("PTV", false)) << "ticked by its name";
     EXPECT_FALSE(Volume(0)->toolGroup->FindByName("Ring", false));
+}
+
+TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
+{
+    SamplePlan plan = MakePhantom();
+    const auto contours = plan.regions[0].contours;
+    const SamplePlan::Region outer{"BODY", "", contours, "EXTERNAL"}, target{"PTV", "", contours, "PTV"},
+        unmarked{"Body", "", contours};
+    const struct {
+        std::vector<SamplePlan::Region> regions;
+        std::vector<bool> ticks;
+    } cases[] = {{{outer, target, unmarked}, {false, true, true}}, {{outer}, {true}}};
+    for (const auto& c : cases) {
+        plan.regions = c.regions;
+        RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(plan)), true);
+        FinishTasks();
+        std::vector<bool> ticks;
+        for (const auto& box : FindControls<CheckBox>(RTStructSelectionFormInstance.Get(), "ToggleImport"))
+            ticks.push_back(box->GetState());
+        EXPECT_EQ(ticks, c.ticks);
+    }
 }
 
 TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
@@ -405,16 +509,16 @@ TEST(PlacedMesh, ItsCopiesMayDieOnTwoThreadsAtOnce)
     other.join();
 }
 
-TEST(DoseVolumeHistogram, CountsVoxelsWithoutDoseAndIsLevelAcrossEmptyBins)
+TEST(DoseVolumeHistogram, IsLevelAcrossEmptyBins)
 {
-    // 10 and 50 Gy in a box that is 2 cm long; the structure reaches another 2 cm beyond it.
+    // 10 and 50 Gy in a box that is 2 cm long; of another 2 cm of the structure nothing is known.
     const float voxels[] = {0, 1};
     const DoseField dose{{{2, 1, 1}, {10, 10, 10}}, voxels, 10, 50, 40, {{8, 2, 1}, {10, 10, 10}}};
     const DoseVolumeHistogram histogram(
         CountDoses(dose, {ShareAmongThreads(MakeBox({0, 0, 0}, {40, 10, 10})->GetPolyData()), true}), nullptr, 0);
-    EXPECT_EQ(histogram.voxelCount, 4);
-    EXPECT_DOUBLE_EQ(histogram.meanGy, 15);
-    for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 0.5}, {10, 0.5}, {12, 0.25}, {49, 0.25}, {51, 0}})
+    EXPECT_EQ(histogram.voxelCount, 2);
+    EXPECT_DOUBLE_EQ(histogram.meanGy, 30);
+    for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 1}, {10, 1}, {12, 0.5}, {49, 0.5}, {51, 0}})
         EXPECT_DOUBLE_EQ(histogram.CumulativeAt(doseGy).second, share) << doseGy;
     EXPECT_DOUBLE_EQ(histogram.DifferentialAt(49).second * histogram.normaliserCm3, 1);
 }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "structures/Element.h"
+
+class vtkPolyData;
+
+namespace osmara {
+
+class BodyArea;
+
+// An organ of the template may be a left and a right one under one name, and the user ticks one of them: then that is
+// meant. All else, such as the region of a plan, is always whole.
+OverlapInfo::Sides FindShownSides(const BodyArea& area, const Element& structure);
+
+String SideText(OverlapInfo::Sides sides);   // behind a name, such as " (left)"; empty for both
+
+// The plane that leaves that side of a structure of the template.
+glm::dvec4 HalfOfTemplate(const BodyArea& area, OverlapInfo::Sides side);
+
+// How much a closed surface encloses above the plane, where the plane is its lid.
+double VolumeAbove(vtkPolyData& surface, const glm::dvec4& plane);
+
+}
