@@ -180,6 +180,17 @@ TEST(LoadVolume, ThinAndThickSlicesAreShownWhereTheyLie)
     }
 }
 
+TEST(LoadVolume, TheSlicesOfASpecimenLieCloserThanScannersRound)
+{
+    SampleSeries specimen;
+    specimen.slices = 12;
+    specimen.rowDistanceMm = specimen.columnDistanceMm = specimen.sliceDistanceMm = 0.02;
+    const auto volume = SeriesOf(WriteSeries(specimen, "specimen"))->LoadVolume();
+    ASSERT_NE(volume, nullptr);
+    EXPECT_EQ(volume->GetLargestPossibleRegion().GetSize()[2], 12u);
+    EXPECT_NEAR(volume->GetSpacing()[2], 0.02, 1e-6);
+}
+
 TEST(LoadVolume, DamagedImagesLeaveTheOthersUnharmed)
 {
     SampleSeries ct = TiltedCt();
