@@ -73,6 +73,26 @@ void MeasureLoading(const std::string& folder)
     Report("load of 600 slices / one by one", loading / oneByOne, 2.0 / std::thread::hardware_concurrency());
 }
 
+void MeasureEnhanced(const std::string& folder)
+{
+    constexpr unsigned slices = 500;
+    double seconds[2] = {};
+    for (const bool isEnhanced : {false, true}) {
+        SampleSeries scan = Scan(isEnhanced ? 1 : slices);
+        scan.isEnhanced = isEnhanced;
+        scan.framesPerImage = isEnhanced ? slices : 1;
+        const std::vector<std::string> paths = WriteSeries(scan, folder + (isEnhanced ? "/enhanced" : "/classic"));
+        const auto load = [&] {
+            const auto directory = std::make_shared<DicomDirectory>();
+            for (const std::string& path : paths)
+                directory->AddFile(LoadDatasetHeader(path), path);
+            directory->FindSeries(scan.seriesUid)->LoadVolume();
+        };
+        seconds[isEnhanced] = Seconds(load, 3);
+    }
+    Report("500 slices in one enhanced file / in files of their own", seconds[1] / seconds[0], 1);
+}
+
 void MeasureFolderImport(const std::string& folder)
 {
     constexpr int patients = 400, files = 10;
@@ -161,6 +181,7 @@ int main()
     const TemporaryFolder temporary;
     const std::string& folder = temporary.Path();
     MeasureLoading(folder);
+    MeasureEnhanced(folder);
     MeasureFolderImport(folder);
     MeasureReceiving(folder);
     MeasureLongReceiving(folder);

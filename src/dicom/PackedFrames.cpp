@@ -1,11 +1,14 @@
 #include "dicom/PackedFrames.h"
 
 #include "dicom/ImageGeometry.h"
+#include "dicom/RequirePixels.h"
 
 #include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dccodec.h>
 #include <dcmtk/dcmdata/dcpxitem.h>
 #include <dcmtk/dcmdata/dctk.h>
 
+#include <algorithm>
 #include <span>
 
 namespace osmara {
@@ -79,6 +82,43 @@ DcmPixelSequence* FindFragments(DcmElement& pixelData)
     return fragments;
 }
 
+std::vector<DcmPixelItem*> FragmentsOf(DcmPixelSequence& all, size_t frame, size_t frames)
+{
+    Uint32 begin = 1, end = Uint32(all.card());
+    const auto find = [&](size_t index, Uint32& start) {
+        return DcmCodec::determineStartFragment(Uint32(index), Sint32(frames), &all, start).good();
+    };
+    RequirePixels(find(frame, begin) && (frame + 1 == frames || find(frame + 1, end)),
+                  "nothing tells where its frames begin");
+    std::vector<DcmPixelItem*> fragments;
+    for (DcmPixelItem* fragment = nullptr; begin < end && all.getItem(fragment, begin).good(); ++begin)
+        fragments.push_back(fragment);
+    return fragments;
+}
+
+ImageGeometry ReadSize(DcmItem& dataset)
+{
+    Uint16 columns = 0, rows = 0;
+    long frames = 0;
+    dataset.findAndGetUint16(DCM_Columns, columns);
+    dataset.findAndGetUint16(DCM_Rows, rows);
+    dataset.findAndGetLongInt(DCM_NumberOfFrames, frames);
+    ImageGeometry geometry;
+    geometry.size = {columns, rows, 1};
+    geometry.frames = std::max(frames, 1L);
+    return geometry;
+}
+
+// JPEG-LS and JPEG 2000 pack a black picture of any size into a few bytes. No true one is both large and nearly empty,
+// but most of a stack may be, such as that of a mask: an empty slice of 512 x 512 pixels takes 110 bytes.
+bool CanHold(size_t bytes, const ImageGeometry& geometry)
+{
+    constexpr size_t small = 2048 * 2048, mostOfPicture = 100, mostOfStack = 2500;   // pixels for a byte
+    const size_t pixels = geometry.size[0] * geometry.size[1], frames = size_t(geometry.frames);
+    return pixels <= std::max(small, mostOfPicture * bytes / frames) &&
+           pixels * frames <= std::max(small, mostOfStack * bytes);
+}
+
 bool HoldWholeFrames(DcmDataset& dataset, const ImageGeometry& geometry)
 {
     DcmElement* pixels = nullptr;
@@ -88,17 +128,19 @@ bool HoldWholeFrames(DcmDataset& dataset, const ImageGeometry& geometry)
         return true;
 
     const bool isRle = dataset.getOriginalXfer() == EXS_RLELossless;
+    size_t bytesInAll = 0;
     for (unsigned long i = 1; i < fragments->card(); ++i) {
         DcmPixelItem* fragment = nullptr;
         Uint8* bytes = nullptr;
         if (fragments->getItem(fragment, i).bad() || fragment->getUint8Array(bytes).bad() || !bytes)
             return false;
         const Bytes packed(bytes, fragment->getLength());
+        bytesInAll += packed.size();
         const bool beginsJpeg = packed.size() > 2 && packed[0] == 0xFF && packed[1] == 0xD8;
         if (isRle ? !HasSegmentsOf(geometry, packed) : beginsJpeg && !HasSizeOf(geometry, packed))
             return false;
     }
-    return fragments->card() > size_t(geometry.frames);
+    return fragments->card() > size_t(geometry.frames) && CanHold(bytesInAll, geometry);
 }
 
 }

@@ -470,3 +470,28 @@ TEST(TrueLoading, AnImageThatIsNotWholeCountsAsNone)
             EXPECT_EQ(series->GetChild(0)->LoadDicomImage(), !isDamaged) << c.name;
         }
 }
+
+// JPEG-LS and JPEG 2000 pack it into a few bytes, however large it is.
+TEST(TrueLoading, ABlackPictureIsReadUnlessItIsLarge)
+{
+    SampleSeries sample;
+    sample.slices = 1;
+    WriteSeries(sample, "black");   // makes the encoders known
+    for (const E_TransferSyntax encoding : {EXS_JPEGLSLossless, EXS_JPEG2000LosslessOnly})
+        for (const unsigned size : {512, 2500}) {
+            const std::vector<Uint8> black(size_t(size) * size);
+            DcmFileFormat file(MakeInstance(sample, 0).release(), OFFalse);
+            DcmDataset& dataset = *file.getDataset();
+            for (const DcmTagKey& tag : {DCM_Columns, DCM_Rows})
+                dataset.putAndInsertUint16(tag, Uint16(size));
+            for (const auto& [tag, value] : {std::pair(DCM_BitsAllocated, 8), {DCM_BitsStored, 8}, {DCM_HighBit, 7}})
+                dataset.putAndInsertUint16(tag, Uint16(value));
+            dataset.putAndInsertUint8Array(DCM_PixelData, black.data(), black.size());
+            ASSERT_TRUE(dataset.chooseRepresentation(encoding, nullptr).good());
+            ASSERT_TRUE(file.saveFile("black/one", encoding).good());
+
+            const auto image = std::make_shared<ImportDicomImage>();
+            image->SetFile(nullptr, "black\\one");
+            EXPECT_EQ(image->LoadDicomImage(), size == 512) << DcmXfer(encoding).getXferName() << size;
+        }
+}
