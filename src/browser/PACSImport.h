@@ -28,7 +28,7 @@ public:
     // A series that `takes` says yes to is handed to `import`, on the main thread. Filled at start, in order of
     // priority.
     struct SpecialImporter {
-        std::function<bool(const ImportDicomSeries&)> takes;
+        std::function<bool(ImportDicomSeries&)> takes;
         std::function<void(const std::shared_ptr<ImportDicomSeries>&, ImportMode)> import;
         // Where set, ImportAll hands it a study of which it takes any series, and does nothing itself.
         std::function<void(const std::shared_ptr<ImportDicomStudy>&)> importAll = {};

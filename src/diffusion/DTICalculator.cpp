@@ -1,7 +1,9 @@
 #include "diffusion/DTICalculator.h"
 
+#include "browser/CompleteStudy.h"
 #include "browser/SeriesImport.h"
 #include "dicom/ImportDicomSeries.h"
+#include "dicom/ImportDicomStudy.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"
 #include "foundation/Hash.h"
@@ -10,6 +12,7 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/ProgressBarForm.h"
+#include "gui/forms/ShownProgress.h"
 #include "gui/tasks/FrameRequest.h"
 #include "gui/tasks/Workers.h"
 #include "structures/ScanMark.h"
@@ -127,8 +130,13 @@ static std::shared_ptr<ScanMark> MakeMark(const DiffusionTensors& found)
     return mark;
 }
 
-void DTICalculator::DoSetSeries(const ImportDicomSeries& series)
+void DTICalculator::DoSetSeries(ImportDicomSeries& series)
 {
+    if (const auto study = series.GetParent(); study && MayGrow(*study)) {   // no body area was open to wait for it
+        const ShownProgress waiting("CompleteProgressBarForm", "Waiting for the rest of the study...");
+        WaitUntilComplete(*study);
+    }
+    series.ReadImages();
     ProgressWindow progress;
     const DiffusionTensors found = ComputeDiffusionTensors(series.GetImages(), GetBaseDirectory(), progress);
     if (!found.tensors)

@@ -41,7 +41,7 @@ public:
 
 private:
     void StartJob(const char* name, bool* running, std::function<void()> work);
-    void DoSetSeries(const ImportDicomSeries& series);
+    void DoSetSeries(ImportDicomSeries& series);
     void DoCalculateMask();
     void DoCalculateRGBAImage();
     void SetMask(const MaskImage::Pointer& newMask);

@@ -189,7 +189,7 @@ void AddDiffusionImport(FeatureTable& table)
     auto& importers = PACSImport::SpecialImporters;
     importers.insert(
         importers.begin(),
-        {[](const ImportDicomSeries& series) { return series.IsDti() && DTIImportFormInstance.Get(); }, ImportSeries});
+        {[](ImportDicomSeries& series) { return DTIImportFormInstance.Get() && series.IsDti(); }, ImportSeries});
 }
 
 }

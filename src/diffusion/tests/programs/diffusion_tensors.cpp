@@ -1,6 +1,6 @@
-// diffusion_tensors FOLDER OUT [LOWER]: does to the first series below a folder whose description contains "DTI" what
-// the import does, with LOWER as the mask's threshold. Keeps its caches below OUT, and writes tensors.nrrd, b0.nrrd,
-// mask.nrrd and rgba.nrrd there. Prints "computed" or "cached"; or the reason why not, with exit code 1.
+// diffusion_tensors FOLDER OUT [LOWER]: does to the first diffusion series below a folder what the import does, with
+// LOWER as the mask's threshold. Keeps its caches below OUT, and writes tensors.nrrd, b0.nrrd, mask.nrrd and rgba.nrrd
+// there. Prints "computed" or "cached"; or the reason why not, with exit code 1.
 
 #include "dicom/DicomDirectory.h"
 #include "dicom/FolderImport.h"
@@ -28,12 +28,10 @@ String InnerPath(const char* path)
 
 DicomImages FindSeries(const DicomDirectory& directory)
 {
-    for (const auto& series : AllSeries(directory)) {
-        series->ClassifySeries();
+    for (const auto& series : AllSeries(directory))
         if (series->IsDti())
             return series->GetImages();
-    }
-    throw DiffusionFailure("There is no series whose description contains \"DTI\".");
+    throw DiffusionFailure("There is no diffusion series.");
 }
 
 const char* Import(const String& folder, const String& out, float lower)
