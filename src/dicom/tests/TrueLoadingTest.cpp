@@ -140,7 +140,7 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
 
     const struct {
         const char* name;
-        DcmTagKey teller;
+        DcmTag teller;
         std::vector<Image> images;
         std::vector<int> shown;
         const char* told;
@@ -168,6 +168,11 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
          {{0, "0"}, {0, "500"}, {0, "500"}, {1, "500"}, {1, "500"}, {1, "0"}},
          {0, 5},
          "3 images.*with b-value 0[.]"},
+        {"directions, with other numbers behind the b-value",
+         DcmTag(0x0043, 0x1039, "GEMS_PARM_01"),
+         {{0, "500\\8"}, {0, "0\\8"}, {1, "500\\8"}, {1, "0\\8"}},
+         {1, 3},
+         "2 images.*with b-value 0[.]"},
         {"it broke off",
          DCM_AcquisitionNumber,
          {{0, "1"}, {1, "1"}, {2, "1"}, {0, "2"}, {1, "2"}},
