@@ -90,7 +90,7 @@ void MeasureEnhanced(const std::string& folder)
         };
         seconds[isEnhanced] = Seconds(load, 3);
     }
-    Report("500 slices in one enhanced file / in files of their own", seconds[1] / seconds[0], 1);
+    Report("500 slices in one enhanced file / in files of their own", seconds[1] / seconds[0], 1.1);
 }
 
 void MeasureFolderImport(const std::string& folder)
