@@ -90,7 +90,7 @@ bool ImportDicomSeries::IsDti()
 {
     if (GetTag(DCM_SeriesDescription).Find("DTI") != String::npos)
         return true;
-    if (const auto first = FindPicture(); first && first->SplitFrames() != DicomImages{first})
+    if (const auto first = GetChild(0); first && first->SplitFrames() != DicomImages{first})
         ReadImages();
 
     // In slice order, the images of all gradients at one place follow each other.
@@ -113,4 +113,5 @@ bool ImportDicomSeries::IsDti()
     }
     return false;
 }
+
 }
