@@ -6,6 +6,8 @@
 
 #include <boost/signals2/connection.hpp>
 
+#include <map>
+#include <memory>
 #include <set>
 
 namespace osmara {
@@ -57,6 +59,7 @@ class StudyInfo : public HorizontalControlGroup {
 public:
     StudyInfo(String name, std::shared_ptr<ImportDicomStudy> study);
     void Connect() override;
+    void OnUpdate() override;
 
     boost::signals2::signal<void()> grown;   // by a series that arrived later
 
@@ -65,7 +68,7 @@ private:
 
     const std::shared_ptr<ImportDicomStudy> study;
     boost::signals2::scoped_connection connection;
-    std::set<std::weak_ptr<ImportDicomSeries>, std::owner_less<>> shown;
+    std::map<std::weak_ptr<ImportDicomSeries>, bool, std::owner_less<>> shown;   // whether by its images
 };
 
 }

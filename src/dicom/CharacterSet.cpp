@@ -1,5 +1,6 @@
 #include "dicom/CharacterSet.h"
 
+#include "foundation/Paths.h"
 #include "platform/PlainerLetter.h"
 #include "platform/WindowsText.h"
 
@@ -172,6 +173,19 @@ std::string SwitchSet(const Set& from, const Set& to)
            (isBack && &to == &Ascii ? "" : escape + std::string(to.sequence));
 }
 
+}
+
+String NameForDisplay(const String& name)
+{
+    const auto isReadable = [](const String& writing) { return writing.Find("?") == String::npos; };
+    const std::vector<String> writings = ForDisplay(name).Split('=');
+    if (writings.empty() || writings[0].Trim().empty() || !isReadable(writings[0]))
+        return ForDisplay(name);
+    String shown = writings[0];
+    for (size_t i = 1; i < writings.size(); ++i)
+        if (!writings[i].empty() && isReadable(writings[i]))
+            shown += "=" + writings[i];
+    return shown;
 }
 
 bool IsPlainText(const String& bytes)

@@ -10,6 +10,10 @@ namespace osmara {
 // names stay different. ForDisplay shows it.
 String FromCharacterSet(const String& bytes, const String& characterSet);   // "?" for what no such set has
 
+// A patient's name may follow in other characters: "YAMADA^TARO=..=..". Where the first is readable, those that no form
+// can show are left out.
+String NameForDisplay(const String& name);
+
 bool IsPlainText(const String& bytes);   // the same in every set
 
 // The nearest letter for one that the set lacks, else "?"; "^" for "\", which would part two values. At most as many

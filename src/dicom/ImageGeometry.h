@@ -6,15 +6,27 @@
 
 namespace osmara {
 
+// How much of a scan an image is, the least first. One series may hold all of them.
+enum class ImageKind {
+    Unread,
+    Note,        // without pixels: some consoles keep papers of their own among the images
+    Page,        // text, or a picture made of a scan, and no part of it
+    Colour,      // in a scan's place, perhaps, but without its values
+    Placeless,   // a scanner's, but damaged
+    Scout,
+    Slice,
+};
+
 // Where one image lies in the patient, and what orders it among the images of its series.
 struct ImageGeometry {
+    ImageKind kind = ImageKind::Unread;
     int32_t acquisitionNumber = -1;       // -1 until read, 0 when the file has none
     int32_t instanceNumber = -1;          // likewise
     std::array<uint64_t, 3> size{};       // columns, rows, 1
     std::array<double, 3> positionMm{};   // centre of the first pixel
     std::array<double, 9> direction{};    // 3 x 3, row by row; its COLUMNS are row cosines, column cosines, normal
     std::array<double, 3> spacingMm{};    // x (between columns), y (between rows), slice
-    float sliceLocationMm = 0;            // position along the normal; 0 also means "not read yet"
+    float sliceLocationMm = 0;            // position along the normal
     int64_t frames = 0;                   // at least 1 once read
 };
 

@@ -26,6 +26,7 @@ using Announcements = std::vector<std::function<void()>>;
 class TagTexts {
 public:
     String Get(const DcmTagKey& tag) const;   // "" when absent
+    String GetForDisplay(const DcmTagKey& tag) const;
     void Set(const DcmTagKey& tag, const String& value);
     void Copy(const std::shared_ptr<DcmDataset>& dataset, std::span<const DcmTagKey> tags);
 
@@ -45,7 +46,7 @@ public:
 
     String GetTag(const DcmTagKey& tag) const { return tags.Get(tag); }
 
-    String GetDisplayText(const DcmTagKey& tag) const { return ForDisplay(tags.Get(tag)); }
+    String GetDisplayText(const DcmTagKey& tag) const { return tags.GetForDisplay(tag); }
 
     // A record's identifying texts are set before it joins its parent, which finds it by them.
     void SetTag(const DcmTagKey& tag, const String& value) { tags.Set(tag, value); }

@@ -28,6 +28,7 @@ void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const
     const String uid = GetDatasetString(dataset, DCM_SeriesInstanceUID);
     if (const auto known = FindSeries(uid)) {
         known->AddFile(dataset, path, announcements);
+        NoteKindOf(*known);
         return;
     }
 

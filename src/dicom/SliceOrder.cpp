@@ -189,13 +189,15 @@ void RoundToPrecision(double* values, size_t count, int factor)
 }
 
 SliceKey::SliceKey(const ImageGeometry& geometry, uint64_t arrival)
-    : locationMm(geometry.sliceLocationMm), acquisitionNumber(geometry.acquisitionNumber),
+    : kind(geometry.kind), locationMm(geometry.sliceLocationMm), acquisitionNumber(geometry.acquisitionNumber),
       instanceNumber(geometry.instanceNumber), arrival(arrival)
 {
 }
 
 bool SliceKey::operator<(const SliceKey& other) const
 {
+    if (kind != other.kind)
+        return kind > other.kind;
     const bool lost = std::isnan(locationMm), otherLost = std::isnan(other.locationMm);
     if (lost != otherLost)
         return otherLost;

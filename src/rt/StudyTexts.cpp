@@ -14,7 +14,7 @@ namespace osmara {
 
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag)
 {
-    const auto image = series.GetChild(0);
+    const auto image = series.FindTypicalImage();
     const String told = image ? image->GetTag(tag) : String();
     return told.empty() ? series.GetTag(tag) : told;
 }
@@ -37,7 +37,7 @@ String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag)
 String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag)
 {
     const auto series = FindTellingSeries(study);
-    const auto image = series ? series->GetChild(0) : nullptr;
+    const auto image = series ? series->FindTypicalImage() : nullptr;
     const auto record = image ? image->GetImageRecord() : nullptr;
     const String told = record ? record->GetTagBytes(tag) : String();
     return told.empty() ? study.GetTag(tag) : told;

@@ -9,8 +9,8 @@ namespace osmara {
 class ImportDicomSeries;
 class ImportDicomStudy;
 
-// What the first of its images says of an attribute, or else what the record knows: no record has the character set,
-// and those of the archive lack their UIDs. A study asks its scans before its structure sets and doses.
+// What the typical one of its images says of an attribute, or else what the record knows: no record has the character
+// set, and those of the archive lack their UIDs. A study asks its scans before its structure sets and doses.
 String FindTag(const ImportDicomSeries& series, const DcmTagKey& tag);
 String FindTag(const ImportDicomStudy& study, const DcmTagKey& tag);
 String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag);   // in the image's own character set

@@ -50,6 +50,25 @@ TEST(CharacterSet, NamesAreReadInTheirOwnLettersAndShownInThoseOfTheProgram)
     }
 }
 
+TEST(CharacterSet, ANameIsShownInTheWritingsThatCanBeRead)
+{
+    const struct {
+        const char* name;
+        const char* shown;
+    } cases[] = {
+        {"YAMADA^TARO=山田^太郎=やまだ^たろう", "YAMADA^TARO"},
+        {"Wang^XiaoDong=王^小东=", "Wang^XiaoDong"},
+        {"Muller=Müller", "Muller=M\374ller"},
+        {"=山田^太郎", "=??^??"},
+        {"山田=YAMADA", "?"
+                        "?=YAMADA"},
+        {"One^Patient", "One^Patient"},
+        {"", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(NameForDisplay(FromCharacterSet(c.name, "ISO_IR 192")), c.shown);
+}
+
 TEST(CharacterSet, OneNameIsTheSameInAllOfThem)
 {
     EXPECT_EQ(FromCharacterSet("Dvo\370\341k", "ISO_IR 101"), FromCharacterSet("Dvo\305\231\303\241k", "ISO_IR 192"));

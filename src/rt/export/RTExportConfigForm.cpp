@@ -290,7 +290,7 @@ void RTExportConfigForm::ConfirmPatient(const Export& content, const String& pat
     if (scan.GetStudy() == StudyKey{{id, name}, study.uid})
         return ConfirmPlace(content, path);
     const auto describe = [](const String& name, const String& id, const String& studyUid) {
-        return "patient '" + ForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
+        return "patient '" + NameForDisplay(name) + "' (" + ForDisplay(id) + "), study " + studyUid;
     };
     Ask("The structures are placed on images of " + describe(scan.patientName, scan.patientId, scan.studyUid) +
             ".\nThe file would belong to " + describe(name, id, study.uid) + ".\nExport them all the same?",

@@ -24,8 +24,6 @@ struct PlanSources {
     bool CanBeCarried() const;   // by one of the scans
 };
 
-bool IsLocalizer(const ImportDicomSeries& scan);   // which carries neither contours nor doses
-
 // With the structure set that is asked for, or else the planner's latest. Reads files.
 PlanSources FindPlanSources(const ImportDicomStudy& study, const std::shared_ptr<ImportDicomSeries>& structureSet,
                             const std::vector<std::shared_ptr<BasicVolumeTexture>>& scene);

@@ -3,6 +3,7 @@
 #include "browser/CompleteStudy.h"
 #include "browser/OpenPrompt.h"
 #include "browser/SeriesImport.h"
+#include "dicom/CharacterSet.h"
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/StructureSet.h"
@@ -108,7 +109,7 @@ void NoteOtherPatient(PlanLoad& load, const ScanMark& scan)
 {
     const auto own = load.study->GetChild(0);
     if (own && own->person != scan.person && FindKey(*load.study).patient != scan.GetPatient())
-        load.import.NoteFlaw("The plan's images are listed as those of patient '" + ForDisplay(scan.patientName) +
+        load.import.NoteFlaw("The plan's images are listed as those of patient '" + NameForDisplay(scan.patientName) +
                              "' (" + ForDisplay(scan.patientId) + ").");
 }
 
