@@ -149,13 +149,14 @@ void StudyInfo::Connect()
         AddSeries(series);
 }
 
+// Scanners call their raw data and notes "MR", too.
 static bool HasPictures(const ImportDicomSeries& series)
 {
     const String modality = series.GetTag(DCM_Modality);
-    return modality == "CT" || modality == "MR" || modality == "PT";
+    return (modality == "CT" || modality == "MR" || modality == "PT") && !series.AreNotes();
 }
 
-// What arrived first of a series may have told another modality than its images do.
+// What arrives first of a series may be a note.
 void StudyInfo::OnUpdate()
 {
     if (std::ranges::all_of(shown, [](const auto& tile) {

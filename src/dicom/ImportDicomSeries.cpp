@@ -169,6 +169,13 @@ std::shared_ptr<ImportDicomImage> ImportDicomSeries::FindTypicalImage() const
     return found;
 }
 
+bool ImportDicomSeries::AreNotes() const
+{
+    MutexLock guard(childLock);
+    const auto first = typical || children.empty() ? typical : children.front();
+    return first && first->GetGeometry().kind == ImageKind::Note;
+}
+
 void ImportDicomSeries::ClassifySeries()
 {
     const int interpretation = GetPhotometricInterpretation();

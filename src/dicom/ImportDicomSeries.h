@@ -64,6 +64,9 @@ public:
     // there is nothing else. Reads up to three files of an archive. Null without images.
     std::shared_ptr<ImportDicomImage> FindTypicalImage() const;
 
+    // Whether it surely has no pixels. Reads no file.
+    bool AreNotes() const;
+
     // Slice order: by location, then acquisition number (instance number where that is unknown), instance number and
     // arrival. Costs nothing when no image was added since.
     void SortImages();

@@ -6,6 +6,7 @@
 #include "browser/PACSStudyForm.h"
 #include "browser/PatientSummary.h"
 #include "browser/SeriesCaption.h"
+#include "browser/SeriesPreview.h"
 #include "browser/StudyList.h"
 #include "dicom/DicomDirectory.h"
 #include "dicom/ImportDicomPatient.h"
@@ -194,6 +195,26 @@ TEST_F(BrowserTest, StudiesAndSeriesThatArriveLaterAreShownOnce)
     Add(*directory, Of("1", "1.3", "1.3.1"));
     RunGuiTasks();
     EXPECT_EQ(rows(), std::vector<size_t>{});
+}
+
+TEST_F(BrowserTest, ATileShowsPicturesOnceThereAreSome)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    SampleSeries note = Of("1");
+    note.modality = "MR";
+    note.elements = {{DCM_SOPClassUID, "1.2.3"}, {DCM_PixelData, ""}};
+    Add(*directory, note);
+    const auto study = directory->FindSeries("1.1.1")->GetParent();
+    const auto row = MakeControl<StudyInfo>("StudyInfo", study);
+    const auto hasPictures = [&] {
+        row->OnUpdate();
+        return row->GetChildren().size() == 1 && std::dynamic_pointer_cast<SeriesPreview>(row->GetChildren()[0]);
+    };
+    EXPECT_FALSE(hasPictures());
+    Add(*directory, Of("1"), 1);
+    EXPECT_TRUE(hasPictures());
+    Add(*directory, note, 2);
+    EXPECT_TRUE(hasPictures());
 }
 
 TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
