@@ -46,22 +46,18 @@ std::shared_ptr<SeriesVolume> SeriesImport::MakeVolume(const Part& part, const O
         return nullptr;
     volume->mark = MakeScanMark(report);
     SetValueWindow(series, report, *volume);   // before it joins: the first picture is then right
-    const DicomWindow window = series.GetWindow();
-    volume->isWindowByHand = window.isNew;
+    volume->isWindowByHand = series.GetWindow().isNew;
     if (options.prepare)
         options.prepare(*volume);
-    if (volume->Upload()) {
-        DicomWindow used = window;
-        used.isNew = false;   // from now on it is chosen in the scene
-        series.ReplaceWindow(window, used);
+    if (volume->Upload())
         return volume;
-    }
     tooLarge = volume->name;
     return nullptr;
 }
 
 std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const Options& options)
 {
+    const DicomWindow window = series.GetWindow();
     LoadReport report;
     const auto first = AddPart({series}, options, report);
     if (first && !options.volume && !report.furtherStacks.empty()) {
@@ -71,9 +67,9 @@ std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const
         ShowAlone(first, ticket);
     }
     if (first) {
-        DicomWindow window = series.GetWindow();
-        window.isByHand = false;   // the next one is chosen in the scene
-        series.SetWindow(window);
+        DicomWindow used = window;
+        used.isNew = false;   // from now on it is chosen in the scene
+        series.ReplaceWindow(window, used);
     }
     return first;
 }
