@@ -74,7 +74,7 @@ NiftiSelectionForm::NiftiSelectionForm(String name, int top, int left, int width
       list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, 300, 200, true))
 {
     if (const String path = BaseDirectory + "\\Viewer\\Scans\\avg152T1.nii.gz"; GetFileSize(path) > 0)
-        mniFile = LoadNiftiFile(path, path);
+        mniFile = NiftiFile::Open(path, path);
 }
 
 void NiftiSelectionForm::Connect()

@@ -81,7 +81,10 @@ private:
         if (!shown)
             return;
         view = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
-        view->SetImage(shown->GetMiddleSlice(), {shown->Lowest(), shown->Highest()});
+        ShowMiddle();
+        Listen(shown->ListedAnew, [this] {   // so all voxels that it may have are former ones
+            PostToGuiThread("NiftiFilesPreview::ShowMiddle", BindWeak(this, &NiftiFilesPreview::ShowMiddle));
+        });
         for (auto* const signal : {&view->ImageChanged, &view->DisplayChanged})
             Listen(*signal, [this](auto) {
                 if (view->LacksSlice())
@@ -97,6 +100,16 @@ private:
         Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
         AddChild(button);
         AddChild(view);
+    }
+
+    void ShowMiddle()
+    {
+        if (const auto shown = file.lock()) {
+            const NiftiFile::Listing listing = shown->GetListing();
+            view->SetImage(listing.middleSlice, {listing.lowest, listing.highest});
+        }
+        if (budget->whole.lock().get() == this)
+            budget->whole.reset();
     }
 
     void ReadFile()
@@ -123,6 +136,7 @@ private:
     {
         if (reading.image) {
             note.clear();
+            budget->whole = SharedFromThisAs<NiftiFilesPreview>();   // also where the file was listed anew meanwhile
             view->SetSlices(reading.image);
         } else {
             note = "Not read: " + reading.remark;
@@ -134,7 +148,7 @@ private:
     {
         note.clear();
         if (const auto read = file.lock())
-            view->SetSlices(read->GetMiddleSlice());
+            view->SetSlices(read->GetListing().middleSlice);
     }
 
     const std::weak_ptr<NiftiFile> file;

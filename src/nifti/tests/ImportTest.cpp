@@ -5,6 +5,7 @@
 #include "nifti/NiftiRecords.h"
 #include "nifti/tests/SampleFiles.h"
 #include "template/tests/SceneTest.h"
+#include "testing/WaitUntil.h"
 
 using namespace osmara;
 
@@ -75,18 +76,42 @@ TEST_F(NiftiImportTest, AMaskIsShownWhereItIsNotEmpty)
     EXPECT_NEAR(area->GetClickPosition().z, -90 + 55.5 * 3, 1e-3);
 }
 
-TEST_F(NiftiImportTest, TellsWhatIsMissing)
+TEST_F(NiftiImportTest, AFileThatWasSavedAgainIsReadAgain)
 {
     Open(Area);
-    for (const char* name : {"a.nii.gz", "b.nii.gz", "c.nii.gz", "gone.nii.gz"})
+    for (const char* name : {"a.nii.gz", "b.nii.gz", "c.nii.gz", "cut.nii.gz", "gone.nii.gz"})
         Write(name, 20, 40, true);
     const auto files = ScanNiftiFolder("study");
-    Write("b.nii.gz", 20, 39, true);
+    const auto mask = files->GetFiles().at(1);
+    Write("b.nii.gz", 30, 31);
+    const auto written = std::filesystem::last_write_time("study/c.nii.gz");
     Write("c.nii.gz", 20, 39, true);
+    std::filesystem::last_write_time("study/c.nii.gz", written);   // as on a disk that tells only seconds
+    std::filesystem::resize_file("study/cut.nii.gz", 1000);
     std::filesystem::remove("study/gone.nii.gz");
-    EXPECT_EQ(ImportAll(*files).size(), 1u);
-    EXPECT_FALSE(box->IsHidden());
-    const String message = FindControl(box, "MessageLabel")->GetText();
-    for (const char* part : {"b.nii.gz and 1 more: changed", "gone.nii.gz: no longer there"})
-        EXPECT_NE(message.Find(part), String::npos) << message;
+
+    const auto importAll = [&] {
+        NiftiImport::ImportAll(*files);
+        EXPECT_TRUE(WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks));
+        const String message = FindControl(box, "MessageLabel")->GetText();
+        for (const char* part : {"cut.nii.gz: ", "gone.nii.gz: no longer there"})
+            EXPECT_NE(message.Find(part), String::npos) << message;
+        WaitForWorker();
+        RunGuiTasks();
+        return scene->GetVolumeTexture()->GetTextures();
+    };
+    const auto volumes = importAll();
+    ASSERT_EQ(volumes.size(), 3u);
+    EXPECT_EQ(volumes[1]->name, "\\b.nii.gz");
+    EXPECT_EQ(volumes[1]->FindVisibleVoxels().first.z, 30);
+    EXPECT_EQ(volumes[2]->FindVisibleVoxels().last.z, 38);
+    EXPECT_EQ(mask->GetListing().highest, 1) << "its preview shows what it is now";
+
+    box->Hide();
+    RunGuiTasks();
+    for (const char* name : {"a.nii.gz", "b.nii.gz", "c.nii.gz"})
+        std::filesystem::resize_file(std::string("study/") + name, 1000);
+    NiftiImport::ImportAll(*files);
+    EXPECT_TRUE(WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks));
+    EXPECT_EQ(scene->GetVolumeTexture()->GetTextures(), volumes) << "what can't be read costs nothing";
 }
