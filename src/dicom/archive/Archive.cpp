@@ -144,6 +144,8 @@ String Save(const ImportDicomStudy& study, const String& folder, ArchivedStudy a
     const bool replaces = PathExists(archive.Real(indexName));
     TreeChange(archive, archived.key, archived.tree).Make(tree.path, WriteArchiveIndex(*patient, study, archived));
     progress.hasReplaced = replaces;
+    for (const String& instance : copy.Instances())
+        progress.instances.insert(instance.substr(0, instance.find(' ')));
     return indexName;
 }
 
