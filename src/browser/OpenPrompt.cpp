@@ -10,17 +10,23 @@ namespace osmara {
 
 namespace {
 
-std::weak_ptr<PromptForm> open;   // main thread; the root's list of children decides when the form goes
+struct Question : PromptForm {
+    using PromptForm::PromptForm;
+    std::vector<std::function<void()>> waiting;   // for the answer
+};
 
-void Close()
+std::weak_ptr<Question> open;   // main thread; the root's list of children decides when the form goes
+
+std::vector<std::function<void()>> Close()
 {
     const auto prompt = std::exchange(open, {}).lock();
     if (!prompt)
-        return;
+        return {};
     prompt->Hide();
     OpenPopup.Set(nullptr);
     if (const auto root = RootControl.Get())
         root->RemoveChild(prompt);
+    return std::move(prompt->waiting);
 }
 
 }
@@ -36,16 +42,26 @@ void OpenPrompt::Ask(String name, String title, String question, std::vector<Str
             if (isAnswered->exchange(true))
                 return;   // a double click must not import twice
             PostToGuiThread("OpenPrompt::OnAnswer", [answered, answer] {
-                Close();
+                const auto waiting = Close();
                 answered(answer);
+                for (const auto& task : waiting)
+                    RunWhenAnswered(task);   // the one before it may have asked the next question
             });
         };
-        const auto prompt = MakeControl<PromptForm>(name, onButton, question, title, answers);
+        const auto prompt = MakeControl<Question>(name, onButton, question, title, answers);
         open = prompt;
         OpenPopup.Set(prompt);
         root->AddChild(prompt);
         prompt->Show(true);
     });
+}
+
+void OpenPrompt::RunWhenAnswered(std::function<void()> task)
+{
+    if (const auto prompt = open.lock())
+        prompt->waiting.push_back(std::move(task));
+    else
+        task();
 }
 
 void OpenPrompt::AskImportMode(String name, String title, std::function<void(ImportMode)> import)

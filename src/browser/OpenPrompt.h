@@ -19,6 +19,10 @@ void Ask(String name, String title, String question, std::vector<String> answers
 // answer.
 void AskImportMode(String name, String title, std::function<void(ImportMode)> import);
 
+// For what nobody has just clicked, and what may ask a question itself: it waits for the answer to an open one. Main
+// thread.
+void RunWhenAnswered(std::function<void()> task);
+
 }
 
 }

@@ -127,6 +127,8 @@ void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const S
     const auto scene = DataSynkInstance.Get();
     if (!RequireSceneVolumes() || !scene)
         return;
+    if (mode.IsKeptWaiting([=] { StartSceneLoad(mode, taskName, load); }))
+        return begun();
     const auto start = [=, askedFor = SceneTicket()] {
         if (!askedFor.IsValid())
             return;
@@ -136,6 +138,7 @@ void StartSceneLoad(ImportMode mode, String taskName, std::function<void(const S
         begun();
         const SceneTicket ticket;
         PostSceneTask(taskName, ticket, [load, ticket] { load(ticket); });
+        mode.Begin();
     };
     if (mode == ImportMode::Append || !scene->WouldLoseWork())
         return start();

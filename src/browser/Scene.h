@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/ImportMode.h"
 #include "foundation/String.h"
 
 #include <cstdint>
@@ -33,12 +34,10 @@ private:
     uint64_t clearings;
 };
 
-// Whether an import joins the images of the scene or takes their place.
-enum class ImportMode { Append, Replace };
-
 // How every import begins, once nothing is missing and all else is answered: only now the scene is emptied, if it is to
 // be. Where that would cost a hand's unsaved work the user is asked first. Then `begun` runs on the main thread, and
-// the load on the OpenGL worker, for the scene of its ticket. Without a body area the user is told. Main thread.
+// the load on the OpenGL worker, for the scene of its ticket. Without a body area the user is told. What is appended
+// waits for images that are to replace the scene's. Main thread.
 void StartSceneLoad(
     ImportMode mode, String taskName, std::function<void(const SceneTicket&)> load,
     std::function<void()> begun = [] {});

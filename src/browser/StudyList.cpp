@@ -101,8 +101,10 @@ void StudySummary::Connect()
 
 void StudySummary::OnImportAll()
 {
-    PostToGuiThread("PACSImport::ImportAll",
-                    [study = study] { RunWhenComplete(study, [study] { PACSImport::ImportAll(study); }); });
+    PostToGuiThread("PACSImport::ImportAll", [study = study] {
+        RunWhenComplete(study, ImportMode::Replace,
+                        [study](const ImportMode& mode) { PACSImport::ImportAll(study, mode); });
+    });
 }
 
 // The callback holds the study and not this header, whose window may be closed before the answer.

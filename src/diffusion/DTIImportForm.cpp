@@ -157,7 +157,7 @@ void DTIImportForm::OnFinish()
     const DTICalculator::Results results = working->GetResults();
     if (!results.pictures.colours)
         return;
-    const ImportMode chosenMode = askedFor == CaseNumber ? mode : ImportMode::Replace;
+    const ImportMode chosenMode = askedFor == CaseNumber ? mode : ImportMode(ImportMode::Replace);
     StartSceneLoad(
         chosenMode, "DTIImportForm::OnFinish", [results](const SceneTicket& ticket) { AddToScene(results, ticket); },
         [self = SharedFromThisAs<DTIImportForm>()] {

@@ -68,17 +68,17 @@ bool BelongsToPlan(const ImportDicomSeries& series)
     return study && (study->HasRtStructureSet() || study->HasRtDose());
 }
 
-void ImportPlan(const std::shared_ptr<ImportDicomStudy>& study, bool replace,
+void ImportPlan(const std::shared_ptr<ImportDicomStudy>& study, const ImportMode& mode,
                 const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr)
 {
     if (RequireSceneVolumes())
-        RTImport::PromptImport(study, replace, structureSet);
+        RTImport::PromptImport(study, mode, structureSet);
 }
 
 // A structure set's tile brings that set, and not another one of the study.
 void ImportPlanOf(const std::shared_ptr<ImportDicomSeries>& series, ImportMode mode)
 {
-    ImportPlan(series->GetParent(), mode == ImportMode::Replace, series->IsRtStructureSet() ? series : nullptr);
+    ImportPlan(series->GetParent(), mode, series->IsRtStructureSet() ? series : nullptr);
 }
 
 }
@@ -88,7 +88,7 @@ void AddRadiotherapy(FeatureTable& table)
     AddForms(table);
     AddActions(table);
     PACSImport::SpecialImporters.push_back(
-        {BelongsToPlan, ImportPlanOf, [](const auto& study) { ImportPlan(study, true); }});
+        {BelongsToPlan, ImportPlanOf, [](const auto& study, const ImportMode& mode) { ImportPlan(study, mode); }});
 }
 
 }

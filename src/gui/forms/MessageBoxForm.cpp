@@ -180,7 +180,7 @@ void MessageBoxForm::OnButton(int answer)
     Callback called;
     {
         MutexLock guard(lock);   // before the next message brings its own
-        called = shown.callback;
+        called = std::exchange(shown.callback, nullptr);   // what it holds goes with the answer
     }
     Hide();
     if (called)

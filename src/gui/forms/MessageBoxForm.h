@@ -66,7 +66,7 @@ private:
     std::deque<Message> waiting;
     std::atomic<int> coming = 0;   // from other threads
 
-    Mutex lock;   // guards shown, which only the main thread changes
+    Mutex lock;   // guards shown, of which only the main thread changes the texts
     Message shown;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/ImportMode.h"
 #include "dicom/PatientKey.h"
 #include "foundation/Guarded.h"
 
@@ -14,13 +15,13 @@ class ImportDicomStudy;
 // Brings a radiotherapy study into the scene: its scans, then the choice of its structures, and its doses.
 namespace RTImport {
 
-// Asks what to load; nothing while another question about an import is open. To replace empties the scene first. Of
-// several structure sets that one is offered, or else the planner's latest. Any thread.
-void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, bool replace,
+// Asks what to load; nothing while another question about an import is open. The scene's images stay where the plan has
+// no others. Of several structure sets that one is offered, or else the planner's latest. Main thread.
+void PromptImport(const std::weak_ptr<ImportDicomStudy>& study, ImportMode mode,
                   const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
 // What the answer, a button's text, leads to. Main thread.
-void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, bool replace,
+void PromptCallback(const String& answer, const std::shared_ptr<ImportDicomStudy>& study, ImportMode mode,
                     const std::shared_ptr<ImportDicomSeries>& structureSet = nullptr);
 
 // The records that an export joins, by the studies of the patient's plans and scans: each plan's is the one that has its

@@ -379,7 +379,7 @@ TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
 
 TEST_F(PlanTest, GoingHomeDuringALoadLeavesNothingBehind)
 {
-    RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(MakePhantom())), true);
+    RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(MakePhantom())), ImportMode::Replace);
     scene->ChangeBodyArea(-1);
     Open(OtherArea);
     FinishTasks();

@@ -358,7 +358,7 @@ TEST_F(PlanTest, NothingOfThePatientIsLeftAfterGoingHome)
     RunFramesUntil([&] { return !form->PatientSelection->IsHidden(); });
     form->PatientSelection->SelectItem(study);
     form->SelectStudy(study);
-    RTImport::PromptCallback("Load Images and Structures Only", study, false);
+    RTImport::PromptCallback("Load Images and Structures Only", study, ImportMode::Append);
     FinishTasks();
 
     const std::function<String(const Control&)> textsOf = [&](const Control& control) {

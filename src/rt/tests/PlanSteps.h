@@ -66,7 +66,8 @@ inline ElementGroup::Elements ImportWholePlan(const std::shared_ptr<ImportDicomS
 {
     const auto set = DataSynkInstance.Get()->GetVolumeTexture();
     const size_t first = replace ? 0 : set->Count();
-    RTImport::PromptCallback("Load Images, Structures, and Doses", study, replace, structureSet);
+    RTImport::PromptCallback("Load Images, Structures, and Doses", study,
+                             replace ? ImportMode::Replace : ImportMode::Append, structureSet);
     FinishTasks();
     const auto form = RTStructSelectionFormInstance.Get();
     for (const auto& box : FindControls<CheckBox>(form, "ToggleImport"))

@@ -2,8 +2,10 @@
 #include "rt/tests/PlanTest.h"
 #include "rt/tests/StudyFiles.h"
 
+#include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
 #include "rt/export/RTExportConfigForm.h"
+#include "testing/WaitUntil.h"
 
 using namespace osmara;
 
@@ -302,7 +304,7 @@ TEST_F(PlanTest, APlanFindsItsImagesInAnotherStudy)
         const auto list = Read(folder)->GetParent()->GetParent();
         const auto plan = list->FindSeries(files.Uid("dose"))->GetParent();
 
-        RTImport::PromptImport(plan, true);
+        RTImport::PromptImport(plan, ImportMode::Replace);
         RunGuiTasks();
         EXPECT_EQ(TakeMessage(), "");
         Press(OpenPopup.Get(), "Cancel Import");
@@ -346,12 +348,57 @@ TEST_F(PlanTest, APlanThatComesLaterLiesOnTheImagesInTheScene)
             std::filesystem::remove(file);
     ASSERT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     const auto scan = Volume(0);
-    ImportWholePlan(Read(whole), false);
-    EXPECT_EQ(TakeMessage(), "");
-    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u) << "the dose has come, and no second scan";
-    const auto target = scan->toolGroup->FindByName("PTV", false);
-    ASSERT_TRUE(target);
-    EXPECT_NEAR(Calculate({target}).at(0)->meanGy, 60, 0.1);
+    for (const ImportMode mode : {ImportMode::Append, ImportMode::Replace}) {
+        RTImport::PromptImport(Read(whole), mode);
+        RunGuiTasks();
+        EXPECT_EQ(TakeMessage(), "");
+        Press(OpenPopup.Get(), "Load Images, Structures, and Doses");
+        FinishTasks();
+        RTStructSelectionFormInstance.Get()->OnButtonAccept();
+        FinishTasks();
+        EXPECT_EQ(TakeMessage(), "");
+        EXPECT_EQ(Volume(0), scan) << "no other list has the plan's images";
+        const auto target = scan->toolGroup->FindByName("PTV", false);
+        ASSERT_TRUE(target);
+        EXPECT_NEAR(Calculate({target}).at(0)->meanGy, 60, 0.1);
+    }
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), 3u) << "the dose has come twice, and no second scan";
+}
+
+TEST_F(PlanTest, APlanThatWaitsForOtherImagesHoldsUpNobody)
+{
+    const std::string source = Write(MakeSmallPhantom()), folder = source + "apart";
+    StudyFiles files(source, folder, true, false);
+    files.AddScan("ct", "frame");
+    files.owner = {{DCM_StudyInstanceUID, "1.2.3"}};
+    files.AddScan("cone beam", "its frame");
+    files.AddStructures("contours", "ct", "20240101");
+    files.AddPlan("plan", "contours");
+    files.AddDose("dose", {"plan"}, "frame", 60);
+    const auto list = Read(folder)->GetParent()->GetParent();
+    const auto plan = list->FindSeries(files.Uid("dose"))->GetParent(),
+               images = list->FindSeries(files.Uid("ct"))->GetParent();
+    const auto sender = std::make_shared<DicomDirectory>();   // which has not sent all of the CT
+    sender->reading = DicomDirectory::Reading::Going;
+    const auto patient = std::make_shared<ImportDicomPatient>();
+    patient->SetParent(sender);
+    images->SetParent(patient);
+
+    RTImport::PromptCallback("Load Images, Structures, and Doses", plan, ImportMode::Replace);
+    EXPECT_TRUE(WaitUntil([&] { return FindControl(root, "RTProgressBarForm") != nullptr; }, RunGuiTasks));
+    WaitForWorker();   // for at most 20 s
+    PACSImport::ImportVolume(images->GetChild(0), ImportMode::Append);
+    FinishTasks();
+    ASSERT_EQ(scene->GetVolumeTexture()->Count(), 1u) << "another load goes on";
+    const auto scan = Volume(0);
+
+    sender->reading = DicomDirectory::Reading::Done;
+    EXPECT_TRUE(WaitUntil([&] { return !FindControl(root, "RTProgressBarForm"); }, RunGuiTasks));
+    FinishTasks();
+    std::vector<String> volumes;
+    for (const auto& volume : scene->GetVolumeTexture()->GetTextures())
+        volumes.push_back(volume->name);
+    EXPECT_EQ(volumes, (std::vector<String>{"ct", "cone beam", "dose (plan: plan)"})) << "and brought what was missing";
 }
 
 TEST_F(PlanTest, AnArchivedPlanFindsItsContoursInAnotherStudy)
@@ -431,7 +478,7 @@ TEST_F(PlanTest, APlanEndsWithTheScanThatItWasToLieOn)
     Import(MakeSmallPhantom(), false);
     const size_t others = scene->GetVolumeTexture()->Count() - 1;
     RTImport::PromptCallback("Load Images, Structures, and Doses", list->FindSeries(files.Uid("dose"))->GetParent(),
-                             false);
+                             ImportMode::Append);
     std::promise<void> isLoaded;
     PostBackgroundOpenGLTask("wait", [&] { isLoaded.set_value(); });
     isLoaded.get_future().wait();

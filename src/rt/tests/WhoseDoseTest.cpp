@@ -198,7 +198,8 @@ TEST_F(PlanTest, TheSecondPlansStructuresWaitForTheAnswerToTheFirst)
 {
     const auto form = RTStructSelectionFormInstance.Get();
     for (const char* patient : {"A", "B"})
-        RTImport::PromptCallback("Load Images and Structures Only", Read(Write(MakePlanOf(patient, 1))), false);
+        RTImport::PromptCallback("Load Images and Structures Only", Read(Write(MakePlanOf(patient, 1))),
+                                 ImportMode::Append);
     FinishTasks();
     for (const size_t scan : {1, 2}) {
         ASSERT_FALSE(form->IsHidden());
@@ -463,7 +464,7 @@ TEST_F(PlanTest, WithoutItsOwnScanADoseLiesOnTheSameImagesOrStaysBesideOthers)
     for (const bool isCopy : {true, false}) {
         SCOPED_TRACE(isCopy);
         ImportWholePlan(Read(folder));
-        RTImport::PromptCallback("Load Images Only", Read(other), false);
+        RTImport::PromptCallback("Load Images Only", Read(other), ImportMode::Append);
         FinishTasks();
         const auto structures = isCopy ? ImportWholePlan(Read(folder), false) : ElementGroup::Elements();
         const auto scan = Volume(0), moved = Volume(isCopy ? 3 : 2);
