@@ -108,7 +108,8 @@ void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, ImportMode 
     const auto run = [import, mode] { import(mode); };
     std::erase_if(waiting, [](const auto& others) { return others.expired(); });
     for (const auto& known : waiting)
-        if (const auto others = known.lock(); others->study == study && !others->imports.empty() && !others->IsOver())
+        if (const auto others = known.lock();
+            others && others->study == study && !others->imports.empty() && !others->IsOver())
             return others->imports.push_back(run);
     if (!MayGrow(*study) || !OpenSceneVolumes())
         return OpenPrompt::RunWhenAnswered(run);

@@ -8,7 +8,7 @@
 
 namespace osmara {
 
-// The one open question about an import. Both functions may be called on any thread, and do nothing while another
+// The one open question about an import. The first two may be called on any thread, and do nothing while another
 // question is open. The prompt alone takes the mouse; its callback runs once, on the main thread, when it is gone.
 namespace OpenPrompt {
 
