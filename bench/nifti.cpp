@@ -21,7 +21,8 @@ static NiftiCollection::Files MeasureMemory()
     const auto files = ScanNiftiFolder(folder)->GetFiles();
     double floats = 0;
     for (const auto& file : files)
-        floats += double(file->GetMiddleSlice()->GetLargestPossibleRegion().GetNumberOfPixels() * sizeof(float));
+        floats +=
+            double(file->GetListing().middleSlice->GetLargestPossibleRegion().GetNumberOfPixels() * sizeof(float));
     Report("peak memory of a scan, against the floats in its files", (PeakBytes() - before) / floats, 0.1);
     return files;
 }
@@ -71,6 +72,6 @@ int main()
 
     StartOffscreenGui(1024, 768);
     const OffscreenScreen screen(1024, 768);
-    const auto file = LoadNiftiFile(folder + "\\ch2.nii.gz", "ch2");
+    const auto file = NiftiFile::Open(folder + "\\ch2.nii.gz", "ch2");
     Report("\"View\" with 200 files, against 20", SecondsToView(file, 200) / SecondsToView(file, 20), 2);
 }

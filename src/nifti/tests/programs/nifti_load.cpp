@@ -41,8 +41,9 @@ static void Print(const NiftiFile& file, const SeriesVolume& volume)
         smallest = glm::min(smallest, point);
         largest = glm::max(largest, point);
     }
-    std::printf("%s\t%d %d %d\t%.7g %.7g", file.GetName().c_str(), size.x, size.y, size.z, file.Lowest(),
-                file.Highest());
+    const NiftiFile::Listing listing = file.GetListing();
+    std::printf("%s\t%d %d %d\t%.7g %.7g", file.GetName().c_str(), size.x, size.y, size.z, listing.lowest,
+                listing.highest);
     for (const glm::dvec3& point : {smallest, largest, place(WeightedMeanVoxel(volume))}) {
         const glm::dvec3 rounded = ToThousandths(point);
         std::printf("\t%.3f %.3f %.3f", rounded.x, rounded.y, rounded.z);
