@@ -171,8 +171,9 @@ Alignment Alignment::Read(const String& text)
     // Some have bent the scans. Straight again these would not lie under the template.
     if (bodyArea && (!set || IsAsWritten(set.Matrix("Fixed"), glm::dmat4(1)))) {
         read.area = ReadArea(bodyArea, view, set);
-        read.area->isByHand = bodyArea.Text("ByHand") != "false";
-        read.area->isReset = bodyArea.Text("Reset") == "true";
+        read.area->lastDeed = bodyArea.Text("ByHand") == "false" ? Deed::Looked
+                              : bodyArea.Text("Reset") == "true" ? Deed::Reset
+                                                                 : Deed::Aligned;
     }
     const Reader local(bodyArea && view && set ? scans.element : nullptr, "Local");
     if (!local)
@@ -196,8 +197,8 @@ String Alignment::Write() const
             .Set("Scale", place.templateScale);
         if (place.templateShear != glm::dmat4(1))
             bodyArea.Set("Shear", place.templateShear);
-        bodyArea.element.SetAttribute("ByHand", area->isByHand);
-        if (area->isReset)
+        bodyArea.element.SetAttribute("ByHand", area->lastDeed != Deed::Looked);
+        if (area->lastDeed == Deed::Reset)
             bodyArea.element.SetAttribute("Reset", true);
         Writer view(document, "View");
         view.SetVersion().Set("Translate", place.viewTranslate).Set("Rotate", place.viewRotate);

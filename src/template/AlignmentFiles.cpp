@@ -108,14 +108,14 @@ void AlignmentFiles::TellUnread()
     }
 }
 
-void AlignmentFiles::Save(const String& path, const String& text, Former former)
+void AlignmentFiles::Save(const String& path, const String& text, Saving saving)
 {
     MutexLock guard(lock);
-    Text& waitingText = waiting.try_emplace(path, Text{text, former}).first->second;
+    Text& waitingText = waiting.try_emplace(path, Text{text, saving}).first->second;
     waitingText.text = text;
-    if (former != Former::Stays)   // or a hand's text waits there already, and this one goes on from it
-        waitingText.former = former;
-    if (former == Former::IsKeptAside)
+    if (saving != Saving::Yields)   // or a hand's text waits there already, and this one goes on from it
+        waitingText.saving = saving;
+    if (saving == Saving::KeepsFormer)
         known.erase(path);   // as if it had not been read
 }
 
@@ -125,7 +125,7 @@ bool AlignmentFiles::IsUnread(const String& path) const
     return unread.contains(path);
 }
 
-void AlignmentFiles::GiveWay()
+void AlignmentFiles::YieldToOthers()
 {
     MutexLock guard(lock);
     if (!isWriting)   // or the other one might be this one
@@ -165,7 +165,7 @@ bool AlignmentFiles::Write(const String& path, const Text& text)
         const auto file = known.find(path);
         isSeen = StampOf(path) == (file != known.end() ? file->second.stamp : FileStamp());
     }
-    if (!isSeen && text.former == Former::Stays)
+    if (!isSeen && text.saving == Saving::Yields)
         return true;
     if ((!isSeen && !MoveAside(path)) || !ReplaceFile(path, text.text)) {
         Log("Alignment could not be written: " + path);

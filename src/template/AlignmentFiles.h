@@ -31,11 +31,12 @@ public:
     String Read(const String& path) const;     // empty when there is none, or none that can be read
     bool IsUnread(const String& path) const;   // there is one
 
-    // What becomes of the file that is there. One that was not read here, perhaps since another viewer has just written
-    // it, is kept beside the new one as ".old"; or it stays, and the text is dropped.
-    enum class Former { IsReplaced, IsKeptAside, Stays };
-    void Save(const String& path, const String& text, Former former = Former::IsReplaced);
-    void GiveWay();   // what waits is dropped where another viewer has written meanwhile
+    // A text takes the place of the file that was read here. Where there is another by then, since another viewer has
+    // just written it, that is kept beside the new one as ".old"; or the text yields, and is dropped. One that keeps
+    // the former leaves also what was read here as ".old".
+    enum class Saving { Replaces, KeepsFormer, Yields };
+    void Save(const String& path, const String& text, Saving saving = Saving::Replaces);
+    void YieldToOthers();   // whatever waits, where another viewer has written meanwhile
 
     void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
@@ -44,7 +45,7 @@ public:
 private:
     struct Text {
         String text;
-        Former former = Former::IsReplaced;
+        Saving saving = Saving::Replaces;
 
         bool operator==(const Text&) const = default;
     };

@@ -77,7 +77,7 @@ bool DataSynk::IsStraight() const
 bool DataSynk::IsAligned() const
 {
     const auto scan = FindFirstScan(*this);
-    return !scan || IsOwnPicture(*scan) || (alignment->IsByHand() && !IsStraight());
+    return !scan || IsOwnPicture(*scan) || (alignment->IsAligned() && !IsStraight());
 }
 
 void DataSynk::AskToResetAlignment(const std::function<void()>& afterwards)

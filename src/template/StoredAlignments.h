@@ -24,9 +24,8 @@ public:
     struct Placement {
         TemplatePlacement bodyArea;   // with the views
         glm::dmat4 sceneFromPatient{1};
-        bool isByHand = false;   // or somebody only looked, if anybody did
-        bool isOwn = true;       // or that of another scan
-        bool isReset = false;    // that hand has put the template back to where it begins
+        Alignment::Deed lastDeed = Alignment::Deed::Looked;   // if anybody did
+        bool isOwn = true;                                    // or that of another scan
 
         glm::dmat4 PatientFromTemplate(const glm::dvec3& extentMm) const;
     };
@@ -41,7 +40,7 @@ public:
     std::optional<Placement> FindByHand(const BasicVolumeTexture& scan, const TemplateGeometry& area,
                                         bool mayMiss = false) const;
     void Save(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
-              AlignmentFiles::Former former) const;
+              AlignmentFiles::Saving saving) const;
 
     // A hand has aligned them just now, all alike: the scans that have no alignment of their own follow.
     void TellFollowers(const std::vector<std::shared_ptr<BasicVolumeTexture>>& aligned, int bodyArea) const;

@@ -38,13 +38,15 @@ TEST(Alignment, ComesBackFromItsText)
     EXPECT_EQ(read.area->bodyArea.viewScale, 1.5);
     EXPECT_EQ(read.area->bodyArea.viewOrientation, glm::dmat4(1)) << "it is never read";
     EXPECT_EQ(read.area->scans->scale, glm::dvec4(2));
-    EXPECT_TRUE(read.area->isByHand);
+    EXPECT_EQ(read.area->lastDeed, Alignment::Deed::Aligned);
 
     written.area->bodyArea.templateShear[1][0] = 0.25;
-    written.area->isByHand = false;
     read = Alignment::Read(written.Write());
     EXPECT_EQ(read.area->bodyArea.templateShear[1][0], 0.25);
-    EXPECT_FALSE(read.area->isByHand);
+    for (const Alignment::Deed deed : {Alignment::Deed::Looked, Alignment::Deed::Reset}) {
+        written.area->lastDeed = deed;
+        EXPECT_EQ(Alignment::Read(written.Write()).area->lastDeed, deed);
+    }
 }
 
 TEST(Alignment, ReadingStopsAtTheFirstGap)
@@ -52,7 +54,7 @@ TEST(Alignment, ReadingStopsAtTheFirstGap)
     const Alignment read = Alignment::Read("<Template Translate=\"1\\2\\3\\4\\5\"/><Scans><Global/><Local/></Scans>");
     const auto& area = read.area;
     ASSERT_TRUE(area);
-    EXPECT_TRUE(area->isByHand) << "it does not tell, but a hand has laid it";
+    EXPECT_EQ(area->lastDeed, Alignment::Deed::Aligned) << "it does not tell, but a hand has laid it";
     EXPECT_EQ(area->bodyArea.templateTranslate, glm::dvec4(1, 2, 3, 4));
     EXPECT_EQ(area->bodyArea.templateRotate, glm::dmat4(1));
     EXPECT_LT(area->bodyArea.templateScale.x, 1e-6) << "a missing attribute reads as 0";
@@ -133,35 +135,35 @@ TEST_F(AlignmentFilesTest, NobodyWritesOverWhatHeHasNotRead)
 {
     const auto files = std::make_shared<AlignmentFiles>(), others = std::make_shared<AlignmentFiles>();
     const String path = PathOf("scan");
-    const auto write = [&](AlignmentFiles& by, double place, AlignmentFiles::Former former) {
+    const auto write = [&](AlignmentFiles& by, double place, AlignmentFiles::Saving saving) {
         files->LookAgain();
         others->LookAgain();
-        by.Save(path, MakeText(place), former);
+        by.Save(path, MakeText(place), saving);
         by.WriteNow();
     };
-    write(*files, 1, AlignmentFiles::Former::IsReplaced);
+    write(*files, 1, AlignmentFiles::Saving::Replaces);
     EXPECT_EQ(PlaceIn(others->Read(path)), 1);
-    write(*others, 2, AlignmentFiles::Former::IsReplaced);
+    write(*others, 2, AlignmentFiles::Saving::Replaces);
     EXPECT_EQ(CountKept(MakeText(1)), 0) << "it was read";
 
-    files->Save(path, MakeText(3), AlignmentFiles::Former::Stays);
+    files->Save(path, MakeText(3), AlignmentFiles::Saving::Yields);
     EXPECT_EQ(PlaceIn(files->Read(path)), 3);
     files->WriteNow();
     EXPECT_EQ(PlaceIn(files->Read(path)), 2);
 
-    write(*others, 4, AlignmentFiles::Former::IsReplaced);
-    write(*files, 5, AlignmentFiles::Former::IsReplaced);
+    write(*others, 4, AlignmentFiles::Saving::Replaces);
+    write(*files, 5, AlignmentFiles::Saving::Replaces);
     EXPECT_EQ(PlaceIn(others->Read(path)), 5);
     EXPECT_EQ(CountKept(MakeText(4)), 1);
 
-    files->Save(path, MakeText(8), AlignmentFiles::Former::IsKeptAside);
-    write(*files, 9, AlignmentFiles::Former::Stays);
+    files->Save(path, MakeText(8), AlignmentFiles::Saving::KeepsFormer);
+    write(*files, 9, AlignmentFiles::Saving::Yields);
     EXPECT_EQ(PlaceIn(others->Read(path)), 9) << "a view that is zoomed takes no hand's text along";
     EXPECT_EQ(CountKept(MakeText(5)), 1);
 
-    write(*others, 6, AlignmentFiles::Former::IsReplaced);
+    write(*others, 6, AlignmentFiles::Saving::Replaces);
     files->Save(path, MakeText(7));
-    files->GiveWay();
+    files->YieldToOthers();
     EXPECT_EQ(PlaceIn(files->Read(path)), 6) << "the next gesture goes on from there";
 }
 
