@@ -29,11 +29,11 @@ protected:
     }
 
     // 20 x 20 x 60 voxels of 3 mm. The scan has many values in every slice; the mask is a block in some of them.
-    static void Write(const String& name, int firstSlice, int endSlice, bool isScan = false)
+    static void Write(const String& name, int firstSlice, int endSlice, bool isScan = false, float shiftMm = 0)
     {
         nifti_1_header header = SampleHeader();
         std::ranges::copy(std::array<short, 4>{3, 20, 20, 60}, header.dim);
-        SetSForm(header, {3, 0, 0, 0, 0, 3, 0, 0, 0, 0, 3, 0});
+        SetSForm(header, {3, 0, 0, shiftMm, 0, 3, 0, 0, 0, 0, 3, 0});
         std::string voxels(20 * 20 * 60, '\0');
         for (int slice = firstSlice; slice < endSlice; ++slice)
             for (int i = 0; i < 400; ++i)
@@ -66,6 +66,22 @@ TEST_F(NiftiImportTest, AScanComesBeforeItsMasksAndIsInSight)
     for (const auto& volume : volumes)
         EXPECT_EQ(volume->hidden, volume != volumes[0]) << volume->name;
     EXPECT_TRUE(box->IsHidden());
+}
+
+TEST_F(NiftiImportTest, AFileThatWasSavedAgainKeepsItsAlignment)
+{
+    const auto area = Open(Area);
+    const auto isAlignedWith = [&](float shiftMm) {
+        scene->GetVolumeTexture()->ClearTextures();
+        Write("ct.nii.gz", 0, 60, true, shiftMm);
+        EXPECT_EQ(ImportAll(*ScanNiftiFolder("study")).size(), 1u);
+        return scene->IsAligned();
+    };
+    EXPECT_FALSE(isAlignedWith(0));
+    scene->ChangeAlignment(
+        [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 20; }); });
+    EXPECT_TRUE(isAlignedWith(0.001f)) << "rounded otherwise";
+    EXPECT_FALSE(isAlignedWith(5)) << "repaired";
 }
 
 TEST_F(NiftiImportTest, AMaskIsShownWhereItIsNotEmpty)
