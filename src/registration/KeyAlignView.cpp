@@ -25,16 +25,16 @@ bool IsAligning(Mode mode)
 }
 
 template <class Change>
-void ChangePlacement(Change change)
+void ChangePlacement(Gesture gesture, Change change)
 {
     const auto scene = DataSynkInstance.Get();
     if (const auto area = scene ? scene->GetBodyArea() : nullptr)
-        scene->ChangeAlignment([&] { area->placement.Change(change); });
+        scene->ChangeAlignment([&] { area->placement.Change(change); }, nullptr, gesture);
 }
 
 // Scans, template and views all have a translation and a rotation: those of the mode, with the hand in their space.
 template <class Change>
-void ChangeWhatIsHeld(Mode mode, const ViewPlane& plane, Change change)
+void ChangeWhatIsHeld(Gesture gesture, Mode mode, const ViewPlane& plane, Change change)
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = scene ? scene->GetBodyArea() : nullptr;
@@ -43,28 +43,33 @@ void ChangeWhatIsHeld(Mode mode, const ViewPlane& plane, Change change)
     const Hand inScene = Hand::InScene(plane, area->placement.Get());
     if (mode == Mode::Anatomy)
         ChangePlacement(
-            [&](TemplatePlacement& place) { change(inScene, place.templateTranslate, place.templateRotate); });
+            gesture, [&](TemplatePlacement& place) { change(inScene, place.templateTranslate, place.templateRotate); });
     else if (mode != Mode::Images)
-        ChangePlacement([&](TemplatePlacement& place) { change(Hand(plane), place.viewTranslate, place.viewRotate); });
+        ChangePlacement(gesture,
+                        [&](TemplatePlacement& place) { change(Hand(plane), place.viewTranslate, place.viewRotate); });
     else if (const auto scans = scene->GetVolumeTexture())
-        scene->ChangeAlignment([&] {
-            scans->placement.Change(
-                [&](VolumePlacement& place) { change(inScene, place.translation, place.rotation); });
-        });
+        scene->ChangeAlignment(
+            [&] {
+                scans->placement.Change(
+                    [&](VolumePlacement& place) { change(inScene, place.translation, place.rotation); });
+            },
+            nullptr, gesture);
 }
 
 void Move(Mode mode, const ViewPlane& plane, const glm::dvec2& drag)
 {
-    ChangeWhatIsHeld(mode, plane,
+    ChangeWhatIsHeld(Gesture::Drag, mode, plane,
                      [&](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way += hand.Way(drag / PixelsPerMm); });
 }
 
 void Straighten(Mode mode, const ViewPlane& plane)
 {
     if (mode == Mode::Anatomy)
-        ChangePlacement([](TemplatePlacement& place) { place.templateRotate = place.templateShear = glm::dmat4(1); });
+        ChangePlacement(Gesture::Click,
+                        [](TemplatePlacement& place) { place.templateRotate = place.templateShear = glm::dmat4(1); });
     else
-        ChangeWhatIsHeld(mode, plane, [](const Hand&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); });
+        ChangeWhatIsHeld(Gesture::Click, mode, plane,
+                         [](const Hand&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); });
 }
 
 }
@@ -86,7 +91,7 @@ void KeyAlignView::OnLeftDrag(MouseEventArgs& event)
         return;
     }
     if (mode == Mode::Rotate)
-        ChangePlacement([&](TemplatePlacement& place) { TurnViews(place, plane, DragOf(event)); });
+        ChangePlacement(Gesture::Drag, [&](TemplatePlacement& place) { TurnViews(place, plane, DragOf(event)); });
     else
         Move(mode, plane, DragOf(event));
     event.handled = true;
@@ -103,7 +108,7 @@ void KeyAlignView::OnRightClick(MouseEventArgs& event)
     if (mode == Mode::Rotate)
         Straighten(mode, plane);
     else
-        ChangeWhatIsHeld(mode, plane,
+        ChangeWhatIsHeld(Gesture::Click, mode, plane,
                          [](const Hand& hand, glm::dvec4& way, glm::dmat4&) { way = hand.OnlyDepth(way); });
     event.handled = true;
 }
@@ -118,7 +123,7 @@ bool KeyAlignView::ShowsHandles() const
 void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
 {
     if (const Mode mode = CurrentMode(); IsAligning(mode))
-        ChangeWhatIsHeld(mode, plane, [&](const Hand& hand, glm::dvec4&, glm::dmat4& rotation) {
+        ChangeWhatIsHeld(Gesture::Drag, mode, plane, [&](const Hand& hand, glm::dvec4&, glm::dmat4& rotation) {
             rotation = hand.Turn((drag.x + drag.y) / PixelsPerDegree) * rotation;
         });
     else
@@ -140,14 +145,14 @@ void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
     if (mode == Mode::Images)
         Move(mode, plane, AlongHandle(edge, drag));
     else if (mode == Mode::Anatomy)
-        ChangePlacement([&](TemplatePlacement& place) { StretchTemplate(place, plane, edge, drag); });
+        ChangePlacement(Gesture::Drag, [&](TemplatePlacement& place) { StretchTemplate(place, plane, edge, drag); });
     else
         SaveAlignment();
 }
 
 void KeyAlignView::OnResizeRightClick(Handle edge)
 {
-    ChangePlacement([&](TemplatePlacement& place) { UnstretchTemplate(place, plane, edge); });
+    ChangePlacement(Gesture::Click, [&](TemplatePlacement& place) { UnstretchTemplate(place, plane, edge); });
 }
 
 }

@@ -23,7 +23,7 @@ void Registration2DView::Connect()
 // --- What is changed
 
 template <class Change>
-void Registration2DView::ChangeScan(Change change)
+void Registration2DView::ChangeScan(Gesture gesture, Change change)
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = OpenArea();
@@ -37,24 +37,24 @@ void Registration2DView::ChangeScan(Change change)
             const MovingScan moving = Describe(*scan);
             scan->placement.Change([&](VolumePlacement& place) { change(hand, moving, place); });
         },
-        scan);
+        scan, gesture);
 }
 
 // The way from where the scanner put it: the translation itself holds the scanner's position.
 template <class Change>
-void Registration2DView::ChangeWayOfScan(Change change)
+void Registration2DView::ChangeWayOfScan(Gesture gesture, Change change)
 {
-    ChangeScan([&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
+    ChangeScan(gesture, [&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
         moving.SetWayFromScanner(place, change(hand, moving.WayFromScanner(place)));
     });
 }
 
 template <class Change>
-void Registration2DView::ChangeWayOfScanOrViews(Change change)
+void Registration2DView::ChangeWayOfScanOrViews(Gesture gesture, Change change)
 {
     const auto area = OpenArea();
     if (!area || !area->GetSettings().PanViews) {
-        ChangeWayOfScan(change);
+        ChangeWayOfScan(gesture, change);
         return;
     }
     DataSynkInstance.Get()->ChangeAlignment([&] {
@@ -68,29 +68,31 @@ void Registration2DView::ChangeWayOfScanOrViews(Change change)
 
 void Registration2DView::OnLeftDrag(MouseEventArgs& event)
 {
-    ChangeWayOfScanOrViews([&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(DragOf(event)); });
+    ChangeWayOfScanOrViews(Gesture::Drag,
+                           [&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(DragOf(event)); });
     event.handled = true;
 }
 
 void Registration2DView::OnRightClick(MouseEventArgs& event)
 {
-    ChangeWayOfScanOrViews([](const Hand& hand, const glm::dvec4& way) { return hand.OnlyDepth(way); });
+    ChangeWayOfScanOrViews(Gesture::Click, [](const Hand& hand, const glm::dvec4& way) { return hand.OnlyDepth(way); });
     event.handled = true;
 }
 
 void Registration2DView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
 {
-    ChangeWayOfScan([&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(AlongHandle(edge, drag)); });
+    ChangeWayOfScan(Gesture::Drag,
+                    [&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(AlongHandle(edge, drag)); });
 }
 
 void Registration2DView::OnResizeRightClick(Handle edge)
 {
-    ChangeWayOfScan([&](const Hand& hand, const glm::dvec4& way) { return hand.Without(edge, way); });
+    ChangeWayOfScan(Gesture::Click, [&](const Hand& hand, const glm::dvec4& way) { return hand.Without(edge, way); });
 }
 
 void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
 {
-    ChangeScan([&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
+    ChangeScan(Gesture::Drag, [&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
         moving.SetRotation(place, hand.Turn((drag.x + drag.y) * DegreesPerPixel) * place.rotation);
     });
 }
@@ -98,7 +100,7 @@ void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
 // The scanner's directions stay: they are in the image matrix.
 void Registration2DView::OnRotateRightClick()
 {
-    ChangeScan([](const Hand&, const MovingScan& moving, VolumePlacement& place) {
+    ChangeScan(Gesture::Click, [](const Hand&, const MovingScan& moving, VolumePlacement& place) {
         moving.SetRotation(place, glm::dmat4(1));
     });
 }

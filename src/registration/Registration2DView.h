@@ -4,6 +4,8 @@
 
 namespace osmara {
 
+enum class Gesture;
+
 // The slice view in which one scan, that in the protector, is laid on the others. It shows all scans that are not
 // hidden, and no structures. A pixel is a millimetre, or half a degree, at any zoom.
 class Registration2DView : public ViewWithHandles {
@@ -23,11 +25,11 @@ private:
     void OnResizeRightClick(Handle edge) override;
 
     template <class Change>
-    void ChangeScan(Change change);
+    void ChangeScan(Gesture gesture, Change change);
     template <class Change>
-    void ChangeWayOfScan(Change change);
+    void ChangeWayOfScan(Gesture gesture, Change change);
     template <class Change>
-    void ChangeWayOfScanOrViews(Change change);
+    void ChangeWayOfScanOrViews(Gesture gesture, Change change);
 };
 
 }

@@ -16,6 +16,9 @@ struct FeatureTable;
 struct ScanMark;
 struct ScenePlacement;
 
+// Each event of a drag goes on from the one before, and a click has only one.
+enum class Gesture { Drag, Click };
+
 // The scene: the open body area together with the scans that it lies on. It opens and closes body areas, remembers for
 // each scan how the template was aligned, and hands the mouse events that no control takes to the views.
 //
@@ -57,7 +60,7 @@ public:
     // How template, scans and views lie on one another: see SceneAlignment.h. It is read by itself when the list of
     // volumes changes, and saved by each change that goes through here.
     void ChangeAlignment(const std::function<void()>& change,
-                         const std::shared_ptr<BasicVolumeTexture>& moved = nullptr);
+                         const std::shared_ptr<BasicVolumeTexture>& moved = nullptr, Gesture gesture = Gesture::Drag);
     void SaveAlignment();    // of what was changed already
     void ReadAlignment();    // main thread: at once, for those who cannot wait for the notice
     void RefreshVolumes();   // main thread: the scene begins anew, and each scan as its file tells
@@ -68,7 +71,7 @@ public:
     // Each voxel stays under its structure: only whether the template or the scans stand straight changes.
     void ReorientToBodyArea();   // the template does, and the scans carry the difference
     void ReorientToImages();     // the scans do
-    // False until a hand has laid the template on the patient's scan, and after a reset: its names mean nothing there.
+    // False until a hand has laid the template on the scans in sight, and after a reset: its names mean nothing there.
     // It always fits its own picture.
     bool IsAligned() const;
     bool IsStraight() const;   // the template lies as on a scan that nobody has aligned

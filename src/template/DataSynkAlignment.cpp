@@ -15,16 +15,17 @@ namespace osmara {
 
 void DataSynk::SaveAlignment()
 {
-    alignment->Change([] {});
+    ChangeAlignment([] {});
 }
 void DataSynk::ReadAlignment()
 {
     alignment->Follow();
     alignment->files->TellUnread();
 }
-void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved)
+void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::shared_ptr<BasicVolumeTexture>& moved,
+                               Gesture gesture)
 {
-    alignment->Change(change, moved);
+    alignment->Change(change, moved, gesture);
 }
 void DataSynk::WriteAlignmentsNow()
 {
@@ -57,8 +58,7 @@ void DataSynk::RefreshVolumes()
 
 void DataSynk::ResetAlignment()
 {
-    for (int touch = 0; touch < 2; ++touch)   // the first may have brought in what another hand has laid
-        alignment->Change([this] { LayStraight(); });
+    ChangeAlignment([this] { LayStraight(); }, nullptr, Gesture::Click);
 }
 
 // How it is looked at does not count.
@@ -108,7 +108,7 @@ void DataSynk::PrepareFor(const BasicVolumeTexture& scan)
     const auto set = GetVolumeTexture();
     const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
     if (!volumes.empty() && std::ranges::all_of(volumes, [&](const auto& volume) { return IsOwnPicture(*volume); }))
-        alignment->Change([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
+        ChangeAlignment([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
 }
 
 // Between two frames: none may see the template turned and the scans not yet, or a report would go for it.
@@ -119,7 +119,7 @@ void DataSynk::Reorient(void (ScenePlacement::*straighten)())
         const auto set = scene->GetVolumeTexture();
         if (!area || !set)
             return;
-        scene->alignment->Change([&] {
+        scene->ChangeAlignment([&] {
             ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
                                     glm::dvec3(set->GetCenter())};
             together.bodyArea.LimitScales();

@@ -87,6 +87,7 @@ TEST_F(VolumeRegistration, TheFirstScanCanBeMovedToo)
     const auto second = std::exchange(moving, scene->GetVolumeTexture()->GetTexture(0));
     const glm::dmat4 secondPlace = SceneFromVolume(*area, *second);
     form->OpenForVolume(moving);
+    second->Show();   // to lay it on that
     const glm::dvec3 start = Seen();
     mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
     mouse.Drag(PlaceOf("VolumeAxial", "RotateRight"), {20, 0});
