@@ -335,7 +335,7 @@ TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
     } cases[] = {{{outer, target, unmarked}, {false, true, true}}, {{outer}, {true}}};
     for (const auto& c : cases) {
         plan.regions = c.regions;
-        RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(plan)), true);
+        RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(plan)), ImportMode::Replace);
         FinishTasks();
         std::vector<bool> ticks;
         for (const auto& box : FindControls<CheckBox>(RTStructSelectionFormInstance.Get(), "ToggleImport"))
