@@ -38,7 +38,7 @@ private:
     const String patientId, patientName;
 
     std::vector<ArchivedSeries> series;
-    std::map<std::pair<size_t, std::shared_ptr<ImportDicomImage>>, size_t> fileNumbers;   // by series and image
+    std::map<std::pair<size_t, String>, size_t> fileNumbers;   // by series and path
     std::set<String> instances;
 };
 

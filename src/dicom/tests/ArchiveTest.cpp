@@ -404,3 +404,26 @@ TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)
     EXPECT_NEAR(report.slices[0].positionMm[2], sample.firstPositionMm[2], 0.001);
     EXPECT_NE(report.DescribeFlaws().Find("same UID: 3"), String::npos);
 }
+
+TEST_F(Archive, WhatWasSentTwiceIsKeptOnce)
+{
+    SampleSeries enhanced;
+    enhanced.isEnhanced = true;
+    enhanced.slices = 1;
+    enhanced.framesPerImage = 4;
+    WriteSeries(enhanced, "disc/enhanced");
+    WriteSeries(Second(), "disc/second");
+    const auto disc = discs.emplace_back(std::make_shared<DicomDirectory>());
+    ImportFolder(disc, "disc");
+    ImportFolder(disc, "disc");
+    const auto study = disc->GetPatients()[0]->GetChild(0);
+    const auto countImages = [](const ImportDicomStudy& counted) {
+        return counted.GetChild(0)->GetChildCount() + counted.GetChild(1)->GetChildCount();
+    };
+    ASSERT_EQ(countImages(*study), 12u);
+    ASSERT_TRUE(Save(*study));
+
+    EXPECT_EQ(countImages(*Rows()[0]->GetChild(0)), 6u);
+    const auto files = Snapshot();
+    EXPECT_EQ(std::ranges::count_if(files, [](const auto& file) { return file.first.ends_with(".dcm"); }), 3);
+}
