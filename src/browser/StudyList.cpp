@@ -137,6 +137,13 @@ StudyInfo::StudyInfo(String name, std::shared_ptr<ImportDicomStudy> study)
 void StudyInfo::Connect()
 {
     HorizontalControlGroup::Connect();
+    // A scanner's notes and raw data may come first, and would fill the row.
+    SetSortFunction([](const ControlPtr& a, const ControlPtr& b) {
+        const auto hasPictures = [](const ControlPtr& tile) {
+            return std::dynamic_pointer_cast<SeriesPreview>(tile) != nullptr;
+        };
+        return hasPictures(a) && !hasPictures(b);
+    });
     const std::weak_ptr<StudyInfo> self = SharedFromThisAs<StudyInfo>();
     connection = study->SeriesAdded.connect([self](const std::shared_ptr<ImportDicomSeries>& series) {
         PostToGuiThread("StudyInfo::AddSeries", [self, series] {

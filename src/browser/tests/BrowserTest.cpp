@@ -217,6 +217,19 @@ TEST_F(BrowserTest, ATileShowsPicturesOnceThereAreSome)
     EXPECT_TRUE(hasPictures());
 }
 
+TEST_F(BrowserTest, SeriesWithPicturesComeFirst)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    SampleSeries notes = Of("1", "1.1", "1.1.1");
+    notes.modality = "PR";
+    Add(*directory, notes);
+    const auto row = MakeControl<StudyInfo>("StudyInfo", directory->FindSeries("1.1.1")->GetParent());
+    Add(*directory, Of("1", "1.1", "1.1.2"));
+    RunGuiTasks();
+    ASSERT_EQ(row->GetChildren().size(), 2u);
+    EXPECT_TRUE(std::dynamic_pointer_cast<SeriesPreview>(row->GetChildren()[0]));
+}
+
 TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
 {
     const auto directory = std::make_shared<DicomDirectory>();
