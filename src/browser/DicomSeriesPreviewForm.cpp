@@ -61,7 +61,7 @@ void DicomSeriesPreviewForm::OnUpdate()
 {
     Form::OnUpdate();
     if (const auto series = view->GetSeries())
-        if (const String title = SeriesCaption(*series, series->currentImage); title != GetText())
+        if (const String title = SeriesCaption(*series, series->GetShownImage()); title != GetText())
             SetText(title);
 }
 

@@ -85,11 +85,7 @@ void ImagesView::SetSeries(std::shared_ptr<ImportDicomSeries> newSeries)
 {
     Source next;
     if (newSeries) {
-        // The middle image comes first, unless another view has chosen one.
-        const size_t count = newSeries->GetChildCount();
-        if (newSeries->currentImage >= count)
-            newSeries->currentImage = count / 2;
-        next.index = newSeries->currentImage;
+        next.index = newSeries->GetShownImage();
     } else {
         SetTooltip("");
     }
@@ -107,7 +103,7 @@ std::shared_ptr<ImportDicomSeries> ImagesView::GetSeries() const
 
 ImagesView::Source ImagesView::WantedOf(const ImportDicomSeries& shown)
 {
-    const size_t index = shown.currentImage;
+    const size_t index = shown.GetShownImage();
     return {index, shown.GetChild(index), shown.GetWindow(), shown.GetChildCount()};
 }
 
@@ -170,7 +166,7 @@ void ImagesView::DecodeAhead(const std::shared_ptr<ImportDicomSeries>& shown)
 {
     constexpr int count = 3;
     for (int i = 1; i <= count && direction != 0; ++i) {
-        const auto image = shown->GetChild(shown->currentImage + size_t(i * direction));   // none beyond either end
+        const auto image = shown->GetChild(shown->GetShownImage() + size_t(i * direction));   // none beyond either end
         if (image && !image->GetKeptDicomImage())
             LoadPictureAhead([shown, image] {
                 image->GetDicomImage();
@@ -294,11 +290,11 @@ void ImagesView::Step(bool forwards)
     if (count == 0)
         return;
     direction = forwards ? 1 : -1;
-    const size_t index = shown->currentImage;
+    const size_t index = shown->GetShownImage();
     if (forwards)
-        shown->currentImage = std::min(index + 1, count - 1);   // "not chosen yet" plus 1 is 0
+        shown->currentImage = std::min(index + 1, count - 1);
     else if (index > 0)
-        shown->currentImage = std::min(index - 1, count - 1);
+        shown->currentImage = index - 1;
 }
 
 void ImagesView::ShowPreview()
@@ -326,7 +322,7 @@ void ImagesView::ShowProperties()
     if (!shown)
         return;
     shown->SortImages();   // the image that the caption counts, also when others have just arrived
-    const auto image = shown->GetChild(shown->currentImage);
+    const auto image = shown->GetChild(shown->GetShownImage());
     if (!image)
         return;
     propertiesShown.reset();

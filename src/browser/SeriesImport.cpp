@@ -264,15 +264,13 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
 
 void SetValueWindow(ImportDicomSeries& series, const LoadReport& report, SeriesVolume& volume)
 {
-    // Some have none until a view has shown their middle image: it must not matter whether one has.
-    DicomWindow window = series.GetWindow();
-    if (report.atEachPlace > 1 && !window.isByHand)   // it is that of whichever echo came first
-        window = {};
-    if (window.width <= 0 || window.isGuessed) {
-        const auto middle = report.slices[report.slices.size() / 2].image;
-        window = WindowOf(window, *middle);
-        series.KeepDecoded(middle);
-    }
+    // That of the middle slice: it must not matter which image a view has shown.
+    DicomWindow known = series.GetWindow();
+    if (report.atEachPlace > 1 && !known.isByHand)   // it may be guessed from another echo
+        known = {};
+    const auto middle = report.slices[report.slices.size() / 2].image;
+    const DicomWindow window = WindowOf(known, *middle);
+    series.KeepDecoded(middle);
     if (window.width < 0)
         volume.SetWindow(0, 1);
     else

@@ -19,7 +19,8 @@ struct DicomPicture {
 // render one image, each with a window of its own.
 DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window);
 
-// The window that is known of a series, or else this image's own.
+// The window that a hand has chosen for a series, or else this image's own: one series may hold weighted images and
+// others, or phases beside magnitudes. Where the image names none, it is what is known of the series.
 DicomWindow WindowOf(DicomWindow known, ImportDicomImage& image);
 
 }

@@ -220,6 +220,12 @@ void ImportDicomSeries::KeepDecoded(const std::shared_ptr<ImportDicomImage>& ima
         oldest->ReleaseDicomImage();
 }
 
+size_t ImportDicomSeries::GetShownImage() const
+{
+    const size_t chosen = currentImage, count = GetChildCount();
+    return chosen < count ? chosen : count / 2;
+}
+
 DicomWindow ImportDicomSeries::GetWindow() const
 {
     MutexLock guard(windowLock);

@@ -113,14 +113,15 @@ public:
     // the record.
     String person;
 
-    // View state, shared by all views of the series.
+    // View state, shared by all views of the series. The window is that of the image which was shown last.
     DicomWindow GetWindow() const;
     void SetWindow(const DicomWindow& window);
     void ReplaceWindow(const DicomWindow& expected, const DicomWindow& window);   // unless somebody else changed it
 
-    // The image shown first and stepped through. Any index at or past the count means "not chosen yet": views then
-    // take the middle image.
+    // The image that a view has stepped to. Any index at or past the count means "not chosen yet": views then show the
+    // middle one, which is another one when more images have arrived.
     std::atomic<size_t> currentImage{std::numeric_limits<size_t>::max()};
+    size_t GetShownImage() const;
 
     // Emitted on the adding thread after the image joined the list.
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageAdded;

@@ -236,12 +236,13 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     SampleSeries sample = Of("1");
     sample.elements = {
         {DCM_WindowCenter, "40"}, {DCM_WindowWidth, "400"}, {DCM_SeriesNumber, "4"}, {DCM_SeriesDate, "20250131"}};
-    for (unsigned slice = 0; slice < 9; ++slice)
-        Add(*directory, sample, slice);
+    Add(*directory, sample, 0);
     const auto series = directory->FindSeries("1.1.1");
     const auto view = MakeControl<ImagesView>("view", 0, 0, 256, 256, true);
     view->SetSeries(series);
-    EXPECT_EQ(SeriesCaption(*series, series->currentImage), "Sample\t(5/9)\n[4] 20250131 ");
+    for (unsigned slice = 1; slice < 9; ++slice)
+        Add(*directory, sample, slice);
+    EXPECT_EQ(SeriesCaption(*series, series->GetShownImage()), "Sample\t(5/9)\n[4] 20250131 ");
 
     int changes = 0;
     view->ImageChanged.connect([&](auto) { ++changes; });

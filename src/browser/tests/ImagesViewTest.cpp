@@ -24,7 +24,7 @@ protected:
     }
 };
 
-TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
+TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfAHand)
 {
     SampleSeries sample;
     sample.columns = sample.rows = 64;
@@ -42,7 +42,7 @@ TEST_F(ImagesViewTest, ShowsTheImageThroughTheWindowOfItsSeries)
     root->AddChild(view);
     view->SetSeries(series);
     DrawUntil(100, 100, Color::Black);
-    series->SetWindow({-30000, 100});
+    series->SetWindow({-30000, 100, false, true});
     DrawUntil(100, 100, Color::White);
     series->currentImage = 1;   // cannot be shown
     DrawUntil(100, 100, Color::Black);
@@ -75,10 +75,12 @@ TEST_F(ImagesViewTest, ShowsTheImageThatItCountsUprightAlsoAfterOthersArrived)
     sample.elements = {{DCM_WindowCenter, "2048"}, {DCM_WindowWidth, "10"}};
     const auto directory = std::make_shared<DicomDirectory>();
     directory->AddFile(MakeInstance(sample, 1), "");
+    const auto series = directory->FindSeries(sample.seriesUid);
+    series->currentImage = 0;
 
     const auto view = MakeControl<ImagesView>("view", 0, 0, 200, 200, false);
     root->AddChild(view);
-    view->SetSeries(directory->FindSeries(sample.seriesUid));
+    view->SetSeries(series);
     DrawUntil(100, 60, Color::White);
     directory->AddFile(MakeInstance(sample, 0), "");   // this is the first now
     DrawUntil(100, 60, Color::Black);

@@ -100,6 +100,24 @@ TEST(DicomPicture, AWindowThatNobodyNamedShowsSmallValuesToo)
     }
 }
 
+TEST(DicomPicture, EachImageHasItsOwnWindowUntilAHandChoosesOne)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    SampleSeries sample;
+    unsigned slice = 0;
+    for (const char* width : {"900", "60", ""}) {
+        sample.elements = {{DCM_WindowCenter, "30"}, {DCM_WindowWidth, width}};
+        directory->AddFile(MakeInstance(sample, slice++), "");
+    }
+    const auto series = directory->FindSeries(sample.seriesUid);
+    const auto widthAt = [&](size_t i) { return WindowOf(series->GetWindow(), *series->GetChild(i)).width; };
+    EXPECT_EQ(widthAt(0), 900);
+    EXPECT_EQ(widthAt(1), 60);
+    EXPECT_EQ(widthAt(2), 900);   // it names none
+    series->SetWindow({30, 200, false, true});
+    EXPECT_EQ(widthAt(1), 200);
+}
+
 TEST(DicomPicture, AGuessedWindowGrowsWithTheImagesThatAreSeen)
 {
     const struct {
