@@ -8,7 +8,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
+#include <future>
 #include <thread>
 
 using namespace osmara;
@@ -342,6 +344,36 @@ TEST(DicomRecords, WindowComesFromTheFirstFile)
         EXPECT_EQ(window.width, c.expectedWidth) << c.name;
     }
     EXPECT_LT(ImportDicomSeries().GetWindow().width, 0);
+}
+
+// A film of many frames takes seconds.
+TEST(DicomRecords, WhileAnImageIsDecodedTheOthersCanBeSeen)
+{
+    const auto directory = std::make_shared<DicomDirectory>();
+    const SampleSeries sample;
+    for (unsigned slice = 0; slice < sample.slices; ++slice)
+        directory->AddFile(MakeInstance(sample, slice), "");
+    const auto series = directory->FindSeries(sample.seriesUid);
+    const auto first = series->GetChild(0);
+
+    std::promise<void> isHeld, isOver;
+    const auto holding = std::async(std::launch::async, [&] {
+        first->GetImageRecord()->Read([&](DcmDataset&) {
+            isHeld.set_value();
+            isOver.get_future().wait();
+        });
+    });
+    isHeld.get_future().wait();
+    const auto background = [](auto job) {
+        auto task = std::async(std::launch::async, job);
+        task.wait_for(std::chrono::milliseconds(100));   // until it waits itself
+        return task;
+    };
+    const auto decoding = background([&] { first->GetDicomImage(); });
+    const auto loading = background([&] { series->ReadImages(); });
+    const auto paging = std::async(std::launch::async, [&] { series->GetChild(1); });
+    EXPECT_EQ(paging.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    isOver.set_value();
 }
 
 TEST(DicomDirectory, WhatIsStillArrivingMovesToTheNextList)
