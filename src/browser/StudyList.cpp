@@ -165,32 +165,39 @@ static bool HasPictures(const ImportDicomSeries& series)
     return (modality == "CT" || modality == "MR" || modality == "PT") && !series.AreNotes();
 }
 
-// What arrives first of a series may be a note.
+// What arrives first of a series may be a note. The other tiles stay, and so do the windows that were opened from them.
 void StudyInfo::OnUpdate()
 {
-    if (std::ranges::all_of(shown, [](const auto& tile) {
-            const auto series = tile.first.lock();
-            return !series || HasPictures(*series) == tile.second;
-        }))
+    const auto isOutdated = [](const auto& tile) {
+        const auto series = tile.first.lock();
+        return series && HasPictures(*series) != tile.second.hasPictures;
+    };
+    if (std::erase_if(shown, isOutdated) == 0)
         return;
     const Batch filling(SharedFromThisAs<ControlGroup>());
-    ClearChildren();
-    shown.clear();
+    layout->EmptyChildList();
+    EmptyChildList();
     for (const auto& series : study->GetSeries())
-        AddSeries(series);
+        if (const auto known = shown.find(series); known != shown.end())
+            AddAsChild(known->second.control);
+        else
+            AddSeries(series);
 }
 
 void StudyInfo::AddSeries(const std::shared_ptr<ImportDicomSeries>& series)
 {
     static int number = 1;   // of all series shown so far, also of those whose tile has no number in its name
-    const bool hasPictures = HasPictures(*series);
-    if (!shown.emplace(series, hasPictures).second)
+    const auto [entry, isNew] = shown.try_emplace(series);
+    if (!isNew)
         return;   // it was in the list when its announcement came
-    const int tile = number++;
-    if (hasPictures)
-        AddAsChild(MakeControl<SeriesPreview>("SeriesPreview", series));
+    Tile& tile = entry->second;
+    tile.hasPictures = HasPictures(*series);
+    const String description = "Description" + String(number++);
+    if (tile.hasPictures)
+        tile.control = MakeControl<SeriesPreview>("SeriesPreview", series);
     else
-        AddAsChild(MakeControl<NonSeriesPreview>("Description" + String(tile), series));
+        tile.control = MakeControl<NonSeriesPreview>(description, series);
+    AddAsChild(tile.control);
 }
 
 }

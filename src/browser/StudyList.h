@@ -68,7 +68,11 @@ private:
 
     const std::shared_ptr<ImportDicomStudy> study;
     boost::signals2::scoped_connection connection;
-    std::map<std::weak_ptr<ImportDicomSeries>, bool, std::owner_less<>> shown;   // whether by its images
+    struct Tile {
+        bool hasPictures = false;
+        std::shared_ptr<Control> control;
+    };
+    std::map<std::weak_ptr<ImportDicomSeries>, Tile, std::owner_less<>> shown;
 };
 
 }

@@ -204,11 +204,15 @@ TEST_F(BrowserTest, ATileShowsPicturesOnceThereAreSome)
     note.modality = "MR";
     note.elements = {{DCM_SOPClassUID, "1.2.3"}, {DCM_PixelData, ""}};
     Add(*directory, note);
+    Add(*directory, Of("1", "1.1", "1.1.2"));
     const auto study = directory->FindSeries("1.1.1")->GetParent();
     const auto row = MakeControl<StudyInfo>("StudyInfo", study);
+    const auto tileOfOther = row->GetChildren()[1];
     const auto hasPictures = [&] {
         row->OnUpdate();
-        return row->GetChildren().size() == 1 && std::dynamic_pointer_cast<SeriesPreview>(row->GetChildren()[0]);
+        const auto tiles = row->GetChildren();
+        EXPECT_TRUE(tiles.size() == 2 && tiles[1] == tileOfOther && !tileOfOther->GetChildren().empty());
+        return std::dynamic_pointer_cast<SeriesPreview>(tiles[0]) != nullptr;
     };
     EXPECT_FALSE(hasPictures());
     Add(*directory, Of("1"), 1);
