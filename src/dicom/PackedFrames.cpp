@@ -109,11 +109,13 @@ ImageGeometry ReadSize(DcmItem& dataset)
     return geometry;
 }
 
-// JPEG-LS and JPEG 2000 pack a black picture of any size into a few bytes. No true one is both large and nearly empty,
-// but most of a stack may be, such as that of a mask: an empty slice of 512 x 512 pixels takes 110 bytes.
+// JPEG-LS and JPEG 2000 pack a black picture of any size into a few bytes. Large and nearly empty are only scanned
+// pages and captures of whole screens. But most of a stack may be so, such as that of a mask: JPEG-LS takes a bit for
+// each line of an empty slice.
 bool CanHold(size_t bytes, const ImageGeometry& geometry)
 {
-    constexpr size_t small = 2048 * 2048, mostOfPicture = 100, mostOfStack = 2500;   // pixels for a byte
+    constexpr size_t small = 4096 * 4096, mostOfPicture = 100;   // pixels for a byte
+    const size_t mostOfStack = 8 * geometry.size[0];
     const size_t pixels = geometry.size[0] * geometry.size[1], frames = size_t(geometry.frames);
     return pixels <= std::max(small, mostOfPicture * bytes / frames) &&
            pixels * frames <= std::max(small, mostOfStack * bytes);

@@ -7,6 +7,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/LoadReport.h"
+#include "dicom/PackedFrames.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <dcmtk/dcmdata/dcpxitem.h>
@@ -550,21 +551,34 @@ TEST(TrueLoading, ABlackPictureIsReadUnlessItIsLarge)
     SampleSeries sample;
     sample.slices = 1;
     WriteSeries(sample, "black");   // makes the encoders known
-    for (const E_TransferSyntax encoding : {EXS_JPEGLSLossless, EXS_JPEG2000LosslessOnly})
-        for (const unsigned size : {512, 2500}) {
-            const std::vector<Uint8> black(size_t(size) * size);
-            DcmFileFormat file(MakeInstance(sample, 0).release(), OFFalse);
-            DcmDataset& dataset = *file.getDataset();
-            for (const DcmTagKey& tag : {DCM_Columns, DCM_Rows})
-                dataset.putAndInsertUint16(tag, Uint16(size));
-            for (const auto& [tag, value] : {std::pair(DCM_BitsAllocated, 8), {DCM_BitsStored, 8}, {DCM_HighBit, 7}})
-                dataset.putAndInsertUint16(tag, Uint16(value));
-            dataset.putAndInsertUint8Array(DCM_PixelData, black.data(), black.size());
-            ASSERT_TRUE(dataset.chooseRepresentation(encoding, nullptr).good());
-            ASSERT_TRUE(file.saveFile("black/one", encoding).good());
+    const struct {
+        E_TransferSyntax encoding;
+        unsigned size;
+        bool isRead;
+    } cases[] = {{EXS_JPEGLSLossless, 3500, true},   // as a scanned page
+                 {EXS_JPEGLSLossless, 4100, false},
+                 {EXS_JPEG2000LosslessOnly, 512, true}};
+    for (const auto& [encoding, size, isRead] : cases) {
+        const std::vector<Uint8> black(size_t(size) * size);
+        DcmFileFormat file(MakeInstance(sample, 0).release(), OFFalse);
+        DcmDataset& dataset = *file.getDataset();
+        for (const DcmTagKey& tag : {DCM_Columns, DCM_Rows})
+            dataset.putAndInsertUint16(tag, Uint16(size));
+        for (const auto& [tag, value] : {std::pair(DCM_BitsAllocated, 8), {DCM_BitsStored, 8}, {DCM_HighBit, 7}})
+            dataset.putAndInsertUint16(tag, Uint16(value));
+        dataset.putAndInsertUint8Array(DCM_PixelData, black.data(), black.size());
+        ASSERT_TRUE(dataset.chooseRepresentation(encoding, nullptr).good());
+        ASSERT_TRUE(file.saveFile("black/one", encoding).good());
 
-            const auto image = std::make_shared<ImportDicomImage>();
-            image->SetFile(nullptr, "black\\one");
-            EXPECT_EQ(image->LoadDicomImage(), size == 512) << DcmXfer(encoding).getXferName() << size;
-        }
+        const auto image = std::make_shared<ImportDicomImage>();
+        image->SetFile(nullptr, "black\\one");
+        EXPECT_EQ(image->LoadDicomImage(), isRead) << DcmXfer(encoding).getXferName() << size;
+    }
+
+    ImageGeometry mask;   // of which 4 slices are not empty
+    mask.size = {1024, 1024, 1};
+    mask.frames = 60;
+    EXPECT_TRUE(CanHold(14000, mask));
+    mask.frames = 600;
+    EXPECT_FALSE(CanHold(14000, mask));
 }
