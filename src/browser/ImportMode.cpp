@@ -2,7 +2,9 @@
 
 #include "browser/Scene.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/forms/ShownProgress.h"
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -11,8 +13,15 @@ namespace osmara {
 struct ImportMode::Turn {
     const SceneTicket ticket;
     std::vector<std::function<void()>> followers;
+    std::optional<ShownProgress> progress;   // while there are any: it may be a form that the user has forgotten
 
-    ~Turn()
+    std::vector<std::function<void()>> TakeFollowers()
+    {
+        progress.reset();
+        return std::exchange(followers, {});
+    }
+
+    ~Turn()   // on any thread
     {
         if (!followers.empty() && ticket.IsValid())
             ShowMessageBox("Load Notification", "The images of the scene were not replaced. So what was to be appended "
@@ -28,7 +37,7 @@ void ImportMode::GoFirst()
     if (turn && turn == former)
         return;
     if (former)
-        former->followers.clear();
+        former->TakeFollowers();
     turn = std::make_shared<Turn>();
     Turn::next = turn;
 }
@@ -46,6 +55,8 @@ bool ImportMode::IsKeptWaiting(const std::function<void()>& import) const
     if (kind == Replace || !next || next == turn || !next->ticket.IsValid())
         return false;
     next->followers.push_back(import);
+    if (!next->progress)
+        next->progress.emplace("FollowersProgressBarForm", "Waiting for the images that are to replace the scene's...");
     return true;
 }
 
@@ -54,7 +65,7 @@ void ImportMode::Begin() const
     if (!turn || turn != Turn::next.lock())
         return;
     Turn::next.reset();
-    for (const auto& import : std::exchange(turn->followers, {}))
+    for (const auto& import : turn->TakeFollowers())
         import();
 }
 

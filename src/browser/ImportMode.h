@@ -9,7 +9,8 @@ namespace osmara {
 //
 // One that takes their place may be long on its way: it waits for a sender, and asks questions. What is to be appended
 // meanwhile is meant for the images that it brings, and not for the former patient's. So that waits until the scene is
-// emptied, and is given up, which the user is told, once nobody holds the answer any more. Main thread.
+// emptied, and is given up, which the user is told, once nobody holds the answer any more. Main thread; the last one to
+// hold it may be on any.
 class ImportMode {
 public:
     enum Kind { Append, Replace };

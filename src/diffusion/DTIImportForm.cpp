@@ -106,6 +106,7 @@ void DTIImportForm::Connect()
     Listen(BodyAreaClosed, [this] {
         if (IsHidden())   // by going home; a form that is shown waits for the area that now opens
             SetCalculator(nullptr);
+        mode = ImportMode::Kind(mode);   // nothing waits for these images any more
     });
 
     const auto views = MakeControl<QuadLayout>(DefaultSpacer(), seriesView, anisotropyView, previewView, 4);

@@ -22,6 +22,7 @@
 #include "testing/WaitUntil.h"
 
 #include <functional>
+#include <optional>
 
 using namespace osmara;
 
@@ -612,6 +613,26 @@ TEST_F(WaitingImportsTest, WithoutTheNewImagesNothingIsAppendedToThem)
     Append(2);
     EXPECT_EQ(VolumeNames(), (Names{"Former patient", "C"})) << "nothing is on its way any more";
     hasWork = false;
+}
+
+// As the diffusion form does, which may lie behind others.
+TEST_F(WaitingImportsTest, WhatWaitsForAFormIsSeenToWait)
+{
+    std::optional<ImportMode> held;
+    const auto isShown = [&] { return FindControl(root, "FollowersProgressBarForm") != nullptr; };
+    for (const bool isFinished : {true, false}) {
+        RunWhenComplete(other, ImportMode::Replace, [&](const ImportMode& mode) { held = mode; });
+        EXPECT_FALSE(isShown());
+        Ask(other->GetChild(0), "Append To Images");
+        EXPECT_TRUE(isShown() && box->IsHidden());
+        if (isFinished)
+            held->Begin();
+        held.reset();
+        RunGuiTasks();
+        EXPECT_FALSE(isShown());
+        EXPECT_EQ(box->IsHidden(), isFinished);
+        EXPECT_EQ(VolumeNames(), (Names{"Former patient", "Other study"}));
+    }
 }
 
 TEST_F(WaitingImportsTest, NothingComesAfterGoingHome)
