@@ -2,8 +2,6 @@
 
 #include "structures/Element.h"
 
-class vtkPolyData;
-
 namespace osmara {
 
 class BodyArea;
@@ -17,7 +15,6 @@ String SideText(OverlapInfo::Sides sides);   // behind a name, such as " (left)"
 // The plane that leaves that side of a structure of the template.
 glm::dvec4 HalfOfTemplate(const BodyArea& area, OverlapInfo::Sides side);
 
-// How much a closed surface encloses above the plane, where the plane is its lid.
-double VolumeAbove(vtkPolyData& surface, const glm::dvec4& plane);
-
+// On the scan, in mm^3.
+double VolumeOfSides(const BodyArea& area, const Element& structure, OverlapInfo::Sides sides);
 }

@@ -15,10 +15,7 @@
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
-#include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
-
-#include <vtkPolyData.h>
 
 namespace osmara {
 namespace {
@@ -41,8 +38,8 @@ struct Job {
 
 Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    Job job{structure, FindShownSides(area, *structure), VolumeInScene(area, *structure),
-            FindDoseOf(set, structure->scan)};
+    const OverlapInfo::Sides sides = FindShownSides(area, *structure);
+    Job job{structure, sides, VolumeOfSides(area, *structure, sides), FindDoseOf(set, structure->scan)};
     if (!job.dose) {
         // One line for all organs, which a group may have dozens of.
         job.problem = "None of the loaded doses counts in " +
@@ -52,14 +49,12 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
     job.dose->Follow();   // its scan may have been moved since the last frame
     if (!job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
         job.mesh = PlaceInVolume(area, *structure, *job.dose);
-    if (!job.mesh.isClosed) {
+    if (!job.mesh.isClosed)
         job.problem = "Unable to calculate a corresponding DVH for '" + structure->GetName() + "'.";
-    } else if (job.sides == OverlapInfo::Both) {
+    else if (sides == OverlapInfo::Both)
         ElementManager::SetVisible(structure, true, true, true, true, true);
-    } else {
-        job.mesh.half = HalfOfTemplate(area, job.sides);
-        job.volumeMm3 *= VolumeAbove(*job.mesh.surface, job.mesh.half) / structure->GetVolume();
-    }
+    else
+        job.mesh.half = HalfOfTemplate(area, sides);
     return job;
 }
 

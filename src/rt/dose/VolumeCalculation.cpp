@@ -5,6 +5,7 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
+#include "rt/StructureSides.h"
 #include "rt/VoxelGrid.h"
 #include "rt/dose/StructureCalculations.h"
 #include "structures/Element.h"
@@ -112,14 +113,22 @@ void BeginStencil(const Element& structure)
     });
 }
 
+void TellVolume(const Element& structure)
+{
+    const auto area = OpenArea();
+    if (!area)
+        return;
+    const OverlapInfo::Sides sides = FindShownSides(*area, structure);
+    ShowMessageBox("Volume Calculations", "The volume of '" + structure.GetName() + SideText(sides) + "' is " +
+                                              String(VolumeOfSides(*area, structure, sides) / 1000) +
+                                              " cubic centimeters (cm^3).");
+}
 }
 
 void CalculateVolume(const std::shared_ptr<Element>& structure)
 {
-    if (const auto area = OpenArea(); area && structure)
-        ShowMessageBox("Volume Calculations", "The volume of '" + structure->GetName() + "' is " +
-                                                  String(VolumeInScene(*area, *structure) / 1000) +
-                                                  " cubic centimeters (cm^3).");
+    if (structure)
+        RunOnGuiThread("DataSynk::CalculateVolume", [structure] { TellVolume(*structure); });
 }
 
 void CreateStencilVolume(const std::shared_ptr<Element>& structure)

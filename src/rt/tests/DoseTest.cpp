@@ -4,6 +4,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "gui/Projection.h"
 #include "knowledge/DiagnosticInformation.h"
+#include "rt/StructureSides.h"
 #include "rt/dose/DoseCounts.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/import/StructureSlabs.h"
@@ -212,6 +213,8 @@ TEST_F(PlanTest, OfAnOrganOfTheTemplateTheTickedSideCounts)
             EXPECT_NEAR(half->structureVolumeMm3 / VolumeInScene(*area, *ball), 0.5, 0.001);
             EXPECT_TRUE(Has(half->GetName(), isLeft ? " (left)" : " (right)"));
             EXPECT_TRUE(ball->showLeft != isLeft && ball->showRight == isLeft) << "stays as it was ticked";
+            CalculateVolume(ball);
+            EXPECT_TRUE(Has(TakeMessage(), SideText(half->sides) + "' is " + String(half->structureVolumeMm3 / 1000)));
         }
     }
 
