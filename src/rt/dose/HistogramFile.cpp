@@ -45,6 +45,8 @@ Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
     };
     for (const auto& [name, number] : numbers)
         tree.put(name, Text(number));
+    if (!histogram.cover.empty())
+        tree.put<std::string>("cover", histogram.cover);
 
     Tree samples;
     for (double doseGy = 0; doseGy <= maximumGy && samples.size() <= 100; doseGy += maximumGy / 100)

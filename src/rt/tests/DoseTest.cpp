@@ -227,10 +227,8 @@ TEST_F(PlanTest, OfAnOrganOfTheTemplateTheTickedSideCounts)
     for (const auto& label : FindControls<Label>(form, "LabelElementInfo"))
         rows.insert(label->GetFullText());
     EXPECT_EQ(rows.size(), 2u);
-    ASSERT_TRUE(form->ExportHistograms(FromNativePath(temporary.Path() + "/sides.json")));
-    std::ifstream file(temporary.Path() + "/sides.json");
-    const String text(std::string(std::istreambuf_iterator<char>(file), {}));
-    EXPECT_TRUE(Has(text, "(left)") && Has(text, "(right)"));
+    const String text = SavedHistograms();
+    EXPECT_TRUE(Has(text, "(left)") && Has(text, "(right)") && !Has(text, "cover"));
 
     const auto expectWhole = [&](const auto& structure) {
         const auto whole = Calculate({structure}).at(0);
@@ -256,6 +254,7 @@ TEST_F(PlanTest, WhatLiesBeyondTheDoseOrTheScanIsToldAndCountsNowhere)
     plan.dose.size.x = 17;   // as far as 6 mm beside the target's middle
     EXPECT_NEAR(Calculate(Import(plan)).at(0)->meanGy, 60, 0.1);
     EXPECT_TRUE(Has(TakeMessage(), "\nPTV: 72 % in the dose"));
+    EXPECT_TRUE(Has(SavedHistograms(), "\"cover\": \"72 % in the dose\"")) << "its readers see no notice";
 
     plan.dose = {{61, 61, 61}, {4, 4, 3}, {-120, -120, -90}, [](const glm::dvec3& place) { return 30 + place.x / 8; }};
     Import(plan);

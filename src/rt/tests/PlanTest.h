@@ -12,6 +12,7 @@
 #include "testing/TemporaryFolder.h"
 
 #include <deque>
+#include <fstream>
 
 namespace osmara {
 
@@ -56,6 +57,14 @@ protected:
         table.structureActions[StructureAction::CalculateDoses]({nullptr, structures, ""});
         FinishTasks();
         return form->GetHistograms();
+    }
+
+    String SavedHistograms()
+    {
+        const std::string path = temporary.Path() + "/saved.json";
+        EXPECT_TRUE(VolumeStatisticsFormInstance.Get()->ExportHistograms(FromNativePath(path)));
+        std::ifstream file(path);
+        return std::string(std::istreambuf_iterator<char>(file), {});
     }
 
     // Moves the template until the middle of its ball is drawn on that place of the patient.
