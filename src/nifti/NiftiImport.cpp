@@ -37,6 +37,23 @@ bool FitsOnCard(const NiftiFile& file)
     return CanHoldTexture3D(int(size[0]), int(size[1]), int(size[2]), GL_R32F);
 }
 
+constexpr size_t ValuesOfScan = 128;   // at least
+
+// Of the middle slice, as far as it matters: a mask has two, an atlas some dozens, and a scan of 8 bits 150.
+size_t CountValues(const NiftiFile& file)
+{
+    const FloatImage::Pointer slice = file.GetListing().middleSlice;
+    std::set<float> values;
+    float last = NAN;
+    for (const float value : std::span(slice->GetBufferPointer(), slice->GetBufferedRegion().GetNumberOfPixels())) {
+        if (value != last)
+            values.insert(last = value);
+        if (values.size() == ValuesOfScan)
+            break;
+    }
+    return values.size();
+}
+
 // One after the other, on the OpenGL worker.
 class FileImport {
 public:
@@ -54,7 +71,7 @@ public:
         else if (!volume->Upload())
             LeaveOut(file, "the graphics card has no room");
         else
-            Join(volume);
+            Join(volume, file);
     } catch (const std::exception& error) {
         Log(file.GetName() + " is not imported: " + error.what());
         hasFailed = true;
@@ -79,8 +96,9 @@ public:
     }
 
 private:
-    void Join(const std::shared_ptr<SeriesVolume>& volume)
+    void Join(const std::shared_ptr<SeriesVolume>& volume, const NiftiFile& file)
     {
+        volume->mark->isMask = CountValues(file) < ValuesOfScan;
         if (AddSceneVolume(volume, ticket) && !first)
             first = volume;
     }
@@ -103,25 +121,11 @@ private:
     std::map<String, Files> leftOut;   // by the reason
 };
 
-// Of the middle slice, as far as it matters: a mask has two, an atlas some dozens, and a scan of 8 bits 150.
-size_t CountValues(const std::shared_ptr<NiftiFile>& file)
-{
-    const FloatImage::Pointer slice = file->GetListing().middleSlice;
-    std::set<float> values;
-    float last = NAN;
-    for (const float value : std::span(slice->GetBufferPointer(), slice->GetBufferedRegion().GetNumberOfPixels())) {
-        if (value != last)
-            values.insert(last = value);
-        if (values.size() == 128)
-            break;
-    }
-    return values.size();
-}
-
 // The scene stands on its first volume. Before "ct.nii.gz" a folder may name the mask "aorta.nii.gz".
 void PutScanFirst(NiftiCollection::Files& files)
 {
-    if (const auto scan = std::ranges::max_element(files, {}, CountValues); scan != files.end())
+    if (const auto scan = std::ranges::max_element(files, {}, [](const auto& file) { return CountValues(*file); });
+        scan != files.end())
         std::rotate(files.begin(), scan, scan + 1);
 }
 

@@ -72,15 +72,22 @@ bool HoldsWork(const BodyArea& area)
            });
 }
 
-// Files tell no frame of reference, but what fills the same box was made together, as a mask and its scan were.
-bool FillSameBox(const BasicVolumeTexture& one, const BasicVolumeTexture& other)
+// Files tell no frame of reference. But what fills the same box was made together, as a map and its scan were, and
+// masks and atlases are often cut to what they name.
+bool BelongTogether(const BasicVolumeTexture& one, const BasicVolumeTexture& other)
 {
-    const auto isInside = [](const BasicVolumeTexture& inner, const BasicVolumeTexture& outer) {
-        vtkBoundingBox box = TransformBoundingBox(outer.GetExtentMm(), outer.GetInverseModelMatrix());
-        box.Inflate(1);
-        return box.Contains(TransformBoundingBox(inner.GetExtentMm(), inner.GetInverseModelMatrix())) != 0;
+    if (one.mark->IsFromScanner() && other.mark->IsFromScanner())
+        return false;
+    const auto boxOf = [](const BasicVolumeTexture& volume) {
+        return TransformBoundingBox(volume.GetExtentMm(), volume.GetInverseModelMatrix());
     };
-    return !(one.mark->IsFromScanner() && other.mark->IsFromScanner()) && isInside(one, other) && isInside(other, one);
+    const glm::dvec3 voxel = glm::max(one.spacingMm, other.spacingMm);
+    const auto isInside = [&](const vtkBoundingBox& inner, vtkBoundingBox outer) {
+        outer.Inflate(std::max({voxel.x, voxel.y, voxel.z}));
+        return outer.Contains(inner) != 0;
+    };
+    const bool isOneInside = isInside(boxOf(one), boxOf(other)), isOtherInside = isInside(boxOf(other), boxOf(one));
+    return one.mark->isMask || other.mark->isMask ? isOneInside || isOtherInside : isOneInside && isOtherInside;
 }
 
 Alignment::Thresholds WindowOf(const BasicVolumeTexture& scan)
@@ -133,7 +140,7 @@ bool SceneAlignment::IsAligned() const
     return std::ranges::all_of(seen, [&](const Volume& scan) {
         const bool hasAlignment = FindByHand(now, scan).has_value();
         return std::ranges::any_of(aligned, [&](const Volume& other) {
-            return registrations.AreConnected(*scan, *other) || (!hasAlignment && FillSameBox(*scan, *other));
+            return registrations.AreConnected(*scan, *other) || (!hasAlignment && BelongTogether(*scan, *other));
         });
     });
 }

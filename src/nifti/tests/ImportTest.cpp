@@ -28,13 +28,14 @@ protected:
         SceneTest::TearDown();
     }
 
-    // 20 x 20 x 60 voxels of 3 mm. The scan has many values in every slice; the mask is a block in some of them.
-    static void Write(const String& name, int firstSlice, int endSlice, bool isScan = false, float shiftMm = 0)
+    // 20 x 20 voxels of 3 mm in each slice. The scan has many values there; the mask is a block in some of them.
+    static void Write(const String& name, int firstSlice, int endSlice, bool isScan = false, float shiftMm = 0,
+                      short slices = 60)
     {
         nifti_1_header header = SampleHeader();
-        std::ranges::copy(std::array<short, 4>{3, 20, 20, 60}, header.dim);
+        std::ranges::copy(std::array<short, 4>{3, 20, 20, slices}, header.dim);
         SetSForm(header, {3, 0, 0, shiftMm, 0, 3, 0, 0, 0, 0, 3, 0});
-        std::string voxels(20 * 20 * 60, '\0');
+        std::string voxels(20 * 20 * slices, '\0');
         for (int slice = firstSlice; slice < endSlice; ++slice)
             for (int i = 0; i < 400; ++i)
                 voxels[slice * 400 + i] = isScan ? char(i) : i % 20 > 10;
@@ -82,6 +83,24 @@ TEST_F(NiftiImportTest, AFileThatWasSavedAgainKeepsItsAlignment)
         [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 20; }); });
     EXPECT_TRUE(isAlignedWith(0.001f)) << "rounded otherwise";
     EXPECT_FALSE(isAlignedWith(5)) << "repaired";
+}
+
+TEST_F(NiftiImportTest, WhatLiesOnAnAlignedScanIsAlignedToo)
+{
+    const auto area = Open(Area);
+    Write("1 scan.nii.gz", 0, 60, true);
+    Write("2 map.nii.gz", 0, 59, true);
+    Write("3 mask that is cut.nii.gz", 10, 20, false, 0, 30);
+    Write("4 another scan.nii.gz", 0, 30, true, 0, 30);
+    const auto volumes = ImportAll(*ScanNiftiFolder("study"));
+    ASSERT_EQ(volumes.size(), 4u);
+    scene->ChangeAlignment(
+        [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 20; }); });
+    for (const auto& shown : volumes) {
+        for (const auto& volume : volumes)
+            volume->hidden = volume != shown;
+        EXPECT_EQ(scene->IsAligned(), shown != volumes.back()) << shown->name;
+    }
 }
 
 TEST_F(NiftiImportTest, AMaskIsShownWhereItIsNotEmpty)
