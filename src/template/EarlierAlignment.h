@@ -11,4 +11,6 @@ class BasicVolumeTexture;
 // never written.
 Alignment ReadEarlier(const ParsedFiles<Alignment>& alignments, const BasicVolumeTexture& scan);
 
+// Volume files have had a hash that tells their place, too. One on which a hand's work is kept by that keeps it.
+void KeepEarlierHash(BasicVolumeTexture& file);
 }

@@ -4,6 +4,7 @@
 #include "nifti/NiftiImport.h"
 #include "nifti/NiftiRecords.h"
 #include "nifti/tests/SampleFiles.h"
+#include "template/Alignment.h"
 #include "template/tests/SceneTest.h"
 #include "testing/WaitUntil.h"
 
@@ -83,6 +84,21 @@ TEST_F(NiftiImportTest, AFileThatWasSavedAgainKeepsItsAlignment)
         [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 20; }); });
     EXPECT_TRUE(isAlignedWith(0.001f)) << "rounded otherwise";
     EXPECT_FALSE(isAlignedWith(5)) << "repaired";
+}
+
+TEST_F(NiftiImportTest, AnAlignmentOfAnEarlierVersionIsFound)
+{
+    const String name = "3FDDFCF942B2FC8A8B23D30C11B8C62A2A13492E";   // that version's, for this file
+    Alignment kept;
+    kept.area = {{.templateTranslate = {20, 0, 0, 1}}, VolumePlacement()};
+    ReplaceFile(MadePath(BaseDirectory + "\\Alignments\\Alignment." + name + "." + String(Area) + ".xml"),
+                kept.Write());
+    ReplaceFile(MadePath(BaseDirectory + "\\Registrations\\" + name + ".xml"), "<Registration On=\"\" Way=\"\"/>");
+    const auto area = Open(Area);
+    Write("ct.nii.gz", 0, 60, true);
+    ImportAll(*ScanNiftiFolder("study"));
+    EXPECT_TRUE(scene->IsAligned());
+    EXPECT_EQ(area->placement.Get().templateTranslate.x, 20);
 }
 
 TEST_F(NiftiImportTest, WhatLiesOnAnAlignedScanIsAlignedToo)
