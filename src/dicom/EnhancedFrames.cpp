@@ -43,4 +43,5 @@ FrameItems FindEnhancedFrames(DcmDataset& dataset)
     const bool areTold = frames.Count() == 1 || std::ranges::none_of(frames.own, &FrameItems::Items::empty);
     return isWhole && areTold ? frames : FrameItems();
 }
+
 }

@@ -76,4 +76,5 @@ double VolumeOfSides(const BodyArea& area, const Element& structure, OverlapInfo
     const auto surface = structure.GetReferenceObject()->GetPolyData();
     return whole * VolumeAbove(*surface, HalfOfTemplate(area, sides)) / structure.GetVolume();
 }
+
 }

@@ -17,4 +17,5 @@ glm::dvec4 HalfOfTemplate(const BodyArea& area, OverlapInfo::Sides side);
 
 // On the scan, in mm^3.
 double VolumeOfSides(const BodyArea& area, const Element& structure, OverlapInfo::Sides sides);
+
 }

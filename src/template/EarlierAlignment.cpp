@@ -69,4 +69,5 @@ void KeepEarlierHash(BasicVolumeTexture& file)
     if (FileExists(BaseDirectory + "\\Registrations\\" + Sha1Hex(earlier) + ".xml"))
         file.hash = earlier;
 }
+
 }

@@ -13,4 +13,5 @@ Alignment ReadEarlier(const ParsedFiles<Alignment>& alignments, const BasicVolum
 
 // Volume files have had a hash that tells their place, too. One on which a hand's work is kept by that keeps it.
 void KeepEarlierHash(BasicVolumeTexture& file);
+
 }
