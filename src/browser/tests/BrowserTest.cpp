@@ -207,12 +207,14 @@ TEST_F(BrowserTest, ATileShowsPicturesOnceThereAreSome)
     Add(*directory, Of("1", "1.1", "1.1.2"));
     const auto study = directory->FindSeries("1.1.1")->GetParent();
     const auto row = MakeControl<StudyInfo>("StudyInfo", study);
-    const auto tileOfOther = row->GetChildren()[1];
+    const auto tileOfOther = row->GetChildren()[0];   // those with pictures come first
     const auto hasPictures = [&] {
         row->OnUpdate();
         const auto tiles = row->GetChildren();
-        EXPECT_TRUE(tiles.size() == 2 && tiles[1] == tileOfOther && !tileOfOther->GetChildren().empty());
-        return std::dynamic_pointer_cast<SeriesPreview>(tiles[0]) != nullptr;
+        EXPECT_TRUE(tiles.size() == 2 && !tileOfOther->GetChildren().empty());
+        EXPECT_EQ(std::ranges::count(tiles, tileOfOther), 1) << "it stays as it is";
+        return std::ranges::all_of(
+            tiles, [](const auto& tile) { return std::dynamic_pointer_cast<SeriesPreview>(tile) != nullptr; });
     };
     EXPECT_FALSE(hasPictures());
     Add(*directory, Of("1"), 1);
