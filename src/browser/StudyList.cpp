@@ -137,25 +137,16 @@ StudyInfo::StudyInfo(String name, std::shared_ptr<ImportDicomStudy> study)
 void StudyInfo::Connect()
 {
     HorizontalControlGroup::Connect();
-    // A scanner's notes and raw data may come first, and would fill the row.
-    SetSortFunction([](const ControlPtr& a, const ControlPtr& b) {
-        const auto hasPictures = [](const ControlPtr& tile) {
-            return std::dynamic_pointer_cast<SeriesPreview>(tile) != nullptr;
-        };
-        return hasPictures(a) && !hasPictures(b);
-    });
     const std::weak_ptr<StudyInfo> self = SharedFromThisAs<StudyInfo>();
-    connection = study->SeriesAdded.connect([self](const std::shared_ptr<ImportDicomSeries>& series) {
-        PostToGuiThread("StudyInfo::AddSeries", [self, series] {
+    connection = study->SeriesAdded.connect([self](const auto&) {
+        PostToGuiThread("StudyInfo::ShowTiles", [self] {
             if (const auto row = self.lock()) {
-                row->AddSeries(series);
+                row->ShowTiles();
                 row->grown();
             }
         });
     });
-    const Batch filling(SharedFromThisAs<ControlGroup>());
-    for (const auto& series : study->GetSeries())
-        AddSeries(series);
+    ShowTiles();
 }
 
 // Scanners call their raw data and notes "MR", too.
@@ -172,32 +163,33 @@ void StudyInfo::OnUpdate()
         const auto series = tile.first.lock();
         return series && HasPictures(*series) != tile.second.hasPictures;
     };
-    if (std::erase_if(shown, isOutdated) == 0)
-        return;
+    if (std::erase_if(shown, isOutdated) > 0)
+        ShowTiles();
+}
+
+// Those with pictures come first: a scanner's notes and raw data would fill the row.
+void StudyInfo::ShowTiles()
+{
     const Batch filling(SharedFromThisAs<ControlGroup>());
     layout->EmptyChildList();
     EmptyChildList();
-    for (const auto& series : study->GetSeries())
-        if (const auto known = shown.find(series); known != shown.end())
-            AddAsChild(known->second.control);
-        else
-            AddSeries(series);
+    const auto all = study->GetSeries();
+    for (const auto& series : all)
+        if (const auto [entry, isNew] = shown.try_emplace(series); isNew)
+            entry->second = MakeTile(series);
+    for (const bool hasPictures : {true, false})
+        for (const auto& series : all)
+            if (const Tile& tile = shown.at(series); tile.hasPictures == hasPictures)
+                AddAsChild(tile.control);
 }
 
-void StudyInfo::AddSeries(const std::shared_ptr<ImportDicomSeries>& series)
+StudyInfo::Tile StudyInfo::MakeTile(const std::shared_ptr<ImportDicomSeries>& series)
 {
     static int number = 1;   // of all series shown so far, also of those whose tile has no number in its name
-    const auto [entry, isNew] = shown.try_emplace(series);
-    if (!isNew)
-        return;   // it was in the list when its announcement came
-    Tile& tile = entry->second;
-    tile.hasPictures = HasPictures(*series);
     const String description = "Description" + String(number++);
-    if (tile.hasPictures)
-        tile.control = MakeControl<SeriesPreview>("SeriesPreview", series);
-    else
-        tile.control = MakeControl<NonSeriesPreview>(description, series);
-    AddAsChild(tile.control);
+    if (HasPictures(*series))
+        return {true, MakeControl<SeriesPreview>("SeriesPreview", series)};
+    return {false, MakeControl<NonSeriesPreview>(description, series)};
 }
 
 }

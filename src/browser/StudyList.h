@@ -64,14 +64,15 @@ public:
     boost::signals2::signal<void()> grown;   // by a series that arrived later
 
 private:
-    void AddSeries(const std::shared_ptr<ImportDicomSeries>& series);
-
-    const std::shared_ptr<ImportDicomStudy> study;
-    boost::signals2::scoped_connection connection;
     struct Tile {
         bool hasPictures = false;
         std::shared_ptr<Control> control;
     };
+    void ShowTiles();
+    static Tile MakeTile(const std::shared_ptr<ImportDicomSeries>& series);
+
+    const std::shared_ptr<ImportDicomStudy> study;
+    boost::signals2::scoped_connection connection;
     std::map<std::weak_ptr<ImportDicomSeries>, Tile, std::owner_less<>> shown;
 };
 
