@@ -1,10 +1,18 @@
 #pragma once
 
+#include <glm/vec3.hpp>
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
 
 namespace osmara {
+
+// Of a direction like those below: what stands upright on the image.
+inline glm::dvec3 NormalOf(const std::array<double, 9>& direction)
+{
+    return {direction[2], direction[5], direction[8]};
+}
 
 // How much of a scan an image is, the least first. One series may hold all of them.
 enum class ImageKind {
