@@ -119,14 +119,16 @@ void DataSynk::Reorient(void (ScenePlacement::*straighten)())
         const auto set = scene->GetVolumeTexture();
         if (!area || !set)
             return;
-        scene->ChangeAlignment([&] {
-            ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
-                                    glm::dvec3(set->GetCenter())};
-            together.bodyArea.LimitScales();
-            (together.*straighten)();
-            area->placement.Set(together.bodyArea);
-            set->placement.Set(together.scans);
-        });
+        scene->ChangeAlignment(
+            [&] {
+                ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
+                                        glm::dvec3(set->GetCenter())};
+                together.bodyArea.LimitScales();
+                (together.*straighten)();
+                area->placement.Set(together.bodyArea);
+                set->placement.Set(together.scans);
+            },
+            nullptr, Gesture::Look);
         scene->WriteAlignmentsNow();
     });
 }
