@@ -25,7 +25,7 @@ public:
         : Label("LabelElementInfo", 0, 0, TextWidth + 8, text, Left), structure(histogram.structure)
     {
         contextMenuDisabled = true;
-        SetTooltip(histogram.doseName + (histogram.cover.empty() ? "" : "\n" + histogram.cover));
+        SetTooltip(histogram.doseName);
     }
 
     void OnMouseLeave() override { DeselectStructures(); }   // the row is not told when the pointer leaves from here
