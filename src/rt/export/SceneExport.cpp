@@ -97,8 +97,10 @@ std::vector<StudyKey> ListStudies(const BodyArea& area, const std::vector<std::s
     if (const auto owner = FindOwner(structures, [](const ScanMark& mark) { return mark.IsFromScanner(); }))
         return {owner->GetStudy()};
     auto volumes = PatientVolumes(area);
+    const auto isHidden = [](const auto& volume) { return bool(volume->hidden); };
+    if (!std::ranges::all_of(volumes, isHidden))
+        std::erase_if(volumes, isHidden);
     std::ranges::reverse(volumes);
-    std::ranges::stable_sort(volumes, {}, [](const auto& volume) { return bool(volume->hidden); });
     std::vector<StudyKey> studies;
     for (const auto& volume : volumes)
         studies.push_back(volume->mark->GetStudy());
