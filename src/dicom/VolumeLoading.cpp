@@ -313,6 +313,7 @@ FloatImage::Pointer LoadStack(const DicomImages& stack, LoadReport& report)
 
     for (const auto& image : stack)
         report.latestArrival = std::max(report.latestArrival, image->GetArrival());
+    report.areResampled = grid.uneven.has_value();
     report.slices.resize(grid.slices.size());
     report.gapsMm = grid.gapsMm;
     report.atEachPlace = shown.atEachPlace;

@@ -87,7 +87,7 @@ FloatImage::Pointer LoadRepetition(const MeasuredSlices& slices, size_t repetiti
     if (!volume)
         throw DiffusionFailure("No volume can be made of the images. " + report.failure);
     if (const String flaws = report.DescribeFlaws();
-        !flaws.empty() || volume->GetBufferedRegion().GetSize(2) != slices.size())
+        !flaws.empty() || report.areResampled || volume->GetBufferedRegion().GetSize(2) != slices.size())
         throw DiffusionFailure("The images do not make a regular volume.\n" + flaws);
     return volume;
 }
