@@ -24,6 +24,7 @@
 #include <itkImage.h>
 
 #include <algorithm>
+#include <span>
 
 namespace osmara {
 
@@ -263,17 +264,35 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
     return mark;
 }
 
+// Of a scan that names none. Its middle slice may lie between two knees, and what is brightest in a PET is the bladder:
+// so it has that of nine slices in ten.
+static void SetUsualWindow(SeriesVolume& volume)
+{
+    std::vector<float> lowest, highest;
+    const size_t pixels = size_t(volume.dimensions.x) * size_t(volume.dimensions.y);
+    for (size_t slice = 0; slice < volume.voxels.size(); slice += pixels) {
+        const auto [low, high] = std::ranges::minmax(std::span(volume.voxels).subspan(slice, pixels));
+        lowest.push_back(low);
+        highest.push_back(high);
+    }
+    std::ranges::sort(lowest);
+    std::ranges::sort(highest, std::greater());
+    const size_t odd = highest.size() / 10;
+    if (lowest[odd] < highest[odd])
+        volume.SetWindow(lowest[odd], highest[odd]);
+}
+
 void SetValueWindow(ImportDicomSeries& series, const LoadReport& report, SeriesVolume& volume)
 {
     // That of the middle slice: it must not matter which image a view has shown.
     DicomWindow known = series.GetWindow();
-    if (report.atEachPlace > 1 && !known.isByHand)   // it may be guessed from another echo
+    if (report.atEachPlace > 1 && !known.isByHand)   // it may be that of another echo
         known = {};
     const auto middle = report.slices[report.slices.size() / 2].image;
     const DicomWindow window = WindowOf(known, *middle);
     series.KeepDecoded(middle);
-    if (window.width < 0)
-        volume.SetWindow(0, 1);
+    if (window.isGuessed || window.width <= 0)
+        SetUsualWindow(volume);
     else
         volume.SetWindow(volume.ToNormalizedValue(float(window.centre - window.width / 2)),
                          volume.ToNormalizedValue(float(window.centre + window.width / 2)));

@@ -94,7 +94,7 @@ void ForEachScan(const SeriesList& scans, const std::function<bool(const std::sh
 // From the images themselves, since a series of the archive does not know its UID.
 std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report);
 
-// The window with which the scan was looked at, in the values of its volume. Without one everything is seen.
+// The window with which the scan was looked at, or which it names, in the values of its volume.
 void SetValueWindow(ImportDicomSeries& series, const LoadReport& report, SeriesVolume& volume);
 
 }

@@ -808,6 +808,28 @@ TEST_F(PACSImportTest, AWindowChosenInTheStudyCountsMoreThanTheOneThatWasKept)
         PACSImport::PromptImportMode(series);
         RunGuiTasks();
         Press("Replace All Images");
+TEST_F(PACSImportTest, AScanWithoutAWindowHasThatOfMostSlices)
+{
+    Open(Area);
+    for (const char* modality : {"MR", "PT", "NM"}) {
+        SampleSeries scan = Scan();
+        scan.modality = modality;
+        scan.columns = scan.rows = 10;
+        scan.firstValue = 0;
+        directory = std::make_shared<DicomDirectory>();
+        for (unsigned slice = 0; slice < 11; ++slice) {
+            const char* slope = slice == 5 ? "0.001" : slice == 8 ? "100" : "1";   // between two knees; the bladder
+            scan.elements = {{DCM_RescaleIntercept, "0"}, {DCM_RescaleSlope, slope}};
+            directory->AddFile(MakeInstance(scan, slice), "");
+        }
+        PACSImport::ImportVolume(directory->FindSeries(scan.seriesUid), ImportMode::Replace);
+        ASSERT_EQ(VolumeNames().size(), 1u);
+        const auto volume = scene->GetVolumeTexture()->GetTexture(0);
+        EXPECT_NEAR(volume->ToRawValue(volume->GetLower()), 0, 1) << modality;
+        EXPECT_NEAR(volume->ToRawValue(volume->GetUpper()), 1099, 1) << modality;
+    }
+}
+
         RunGuiTasks();
         WaitForWorker();
         RunGuiTasks();
