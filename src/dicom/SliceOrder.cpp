@@ -22,13 +22,6 @@ bool HasPlace(const ImageGeometry& image)
            isFinite(image.spacingMm[1]);
 }
 
-// Scanners write the same direction with different last digits.
-bool IsSame(const Direction& a, const Direction& b)
-{
-    constexpr double tolerance = 0.001 + 1e-9;
-    return std::equal(a.begin(), a.end(), b.begin(), [](double x, double y) { return std::abs(x - y) <= tolerance; });
-}
-
 Direction MostFrequentDirection(const std::vector<ImageGeometry>& images)
 {
     // Compared as numbers, so that -0 equals 0; among equally frequent ones the smallest wins.
@@ -42,7 +35,7 @@ Direction MostFrequentDirection(const std::vector<ImageGeometry>& images)
     for (const auto& [direction, count] : counts) {
         std::pair<size_t, size_t> votes{0, count};
         for (const auto& [other, otherCount] : counts)
-            votes.first += IsSame(direction, other) ? otherCount : 0;
+            votes.first += AreAlike(direction, other) ? otherCount : 0;
         if (votes > most) {
             most = votes;
             chosen = direction;
@@ -182,6 +175,12 @@ double SpacingErrorMm(const ImageGeometry& image, const SliceGrid& grid)
 
 }
 
+bool AreAlike(const Direction& direction, const Direction& other)
+{
+    constexpr double tolerance = 0.001 + 1e-9;
+    return std::ranges::equal(direction, other, [](double a, double b) { return std::abs(a - b) <= tolerance; });
+}
+
 void RoundToPrecision(double* values, size_t count, int factor)
 {
     for (size_t i = 0; i < count; ++i)
@@ -215,7 +214,7 @@ SliceGrid StackSlices(const std::vector<ImageGeometry>& images)
     SliceGrid grid;
     grid.direction = MostFrequentDirection(images);
     for (size_t i = 0; i < images.size(); ++i)
-        if (HasPlace(images[i]) && IsSame(images[i].direction, grid.direction))
+        if (HasPlace(images[i]) && AreAlike(images[i].direction, grid.direction))
             grid.slices.push_back(i);
     if (grid.slices.empty())
         return grid;

@@ -20,6 +20,9 @@ struct SliceKey {
     uint64_t arrival;
 };
 
+// Side by side: fewer have no volume of their own beside a larger stack.
+constexpr size_t FewestOfStack = 3;
+
 // The grid of a volume, and which image fills which slice.
 struct SliceGrid {
     std::array<uint64_t, 3> size{};
