@@ -60,8 +60,9 @@ public:
     ImageGeometry GetGeometry() const;   // as ReadGeometry left it
     std::array<double, 9> GetDirection() const { return GetGeometry().direction; }
 
-    // Gradient direction x, y, z and b-value, from the standard attributes or those of three makers. False with four
-    // zeros when no source is complete; false with the values untouched when the image has no geometry.
+    // Gradient direction x, y, z and b-value, from the standard attributes or those of four makers. The direction is 0
+    // when only the b-value is told. False with four zeros without that; false with the values untouched when the image
+    // has no geometry.
     bool GetDiffusionInfo(double values[4]);
 
     // For views: decodes the pixels unless that has been done, and keeps the picture. Nothing when that fails; the log
