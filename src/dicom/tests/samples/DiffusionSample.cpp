@@ -68,7 +68,7 @@ SampleSeries Describe(const DiffusionSample& sample, const DiffusionSample::Meas
         {DCM_ImagePositionPatient, Joined(PlaceMm(sample, {0, 0, slice}))},
         {DCM_ImageOrientationPatient, Joined(sample.axes[0]) + "\\" + Joined(sample.axes[1])},
         {DCM_DiffusionBValue, std::to_string(measurement.bValue)},
-        {DCM_DiffusionGradientOrientation, measurement.bValue == 0 ? "" : Joined(measurement.gradient)},
+        {DCM_DiffusionGradientOrientation, measurement.gradient == glm::dvec3(0) ? "" : Joined(measurement.gradient)},
     };
     series.elements.insert(series.elements.end(), sample.elements.begin(), sample.elements.end());
     return series;

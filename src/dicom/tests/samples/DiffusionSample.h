@@ -15,7 +15,7 @@ namespace osmara {
 struct DiffusionSample {
     struct Measurement {
         double bValue;
-        glm::dvec3 gradient{0};   // in the patient's axes; not written where b is 0
+        glm::dvec3 gradient{0};   // in the patient's axes; not written where it is 0
     };
     struct Tissue {
         double s0;
