@@ -21,9 +21,7 @@ bool WaitUntilComplete(const ImportDicomStudy& study);
 // For a list that gives way to a new one: a study of which more is to come is not cleared. Half of it would be missing.
 void KeepArrivals(DicomDirectory& cleared, const std::shared_ptr<DicomDirectory>& next);
 
-// Main thread, like the import, which gets the mode. At once when nothing more can come. What replaces the scene's
-// images takes the place of all that waits, and what is appended comes behind it, whatever it is of. Nothing is
-// imported once the scene has been cleared by another.
+// Main thread, like the import, which gets the mode: see RunWhenReady.
 void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, ImportMode mode,
                      std::function<void(const ImportMode&)> import);
 

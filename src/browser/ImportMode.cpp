@@ -49,11 +49,13 @@ ImportMode ImportMode::AsAppended() const
     return appended;
 }
 
-bool ImportMode::IsKeptWaiting(const std::function<void()>& import) const
+bool ImportMode::IsKeptWaiting(const std::function<void()>& import)
 {
     const auto next = Turn::next.lock();
-    if (kind == Replace || !next || next == turn || !next->ticket.IsValid())
+    if (kind == Replace || !mayWait || !next || next == turn || !next->ticket.IsValid()) {
+        mayWait = false;
         return false;
+    }
     next->followers.push_back(import);
     if (!next->progress)
         next->progress.emplace("FollowersProgressBarForm", "Waiting for the images that are to replace the scene's...");

@@ -24,14 +24,16 @@ public:
     // The same import, but the scene's images stay after all.
     ImportMode AsAppended() const;
 
-    // Where an import has to wait for another one, keeps it until then.
-    bool IsKeptWaiting(const std::function<void()>& import) const;
+    // Where an import has to wait for another one, keeps it until then. Once it has not had to, it belongs to the
+    // images that are there, and waits for nothing that is asked for later.
+    bool IsKeptWaiting(const std::function<void()>& import);
 
     void Begin() const;   // the scene is ready for what waits
 
 private:
     struct Turn;
     Kind kind;
+    bool mayWait = true;
     std::shared_ptr<Turn> turn;   // only of one that others may wait for
 };
 

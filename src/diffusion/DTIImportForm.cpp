@@ -121,7 +121,8 @@ void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalcu
     seriesView->thresholdLevel = FirstThresholdLevel;
     finishButton->disabled = true;
     calculator.Set(newCalculator);
-    mode = newMode;
+    // What is appended belongs to the images that are there, or on their way, at "Finish".
+    mode = newMode == ImportMode::Append ? ImportMode(ImportMode::Append) : newMode;
     askedFor = CaseNumber;
 }
 

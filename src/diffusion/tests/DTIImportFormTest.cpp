@@ -178,6 +178,20 @@ TEST_F(DTIImportFormTest, WhatIsAppendedLeavesTheDrawing)
     EXPECT_FALSE(area->drawing.IsEmpty());
 }
 
+TEST_F(DTIImportFormTest, WhatIsAppendedComesBehindImagesThatAreOnTheirWayAtFinish)
+{
+    Open(Area);
+    ImportMode mode = ImportMode::Append, next = ImportMode::Replace;
+    EXPECT_FALSE(mode.IsKeptWaiting([] {}));
+    Import(mode);
+    next.GoFirst();
+    Finish();
+    const size_t before = scene->GetVolumeTexture()->Count();
+    next.Begin();
+    WaitForWorker();
+    EXPECT_EQ(scene->GetVolumeTexture()->Count(), before + 2);
+}
+
 TEST_F(DTIImportFormTest, WhatWasToBeAppendedForAPatientWhoHasLeftJoinsNobodysScans)
 {
     Open(Area);
