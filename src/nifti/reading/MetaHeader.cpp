@@ -168,6 +168,10 @@ StoredVolume ReadMetaHeader(const String& path, const String& text)
     }
     if (!IsRegular(volume.stepsMm, volume.originMm))
         throw Refusal("its axes or spacings make no volume");
+    if (std::ranges::none_of(lines.fields, [](const auto& field) {
+            return field.first == "Offset" || field.first == "Position" || field.first == "Origin";
+        }))
+        volume.remark = "it does not tell its place";
     volume.isText = !meta.BinaryData();
     volume.isSwapped = !volume.isText && meta.BinaryDataByteOrderMSB() != (std::endian::native == std::endian::big);
     volume.packing = meta.CompressedData() ? ByteStream::Packed : ByteStream::Plain;

@@ -14,7 +14,8 @@ struct VolumeReading {
     // need not be at right angles. Its buffered region is what was kept of it. Null when the file is refused.
     FloatImage::Pointer image = nullptr;
     float lowest = 0, highest = 0;   // of all its voxels
-    // Why it is refused, or what is doubtful about it. Empty for what does not claim to be a volume.
+    // Why it is refused, or, with an image, that the file does not tell where it lies. Empty for what does not claim to
+    // be a volume.
     String remark;
     uint32_t checksum = 0;   // of all its voxels as they are stored, and of their place
 };

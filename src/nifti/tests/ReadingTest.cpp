@@ -92,6 +92,9 @@ TEST(NiftiReading, AMetaImageHasThePatientsDirectionsAlready)
     ReplaceFile("c.raw", "something before" + SampleVoxels());
     for (const char* name : {"a.mha", "b.mhd", "c.mhd"})
         ExpectBrightestAt(name, {1, 21, 26}, name);
+    EXPECT_EQ(ReadVolumeFile("a.mha").remark, "");
+    ReplaceFile("a.mha", metaHeader.ReplaceFirst("Offset = 10 20 30\n", "") + "LOCAL\n" + SampleVoxels());
+    EXPECT_NE(ReadVolumeFile("a.mha").remark, "") << "it lies nowhere";
 }
 
 TEST(NiftiReading, ValuesAreSwappedAndScaled)
