@@ -981,7 +981,7 @@ TEST_F(Aligning, WhatStandsForAScanTakesItsTemplateAlongOntoAnother)
     scene->GetVolumeTexture()->RemoveTexture(scan);
     DrawFrame();
     MoveScan(result, 5);
-    EXPECT_NEAR(PlaceOn(*AddScan("CT", 0.5f)), 15, 1e-4);
+    EXPECT_NEAR(PlaceOn(*AddScan("CT", 0.5f)), 20, 1e-4);
 }
 
 TEST_F(Aligning, ADamagedFileOfAnExaminationHoldsUpItsSeriesOnlyOnce)
