@@ -221,7 +221,7 @@ TEST_F(Findings, OnAScanThatNobodyHasAlignedTheReportSaysSo)
         EXPECT_EQ(FindControls<DiagnosticLink>(report).size(), 1u);
         return Text().ReplaceAll("\r\n", "|");
     };
-    const String finding = "|Organs|\tThe left lobe|", notice = "Nobody has aligned the template on this scan";
+    const String finding = "|Organs|\tThe left lobe|", notice = "The template is not aligned with this scan";
     EXPECT_EQ(searched(), finding) << "the template fits its own picture";
 
     scene->GetVolumeTexture()->AddTexture(MakeVolume("Scan", {4, 4, 4}), true);
