@@ -11,6 +11,7 @@
 #include "gui/widgets/CheckBoxGroup.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
+#include "template/UnalignedNotice.h"
 
 namespace osmara {
 

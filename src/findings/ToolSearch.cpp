@@ -10,6 +10,7 @@
 #include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
 #include "template/MeshState.h"
+#include "template/UnalignedNotice.h"
 
 #include <atomic>
 

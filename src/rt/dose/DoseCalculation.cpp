@@ -1,7 +1,6 @@
 // Histograms: from the scene to a worker, and from there to the statistics form.
 
 #include "browser/Scene.h"
-#include "findings/Report.h"
 #include "foundation/Log.h"
 #include "foundation/Parallel.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -16,6 +15,7 @@
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
+#include "template/UnalignedNotice.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {

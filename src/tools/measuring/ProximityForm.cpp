@@ -1,6 +1,5 @@
 #include "tools/measuring/ProximityForm.h"
 
-#include "findings/Report.h"
 #include "foundation/Log.h"
 #include "gl/mesh/MeshShapes.h"
 #include "gui/ControlGroup.h"
@@ -9,6 +8,7 @@
 #include "gui/tasks/FrameRequest.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
+#include "template/UnalignedNotice.h"
 #include "tools/measuring/PointText.h"
 #include "tools/measuring/ProximityLink.h"
 

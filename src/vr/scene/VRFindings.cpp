@@ -9,6 +9,7 @@
 #include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
 #include "template/MeshState.h"
+#include "template/UnalignedNotice.h"
 #include "vr/kit/TextWindow3D.h"
 #include "vr/scene/SceneInRoom.h"
 
