@@ -6,6 +6,11 @@ namespace osmara {
 
 class BodyArea;
 
+inline bool IsOrgan(const Element& structure)   // of the template, and neither a plan's nor drawn
+{
+    return structure.id > 0;
+}
+
 // An organ of the template may be a left and a right one under one name, and the user ticks one of them: then that is
 // meant. All else, such as the region of a plan, is always whole.
 OverlapInfo::Sides FindShownSides(const BodyArea& area, const Element& structure);

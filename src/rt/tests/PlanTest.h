@@ -125,4 +125,10 @@ inline bool Has(const String& text, const String& part)
     return text.Find(part) != String::npos;
 }
 
+// That the template may not lie on the scan, for whatever reason.
+inline bool HasDoubt(const String& text)
+{
+    return Has(text, "so this may be wrong");
+}
+
 }
