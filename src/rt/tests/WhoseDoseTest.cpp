@@ -130,6 +130,11 @@ TEST_F(PlanTest, WhatTellsNoGrayIsShownAndNeverCounted)
             EXPECT_TRUE(Calculate({structure}).empty());
             EXPECT_EQ(TakeMessage(), String(CountsNone) + where);
         }
+
+        Import(MakePhantom());
+        ImportWholePlan(Read(folder), false);
+        TakeMessage();
+        EXPECT_TRUE(Volume(1)->hidden && !Volume(3)->hidden) << "also beside one that counts";
     }
 }
 
