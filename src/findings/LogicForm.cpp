@@ -11,6 +11,7 @@
 #include "gui/widgets/CheckBoxGroup.h"
 #include "knowledge/Intelligence.h"
 #include "structures/ElementManager.h"
+#include "template/UnalignedNotice.h"
 #include "views/ElementLink.h"
 
 namespace osmara {
@@ -128,6 +129,12 @@ void LogicForm::FillItems(const Conclusion& conclusion)
             list->AddAsChild(TinySpacer());
         };
         list->ClearChildren();
+        const String unaligned = UnalignedNotice();
+        if (!unaligned.empty() && !conclusion.outputs.empty() && ElementManager::HasHighlights()) {
+            const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, unaligned, Label::Left);
+            notice->textColor = Color::Yellow;   // as in the report, whose findings these are
+            add(notice);
+        }
         if (reportToggle->GetState())
             for (const String& line : conclusion.reportLines)
                 add(MakeControl<Label>("Report", 0, 0, 0, line, Label::Left));

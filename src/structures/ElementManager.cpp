@@ -399,6 +399,12 @@ void ClearHighlights()
         HighlightChanged();
 }
 
+bool HasHighlights()
+{
+    MutexLock guard(HighlightLock);
+    return !HighlightedElements.empty();
+}
+
 ElementMap GetShownIds()
 {
     ElementMap shown = CopyOf(RegistryLock, VisibleElements);

@@ -72,6 +72,7 @@ bool SerializeVisibility(bool write, tinyxml2::XMLNode& node, std::set<String>* 
 // Highlights: what the report tells of
 void AddHighlights(const ElementMap& elements);
 void ClearHighlights();
+bool HasHighlights();
 ElementMap GetShownIds();   // highlighted or shown
 
 // The meshes of a body area. False when the file, or a part of it, could not be read.

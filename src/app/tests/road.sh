@@ -73,7 +73,7 @@ import_the_plan() {
 set_the_window() {
     toolbar VolumesButton
     await comes_to_rest "ImageName	Name: +Planning CT"
-    click "$x" "$y"   # the dose came last, and so is selected
+    click "$x" "$y"   # the dose is selected
     look volumes
     toolbar VolumesButton
     toolbar VolumeRenderButton

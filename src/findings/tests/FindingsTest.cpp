@@ -12,6 +12,7 @@
 #include "gui/widgets/Label.h"
 #include "knowledge/Intelligence.h"
 #include "template/MeshState.h"
+#include "template/UnalignedNotice.h"
 #include "template/tests/SceneTest.h"
 #include "volume/tests/TestVolumes.h"
 
@@ -221,11 +222,12 @@ TEST_F(Findings, OnAScanThatNobodyHasAlignedTheReportSaysSo)
         EXPECT_EQ(FindControls<DiagnosticLink>(report).size(), 1u);
         return Text().ReplaceAll("\r\n", "|");
     };
-    const String finding = "|Organs|\tThe left lobe|", notice = "The template is not aligned with this scan";
+    const String finding = "|Organs|\tThe left lobe|";
     EXPECT_EQ(searched(), finding) << "the template fits its own picture";
 
     scene->GetVolumeTexture()->AddTexture(MakeVolume("Scan", {4, 4, 4}), true);
-    const String warned = searched();
+    const String warned = searched(), notice = UnalignedNotice();
+    EXPECT_FALSE(notice.empty());
     EXPECT_TRUE(warned.starts_with(notice) && warned.ends_with(finding)) << warned;
     EXPECT_TRUE(FindControls<Label>(report).front()->GetFullText().starts_with(notice));
     area->ClearRegionsOfInterest();
@@ -412,6 +414,14 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
     WaitForWorker();   // its findings wait among the main thread's tasks
     area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 2; });
     comesTo("");
+
+    scene->GetVolumeTexture()->AddTexture(MakeVolume("Scan", {4, 4, 4}), true);
+    DrawFrame();
+    DrawLobeSquare();
+    Search();
+    const String doubt = UnalignedNotice();
+    EXPECT_FALSE(doubt.empty());
+    comesTo(doubt + ";rule 101;");
 }
 
 }
