@@ -218,25 +218,14 @@ std::shared_ptr<PlanDose> FindDoseOfOrgan(const Doses& doses, const VolumeTextur
             return volume->mark->IsSurelyOfSamePatient(*dose.mark);
         });
     };
-    const auto scan = FindScanOfOrgans(set);
+    const auto scene = DataSynkInstance.Get();
+    const auto scan = scene ? scene->FindScanUnderTemplate() : nullptr;
     return FindBest(doses, fits, [&](const PlanDose& dose) {
         return std::tuple(bool(dose.hidden), !scan || !dose.mark->IsOfSameScan(*scan->mark),
                           !scan || !dose.mark->LiesWith(*scan->mark));
     });
 }
 
-}
-
-std::shared_ptr<BasicVolumeTexture> FindScanOfOrgans(const VolumeTexture& set)
-{
-    const auto scene = DataSynkInstance.Get();
-    auto volumes = scene ? set.GetTextures() : VolumeTexture::Volumes();
-    std::erase_if(volumes, [](const auto& volume) { return bool(volume->mark->plannedOn); });   // the doses
-    const auto best = std::ranges::min_element(volumes, {}, [&](const auto& volume) {
-        return std::tuple(scene->IsOwnPicture(*volume), volume->mark->isMask, bool(volume->hidden),
-                          !scene->IsAligned(volume));
-    });
-    return best == volumes.end() ? nullptr : *best;
 }
 
 std::shared_ptr<BasicVolumeTexture> FindDoseOf(const VolumeTexture& set,

@@ -68,15 +68,10 @@ private:
 std::shared_ptr<BasicVolumeTexture> LayOnItsScan(ScanMark& mark, const PlanPartners& partners,
                                                  const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans);
 
-// The one that an organ of the template is measured, cut and exported on: of the scans in sight, or of all when each is
-// hidden, the first on which the template is laid, or else the first. What was made of a scan stands for it. Null
-// without any.
-std::shared_ptr<BasicVolumeTexture> FindScanOfOrgans(const VolumeTexture& set);
-
 // The dose that a structure counts in; null when there is none. A plan's structure, whose mark that is, gets its own
 // plan's, or else one in its frame of reference. An organ of the template has no mark. It gets one that is shown, or
-// else one of the only patient who is, best on the scan of organs. Of several, a shown dose comes before a hidden one,
-// and a sum of plans before a single plan. Never another patient's.
+// else one of the only patient who is, best on the scan under the template. Of several, a shown dose comes before a
+// hidden one, and a sum of plans before a single plan. Never another patient's.
 std::shared_ptr<BasicVolumeTexture> FindDoseOf(const VolumeTexture& set,
                                                const std::shared_ptr<const ScanMark>& structure);
 

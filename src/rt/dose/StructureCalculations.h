@@ -17,7 +17,7 @@ void CalculateDVHs(std::vector<std::shared_ptr<Element>> structures);   // at mo
 
 void CalculateVolume(const std::shared_ptr<Element>& structure);
 
-// A new first volume: the structure's own scan, or that of organs, as far as it lies inside.
+// A new first volume: the structure's own scan, or the one under the template, as far as it lies inside.
 void CreateStencilVolume(const std::shared_ptr<Element>& structure);
 
 }

@@ -34,7 +34,8 @@ Volume FindSource(const VolumeTexture& set, const Element& structure)
 {
     if (structure.scan)
         return set.FindScan(*structure.scan);
-    const Volume scan = FindScanOfOrgans(set);
+    const auto scene = DataSynkInstance.Get();
+    const Volume scan = scene ? scene->FindScanUnderTemplate() : nullptr;
     const auto volumes = set.GetTextures();
     const auto found = std::ranges::find_if(volumes, [&](const Volume& volume) {
         return scan && volume->mark->IsOfSameScan(*scan->mark) && !std::dynamic_pointer_cast<StencilVolume>(volume);
@@ -114,12 +115,12 @@ void BeginStencil(const Element& structure)
 
 void TellVolume(const Element& structure)
 {
+    const auto scene = DataSynkInstance.Get();
     const auto area = OpenArea();
-    const auto set = OpenSceneVolumes();
-    if (!area || !set)
+    if (!scene || !area)
         return;
     const OverlapInfo::Sides sides = FindShownSides(*area, structure);
-    const String notice = IsOrgan(structure) ? UnalignedNotice(FindScanOfOrgans(*set)) : String();
+    const String notice = IsOrgan(structure) ? UnalignedNotice(scene->FindScanUnderTemplate()) : String();
     ShowMessageBox("Volume Calculations",
                    ("The volume of '" + structure.GetName() + SideText(sides) + "' is " +
                     String(VolumeOfSides(*area, structure, sides) / 1000) + " cubic centimeters (cm^3).\n" + notice)

@@ -153,7 +153,7 @@ void RTExportConfigForm::Fill(std::vector<std::shared_ptr<Element>> structures)
     std::ranges::sort(structures, CompareExportElements);
     SetRows(structures);
     series->SetText("");
-    const auto study = FindStudyOf(*area, structures);
+    const auto study = FindStudyOf(structures);
     SelectStudy(study ? FindRecord(*study) : nullptr);
     Show(true);
 }

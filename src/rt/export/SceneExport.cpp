@@ -8,6 +8,7 @@
 #include "rt/StudyTexts.h"
 #include "structures/Element.h"
 #include "template/BodyArea.h"
+#include "template/DataSynk.h"
 #include "template/UnalignedNotice.h"
 #include "volume/VolumeTexture.h"
 
@@ -47,12 +48,12 @@ std::shared_ptr<const ScanMark> FindOwner(const Structures& structures, const au
 }
 
 // The scan that they lie on: a plan's structures on their own, and the template's where that is laid. Null without any.
-std::shared_ptr<const ScanMark> FindScanOf(const BodyArea& area, const Structures& structures)
+std::shared_ptr<const ScanMark> FindScanOf(const Structures& structures)
 {
     if (const auto owner = FindOwner(structures, [](const ScanMark& mark) { return mark.IsFromScanner(); }))
         return owner;
-    const auto set = area.sceneVolume.Get();
-    const auto scan = set ? FindScanOfOrgans(*set) : nullptr;
+    const auto scene = DataSynkInstance.Get();
+    const auto scan = scene ? scene->FindScanUnderTemplate() : nullptr;
     return scan ? scan->mark : nullptr;
 }
 
@@ -61,7 +62,7 @@ std::shared_ptr<BasicVolumeTexture> FindScanIn(const BodyArea& area, const Study
 {
     auto scans = PatientVolumes(area);
     std::erase_if(scans, IsDose);
-    const auto own = FindScanOf(area, structures);
+    const auto own = FindScanOf(structures);
     const auto likeliest = std::ranges::min_element(scans, {}, [&](const auto& scan) {
         return std::tuple(scan->mark->studyUid != study.uid, scan->mark->GetPatient() != study.patient,
                           !own || !scan->mark->IsOfSameScan(*own), bool(scan->hidden));
@@ -108,9 +109,9 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     return content;
 }
 
-std::optional<StudyKey> FindStudyOf(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures)
+std::optional<StudyKey> FindStudyOf(const std::vector<std::shared_ptr<Element>>& structures)
 {
-    const auto scan = FindScanOf(area, structures);
+    const auto scan = FindScanOf(structures);
     return scan && scan->IsFromScanner() ? std::optional(scan->GetStudy()) : std::nullopt;
 }
 

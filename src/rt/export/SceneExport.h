@@ -15,8 +15,8 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
                                                const std::vector<std::shared_ptr<Element>>& structures,
                                                const ImportDicomStudy& study, const String& seriesUid);
 
-// That of the scan that they lie on: a plan's structures on their own, the template's on the scan of organs.
-std::optional<StudyKey> FindStudyOf(const BodyArea& area, const std::vector<std::shared_ptr<Element>>& structures);
+// That of the scan that they lie on: a plan's structures on their own, the template's on the one under it.
+std::optional<StudyKey> FindStudyOf(const std::vector<std::shared_ptr<Element>>& structures);
 
 // The study's first folder. Not that of received files, which is deleted when the program ends.
 String FindDestination(const ImportDicomStudy& study);
