@@ -4,6 +4,7 @@
 #include "template/MeshState.h"
 #include "template/OpenScene.h"
 #include "template/StructurePlace.h"
+#include "template/UnalignedNotice.h"
 
 #include <algorithm>
 
@@ -34,7 +35,7 @@ bool IsSame(const std::weak_ptr<T>& former, const std::shared_ptr<T>& now)
 }
 
 ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> newTool)
-    : area(area), opening(area->GetGeometry()), tool(std::move(newTool))
+    : area(area), opening(area->GetGeometry()), warns(!UnalignedNotice().empty()), tool(std::move(newTool))
 {
     const glm::dmat4 templateFromScene = TemplateFromScene(*area);
     if (const auto set = area->sceneVolume.Get())
@@ -70,7 +71,7 @@ bool ReportGround::Holds() const
         const auto volume = set->FindScan(*scan.mark);
         return volume && IsSamePlace(scan.templateFromScan, templateFromScene * SceneFromVolume(*area, *volume));
     };
-    if (!std::ranges::all_of(scans, lies))
+    if (!std::ranges::all_of(scans, lies) || (!warns && !UnalignedNotice().empty()))
         return false;
     return !tool ||
            (IsSame(toolMesh, tool->GetReferenceObject()) && IsSame(toolVolume, FindVolumeOf(*area, *tool)) &&

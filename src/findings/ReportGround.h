@@ -15,8 +15,8 @@ struct ScanMark;
 struct TemplateGeometry;
 
 // What a report stands on: the open body area, where each scan lies on the template, and the tool. Once any of it has
-// changed, the report may not be true of the patient on the screen any more. A further scan changes nothing. Any
-// thread.
+// changed, the report may not be true of the patient on the screen any more. A further scan changes nothing, unless the
+// template is not aligned with what is in sight by then and the report doesn't warn of that. Any thread.
 class ReportGround {
 public:
     explicit ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> tool = nullptr);
@@ -34,6 +34,7 @@ private:
     std::shared_ptr<BodyArea> area;
     std::shared_ptr<const TemplateGeometry> opening;
     std::vector<Scan> scans;
+    bool warns;
     int imprints = 0;
 
     std::shared_ptr<Element> tool;

@@ -239,6 +239,10 @@ TEST_F(Findings, OnAScanThatNobodyHasAlignedTheReportSaysSo)
     scene->ChangeAlignment(
         [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 1; }); });
     EXPECT_EQ(searched(), finding);
+    scene->GetVolumeTexture()->AddTexture(MakeVolume("Next year's", {9, 9, 9}), false);
+    DrawFrame();
+    report->Update();
+    EXPECT_TRUE(report->IsHidden()) << "it tells of the scan before, and would stand beside this one without a warning";
 }
 
 TEST_F(Findings, NothingOfASearchReachesTheNextPatient)
