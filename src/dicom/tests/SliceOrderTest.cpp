@@ -111,6 +111,22 @@ TEST(SliceGrid, TellsWhenEveryThirdSliceIsMissing)   // since one of three sende
     }
 }
 
+TEST(SliceGrid, AFewThinSlicesDoNotBlowUpALongScan)
+{
+    for (const auto& [thin, thick, fewest, most] :
+         {std::tuple(6, 300, 1000, 1100), {6, 60, 500, 520}, {200, 300, 2500, 2800}}) {
+        std::vector<ImageGeometry> images;
+        for (int k = 0; k < thin + thick; ++k) {
+            images.push_back(Slice(k < thin ? 0.6 * k : 0.6 * thin + 2.2 + 5 * (k - thin)));
+            images.back().spacingMm[2] = k < thin ? 0.6 : 5;
+        }
+        const SliceGrid grid = StackSlices(images);
+        EXPECT_TRUE(grid.uneven);
+        EXPECT_GE(grid.size[2], size_t(fewest)) << thin << ", " << thick;
+        EXPECT_LE(grid.size[2], size_t(most)) << thin << ", " << thick;
+    }
+}
+
 TEST(SliceGrid, KeepsTheMostFrequentDirection)
 {
     std::array<double, 9> negativeZero = axial;
