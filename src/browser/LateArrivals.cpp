@@ -35,8 +35,8 @@ static bool IsReceived(const std::shared_ptr<ImportDicomStudy>& study)
     return list && list->reading == DicomDirectory::Reading::Arriving;
 }
 
-// Whether a volume of the series would have it, too, which had those that are known, the shown scan's among them. A
-// scout lies across that, and another echo where one is known. So does an image that arrives twice. Of a rotating
+// Whether a volume of the series would have it, too, which had those that are known, the shown scan's among them. A few
+// across that are a scout, and another echo lies where one is known. So does an image that arrives twice. Of a rotating
 // projection no two lie side by side.
 static bool IsMissing(const ImageGeometry& image, const ImageGeometry& shown, std::vector<ImageGeometry>& known)
 {
@@ -44,13 +44,14 @@ static bool IsMissing(const ImageGeometry& image, const ImageGeometry& shown, st
     const auto isThere = [&](const ImageGeometry& other) {
         return glm::distance(placeMm(other), placeMm(image)) <= PlaceToleranceOf(shown);
     };
-    if (AreAcross(NormalOf(image.direction), NormalOf(shown.direction)) || std::ranges::any_of(known, isThere))
+    if (NormalOf(image.direction) == glm::dvec3(0) || std::ranges::any_of(known, isThere))
         return false;
     known.push_back(image);
     const auto liesBeside = [&](const ImageGeometry& other) {
         return other.size == image.size && AreAlike(other.direction, image.direction);
     };
-    return size_t(std::ranges::count_if(known, liesBeside)) >= FewestOfStack;
+    const bool isAcross = AreAcross(NormalOf(image.direction), NormalOf(shown.direction));
+    return size_t(std::ranges::count_if(known, liesBeside)) >= (isAcross ? MostOfScout + 1 : FewestOfStack);
 }
 
 void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const ImportDicomSeries& series,

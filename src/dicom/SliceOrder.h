@@ -20,8 +20,9 @@ struct SliceKey {
     uint64_t arrival;
 };
 
-// Side by side: fewer have no volume of their own beside a larger stack.
-constexpr size_t FewestOfStack = 3;
+// Side by side: fewer have no volume of their own beside a larger stack. Nor has a scout, a few slices of each of
+// several planes; many are reformats that share a series.
+constexpr size_t FewestOfStack = 3, MostOfScout = 15;
 
 // The grid of a volume, and which image fills which slice.
 struct SliceGrid {

@@ -803,6 +803,13 @@ TEST_F(PACSImportTest, TellsOnceWhenSlicesArriveThatAScanLacks)
     EXPECT_TRUE(arrives(12));
     const String told = FindControls<Label>(box, "MessageLabel").at(0)->GetFullText();
     EXPECT_NE(told.Find("have them all sent again"), String::npos) << told;
+
+    import();
+    for (int i = 1; i <= 15; ++i)
+        EXPECT_EQ(arrives(13, {{DCM_ImageOrientationPatient, "0\\1\\0\\0\\0\\-1"},
+                               {DCM_ImagePositionPatient, std::to_string(5 * i) + "\\0\\0"}}),
+                  i == 15)
+            << "with the one from before, so many across it are a reformat, and no scout: " << i;
 }
 
 TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
