@@ -101,6 +101,20 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
     struct Sending {
         std::atomic<int64_t> lastFileMs{0};
         std::atomic<bool> isOver{false};
+        Guarded<std::map<const ImportDicomSeries*, size_t>> seenImages;
+
+        // To tell whether a series is a scan takes a look at all of its images, and thousands may arrive that are none.
+        bool HasGrown(const ImportDicomSeries& series)
+        {
+            bool hasGrown = false;
+            seenImages.Change([&](auto& all) {
+                size_t& seen = all[&series];
+                const size_t count = series.GetChildCount();
+                hasGrown = count > seen + seen / 16;
+                seen = hasGrown ? count : seen;
+            });
+            return hasGrown;
+        }
     };
     const auto sending = std::make_shared<Sending>();
     sending->lastFileMs = study->lastFileMs.load();
@@ -122,7 +136,7 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
             sending->isOver = true;
         if (sending->isOver || !ticket.IsValid() || known.contains(series.get()))
             return;
-        if (!IsScan(*series) || !series->IsStack() || sending->isOver.exchange(true))
+        if (!IsScan(*series) || !sending->HasGrown(*series) || !series->IsStack() || sending->isOver.exchange(true))
             return;
         ShowMessageBox("Load Notification", "More scans of the study have arrived since it was imported, such as '" +
                                                 series->GetDisplayText(DCM_SeriesDescription) +
