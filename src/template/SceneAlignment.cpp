@@ -326,9 +326,9 @@ void SceneAlignment::Move(const Scene& now, const std::function<void()>& change,
     // The template, or the first scan under it. Its own alignment stays when it lies under another scan's template,
     // unless that holds work.
     const bool isLaid = !moved || (isFirstMoved && (!kept || liesOnFirst || HoldsWork(*now.area)));
-    // A template that lies on another scan goes along with that, to the end of the drag.
-    const bool isCarried = moved && !isFirstMoved && !liesOnFirst && !aligned.empty();
-    const Volume carrier = isCarried ? aligned.front() : nullptr;
+    // A template that doesn't lie on the first scan goes along with the one that it lies on, to the end of the drag.
+    const bool isApart = moved && !isFirstMoved && !liesOnFirst;
+    const Volume carrier = isApart && !aligned.empty() ? aligned.front() : nullptr;
 
     if (moved) {
         const auto onCarrier = carrier ? FindByHand(now, carrier) : std::nullopt;
@@ -352,7 +352,7 @@ void SceneAlignment::Move(const Scene& now, const std::function<void()>& change,
     stored.TellFollowers(saved, now.area->GetNumber());
     for (Followed& known : followed)   // another examination has stayed behind
         if (const Volume volume = known.volume.lock())
-            known.layAsKept = (known.layAsKept || !carrier) && LiesAsKept(now, volume);
+            known.layAsKept = (known.layAsKept || !isApart) && LiesAsKept(now, volume);
 }
 
 void SceneAlignment::KeepView(const Scene& now) const

@@ -131,6 +131,17 @@ protected:
         Append(sample);
         RunGuiTasks();
     }
+    String Look(const Scan& any)   // at the one alone, or closer
+    {
+        if (any && Dice(2)) {
+            Set()->HideTexturesFrom(0);
+            any->Show();
+            return "look at " + any->name;
+        }
+        scene->ChangeAlignment(
+            [&] { scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale *= 1.01; }); });
+        return "zoom";
+    }
     void Filter(const Scan& input, bool moveToFront)
     {
         const auto result = std::make_shared<BasicVolumeTexture>("Result");
@@ -402,9 +413,7 @@ String Sitting::Step()
         step = "reorient";
         Dice(2) ? scene->ReorientToBodyArea() : scene->ReorientToImages();
     } else if (kind == 14) {
-        step = "zoom";
-        scene->ChangeAlignment(
-            [&] { scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale *= 1.01; }); });
+        step = Look(any);
     } else if (kind == 15) {
         step = "home";
         scene->ChangeBodyArea(-1);
@@ -708,9 +717,7 @@ String ClinicsDay::Step()
         auto& drawing = scene->GetBodyArea()->drawing;
         IsDrawnOn() ? drawing.Clear() : drawing.AddPoint({}, Color::Yellow, 1);
     } else if (kind == 17) {
-        step = "zoom";
-        scene->ChangeAlignment(
-            [&] { scene->GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.viewScale *= 1.01; }); });
+        step = Look(any);
     } else if (kind == 18) {
         step = "reorient";
         Dice(2) ? scene->ReorientToBodyArea() : scene->ReorientToImages();
