@@ -442,7 +442,7 @@ String Sitting::Step()
 
 TEST_F(Sitting, EndsAsAHandLastLeftIt)
 {
-    for (const unsigned seed : Seeds({1, 2, 3, 8, 94})) {
+    for (const unsigned seed : Seeds({1, 2, 3, 8, 94, 362})) {
         Begin(seed);
         String story;
         for (int i = 0; i < 60 && !HasFailure(); ++i)
