@@ -6,7 +6,6 @@
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "rt/StructureSides.h"
-#include "rt/StudyReferences.h"
 #include "rt/VoxelGrid.h"
 #include "rt/dose/StructureCalculations.h"
 #include "structures/Element.h"

@@ -4,7 +4,6 @@
 #include "foundation/Paths.h"
 #include "gui/HeadControl.h"
 #include "rt/StructureSides.h"
-#include "rt/StudyReferences.h"
 #include "rt/StudyTexts.h"
 #include "structures/Element.h"
 #include "template/BodyArea.h"
