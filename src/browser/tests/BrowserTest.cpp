@@ -138,7 +138,7 @@ TEST_F(BrowserTest, ViewingAndClearingWhileSeveralSend)
     panel->ClearPatients();
     RunGuiTasks();
     EXPECT_EQ(panel->Rows(), Ids{});
-    EXPECT_EQ(root->GetChildren().size(), 2u);   // panel and archive form: the study windows went with their rows
+    EXPECT_TRUE(FindControls<PACSStudyForm>(root).empty()) << "they go with their rows";
     root->RemoveChild(panel);
 }
 
