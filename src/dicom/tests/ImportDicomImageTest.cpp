@@ -229,17 +229,21 @@ TEST(ImportDicomImage, DiffusionInfoOfEachMaker)
          {0.5, -0.75, 0.25, 700}},
     };
 
+    const auto namesMaker = [](const SampleSeries::Element& element) { return element.tag.isPrivateReservation(); };
     for (const auto& c : cases)
-        for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_LittleEndianImplicit}) {
-            SampleSeries sample;
-            sample.slices = 1;
-            sample.encoding = encoding;
-            sample.elements = c.elements;
-            const auto image = std::make_shared<ImportDicomImage>();
-            image->SetFile(nullptr, WriteSeries(sample, "diffusion")[0]);
-            std::array<double, 4> values{};
-            EXPECT_EQ(image->GetDiffusionInfo(values.data()), c.complete) << c.name << encoding;
-            EXPECT_EQ(values, c.expected) << c.name << encoding;
-            EXPECT_EQ(image->GetKeptDicomImage(), nullptr);
-        }
+        for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_LittleEndianImplicit})
+            for (const bool isAnonymised : {false, true}) {
+                SampleSeries sample;
+                sample.slices = 1;
+                sample.encoding = encoding;
+                sample.elements = c.elements;
+                if (isAnonymised)
+                    std::erase_if(sample.elements, namesMaker);
+                const auto image = std::make_shared<ImportDicomImage>();
+                image->SetFile(nullptr, WriteSeries(sample, "diffusion")[0]);
+                std::array<double, 4> values{};
+                EXPECT_EQ(image->GetDiffusionInfo(values.data()), c.complete) << c.name << encoding << isAnonymised;
+                EXPECT_EQ(values, c.expected) << c.name << encoding << isAnonymised;
+                EXPECT_EQ(image->GetKeptDicomImage(), nullptr);
+            }
 }
