@@ -233,6 +233,10 @@ void RTExportConfigForm::SelectFolder(const String& folder, const StopFlag& isOv
     PostToGuiThread("ExportRTPatientSelectionForm::SetDirectory", [form = Self(), directory, isOver] {
         if (isOver())
             return;
+        if (directory->GetPatients().empty()) {
+            form->SelectStudy({});
+            return ReportError("Unable to find any DICOM files to list in the chosen folder.");
+        }
         form->scanDirectory = directory;
         form->PatientSelection->SetDirectory(directory);
     });
