@@ -217,20 +217,29 @@ void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     KeepFormsInside();
 }
 
-// Where a form stood before a smaller window moved it, and where it went.
+namespace {
+
+struct Change {
+    glm::ivec2 from{0}, to{0};
+    glm::ivec2 TakeBack(const glm::ivec2& now) const { return now == to ? from : now; }
+};
+
+// What a smaller window has done to a form.
 struct MovedForm {
     std::weak_ptr<Form> form;
-    glm::ivec2 from, to;
+    Change place, size;
 };
-static std::vector<MovedForm> movedForms;   // main thread
+std::vector<MovedForm> movedForms;   // main thread
 
-static int KeepInside(int start, int length, int end)
+int KeepInside(int start, int length, int end)
 {
     return start + length > end ? std::max(end - length, 0) : start;
 }
 
-// A smaller window must not leave a form out of reach, and a larger one gives it its place back, unless the user has
-// found it another one. Those at an edge keep to it by themselves. None gets smaller, since it would stay so.
+}
+
+// A smaller window must not leave a form out of reach, nor the end of one that is larger, and a larger window gives it
+// its place and size back, unless the user has found it others. Those at an edge keep to it by themselves.
 void GLDocument::KeepFormsInside()
 {
     const std::vector<MovedForm> former = std::exchange(movedForms, {});
@@ -239,16 +248,18 @@ void GLDocument::KeepFormsInside()
         const auto docked = std::dynamic_pointer_cast<MinimalForm>(child);
         if (!form || (docked && !docked->IsFloating()))
             continue;
-        const glm::ivec2 now(form->left, form->top);
-        const auto moved =
-            std::ranges::find_if(former, [&](const auto& m) { return m.form.lock() == form && m.to == now; });
-        const glm::ivec2 wanted = moved == former.end() ? now : moved->from;
-        const glm::ivec2 place(KeepInside(wanted.x, form->width, GuiWidth()),
-                               KeepInside(wanted.y, form->height, GuiHeight()));
-        form->SetLeft(place.x);
-        form->SetTop(place.y);
-        if (place != wanted)
-            movedForms.push_back({form, wanted, place});
+        const auto placeNow = [&] { return glm::ivec2(form->left, form->top); };
+        const auto sizeNow = [&] { return glm::ivec2(form->width, form->height); };
+        const auto moved = std::ranges::find_if(former, [&](const auto& m) { return m.form.lock() == form; });
+        const bool isMoved = moved != former.end();
+        const glm::ivec2 place = isMoved ? moved->place.TakeBack(placeNow()) : placeNow();
+        const glm::ivec2 size = isMoved ? moved->size.TakeBack(sizeNow()) : sizeNow();
+        if (size != sizeNow() || size.x > GuiWidth() || size.y > GuiHeight())
+            form->SetBounds(place.y, place.x, size.x, size.y);   // or as small as the window, if its content can be
+        form->SetLeft(KeepInside(place.x, form->width, GuiWidth()));
+        form->SetTop(KeepInside(place.y, form->height, GuiHeight()));
+        if (placeNow() != place || sizeNow() != size)
+            movedForms.push_back({form, {place, placeNow()}, {size, sizeNow()}});
     }
 }
 

@@ -4,6 +4,7 @@
 #include "document/Features.h"
 #include "document/tests/DocumentTest.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/Layouts.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/Button.h"
 #include "structures/ElementLibrary.h"
@@ -89,6 +90,28 @@ TEST_F(ToolbarTest, AFormComesBackWhenTheWindowGrowsAgain)
             dragged->SetTop(20);
     }
     EXPECT_EQ(int(dragged->top), 20);
+}
+
+TEST_F(ToolbarTest, TheEndOfAFormIsInReachInASmallerWindow)
+{
+    const auto make = [](const char* name) {
+        const auto form = MakeControl<Form>(name, 20, 30, 400, 600, true);
+        form->SetContent(MakeControl<StretchFullLayout>(MakeControl<Control>("list")));
+        return form;
+    };
+    const auto open = make("open"), closed = make("closed");
+    document->AddChild(open);
+    for (const int height : {768, 500, 450, 768}) {
+        UpdateWindowGeometry(1024, height);
+        document->SetBounds(0, 0, 1024, height);
+        EXPECT_LE(open->Bottom(), height);
+        EXPECT_EQ(open->height == 600 && open->top == 20, height == 768) << open->ToString();
+        if (height == 450) {
+            document->AddChild(closed);   // as a study's window, which "View" brings back
+            closed->Show(true);
+            EXPECT_LE(closed->Bottom(), height);
+        }
+    }
 }
 
 TEST_F(ToolbarTest, DecliningMakesNothing)

@@ -93,9 +93,11 @@ void Form::KeepInWindow()
         top = std::min(std::max<int>(top, -titleHeight / 2), GuiHeight() - titleHeight / 2);
 }
 
-// What opens can be closed: of a form that is larger than the window, the close box is in sight.
+// What opens can be closed: of a form that stays larger than the window, the close box is in sight.
 void Form::BringIntoWindow()
 {
+    if (width > GuiWidth() || height > GuiHeight())   // which was larger when it was closed
+        Relayout();
     if (movableHorizontally)
         left = std::min(std::max<int>(left, 0), GuiWidth() - width);
     if (movableVertically)
