@@ -96,7 +96,7 @@ void DiagnosticForm::Clear()
     textGroup->ClearChildren();
     ground.reset();
     if (!copiedReport.empty())
-        WithdrawClipboardText(std::exchange(copiedReport, {}));
+        ReplaceClipboardText(std::exchange(copiedReport, {}), {});
 }
 
 // Also while it is hidden: its text is on the clipboard until somebody pastes it.

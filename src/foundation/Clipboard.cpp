@@ -25,9 +25,9 @@ void SetClipboardText(const String& text)
     WriteClipboard(ToClipboard(text));
 }
 
-void WithdrawClipboardText(const String& text)
+void ReplaceClipboardText(const String& former, const String& text)
 {
-    WithdrawFromClipboard(ToClipboard(text));
+    ReplaceOnClipboard(ToClipboard(former), ToClipboard(text));
 }
 
 }

@@ -46,10 +46,10 @@ void WriteClipboard(std::string text)
         MainWindow::Later([text = std::move(text)] { Write(text); });
 }
 
-void WithdrawFromClipboard(const std::string& text)
+void ReplaceOnClipboard(const std::string& former, const std::string& text)
 {
-    if (ClipboardOwner() == ownerAfterWriting && ReadClipboard() == text)
-        Write("");
+    if (ClipboardOwner() == ownerAfterWriting && ReadClipboard() == former)
+        Write(text);
 }
 
 }
