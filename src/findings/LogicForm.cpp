@@ -1,6 +1,8 @@
 #include "findings/LogicForm.h"
 
+#include "findings/DiagnosticForm.h"
 #include "findings/LogicBox.h"
+#include "findings/WarningLine.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/forms/ShownProgress.h"
@@ -11,7 +13,6 @@
 #include "gui/widgets/CheckBoxGroup.h"
 #include "knowledge/Intelligence.h"
 #include "structures/ElementManager.h"
-#include "template/UnalignedNotice.h"
 #include "views/ElementLink.h"
 
 namespace osmara {
@@ -22,7 +23,7 @@ LogicForm::LogicForm(String name, int top, int left, int width, int height)
       outputsToggle(MakeControl<ToggleButton>("ToggleOutputs", 0, 0, "Outputs")),
       allToggle(MakeControl<ToggleButton>("ToggleAll", 0, 0, "All")),
       reportToggle(MakeControl<ToggleButton>("ToggleReport", 0, 0, "Report")),
-      toggles(std::make_shared<CheckBoxGroup>()),
+      toggles(std::make_shared<CheckBoxGroup>()), warning(MakeControl<WarningLine>()),
       list(MakeControl<VerticalControlGroup>("LogicList", 0, 0, 0, 0, false))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
@@ -36,10 +37,11 @@ void LogicForm::Connect()
         WithTooltip(MakeControl<Button>("ResetButton", 0, 0, "Reset"), "Resets the text in the search box.");
     const auto clearInvolved = MakeControl<Button>("ClearInvolvedButton", 0, 0, "Clear Involved");
     const auto clearShown = MakeControl<Button>("ClearShownButton", 0, 0, "Clear Shown");
-    const auto upper = Column(
-        {Stretched(MakeControl<RightPriorityLayout>(Stretched(searchBox), reset, 4)), DoubleSpacer(),
-         Row({inputsToggle, outputsToggle, allToggle, reportToggle}, TinySpacer()), Scrolled("ScrollList", list)},
-        NullSpacer());
+    const auto upper =
+        Column({Stretched(MakeControl<RightPriorityLayout>(Stretched(searchBox), reset, 4)), DoubleSpacer(),
+                Row({inputsToggle, outputsToggle, allToggle, reportToggle}, TinySpacer()), warning,
+                Scrolled("ScrollList", list)},
+               NullSpacer());
     const auto lower = MakeControl<AlignLayout>(AlignLayout::Right, Row({clearInvolved, clearShown}));
     SetContent(MakeControl<BottomPriorityLayout>(upper, lower, 4));
 
@@ -76,14 +78,24 @@ void LogicForm::Update()
 {
     if (hidden) {
         isWanted = true;
+        hasOutputs = false;
         if (!list->GetChildren().empty())
             list->ClearChildren();
     }
     Form::Update();
 }
 
+// What was touched is as doubtful as the report that tells of it.
+bool LogicForm::Warn()
+{
+    const auto report = hasOutputs && ElementManager::HasHighlights() ? DiagnosticFormInstance.Get() : nullptr;
+    return warning->Tell(report ? report->GetWarning() : String());
+}
+
 void LogicForm::OnUpdate()
 {
+    if (Warn())
+        Relayout();
     if (isEvaluating || !Intelligence::IsLoaded() || !isWanted.exchange(false))
         return;
     isEvaluating = true;
@@ -129,12 +141,6 @@ void LogicForm::FillItems(const Conclusion& conclusion)
             list->AddAsChild(TinySpacer());
         };
         list->ClearChildren();
-        const String unaligned = UnalignedNotice();
-        if (!unaligned.empty() && !conclusion.outputs.empty() && ElementManager::HasHighlights()) {
-            const auto notice = MakeControl<Label>("LabelNotice", 0, 0, 0, unaligned, Label::Left);
-            notice->textColor = Color::Yellow;   // as in the report, whose findings these are
-            add(notice);
-        }
         if (reportToggle->GetState())
             for (const String& line : conclusion.reportLines)
                 add(MakeControl<Label>("Report", 0, 0, 0, line, Label::Left));
@@ -148,6 +154,8 @@ void LogicForm::FillItems(const Conclusion& conclusion)
             add(link);
         }
     }
+    hasOutputs = !conclusion.outputs.empty();
+    Warn();
     Relayout();
 }
 

@@ -12,6 +12,7 @@ class CheckBox;
 class CheckBoxGroup;
 class LogicBox;
 class VerticalControlGroup;
+class WarningLine;
 
 // "Expert": what the rule base concludes from the structures that are shown or were touched by the last tool.
 class LogicForm : public Form {
@@ -33,14 +34,17 @@ private:
     static void Initialize();
     static Conclusion Evaluate();
     void FillItems(const Conclusion& conclusion);
+    bool Warn();   // true when the warning has changed
 
     const std::shared_ptr<LogicBox> searchBox;
     const std::shared_ptr<CheckBox> inputsToggle, outputsToggle, allToggle, reportToggle;
     const std::shared_ptr<CheckBoxGroup> toggles;
+    const std::shared_ptr<WarningLine> warning;
     const std::shared_ptr<VerticalControlGroup> list;
 
     std::atomic<bool> isWanted = true;
-    bool isEvaluating = false;   // main thread, like the next
+    bool isEvaluating = false;   // main thread, like the next two
+    bool hasOutputs = false;
     unsigned evaluations = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "template/UnalignedNotice.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace osmara {
 namespace {
@@ -34,18 +35,28 @@ bool IsSame(const std::weak_ptr<T>& former, const std::shared_ptr<T>& now)
 
 }
 
-ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> newTool)
-    : area(area), opening(area->GetGeometry()), warns(!UnalignedNotice().empty()), tool(std::move(newTool))
+ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> newTool, Volumes toolScans)
+    : area(area), opening(area->GetGeometry()), tool(std::move(newTool))
 {
     const glm::dmat4 templateFromScene = TemplateFromScene(*area);
-    if (const auto set = area->sceneVolume.Get())
-        for (const auto& volume : set->GetTextures())
-            if (volume == set->FindScan(*volume->mark))
-                scans.push_back({volume->mark, templateFromScene * SceneFromVolume(*area, *volume)});
+    const auto set = area->sceneVolume.Get();
+    const Volumes volumes = set ? set->GetTextures() : Volumes();
+    for (const auto& volume : volumes)
+        if (volume == set->FindScan(*volume->mark))
+            scans.push_back({volume->mark, templateFromScene * SceneFromVolume(*area, *volume)});
     if (tool) {
-        toolVolume = FindVolumeOf(*area, *tool);
+        const auto volume = FindVolumeOf(*area, *tool);
+        if (volume)
+            toolScans.push_back(volume);
+        toolVolume = volume;
         templateFromTool = templateFromScene * SceneFromStructure(*area, *tool);
     }
+    if (toolScans.empty())
+        std::ranges::copy_if(volumes, std::back_inserter(toolScans),
+                             [&](const auto& volume) { return set->IsInSight(*volume); });
+    if (std::ranges::any_of(toolScans, [](const auto& volume) { return !UnalignedNotice(volume).empty(); }))
+        for (const auto& volume : toolScans)
+            doubtful.push_back(volume->mark);
     ReadMeshes();
 }
 
@@ -71,11 +82,26 @@ bool ReportGround::Holds() const
         const auto volume = set->FindScan(*scan.mark);
         return volume && IsSamePlace(scan.templateFromScan, templateFromScene * SceneFromVolume(*area, *volume));
     };
-    if (!std::ranges::all_of(scans, lies) || (!warns && !UnalignedNotice().empty()))
+    if (!std::ranges::all_of(scans, lies))
         return false;
-    return !tool ||
-           (IsSame(toolMesh, tool->GetReferenceObject()) && IsSame(toolVolume, FindVolumeOf(*area, *tool)) &&
-            IsSamePlace(templateFromTool, templateFromScene * SceneFromStructure(*area, *tool)));
+    return !tool || (IsSame(toolMesh, tool->GetReferenceObject()) && IsSame(toolVolume, FindVolumeOf(*area, *tool)) &&
+                     IsSamePlace(templateFromTool, templateFromScene * SceneFromStructure(*area, *tool)));
+}
+
+String ReportGround::GetWarning() const
+{
+    const auto set = area->sceneVolume.Get();
+    if (!set)
+        return {};
+    Volumes meant{nullptr};   // those in sight
+    if (set->cine.playing)    // one after the other, and the warning must not come and go with each
+        meant = set->GetTextures();
+    for (const auto& mark : doubtful)
+        meant.push_back(set->FindScan(*mark));
+    for (const auto& volume : meant)
+        if (String notice = UnalignedNotice(volume); !notice.empty())
+            return notice;
+    return {};
 }
 
 }

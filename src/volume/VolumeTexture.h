@@ -104,6 +104,7 @@ public:
         Relaxed<double> framesPerSecond{10};
     };
     Cine cine;
+    bool IsInSight(const BasicVolumeTexture& volume) const { return cine.playing || !volume.hidden; }   // or by turns
 
     // Set by the body area in every frame; null when the volumes are removed.
     Relaxed<const glm::dvec3*> bodyAreaExtentMm{nullptr};

@@ -17,6 +17,7 @@ class CheckBox;
 class Label;
 class ScrollingControl;
 class VerticalControlGroup;
+class WarningLine;
 
 // How far each shown structure lies from a point, the nearest first.
 class ProximityForm : public Form {
@@ -44,11 +45,14 @@ private:
     void Present(BodyArea& area, const Result& result);
     void ShowTarget(const BodyArea& area, const glm::dvec3& pointInScene);
     void FillList(const std::multimap<double, int>& distances);
+    bool Warn();   // true when the warning has changed
 
     const std::shared_ptr<CheckBox> track;
     const std::shared_ptr<Label> location;
     const std::shared_ptr<ScrollingControl> scroller;
-    std::optional<ReportGround> ground;   // main thread; of what is shown, and none without that
+    const std::shared_ptr<WarningLine> warning;
+    std::optional<ReportGround> ground;   // main thread, like the next; of what is shown, and none without that
+    bool listsOrgans = false;             // a plan's structures lie on their scan, wherever the template does
 
     ToolMarker target{"Proximity Tool Target"};
 
