@@ -97,7 +97,7 @@ unsigned StartSearch(ToolSearch search)
     const auto area = OpenArea();
     if (!area)
         return WithdrawReport();
-    Job job{search, area, ReportGround(area, search.structure), nullptr};
+    Job job{search, area, ReportGround(area, search.structure, search.scans), nullptr};
     if (search.hasTool)
         job.progress = std::make_shared<const ShownProgress>(search.progressFormName, search.progressMessage);
     job.wish = WithdrawReport(job.progress);

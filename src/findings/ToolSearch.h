@@ -1,5 +1,6 @@
 #pragma once
 
+#include "findings/ReportGround.h"
 #include "foundation/String.h"
 #include "template/BodyArea.h"
 
@@ -16,6 +17,7 @@ struct ToolSearch {
     std::function<void(const BodyArea&, ProgressIndicator&, const BodyArea::FindingsCallback&)> operation;
     bool hasTool = true;                    // without one, nobody waits for a report
     std::shared_ptr<Element> structure{};   // the tool, when it is one
+    ReportGround::Volumes scans{};          // on which any other tool was laid; none where it lies in the template
 };
 
 // Takes the former report away and shows at once that a new one is coming. The search itself runs on the OpenGL worker,

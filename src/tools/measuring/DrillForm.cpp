@@ -140,10 +140,20 @@ void DrillForm::OnDrillButton()
         if (self->origin.position->GetText().empty() || self->destination.position->GetText().empty())
             ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
         else
-            self->search =
-                StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm",
-                             "Checking Drill Tool Intersections...", &BodyArea::CalculateDrillIntersections});
+            self->search = StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm",
+                                        "Checking Drill Tool Intersections...", &BodyArea::CalculateDrillIntersections,
+                                        true, nullptr, self->FindScans()});
     });
+}
+
+std::vector<std::shared_ptr<BasicVolumeTexture>> DrillForm::FindScans()
+{
+    std::vector<std::shared_ptr<BasicVolumeTexture>> scans;
+    MutexLock guard(pointsLock);
+    for (const End* end : {&origin, &destination})
+        if (const auto scan = end->point ? end->point->GetScan() : nullptr)
+            scans.push_back(scan);
+    return scans;
 }
 
 // --- Each frame

@@ -51,6 +51,7 @@ private:
     void SetPoint(End& end, const glm::dvec4& point);
     std::optional<glm::dvec3> Locate(End& end, const BodyArea& area);
     void Build(BodyArea& area, const Channel& channel);
+    std::vector<std::shared_ptr<BasicVolumeTexture>> FindScans();   // on which the two points lie
 
     Mutex pointsLock;
     End origin, destination;

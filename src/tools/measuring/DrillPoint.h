@@ -19,6 +19,7 @@ public:
     DrillPoint(const BodyArea& area, const glm::dvec4& pointInView);
 
     std::optional<glm::dvec3> InScene(const BodyArea& area) const;   // nothing once its scan or body area has gone
+    std::shared_ptr<BasicVolumeTexture> GetScan() const { return scan ? scan->lock() : nullptr; }
 
 private:
     std::shared_ptr<const TemplateGeometry> opening;
