@@ -115,7 +115,6 @@ void DiagnosticForm::Update()
 {
     if (ground && !ground->Holds()) {
         Clear();
-        ReportExpired();
     } else if (Warn()) {   // another scan is in sight
         if (height == fittedHeight)
             FitToRows();

@@ -57,7 +57,4 @@ private:
 
 inline Instance<DiagnosticForm> DiagnosticFormInstance;
 
-// On the main thread, when a report was taken away because its ground no longer holds.
-inline boost::signals2::signal<void()> ReportExpired;
-
 }

@@ -38,7 +38,7 @@ private:
     void AreaCreatedCallback();
     void CheckIntersections(const BodyArea& area, ReportGround ground);   // OpenGL worker
     // Main thread. The text stands in place of a report that can't be made.
-    void OnIntersections(const std::vector<OverlapInfo>& findings, String text);
+    void OnIntersections(const std::vector<OverlapInfo>& findings, String text, const ReportGround& ground);
 
     Relaxed<int> lastElementId{0};
     Relaxed<int> awaitedPage{0};   // the text of another one comes too late

@@ -27,20 +27,55 @@ void TextWindow3D::BuildControls()
     AddChild(scroller);
 }
 
-void TextWindow3D::SetText(const String& text)
+void TextWindow3D::SetText(const String& text, Notice notice)
 {
     constexpr size_t mostPages = 10;
+    const auto page = std::make_shared<const Page>(Page{text, std::move(notice)});
     const MutexLock guard(pagesLock);
-    if (pages.empty() || pages.back() != text) {
+    if (pages.empty() || pages.back()->text != text) {
         pages.resize(size_t(pageIndex + 1));
-        pages.push_back(text);
+        pages.push_back(page);
         if (pages.size() > mostPages)
             pages.erase(pages.begin());
-    } else if (pageIndex + 1 == int(pages.size())) {
-        return;   // only then: one who has gone back must not take an older page for the answer
+    } else {
+        pages.back() = page;
+        if (pageIndex + 1 == int(pages.size()))
+            return;   // only then: one who has gone back must not take an older page for the answer
     }
     pageIndex = int(pages.size()) - 1;
-    label->SetText(text);
+    ShowPage();
+}
+
+void TextWindow3D::ShowPage(const String& newWarning)
+{
+    warning = newWarning;
+    const PagePtr page = FindPage();
+    label->SetText((warning.empty() ? String() : warning + "\n\n") + (page ? page->text : String()));
+}
+
+TextWindow3D::PagePtr TextWindow3D::GetPage() const
+{
+    const MutexLock guard(pagesLock);
+    return FindPage();
+}
+
+// The page before one that is not true any more may be as old.
+void TextWindow3D::OnFrame()
+{
+    for (PagePtr page = GetPage(); page && page->notice; page = GetPage()) {
+        const auto notice = page->notice();
+        const MutexLock guard(pagesLock);
+        if (page != FindPage())
+            continue;   // it was turned meanwhile
+        if (notice) {
+            if (*notice != warning)
+                ShowPage(*notice);
+            return;
+        }
+        pages.erase(pages.begin() + pageIndex);
+        pageIndex = std::min(pageIndex, int(pages.size()) - 1);
+        ShowPage();
+    }
 }
 
 void TextWindow3D::TurnBy(int step)
@@ -49,7 +84,7 @@ void TextWindow3D::TurnBy(int step)
     if (pages.empty())
         return;
     pageIndex = std::clamp(pageIndex + step, 0, int(pages.size()) - 1);
-    label->SetText(pages[size_t(pageIndex)]);
+    ShowPage();
 }
 
 void TextWindow3D::ForgetPages()
@@ -57,7 +92,7 @@ void TextWindow3D::ForgetPages()
     const MutexLock guard(pagesLock);
     pages.clear();
     pageIndex = -1;
-    label->SetText("");
+    ShowPage();
 }
 
 }

@@ -3,6 +3,9 @@
 #include "foundation/String.h"
 #include "vr/kit/Form3D.h"
 
+#include <functional>
+#include <optional>
+
 namespace osmara {
 
 class BlockLabel3D;
@@ -15,21 +18,38 @@ public:
     void BuildControls();   // once it has its size; needs OpenGL
     std::shared_ptr<BlockLabel3D> label;
 
+    // What a page has to warn of, which may change while it is read; nothing once it is not true any more. Main thread.
+    using Notice = std::function<std::optional<String>()>;
+
     // From any thread, once the controls are built
-    void SetText(const String& text);   // an empty one is a page too
+    void SetText(const String& text, Notice notice = {});   // an empty one is a page too
     void PreviousPage() { TurnBy(-1); }
     void NextPage() { TurnBy(1); }
     void ForgetPages();
 
+protected:
+    void OnFrame() override;
+
 private:
+    struct Page {
+        String text;
+        Notice notice;
+    };
+    using PagePtr = std::shared_ptr<const Page>;
+
     void TurnBy(int step);
+    PagePtr GetPage() const;
+    // With the lock held
+    PagePtr FindPage() const { return pageIndex < 0 ? nullptr : pages[size_t(pageIndex)]; }
+    void ShowPage(const String& newWarning = {});
 
     Relaxed<float> scrollPosition{0};
 
-    // Guards the next two; held while the label takes a page, so that it shows the one that they name.
-    Mutex pagesLock;
-    std::vector<String> pages;   // oldest first
+    // Guards the next three; held while the label takes a page, so that it shows the one that they name.
+    mutable Mutex pagesLock;
+    std::vector<PagePtr> pages;   // oldest first
     int pageIndex = -1;
+    String warning;   // above the page
 };
 
 }

@@ -9,7 +9,6 @@
 #include "gui/tasks/Workers.h"
 #include "template/DataSynk.h"
 #include "template/MeshState.h"
-#include "template/UnalignedNotice.h"
 #include "vr/kit/TextWindow3D.h"
 #include "vr/scene/SceneInRoom.h"
 
@@ -40,26 +39,27 @@ void VRDocument::CheckIntersections(const BodyArea& area, ReportGround ground)
     const bool hasTool = !area.roiPool.GetElements().empty();
     ProgressIndicator unseen;
     area.CheckRoiIntersections(unseen, [&, this](std::vector<OverlapInfo> findings) {
-        const String sentence = !hasTool                  ? ""
+        const String sentence = !hasTool            ? ""
                                 : !HasAllStructures ? MissingStructures
-                                : findings.empty()       ? NothingTouched
-                                                         : "";
+                                : findings.empty()  ? NothingTouched
+                                                    : "";
         PostToGuiThread("VRDocument::OnIntersections",
                         [self = shared_from_this(), ground, sentence, findings = std::move(findings)] {
                             if (ground.Holds())
-                                self->OnIntersections(findings, sentence);
+                                self->OnIntersections(findings, sentence, ground);
                         });
     });
 }
 
-void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, String text)
+void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, String text, const ReportGround& ground)
 {
     if (text.empty())
         for (const ReportHeading& heading : BuildReport(findings, std::nullopt))
             AppendHeadingText(heading, text);
-    if (const String unaligned = UnalignedNotice(); !unaligned.empty() && !text.empty())
-        text = unaligned + "\n\n" + text;
-    ReportWindow->SetText(text);
+    ReportWindow->SetText(
+        text, text.empty() ? TextWindow3D::Notice() : [ground] {   // without a tool nothing is told
+            return ground.Holds() ? std::optional(ground.GetWarning()) : std::nullopt;
+        });
     lastElementId = 0;   // the page that was read last may be asked for again from this one
 }
 

@@ -2,7 +2,6 @@
 #include "vr/VRDocument.h"
 
 #include "document/GLDocument.h"
-#include "findings/DiagnosticForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "template/DataSynk.h"
@@ -181,11 +180,10 @@ void VRDocument::BuildScene()
     }
     listen(RegionsOfInterestChanged, [this] { AreaCreatedCallback(); });
     // What was found in one patient must not be read with the next.
-    for (auto* signal : {&BodyAreaClosed, &ReportExpired})
-        listen(*signal, [this] {
-            ReportWindow->ForgetPages();
-            lastElementId = 0;
-        });
+    listen(BodyAreaClosed, [this] {
+        ReportWindow->ForgetPages();
+        lastElementId = 0;
+    });
 }
 
 }

@@ -1,8 +1,10 @@
 // The whole scene in the room, with a small body area: what the eyes see, and what the hands do to it.
+#include "findings/tests/SampleDiagnostics.h"
 #include "gui/widgets/DropDownBox.h"
 #include "template/OpenScene.h"
 #include "template/tests/SceneTest.h"
 #include "tools/windowing/WindowingForm.h"
+#include "volume/tests/TestVolumes.h"
 #include "vr/EyeRenderer.h"
 #include "vr/VRDocument.h"
 #include "vr/kit/BlockLabel3D.h"
@@ -454,6 +456,46 @@ TEST_F(Anatomy, NoOldFindingsStay)
     scene->ChangeBodyArea(-1);
     room->ReportWindow->PreviousPage();
     EXPECT_TRUE(isEmpty());
+}
+
+TEST_F(Anatomy, FindingsWarnWhileAnotherScanIsSeenAndGoWithTheAlignment)
+{
+    ASSERT_TRUE(LoadOffscreenFonts());
+    SampleDiagnostics::Load();
+    OpenWithBall();
+    const auto set = scene->GetVolumeTexture();
+    const auto aligned = MakeVolume("Last year's", {9, 9, 9}), other = MakeVolume("Today's", {4, 4, 4});
+    for (const auto& scan : {other, aligned}) {
+        set->AddTexture(scan, false);
+        DrawFrame();
+    }
+    const auto alignAt = [&](double x) {
+        scene->ChangeAlignment(
+            [&] { area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = x; }); });
+    };
+    const auto firstLine = [&] {
+        DrawFrame();
+        Seen({0, 0, -1});
+        const auto blocks = room->ReportWindow->label->GetBlocks();
+        return blocks->empty() ? String() : blocks->front().text;
+    };
+    alignAt(1);
+    area->roiPool.Create({{Ball - glm::dvec3(5, 5, 0)}, {Ball + glm::dvec3(5, -5, 0)}, {Ball + glm::dvec3(0, 5, 0)}},
+                         glm::dvec3(1), Color::White);
+    RegionsOfInterestChanged();
+    WaitForWorker();
+    EXPECT_EQ(firstLine(), "Organs");
+    other->hidden = false;
+    EXPECT_TRUE(firstLine().starts_with("The template is not aligned"));
+    room->ReportWindow->SetText("about the lobe");
+    EXPECT_EQ(firstLine(), "about the lobe");
+    other->hidden = true;
+    room->ReportWindow->PreviousPage();
+    EXPECT_EQ(firstLine(), "Organs");
+    alignAt(2);
+    EXPECT_EQ(firstLine(), "about the lobe");
+    room->ReportWindow->PreviousPage();
+    EXPECT_EQ(firstLine(), "about the lobe") << "the findings have gone";
 }
 
 TEST_F(Anatomy, EverythingMayBeUsedWithoutABodyArea)
