@@ -75,6 +75,8 @@ void BodyArea::ResetView()
     UpdateMatrices();   // "Track" is off now
     ResetClickPosition();
     StepAxialSlice(-1);
+    if (const auto set = sceneVolume.Get())
+        BringIntoSight(set->GetShownTextures());
 }
 
 // Spaces
@@ -184,12 +186,11 @@ void BodyArea::FocusElement(int elementId)
 glm::dvec4 BodyArea::MiddleOfVoxel(const glm::dvec4& position) const
 {
     const auto set = sceneVolume.Get();
-    const auto scans = set ? set->GetTextures() : VolumeTexture::Volumes();
-    const auto shown = std::ranges::find_if(scans, [](const auto& scan) { return !scan->hidden; });
-    if (shown == scans.end())
+    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    if (shown.empty())
         return position;
-    const glm::dmat4 viewFromBox = GetCurrentMatrices().viewMatrix * SceneFromVolume(*this, **shown);
-    const glm::dvec3 voxelMm((*shown)->spacingMm), inBox(glm::inverse(viewFromBox) * position);
+    const glm::dmat4 viewFromBox = GetCurrentMatrices().viewMatrix * SceneFromVolume(*this, *shown.front());
+    const glm::dvec3 voxelMm(shown.front()->spacingMm), inBox(glm::inverse(viewFromBox) * position);
     return viewFromBox * glm::dvec4((glm::floor(inBox / voxelMm) + 0.5) * voxelMm, 1);
 }
 

@@ -108,6 +108,9 @@ public:
 
     // Changes of the views
     void ResetView();
+    // Unless the views look at one of these already: to the clicked point, when one lies there, or else to the middle
+    // of the first. Another scanner may have had the patient half a metre away.
+    void BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
     // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
     void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
                                   const glm::dvec3& clickInTemplate);

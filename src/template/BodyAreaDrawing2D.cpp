@@ -73,7 +73,7 @@ void BodyArea::Render2DView(const View& view)
                         offset * matrices.flatViewMatrix * matrices.flatRotationMatrix *
                             matrices.flatPlane.ScreenFromView());
     if (const auto camera = CameraMap.Find("Camera2D"); camera && LastMouseEvent.Get().middleDown)
-        camera->ApplyViewTransform(matrices.templateCentre);
+        camera->ApplyViewTransform(matrices.orbitCentre);
     DrawSliceLayers(view, GetClickPosition(), NormalOf(matrices.flatPlane.orientation), nullptr, true);
 }
 

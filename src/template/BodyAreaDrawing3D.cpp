@@ -79,7 +79,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     glDepthFunc(GL_LESS);
     SetPerspectiveProjection(view->Width(), view->Height(), VerticalFieldOfView, NearPlane, FarPlane);
     glLoadIdentity();
-    camera->ApplyViewTransform(matrices.templateCentre);
+    camera->ApplyViewTransform(matrices.orbitCentre);
     // The mouse picks by what the window shows, not by the left eye of a headset, which is a first tile too.
     const bool isEye = camera->Pose().UseProjectionMatrix && camera != CameraMap.Find("MainView");
     if (!isEye && CurrentTileColumn() == 0 && CurrentTileRow() == 0) {
@@ -111,7 +111,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     const auto volumes = sceneVolume.Get();
     if (castsRays) {
         if (const auto renderer = volumeRenderer.Get())
-            renderer->Render(view, sceneMatrix, volumes, singleVolume, camera, matrices.templateCentre);
+            renderer->Render(view, sceneMatrix, volumes, singleVolume, camera, matrices.orbitCentre);
     } else if (volumes) {
         view->Bind();
         view->SelectTarget(Picture, 0);

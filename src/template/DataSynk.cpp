@@ -285,12 +285,25 @@ bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node, std::set
 
 // --- Each frame
 
+// Whatever has shown, hidden or removed a volume.
+void DataSynk::KeepInSight(BodyArea& area)
+{
+    const auto set = GetVolumeTexture();
+    const auto now = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    if (std::ranges::equal(now, shown, {}, {}, [](const auto& volume) { return volume.lock(); }))
+        return;
+    shown.assign(now.begin(), now.end());
+    ReadAlignment();   // one that has just joined may not have its place yet
+    area.BringIntoSight(now);
+}
+
 void DataSynk::OnUpdate()
 {
     UpdateCameraFlyKeys(*CameraMap.FindOrMake("MainView"));
     const auto set = GetVolumeTexture();
     if (const auto area = GetBodyArea()) {
         HandOver(*area);
+        KeepInSight(*area);
         area->DrawViews();
     }
     if (set)

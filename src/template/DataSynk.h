@@ -111,6 +111,7 @@ private:
     void Route(MouseEventArgs& event, Handler2D in2D, Handler3D in3D);
 
     void HandOver(BodyArea& area) const;
+    void KeepInSight(BodyArea& area);
     void ForgetFormerArea();
     void ForgetPatient();
     void LoadPicture(int number, int tumourKey, int side);
@@ -123,6 +124,7 @@ private:
     SharedObject<ScanMark> ownPicture;
     // Main thread. The template's own picture is one only as long as it is alone: it is no patient's.
     std::vector<std::shared_ptr<const ScanMark>> caseScans;
+    std::vector<std::weak_ptr<BasicVolumeTexture>> shown;   // main thread: in the last frame
 
     const std::unique_ptr<SceneAlignment> alignment;
 };

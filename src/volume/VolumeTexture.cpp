@@ -165,6 +165,13 @@ VolumeTexture::Volumes VolumeTexture::GetTextures() const
     return children;
 }
 
+VolumeTexture::Volumes VolumeTexture::GetShownTextures() const
+{
+    Volumes shown = GetTextures();
+    std::erase_if(shown, [](const auto& volume) { return bool(volume->hidden); });
+    return shown;
+}
+
 size_t VolumeTexture::Count() const
 {
     MutexLock guard(childLock);

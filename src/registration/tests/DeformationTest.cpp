@@ -55,6 +55,7 @@ protected:
     {
         const auto next = std::make_shared<BasicVolumeTexture>("Next");
         next->dimensions = {4, 4, 4};
+        next->spacingMm = {50, 50, 45};
         next->AllocateVoxels();
         scene->GetVolumeTexture()->ClearTextures();
         scene->GetVolumeTexture()->AddTexture(next, false);

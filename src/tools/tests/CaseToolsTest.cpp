@@ -452,6 +452,37 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
     EXPECT_EQ(shown(), std::vector{december}) << "of what it showed nothing is there";
 }
 
+TEST_F(CaseTools, APresetGoesToItsSliceOfAScanThatLiesElsewhere)
+{
+    const auto form = MakeForm<PresentationForm>();
+    const auto set = scene->GetVolumeTexture();
+    set->ClearTextures();
+    const auto addScan = [&](const char* name, double heightMm) {
+        const auto scan = MakeVolume(name, glm::ivec3(10));
+        scan->spacingMm = glm::dvec3(20);
+        scan->placement.Change([&](VolumePlacement& place) { place.translation.z = heightMm; });
+        scan->KeepScannerMatrix();
+        set->AddTexture(scan, false);
+        Frame();
+        return scan;
+    };
+    const auto shownInTemplate = [&] { return area->GetCurrentMatrices().ToTemplate(area->GetClickPosition()); };
+    Settings::FrameSeconds = 0.1f;
+    const auto near = addScan("CT", 0);
+    area->SetClickPosition({20, 30, -40, 1});
+    const glm::dvec4 inTemplate = shownInTemplate();
+    form->CreatePreset();
+    Frame();
+    const auto far = addScan("MR", 700);
+    EXPECT_GT(glm::distance(shownInTemplate(), inTemplate), 500);
+
+    form->Next();
+    Frame();
+    EXPECT_TRUE(!near->hidden && far->hidden);
+    EXPECT_LT(glm::distance(shownInTemplate(), inTemplate), 1e-3) << "at once: it would glide for half a minute";
+    EXPECT_LT(glm::length(glm::dvec3(area->GetClickPosition())), 1e-3);
+}
+
 TEST_F(CaseTools, APresetHoldsForItsBodyArea)
 {
     const auto messages = MakeForm<MessageBoxForm>();

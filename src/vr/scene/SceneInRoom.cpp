@@ -40,7 +40,7 @@ CameraPose MakeEyePose(const CameraPose& mainView)
 
 glm::dmat4 EyeViewMatrix(const CameraPose& eye, const TemplateMatrices& matrices)
 {
-    return (eye.UseViewMatrix ? eye.ViewMatrix : OrbitMatrix(eye, matrices.templateCentre)) * matrices.secondViewMatrix;
+    return (eye.UseViewMatrix ? eye.ViewMatrix : OrbitMatrix(eye, matrices.orbitCentre)) * matrices.secondViewMatrix;
 }
 
 glm::dmat4 RoomFromView(const TemplateMatrices& matrices)

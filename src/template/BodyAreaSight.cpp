@@ -1,0 +1,51 @@
+// What is shown has to be in sight: another scanner may have had the patient half a metre away.
+
+#include "template/BodyArea.h"
+
+#include "template/StructurePlace.h"
+#include "volume/VolumeTexture.h"
+
+#include <glm/common.hpp>
+#include <glm/vector_relational.hpp>
+
+#include <algorithm>
+
+namespace osmara {
+
+void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
+{
+    const TemplateMatrices matrices = GetCurrentMatrices();
+    const auto nearestTo = [&](const glm::dvec4& point, const BasicVolumeTexture& volume) {
+        const glm::dmat4 viewFromBox = matrices.viewMatrix * SceneFromVolume(*this, volume);
+        const glm::dvec3 inBox(glm::inverse(viewFromBox) * point);
+        return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), volume.GetExtentMm()), 1);
+    };
+    const auto middleOf = [&](const BasicVolumeTexture& volume) {
+        const glm::dvec3 voxelMm(volume.spacingMm);
+        return matrices.viewMatrix * SceneFromVolume(*this, volume) *
+               glm::dvec4((glm::dvec3(volume.dimensions / 2) + 0.5) * voxelMm, 1);
+    };
+    const auto isWithin = [this](double share, const glm::dvec4& point) {
+        return glm::all(glm::lessThan(glm::abs(glm::dvec3(point)), share * GetExtentMm()));
+    };
+    // Its middle is in the pictures, or it reaches close to theirs: who has gone a little past its end stays there.
+    const auto isInSight = [&](const auto& volume) {
+        return isWithin(0.5, middleOf(*volume)) || isWithin(0.125, nearestTo({0, 0, 0, 1}, *volume));
+    };
+    if (volumes.empty() || std::ranges::any_of(volumes, isInSight))
+        return;
+
+    // A preset's own, when the views are on the way to one.
+    glm::dvec4 point = transitionActive ? matrices.ViewFromTemplate() * glm::dvec4(transition.Get().clickInTemplate, 1)
+                                        : GetClickPosition();
+    if (std::ranges::none_of(
+            volumes, [&](const auto& volume) { return glm::distance(nearestTo(point, *volume), point) < 1e-3; }))
+        point = middleOf(*volumes.front());
+    transition.Change([&](Transition& target) { target.clickInTemplate = matrices.ToTemplate(point); });
+    placement.Change([&](TemplatePlacement& place) {
+        place.clickPosition = point;
+        place.BringClickToOrigin();
+    });
+}
+
+}
