@@ -14,6 +14,7 @@ public:
     BodyArea2DView(String name, const glm::dmat4& orientation);   // one of the three planes, upright
 
     const ViewPlane plane;
+    Relaxed<double> zoomFactor{1};   // on top of the zoom that all these views share
     virtual glm::dvec4 GetClickPosition() const;
     MouseEventArgs ToTemplateEvent(MouseEventArgs event) const;   // with the point under it, in the space of the views
 

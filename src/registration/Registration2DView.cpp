@@ -20,6 +20,12 @@ void Registration2DView::Connect()
     showStructures = false;
 }
 
+double Registration2DView::MmPerPixel() const
+{
+    const auto area = OpenArea();
+    return area && zoomFactor < 1 ? 1 / (area->GetFitScale(width, height) * zoomFactor) : 1;
+}
+
 // --- What is changed
 
 template <class Change>
@@ -68,8 +74,9 @@ void Registration2DView::ChangeWayOfScanOrViews(Gesture gesture, Change change)
 
 void Registration2DView::OnLeftDrag(MouseEventArgs& event)
 {
-    ChangeWayOfScanOrViews(Gesture::Drag,
-                           [&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(DragOf(event)); });
+    ChangeWayOfScanOrViews(Gesture::Drag, [&](const Hand& hand, const glm::dvec4& way) {
+        return way + hand.Way(DragOf(event) * MmPerPixel());
+    });
     event.handled = true;
 }
 
@@ -81,8 +88,9 @@ void Registration2DView::OnRightClick(MouseEventArgs& event)
 
 void Registration2DView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
 {
-    ChangeWayOfScan(Gesture::Drag,
-                    [&](const Hand& hand, const glm::dvec4& way) { return way + hand.Way(AlongHandle(edge, drag)); });
+    ChangeWayOfScan(Gesture::Drag, [&](const Hand& hand, const glm::dvec4& way) {
+        return way + hand.Way(AlongHandle(edge, drag) * MmPerPixel());
+    });
 }
 
 void Registration2DView::OnResizeRightClick(Handle edge)

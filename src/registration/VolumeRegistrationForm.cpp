@@ -1,6 +1,7 @@
 #include "registration/VolumeRegistrationForm.h"
 
 #include "document/Features.h"
+#include "gl/mesh/BoxCorners.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
@@ -12,7 +13,10 @@
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
 #include "template/SceneAlignment.h"
+#include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
+
+#include <glm/common.hpp>
 
 #include <algorithm>
 
@@ -54,17 +58,6 @@ void VolumeRegistrationForm::Connect()
     SetContent(Row({Column({pan, zoomIn, zoomOut}), MakeControl<StretchFullLayout>(row)}));
 }
 
-void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume)
-{
-    if (volume && volume->GetParent()) {
-        OnClose();   // of the scan before
-        for (const auto& view : views)
-            view->SetTexture(volume);
-        ShowBoth(volume->GetParent()->GetTextures());
-    }
-    Show(true);
-}
-
 // What the scan is laid on. The first one itself is moved against the template's own picture, if that is there.
 static std::shared_ptr<BasicVolumeTexture> FindReference(const BasicVolumeTexture& moving)
 {
@@ -75,6 +68,42 @@ static std::shared_ptr<BasicVolumeTexture> FindReference(const BasicVolumeTextur
         return first;
     const auto top = set->GetTexture(0);
     return top ? set->FindScan(*top->mark) : nullptr;
+}
+
+// Whether neither holds the middle of the other.
+static bool AreApart(const BodyArea& area, const BasicVolumeTexture& one, const BasicVolumeTexture& other)
+{
+    const auto holdsMiddle = [&](const BasicVolumeTexture& scan, const BasicVolumeTexture& beside) {
+        const glm::dvec3 inBox(glm::inverse(SceneFromVolume(area, scan)) * SceneFromVolume(area, beside) *
+                               beside.GetHalfExtent());
+        return inBox == glm::clamp(inBox, glm::dvec3(0), scan.GetExtentMm());
+    };
+    return !holdsMiddle(one, other) && !holdsMiddle(other, one);
+}
+
+void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    if (volume && volume->GetParent()) {
+        OnClose();   // of the scan before
+        for (const auto& view : views)
+            view->SetTexture(volume);
+        ShowBoth(volume->GetParent()->GetTextures());
+        LookAtBoth();
+    }
+    Show(true);
+}
+
+// Where the moving one has to go. Tables differ in height and length: a sagittal slice shows both.
+void VolumeRegistrationForm::LookAtBoth()
+{
+    const auto area = OpenArea();
+    const auto moving = views.front()->GetTexture(), reference = FindReference(*moving);
+    if (!area || !reference || !AreApart(*area, *reference, *moving))
+        return;
+    area->BringIntoSight({reference});
+    const glm::dvec4 middle =
+        area->GetCurrentMatrices().viewMatrix * SceneFromVolume(*area, *moving) * moving->GetHalfExtent();
+    area->placement.Change([&](TemplatePlacement& place) { place.clickPosition.x = middle.x; });
 }
 
 void VolumeRegistrationForm::ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
@@ -115,11 +144,43 @@ void VolumeRegistrationForm::OnUpdate()
     const auto set = SceneScans();
     const auto volumes = set ? set->GetTextures() : VolumeTexture::Volumes();
     if (std::ranges::find(volumes, volume) == volumes.end())
-        Hide();
-    else if (!std::ranges::equal(volumes, shownAmong, {}, &std::shared_ptr<BasicVolumeTexture>::get))
+        return Hide();
+    if (!std::ranges::equal(volumes, shownAmong, {}, &std::shared_ptr<BasicVolumeTexture>::get))
         ShowBoth(volumes);   // one that has joined, such as a filter's result, hides all others
     else if (TableVersions(*volume) != colouredVersions)   // a changed window brings the grey back
         Colour(*volume);
+    KeepBothInSight();
+}
+
+// However far apart their scanners had them. The views come closer again when the one was laid on the other.
+void VolumeRegistrationForm::KeepBothInSight()
+{
+    const auto area = OpenArea();
+    const auto set = SceneScans();
+    const auto moving = views.front()->GetTexture();
+    if (!area || !set || LastGuiMouseEvent().leftDown)   // not under the hand
+        return;
+    const TemplatePlacement place = area->placement.Get();
+    double zoom = 1;
+    const auto showWhole = [&](const BasicVolumeTexture& scan) {
+        const glm::dmat4 viewFromBox = place.ViewMatrix(area->GetExtentMm()) * SceneFromVolume(*area, scan);
+        for (const glm::dvec4& corner : TransformBoxCorners(scan.GetExtentMm(), viewFromBox))
+            for (const auto& view : views) {
+                const double pixelsPerMm = area->GetFitScale(view->width, view->height) / place.viewScale;
+                const glm::dvec4 pixel = glm::abs(view->plane.orientation * corner) * pixelsPerMm;
+                zoom = std::min({zoom, 0.45 * view->width / pixel.x, 0.45 * view->height / pixel.y});
+            }
+    };
+    const auto shown = set->GetShownTextures();
+    for (const auto& other : shown)
+        if (AreApart(*area, *other, *moving)) {
+            showWhole(*other);
+            showWhole(*moving);
+        }
+    if (zoom == 1 && views.front()->zoomFactor < 1)
+        area->BringIntoSight(shown);   // the first scan itself may have been laid on the other
+    for (const auto& view : views)
+        view->zoomFactor = zoom;
 }
 
 void VolumeRegistrationForm::Hide()

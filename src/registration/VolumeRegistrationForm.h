@@ -29,6 +29,8 @@ public:
 private:
     void ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
     void Colour(BasicVolumeTexture& moving);
+    void LookAtBoth();
+    void KeepBothInSight();
     void OnClose();
 
     const std::array<std::shared_ptr<Registration2DView>, 3> views;   // they hold the moving scan
