@@ -239,11 +239,14 @@ void BodyArea::StepSlice(int step)
     axis == 2 ? StepAxialSlice(step) : MoveClickPosition(way);
 }
 
+// Beyond the template's ends, where another scan may lie, one is as good as the next.
 void BodyArea::StepAxialSlice(int step)
 {
     const auto slices = GetGeometry();
     const int number = GetCurrentSliceNumber();
-    if (const auto next = step > 0 ? slices->ExistingSliceAbove(number) : slices->ExistingSliceBelow(number))
+    const bool isBeyond = number < slices->firstSlice - 1 || number > slices->lastSlice + 1;
+    const auto next = step > 0 ? slices->ExistingSliceAbove(number) : slices->ExistingSliceBelow(number);
+    if (next && !isBeyond)
         SetClickPosition(ClickPositionOnSlice(*next));
     else
         MoveClickPosition({0, 0, step});

@@ -58,6 +58,11 @@ TEST_F(Sight, WhicheverScanIsShownIsSeen)
         }
         area->ResetView();
         EXPECT_TRUE(IsSeen()) << "after a reset";
+        for (const auto step : {&BodyArea::SliceUp, &BodyArea::SliceDown}) {
+            const double before = area->GetClickPosition().z;
+            (*area.*step)();
+            EXPECT_LT(std::abs(area->GetClickPosition().z - before), 4) << "to the next slice";
+        }
         DrawSettings()->Show2DView = false;
         DrawSettings()->Show3DView = DrawSettings()->Render3DView = true;
         DrawFrame();
