@@ -28,17 +28,19 @@ class StencilVolume : public SeriesVolume {
     using SeriesVolume::SeriesVolume;
 };
 
-// Of its own scan, or of an organ's. No stencil itself.
+// The scan on which the structure lies. Once an organ's has gone a filter's result stands for it, but no stencil.
 Volume FindSource(const VolumeTexture& set, const Element& structure)
 {
     if (structure.scan)
         return set.FindScan(*structure.scan);
     const auto scene = DataSynkInstance.Get();
     const Volume scan = scene ? scene->FindScanUnderTemplate() : nullptr;
-    const auto volumes = set.GetTextures();
-    const auto found = std::ranges::find_if(volumes, [&](const Volume& volume) {
-        return scan && volume->mark->IsOfSameScan(*scan->mark) && !std::dynamic_pointer_cast<StencilVolume>(volume);
+    auto volumes = set.GetTextures();
+    std::erase_if(volumes, [&](const Volume& volume) {
+        return !scan || volume->mark != scan->mark || std::dynamic_pointer_cast<StencilVolume>(volume);
     });
+    const auto found =
+        std::ranges::min_element(volumes, {}, [](const Volume& volume) { return bool(volume->isDerived); });
     return found == volumes.end() ? nullptr : *found;
 }
 
