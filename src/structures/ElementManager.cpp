@@ -2,6 +2,7 @@
 
 #include "foundation/DateTime.h"
 #include "structures/ElementLibrary.h"
+#include "structures/ScanMark.h"
 
 #include <tinyxml2.h>
 
@@ -303,13 +304,34 @@ void HideAll()
         VisibilityChanged();
 }
 
+// Empty for what no plan has brought.
+static String StructureSetOf(const Element& element)
+{
+    const auto& mark = element.scan;
+    return mark && !mark->structureSetUids.empty() ? mark->structureSetUids[0] : String();
+}
+
+// A plan's structure gets another id each time it comes in. Null, too, when all that fit are listed: a plan may be
+// there twice.
+static std::shared_ptr<Element> FindContours(const String& structureSet, const String& name,
+                                             const std::vector<VisibilityEntry>& listed = {})
+{
+    MutexLock guard(RegistryLock);
+    for (const auto& [id, element] : ElementRegistry)
+        if (!structureSet.empty() && element->name == name && StructureSetOf(*element) == structureSet &&
+            std::ranges::count(listed, id, &VisibilityEntry::id) == 0)
+            return element;
+    return nullptr;
+}
+
 std::vector<VisibilityEntry> GetVisibilityList()
 {
     std::vector<VisibilityEntry> list;
     MutexLock guard(RegistryLock);
     for (const auto& [id, element] : ElementRegistry)
         if (element->IsShown() || element->colour != Element::baseColour)
-            list.push_back({id, element->showLeft, element->showRight, element->colour});
+            list.push_back(
+                {id, element->showLeft, element->showRight, element->colour, StructureSetOf(*element), element->name});
     return list;
 }
 
@@ -416,8 +438,12 @@ ElementMap GetShownIds()
 }
 
 // Announced once, since every listener rebuilds.
-void VisibilityList::Apply(const std::vector<VisibilityEntry>& entries)
+void VisibilityList::Apply(std::vector<VisibilityEntry> entries)
 {
+    for (VisibilityEntry& entry : entries)
+        if (!ElementManager::GetElement(entry.id, false))
+            if (const auto again = ElementManager::FindContours(entry.structureSet, entry.name, entries))
+                entry.id = again->id;
     ElementManager::ElementMap former;
     {
         MutexLock guard(RegistryLock);

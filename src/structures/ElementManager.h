@@ -20,6 +20,7 @@ struct VisibilityEntry {
     int32_t id = 0;
     bool showLeft = false, showRight = false;
     Color colour;
+    String structureSet = {}, name = {};   // by these a plan's structure is known when it has come in again
 };
 
 // All elements of the program by id, and what is selected, shown and highlighted among them. Any thread may call.
@@ -83,7 +84,7 @@ void ClearMeshes(ProgressIndicator& progress);    // the meshes alone; tools kee
 }
 
 namespace VisibilityList {
-void Apply(const std::vector<VisibilityEntry>& entries);   // hides everything else
+void Apply(std::vector<VisibilityEntry> entries);   // hides everything else
 }
 
 inline boost::signals2::signal<void()> SelectionChanged, VisibilityChanged, HighlightChanged;
