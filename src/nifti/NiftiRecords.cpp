@@ -7,8 +7,13 @@
 #include "platform/Memory.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace osmara {
+
+// Another program may be saving the file while it is read: what comes out is then a part of each.
+constexpr int mostTries = 2;
+constexpr const char* beingSaved = "another program is saving it just now";
 
 std::shared_ptr<NiftiFile> NiftiFile::Open(const String& path, const String& name, const StopFlag& isStopped)
 {
@@ -22,45 +27,72 @@ bool NiftiFile::HasChanged() const
     return GetFileStamp(NativePath(path)) != listing.Get().stamp;
 }
 
+static void Pause(const StopFlag& isStopped)
+{
+    for (int i = 0; i < 30 && !isStopped(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 void NiftiFile::ListAnew(const StopFlag& isStopped)
 {
-    const FileStamp stamp = GetFileStamp(NativePath(path));   // asked first: somebody may just be writing it
-    VolumeReading reading{.remark = "no longer there"};
-    if (stamp != FileStamp())
-        reading = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
-    if (isStopped())
-        return;
+    const bool wasVolume(GetListing().middleSlice);
+    FileStamp stamp;
+    VolumeReading reading;
+    bool isWhole = false;
+    for (int i = 0; i < mostTries && !isWhole; ++i) {
+        stamp = GetFileStamp(NativePath(path));
+        reading = {.remark = "no longer there"};
+        if (stamp != FileStamp())
+            reading = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
+        if (!reading.image && wasVolume)
+            Pause(isStopped);   // it may be cut off only because it is still growing
+        if (isStopped())
+            return;
+        isWhole = stamp == GetFileStamp(NativePath(path));
+    }
     if (!reading.remark.empty())
         Log(path + (reading.image ? " is read, but " : " is not read: ") + reading.remark);
     listing.Change([&](Listing& known) {
         if (reading.image)
             known = {reading.image, reading.lowest, reading.highest, reading.checksum};
         known.stamp = stamp;
-        known.problem = reading.image ? "" : reading.remark.empty() ? "no volume any more" : reading.remark;
+        known.problem = !isWhole                 ? beingSaved
+                        : reading.image          ? ""
+                        : reading.remark.empty() ? "no volume any more"
+                                                 : reading.remark;
     });
     ListedAnew();
 }
 
+static VolumeReading ReadAll(const String& path, const FloatImage& listed, const StopFlag& isStopped)
+{
+    // A volume and its texture, and as much again to work with them. The system ends a program that takes the rest.
+    constexpr double bytesForAVoxel = 4 * sizeof(float), bytesForOthers = 512 << 20;
+    const double voxels = double(listed.GetLargestPossibleRegion().GetNumberOfPixels());
+    if (bytesForAVoxel * voxels + bytesForOthers > double(AvailableMemory()))
+        return {.remark = "the memory has no room"};
+    return ReadVolumeFile(path, KeptVoxels::All, isStopped);
+}
+
+// What is read counts once the listing, which is a reading of its own, agrees with it.
 VolumeReading NiftiFile::Read(const StopFlag& isStopped)
 {
     if (HasChanged())
         ListAnew(isStopped);
-    const Listing listed = GetListing();
-    // A volume and its texture, and as much again to work with them. The system ends a program that takes the rest.
-    constexpr double bytesForAVoxel = 4 * sizeof(float), bytesForOthers = 512 << 20;
-    const double voxels = double(listed.middleSlice->GetLargestPossibleRegion().GetNumberOfPixels());
-    if (!listed.problem.empty())
-        return {.remark = listed.problem};
-    VolumeReading reading;
-    if (bytesForAVoxel * voxels + bytesForOthers > double(AvailableMemory()))
-        reading.remark = "the memory has no room";
-    else
-        reading = ReadVolumeFile(path, KeptVoxels::All, isStopped);
-    if (!reading.image && !isStopped())
-        Log(path + " is not read: " + reading.remark);
-    if (reading.image && reading.checksum != listed.checksum)
+    for (int i = 0; i < mostTries; ++i) {
+        const Listing listed = GetListing();
+        if (!listed.problem.empty())
+            return {.remark = listed.problem};
+        VolumeReading reading = ReadAll(path, *listed.middleSlice, isStopped);
+        if (!reading.image && !isStopped())
+            Log(path + " is not read: " + reading.remark);
+        if (reading.image ? reading.checksum == listed.checksum : !HasChanged())
+            return reading;
         ListAnew(isStopped);   // some disks tell only the second in which a file was written
-    return reading;
+        if (reading.image && reading.checksum == GetListing().checksum)
+            return reading;
+    }
+    return {.remark = beingSaved};
 }
 
 void NiftiCollection::AddFile(const std::shared_ptr<NiftiFile>& file)

@@ -62,6 +62,8 @@ public:
         AddToChecksum(&stored.originMm, sizeof stored.originMm);
         AddToChecksum(&stored.slope, sizeof stored.slope);
         AddToChecksum(&stored.intercept, sizeof stored.intercept);
+        for (const int kind : {int(stored.type), stored.channels, int(stored.isComplex), int(stored.isSwapped)})
+            AddToChecksum(&kind, sizeof kind);
     }
 
     // Empty at the end.

@@ -17,7 +17,7 @@ struct VolumeReading {
     // Why it is refused, or, with an image, that the file does not tell where it lies. Empty for what does not claim to
     // be a volume.
     String remark;
-    uint32_t checksum = 0;   // of all its voxels as they are stored, and of their place
+    uint32_t checksum = 0;   // of all its voxels as they are stored, and of what tells their values and place
 };
 
 enum class KeptVoxels { All, MiddleSlice };
