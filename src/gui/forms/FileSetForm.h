@@ -31,6 +31,7 @@ protected:
         String extension;   // with its dot
         std::vector<FileHandler> handlers;
         std::function<bool()> hasContent = {};   // of a type that is saved: whether anything of it is there
+        std::function<String()> findLoss = {};   // of a type that is loaded: see LoadForm
     };
     using FileTypes = std::vector<FileType>;
 

@@ -14,9 +14,10 @@ public:
     explicit LoadForm(String name);
     void Connect() override;
 
-    // The handlers add the file's content to what is shown, or put it in its place.
+    // The handlers add the file's content to what is shown, or put it in its place. Where that costs unsaved work,
+    // `findLoss` returns the question that is asked first. Main thread.
     void AddLoadType(const String& typeName, const String& description, const String& extension, FileHandler append,
-                     FileHandler replace);
+                     FileHandler replace, std::function<String()> findLoss = {});
     void OnUpdate() override;
 
 private:

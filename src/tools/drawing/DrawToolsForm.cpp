@@ -72,6 +72,14 @@ void DrawToolsForm::Connect()
     RegisterFileType();
 }
 
+static String FindLossOfDrawing()
+{
+    const auto area = OpenArea();
+    return area && area->drawing.IsUnsaved()
+               ? String("Are you sure you want to replace your drawn structures?") + WorkIsLost
+               : String();
+}
+
 void DrawToolsForm::RegisterFileType()
 {
     if (const auto saving = SaveFormInstance.Get())
@@ -83,7 +91,7 @@ void DrawToolsForm::RegisterFileType()
     if (const auto loading = LoadFormInstance.Get())
         loading->AddLoadType(Title, "This loads drawn shapes from a file.", Extension,
                              BindWeak(this, &DrawToolsForm::OnAppendDrawFile),
-                             BindWeak(this, &DrawToolsForm::OnReplaceDrawFile));
+                             BindWeak(this, &DrawToolsForm::OnReplaceDrawFile), FindLossOfDrawing);
 }
 
 void DrawToolsForm::OnUpdate()

@@ -106,24 +106,33 @@ protected:
         return (found.at(0)->GetState() ? Drawing : 0) | (found.at(1)->GetState() ? Structures : 0);
     }
 
-    // Presses the button, chooses that file, answers questions with "Yes", and returns all that was told.
-    String Press(const std::shared_ptr<Control>& form, const char* button, const String& file)
+    // Presses the button and chooses that file.
+    void Choose(const std::shared_ptr<Control>& form, const char* button, const String& file)
     {
         std::ofstream(FileDialogProgram) << "#!/bin/sh\necho '" << NativePath(folder + "\\" + file) << "'\n";
         chmod(FileDialogProgram.c_str(), 0700);
-        const auto box = MessageBoxFormInstance.Get();
         EXPECT_TRUE(WaitUntil([&] { return !FindControl(form, button)->disabled; }, [&] { form->OnUpdate(); }));
         FindControl(form, button)->PerformClick();
-        String told;
-        for (bool isOver = false; !isOver;) {
-            if (!WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks)) {
-                ADD_FAILURE() << "no message after: " << told;
-                return told;
-            }
-            isOver = box->Form::GetText() != "File Save";
-            told += FindControl(box, "MessageLabel")->GetText() + "\n";
-            FindControl(box, isOver ? "Button_OK" : "Button_YES")->PerformClick();
-        }
+    }
+    // The next message, which stays until it is answered.
+    static String AwaitMessage()
+    {
+        const auto box = MessageBoxFormInstance.Get();
+        if (!WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks))
+            ADD_FAILURE() << "no message";
+        return FindControl(box, "MessageLabel")->GetText() + "\n";
+    }
+    static bool IsAsked() { return !FindControl(MessageBoxFormInstance.Get(), "Button_YES")->hidden; }
+    static void Answer(const char* button) { FindControl(MessageBoxFormInstance.Get(), button)->PerformClick(); }
+
+    // Answers questions with "Yes", and returns all that was told.
+    String Press(const std::shared_ptr<Control>& form, const char* button, const String& file)
+    {
+        Choose(form, button, file);
+        String told = AwaitMessage();
+        for (; IsAsked(); told += AwaitMessage())
+            Answer("Button_YES");
+        Answer("Button_OK");
         return told;
     }
     String Save(const String& file, int boxes = 0)   // 0: as the form opens
@@ -199,12 +208,66 @@ TEST_F(SavedWork, WhatIsLoadedIsWhatWasSaved)
         Draw(scribble);
         ShowOnly(BallId);
         const int replaced = c.strokes == none ? scribble : c.strokes;
-        EXPECT_EQ(Load(c.loaded).Find("Your work was loaded successfully."), 0u);
+        EXPECT_NE(Load(c.loaded).Find("Your work was loaded successfully."), String::npos);
         EXPECT_EQ(Strokes(), replaced);
         EXPECT_EQ(Shown(), c.shown);
         EXPECT_EQ(Load(c.loaded, "ButtonLoadAppend").Find("Your work was loaded successfully."), 0u);
         EXPECT_EQ(Strokes(), replaced + std::max(c.strokes, 0));
     }
+}
+
+TEST_F(SavedWork, OnlyWhatReplacesAnUnsavedDrawingAsksFirst)
+{
+    Draw(2);
+    ShowOnly(BallId);
+    Save("A\\plan", Both);
+    Save("A\\structures", Structures);
+    Save("A\\damaged", Both);
+    ReplaceFile(folder + "\\A\\damaged.draw", "no drawing");
+    const struct {
+        const char* name;
+        int further;
+        const char *file, *button;
+        int boxes;
+        bool asks;
+    } cases[] = {
+        {"both, for the structures", 1, "A\\plan.info", "ButtonLoadReplace", Both, true},
+        {"a drawing that was saved", 0, "A\\plan.info", "ButtonLoadReplace", Both, false},
+        {"appended", 1, "A\\plan.draw", "ButtonLoadAppend", Both, false},
+        {"the structures alone", 1, "A\\plan.info", "ButtonLoadReplace", Structures, false},
+        {"a set without a drawing", 1, "A\\structures.info", "ButtonLoadReplace", Both, false},
+        {"a drawing that can't be read", 1, "A\\damaged.draw", "ButtonLoadReplace", Both, false},
+    };
+    const auto form = LoadFormInstance.Get();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        BringNextPatient();
+        Load("A\\plan.info");
+        Draw(c.further);
+        ShowOnly(OtherId);
+        Tick(form, c.boxes);
+        Choose(form, c.button, c.file);
+        const String told = AwaitMessage();
+        EXPECT_EQ(IsAsked(), c.asks) << told;
+        Answer(c.asks ? "Button_NO" : "Button_OK");
+        RunGuiTasks();
+        if (c.asks) {
+            EXPECT_NE(told.Find("unsaved progress"), String::npos);
+            EXPECT_EQ(Strokes(), 3);
+            EXPECT_EQ(Shown(), OtherId);
+            EXPECT_TRUE(area->drawing.IsUnsaved());
+        }
+    }
+
+    Draw(1);
+    Tick(form, Both);
+    Choose(form, "ButtonLoadReplace", "A\\plan.draw");
+    AwaitMessage();
+    BringNextPatient();
+    Draw(1);
+    Answer("Button_YES");
+    RunGuiTasks();
+    EXPECT_EQ(Strokes(), 1) << "the next patient's";
 }
 
 TEST_F(SavedWork, OnlyANamedFileComesFromTheServer)
