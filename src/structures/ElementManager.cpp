@@ -358,6 +358,8 @@ static void WriteVisibility(tinyxml2::XMLNode& node)
         if (id < 0) {
             object->SetAttribute("Group", ToUtf8(group).c_str());
             object->SetAttribute("Name", ToUtf8(element->name).c_str());
+            if (const String structureSet = StructureSetOf(*element); !structureSet.empty())
+                object->SetAttribute("StructureSet", structureSet.c_str());
         }
         object->SetAttribute("ShowLeft", bool(element->showLeft));
         object->SetAttribute("ShowRight", bool(element->showRight));
@@ -373,6 +375,9 @@ static std::shared_ptr<Element> FindListed(const tinyxml2::XMLElement& object, s
     const char *const group = object.Attribute("Group"), *const name = object.Attribute("Name");
     if (!group || !name)
         return nullptr;   // of an older list, whose numbers mean other structures by now
+    if (const char* const structureSet = object.Attribute("StructureSet"))
+        if (const auto contours = FindContours(structureSet, FromUtf8(name)))
+            return contours;   // of two plans either may have come first, and groups are numbered in that order
     const auto groups = GetGroups();
     const auto found = groups.find(FromUtf8(group));
     const auto element = found == groups.end() ? nullptr : found->second->FindByName(FromUtf8(name), false);

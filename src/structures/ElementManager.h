@@ -67,7 +67,8 @@ void NoteVisibility(const std::shared_ptr<Element>& element);
 void HideAll();
 std::vector<VisibilityEntry> GetVisibilityList();
 // As a "VisibilityList" below the node. Reading only ever shows, and is false when there is no list. What a plan or a
-// tool brought gets other ids each time, and is found by its group and name; what is not found joins `missing`.
+// tool brought gets other ids each time, and is found by its name and its structure set, or else its group; what is not
+// found joins `missing`.
 bool SerializeVisibility(bool write, tinyxml2::XMLNode& node, std::set<String>* missing = nullptr);
 
 // Highlights: what the report tells of
