@@ -211,6 +211,7 @@ private:
     void StepSlice(int step);
     void StepAxialSlice(int step);
     void UpdateMatrices();
+    glm::dvec3 FindOrbitCentre(const TemplateMatrices& matrices) const;
     void StepViewTransition();
     void UpdateIdleSway();
     void UpdateBoundingBox();

@@ -2,6 +2,7 @@
 
 #include "template/BodyArea.h"
 
+#include "gl/mesh/BoxCorners.h"
 #include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
 
@@ -12,13 +13,17 @@
 
 namespace osmara {
 
+static glm::dvec4 NearestTo(const glm::dvec4& point, const glm::dmat4& viewFromBox, const BasicVolumeTexture& volume)
+{
+    const glm::dvec3 inBox(glm::inverse(viewFromBox) * point);
+    return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), volume.GetExtentMm()), 1);
+}
+
 void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
 {
     const TemplateMatrices matrices = GetCurrentMatrices();
     const auto nearestTo = [&](const glm::dvec4& point, const BasicVolumeTexture& volume) {
-        const glm::dmat4 viewFromBox = matrices.viewMatrix * SceneFromVolume(*this, volume);
-        const glm::dvec3 inBox(glm::inverse(viewFromBox) * point);
-        return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), volume.GetExtentMm()), 1);
+        return NearestTo(point, matrices.viewMatrix * SceneFromVolume(*this, volume), volume);
     };
     const auto middleOf = [&](const BasicVolumeTexture& volume) {
         const glm::dvec3 voxelMm(volume.spacingMm);
@@ -46,6 +51,25 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         place.clickPosition = point;
         place.BringClickToOrigin();
     });
+}
+
+// The template's middle, also where the views look at a part of the scan that lies beside that. But of a scan that lies
+// wholly elsewhere nothing would be seen from there.
+glm::dvec3 BodyArea::FindOrbitCentre(const TemplateMatrices& matrices) const
+{
+    const auto set = sceneVolume.Get();
+    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    const auto viewFromBox = [&](const auto& volume) { return matrices.viewMatrix * SceneFromVolume(*this, *volume); };
+    const auto seen = std::ranges::min_element(shown, {}, [&](const auto& volume) {
+        return glm::length(glm::dvec3(NearestTo({0, 0, 0, 1}, viewFromBox(volume), *volume)));
+    });
+    if (seen == shown.end())
+        return matrices.templateCentre;
+    const glm::dvec3 extent = (*seen)->GetExtentMm();
+    const vtkBoundingBox box(0, extent.x, 0, extent.y, 0, extent.z);
+    const glm::dmat4 boxFromTemplate = glm::inverse(viewFromBox(*seen)) * matrices.ViewFromTemplate();
+    return box.Intersects(TransformBoundingBox(GetExtentMm(), boxFromTemplate)) ? glm::dvec3(matrices.templateCentre)
+                                                                                : glm::dvec3(0);
 }
 
 }

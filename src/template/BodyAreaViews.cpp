@@ -36,7 +36,8 @@ void BodyArea::UpdateMatrices()
         place = current;
     });
     const CurrentDrawSettings settings = *DrawSettings();
-    const TemplateMatrices matrices(place, GetExtentMm(), settings);
+    TemplateMatrices matrices(place, GetExtentMm(), settings);
+    matrices.orbitCentre = FindOrbitCentre(matrices);
     drawn.Change([&](Drawn& last) {
         last.settings = settings;
         last.matrices = matrices;

@@ -2,7 +2,6 @@
 
 #include "gl/view/DrawSettings.h"
 
-#include <glm/common.hpp>
 #include <glm/gtc/matrix_transform.hpp>
 
 #include <algorithm>
@@ -64,8 +63,6 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
     secondViewMatrix = glm::scale(Move(placement.secondViewTranslate), glm::dvec3(placement.secondViewScale)) *
                        placement.secondViewRotate;
     templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);
-    const glm::dvec3 away = glm::abs(glm::dvec3(templateCentre)) / centre;   // 1 at the edge of the pictures
-    orbitCentre = glm::dvec3(templateCentre) * std::clamp(2 - std::max({away.x, away.y, away.z}), 0.0, 1.0);
 
     const glm::dvec3 zoom((settings.FlipLeftRight ? -1 : 1) * (settings.Magnify2DX + 0.5) * settings.ViewZoom,
                           (settings.FlipAnteriorPosterior ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom,

@@ -45,9 +45,7 @@ struct TemplateMatrices {
     glm::dmat4 flatRotationMatrix{1}, flatViewMatrix{1};
     ViewPlane flatPlane;            // comes before both
     glm::dvec4 templateCentre{0};   // in the space of the views; slices are counted from it
-    // What the 3D views turn about: that centre, too, but the middle of the views when these show a scan that lies far
-    // from the template.
-    glm::dvec3 orbitCentre{0};
+    glm::dvec3 orbitCentre{0};      // what the 3D views turn about; only BodyArea::GetMatrices knows it
 
     TemplateMatrices() = default;
     TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
