@@ -30,19 +30,23 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         return matrices.viewMatrix * SceneFromVolume(*this, volume) *
                glm::dvec4((glm::dvec3(volume.dimensions / 2) + 0.5) * voxelMm, 1);
     };
-    const auto isWithin = [this](double share, const glm::dvec4& point) {
-        return glm::all(glm::lessThan(glm::abs(glm::dvec3(point)), share * GetExtentMm()));
-    };
+    // A preset's own, when the views are on the way to one.
+    glm::dvec4 point = transitionActive ? matrices.ViewFromTemplate() * glm::dvec4(transition.Get().clickInTemplate, 1)
+                                        : GetClickPosition();
     // Its middle is in the pictures, or it reaches close to theirs: who has gone a little past its end stays there.
+    const auto isSeenAt = [&](const glm::dvec4& place, const BasicVolumeTexture& volume) {
+        const auto isWithin = [&](double share, const glm::dvec4& other) {
+            return glm::all(glm::lessThan(glm::abs(glm::dvec3(other - place)), share * GetExtentMm()));
+        };
+        return isWithin(0.5, middleOf(volume)) || isWithin(0.125, nearestTo(place, volume));
+    };
+    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, point), 1);   // which may lie far from the middle
     const auto isInSight = [&](const auto& volume) {
-        return isWithin(0.5, middleOf(*volume)) || isWithin(0.125, nearestTo({0, 0, 0, 1}, *volume));
+        return isSeenAt({0, 0, 0, 1}, *volume) && isSeenAt(onSlice, *volume);
     };
     if (volumes.empty() || std::ranges::any_of(volumes, isInSight))
         return;
 
-    // A preset's own, when the views are on the way to one.
-    glm::dvec4 point = transitionActive ? matrices.ViewFromTemplate() * glm::dvec4(transition.Get().clickInTemplate, 1)
-                                        : GetClickPosition();
     if (std::ranges::none_of(
             volumes, [&](const auto& volume) { return glm::distance(nearestTo(point, *volume), point) < 1e-3; }))
         point = middleOf(*volumes.front());

@@ -118,6 +118,16 @@ TEST_F(Sight, WhoeverLooksBesideAScanIsLeftThere)
     expectStill("in a corner");
 }
 
+TEST_F(Sight, AHeadIsSeenByWhoComesFromTheLegs)
+{
+    const auto body = AddScan("Whole body", {0, 0, 0}, {20, 20, 120});
+    area->SetClickPosition({0, 0, 500, 1});
+    EXPECT_TRUE(IsSeen());
+    body->Hide();
+    near->Show();
+    EXPECT_TRUE(IsSeen());
+}
+
 // A planning scan is far wider than the template, which lies in its corner until it is aligned.
 TEST_F(Sight, StructuresStayInThe3DViewWhereTheSliceShowsTheScanBesideThem)
 {
