@@ -168,7 +168,7 @@ VolumeTexture::Volumes VolumeTexture::GetTextures() const
 VolumeTexture::Volumes VolumeTexture::GetShownTextures() const
 {
     Volumes shown = GetTextures();
-    std::erase_if(shown, [](const auto& volume) { return bool(volume->hidden); });
+    std::erase_if(shown, [this](const auto& volume) { return !IsInSight(*volume); });
     return shown;
 }
 

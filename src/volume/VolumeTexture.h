@@ -57,7 +57,7 @@ public:
     void ShowTextures();
 
     Volumes GetTextures() const;
-    Volumes GetShownTextures() const;
+    Volumes GetShownTextures() const;   // while they are played, all
     size_t Count() const;
     std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;   // these are empty when there is none
     std::shared_ptr<BasicVolumeTexture> FindTexture(const String& name) const;
