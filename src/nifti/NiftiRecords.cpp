@@ -41,10 +41,11 @@ void NiftiFile::ListAnew(const StopFlag& isStopped)
     bool isWhole = false;
     for (int i = 0; i < mostTries && !isWhole; ++i) {
         stamp = GetFileStamp(NativePath(path));
+        const bool isThere = stamp != FileStamp();
         reading = {.remark = "no longer there"};
-        if (stamp != FileStamp())
+        if (isThere)
             reading = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
-        if (!reading.image && wasVolume)
+        if (isThere && !reading.image && wasVolume)
             Pause(isStopped);   // it may be cut off only because it is still growing
         if (isStopped())
             return;
