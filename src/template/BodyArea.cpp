@@ -60,6 +60,7 @@ void BodyArea::SetBodyArea(int number)
 void BodyArea::ResetTransforms()
 {
     placement.Change([](TemplatePlacement& place) { place.ResetTransforms(); });
+    leftPoints.Set({});
 }
 
 void BodyArea::ResetView()

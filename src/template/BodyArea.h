@@ -108,7 +108,7 @@ public:
 
     // Changes of the views
     void ResetView();
-    // Unless the views look at one of these already: to the clicked point, when one lies there, or else to the middle
+    // Unless the views look at one of these already: to the point that was clicked on them last, or else to the middle
     // of the first. Another scanner may have had the patient half a metre away.
     void BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
     // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
@@ -251,6 +251,7 @@ private:
         glm::dvec3 clickInTemplate{0};
     };
     Guarded<Transition> transition;
+    Guarded<std::vector<glm::dvec3>> leftPoints;   // in the scene, the latest first: on scans that are out of sight
     Relaxed<int64_t> lastInteraction;   // milliseconds
 
     Relaxed<bool> roiStrokeActive{false};

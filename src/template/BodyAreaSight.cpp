@@ -13,46 +13,74 @@
 
 namespace osmara {
 
-static glm::dvec4 NearestTo(const glm::dvec4& point, const glm::dmat4& viewFromBox, const BasicVolumeTexture& volume)
-{
-    const glm::dvec3 inBox(glm::inverse(viewFromBox) * point);
-    return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), volume.GetExtentMm()), 1);
+namespace {
+
+// Where a volume lies in the space of the views.
+class SeenVolume {
+public:
+    SeenVolume(const BodyArea& area, const TemplateMatrices& matrices, const BasicVolumeTexture& volume)
+        : viewFromBox(matrices.viewMatrix * SceneFromVolume(area, volume)), extentMm(volume.GetExtentMm()),
+          middleVoxelMm((glm::dvec3(volume.dimensions / 2) + 0.5) * glm::dvec3(volume.spacingMm))
+    {
+    }
+    glm::dvec4 Middle() const { return viewFromBox * glm::dvec4(middleVoxelMm, 1); }
+    glm::dvec4 NearestTo(const glm::dvec4& point) const
+    {
+        const glm::dvec3 inBox(glm::inverse(viewFromBox) * point);
+        return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), extentMm), 1);
+    }
+    bool Holds(const glm::dvec4& point) const { return glm::distance(NearestTo(point), point) < 1e-3; }
+    bool Meets(const glm::dvec3& extent, const glm::dmat4& viewFromOther) const
+    {
+        const vtkBoundingBox box(0, extentMm.x, 0, extentMm.y, 0, extentMm.z);
+        return box.Intersects(TransformBoundingBox(extent, glm::inverse(viewFromBox) * viewFromOther));
+    }
+
+private:
+    glm::dmat4 viewFromBox;
+    glm::dvec3 extentMm, middleVoxelMm;
+};
+
 }
 
 void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
 {
     const TemplateMatrices matrices = GetCurrentMatrices();
-    const auto nearestTo = [&](const glm::dvec4& point, const BasicVolumeTexture& volume) {
-        return NearestTo(point, matrices.viewMatrix * SceneFromVolume(*this, volume), volume);
-    };
-    const auto middleOf = [&](const BasicVolumeTexture& volume) {
-        const glm::dvec3 voxelMm(volume.spacingMm);
-        return matrices.viewMatrix * SceneFromVolume(*this, volume) *
-               glm::dvec4((glm::dvec3(volume.dimensions / 2) + 0.5) * voxelMm, 1);
-    };
-    // A preset's own, when the views are on the way to one.
-    glm::dvec4 point = transitionActive ? matrices.ViewFromTemplate() * glm::dvec4(transition.Get().clickInTemplate, 1)
-                                        : GetClickPosition();
+    std::vector<SeenVolume> wanted;
+    for (const auto& volume : volumes)
+        wanted.emplace_back(*this, matrices, *volume);
+
+    // The latest first: who goes to and fro between two scans finds his slice of each again.
+    std::vector<glm::dvec3> points = leftPoints.Get();
+    points.insert(points.begin(), matrices.ToScene(GetClickPosition()));
+    if (transitionActive)   // to a preset's own
+        points.insert(points.begin(), matrices.placementMatrix * glm::dvec4(transition.Get().clickInTemplate, 1));
+
     // Its middle is in the pictures, or it reaches close to theirs: who has gone a little past its end stays there.
-    const auto isSeenAt = [&](const glm::dvec4& place, const BasicVolumeTexture& volume) {
-        const auto isWithin = [&](double share, const glm::dvec4& other) {
-            return glm::all(glm::lessThan(glm::abs(glm::dvec3(other - place)), share * GetExtentMm()));
+    const auto isSeenFrom = [&](const glm::dvec4& place, const SeenVolume& volume) {
+        const auto isWithin = [&](double share, const glm::dvec4& point) {
+            return glm::all(glm::lessThan(glm::abs(glm::dvec3(point - place)), share * GetExtentMm()));
         };
-        return isWithin(0.5, middleOf(volume)) || isWithin(0.125, nearestTo(place, volume));
+        return isWithin(0.5, volume.Middle()) || isWithin(0.125, volume.NearestTo(place));
     };
-    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, point), 1);   // which may lie far from the middle
-    const auto isInSight = [&](const auto& volume) {
-        return isSeenAt({0, 0, 0, 1}, *volume) && isSeenAt(onSlice, *volume);
-    };
-    if (volumes.empty() || std::ranges::any_of(volumes, isInSight))
+    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, matrices.ToView(points.front())), 1);
+    if (wanted.empty() || std::ranges::any_of(wanted, [&](const SeenVolume& volume) {
+            return isSeenFrom({0, 0, 0, 1}, volume) &&
+                   isSeenFrom(onSlice, volume);   // that may lie far from the middle
+        }))
         return;
 
-    if (std::ranges::none_of(
-            volumes, [&](const auto& volume) { return glm::distance(nearestTo(point, *volume), point) < 1e-3; }))
-        point = middleOf(*volumes.front());
-    transition.Change([&](Transition& target) { target.clickInTemplate = matrices.ToTemplate(point); });
+    const auto isHeld = [&](const glm::dvec3& point) {
+        return std::ranges::any_of(wanted,
+                                   [&](const SeenVolume& volume) { return volume.Holds(matrices.ToView(point)); });
+    };
+    const auto found = std::ranges::find_if(points, isHeld);
+    const glm::dvec4 click = found == points.end() ? wanted.front().Middle() : matrices.ToView(*found);
+    std::erase_if(points, isHeld);
+    leftPoints.Set(points);
+    transition.Change([&](Transition& target) { target.clickInTemplate = matrices.ToTemplate(click); });
     placement.Change([&](TemplatePlacement& place) {
-        place.clickPosition = point;
+        place.clickPosition = click;
         place.BringClickToOrigin();
     });
 }
@@ -62,18 +90,15 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
 glm::dvec3 BodyArea::FindOrbitCentre(const TemplateMatrices& matrices) const
 {
     const auto set = sceneVolume.Get();
-    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
-    const auto viewFromBox = [&](const auto& volume) { return matrices.viewMatrix * SceneFromVolume(*this, *volume); };
-    const auto seen = std::ranges::min_element(shown, {}, [&](const auto& volume) {
-        return glm::length(glm::dvec3(NearestTo({0, 0, 0, 1}, viewFromBox(volume), *volume)));
+    std::vector<SeenVolume> shown;
+    for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes())
+        shown.emplace_back(*this, matrices, *volume);
+    const auto seen = std::ranges::min_element(shown, {}, [](const SeenVolume& volume) {
+        return glm::length(glm::dvec3(volume.NearestTo({0, 0, 0, 1})));
     });
-    if (seen == shown.end())
-        return matrices.templateCentre;
-    const glm::dvec3 extent = (*seen)->GetExtentMm();
-    const vtkBoundingBox box(0, extent.x, 0, extent.y, 0, extent.z);
-    const glm::dmat4 boxFromTemplate = glm::inverse(viewFromBox(*seen)) * matrices.ViewFromTemplate();
-    return box.Intersects(TransformBoundingBox(GetExtentMm(), boxFromTemplate)) ? glm::dvec3(matrices.templateCentre)
-                                                                                : glm::dvec3(0);
+    return seen == shown.end() || seen->Meets(GetExtentMm(), matrices.ViewFromTemplate())
+               ? glm::dvec3(matrices.templateCentre)
+               : glm::dvec3(0);
 }
 
 }

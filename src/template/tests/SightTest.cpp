@@ -80,6 +80,30 @@ TEST_F(Sight, WhicheverScanIsShownIsSeen)
     }
 }
 
+TEST_F(Sight, WhoeverHasLookedAtAnotherScanFindsHisSliceAgain)
+{
+    const auto clicked = [&] { return area->GetCurrentMatrices().ToScene(area->GetClickPosition()); };
+    const auto show = [&](const auto& shown) {
+        set->HideTexturesFrom(0);
+        shown->Show();
+        DrawFrame();
+    };
+    area->SetClickPosition({20, 30, -40, 1});
+    const glm::dvec3 onNear = clicked();
+    const auto far = AddScan("MR", {0, 0, 600});
+    AddScan("Cone beam", {0, -400, 0});   // as "Import All" does, one after the other
+    show(near);
+    EXPECT_LT(glm::distance(clicked(), onNear), 1e-3);
+
+    show(far);
+    area->SliceUp();
+    const glm::dvec3 onFar = clicked();
+    show(near);
+    EXPECT_LT(glm::distance(clicked(), onNear), 1e-3);
+    show(far);
+    EXPECT_LT(glm::distance(clicked(), onFar), 1e-3);
+}
+
 TEST_F(Sight, WhoeverLooksBesideAScanIsLeftThere)
 {
     const auto other = AddScan("Last year's", {0, 0, 10});
