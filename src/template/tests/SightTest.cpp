@@ -1,3 +1,4 @@
+#include "structures/ScanMark.h"
 #include "template/tests/SceneTest.h"
 
 #include <chrono>
@@ -102,6 +103,15 @@ TEST_F(Sight, WhoeverHasLookedAtAnotherScanFindsHisSliceAgain)
     EXPECT_LT(glm::distance(clicked(), onNear), 1e-3);
     show(far);
     EXPECT_LT(glm::distance(clicked(), onFar), 1e-3);
+}
+
+TEST_F(Sight, AScanIsStillSeenWhenTheAlignmentWasReset)
+{
+    const auto far = AddScan("Pelvis", {0, 0, -600});
+    for (const auto& scan : {near, far})
+        scan->mark->frameOfReferenceUid = "1.2";   // so the template belongs to the first one, which is hidden
+    scene->ResetAlignment();
+    EXPECT_TRUE(IsSeen());
 }
 
 TEST_F(Sight, WhoeverLooksBesideAScanIsLeftThere)
