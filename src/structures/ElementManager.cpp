@@ -375,12 +375,13 @@ static std::shared_ptr<Element> FindListed(const tinyxml2::XMLElement& object, s
     const char *const group = object.Attribute("Group"), *const name = object.Attribute("Name");
     if (!group || !name)
         return nullptr;   // of an older list, whose numbers mean other structures by now
-    if (const char* const structureSet = object.Attribute("StructureSet"))
-        if (const auto contours = FindContours(structureSet, FromUtf8(name)))
-            return contours;   // of two plans either may have come first, and groups are numbered in that order
     const auto groups = GetGroups();
     const auto found = groups.find(FromUtf8(group));
     const auto element = found == groups.end() ? nullptr : found->second->FindByName(FromUtf8(name), false);
+    const char* const structureSet = object.Attribute("StructureSet");
+    if (structureSet && (!element || StructureSetOf(*element) != structureSet))
+        if (const auto contours = FindContours(structureSet, FromUtf8(name)))
+            return contours;   // of two plans either may have come first, and groups are numbered in that order
     if (!element && missing)
         missing->insert(FromUtf8(name));
     return element;

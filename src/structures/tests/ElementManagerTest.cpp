@@ -164,6 +164,11 @@ TEST_F(ElementManagerTest, OfTwoPlansAVisibilityListShowsTheOneThatItWasSavedWit
         EXPECT_EQ(isShown(second), isJuneThere);
         EXPECT_EQ(isShown(first), !isJuneThere) << "a new plan has a new set, and the old names";
     }
+    const auto first = makePlan("Plan", "june"), copy = makePlan("Plan (2)", "june");
+    for (const auto& plan : {first, copy})
+        plan->FindByName("PTV", false)->SetVisible(true, true, false, false);
+    ElementManager::SerializeVisibility(false, document);
+    EXPECT_TRUE(isShown(first) && !isShown(copy)) << "the same plan, on images that were imported twice";
 }
 
 TEST_F(ElementManagerTest, GroupsAreListedWhileTheyLive)
