@@ -108,7 +108,7 @@ TEST_F(NiftiImportTest, WhatLiesOnAnAlignedScanIsAlignedToo)
 {
     const auto area = Open(Area);
     Write("1 scan.nii.gz", 0, 60, true);
-    Write("2 map.nii.gz", 0, 59, true);
+    Write("2 map.nii.gz", 0, 59, true, 0, 60, 1 / 255.0f);
     Write("3 mask that is cut.nii.gz", 10, 20, false, 0, 30);
     Write("4 another scan.nii.gz", 0, 30, true, 90, 30);
     const auto volumes = ImportAll(*ScanNiftiFolder("study"));
