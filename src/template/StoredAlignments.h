@@ -28,6 +28,7 @@ public:
         bool isOwn = true;                                    // or that of another scan
 
         glm::dmat4 PatientFromTemplate(const glm::dvec3& extentMm) const;
+        bool Meets(const BasicVolumeTexture& scan, const glm::dvec3& extentMm) const;   // the template's
     };
     static Placement Unaligned(const BasicVolumeTexture& scan);   // its first corner lies on the template's
 

@@ -252,6 +252,7 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     PutBallAt(*Volume(1), {0, 0, 500});
     save();
     answer("(OTHER)", "Yes");
+    answer("not aligned", "Yes");
     answer("nothing to export", "OK");
     EXPECT_FALSE(form->IsHidden());
 
