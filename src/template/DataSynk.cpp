@@ -290,7 +290,8 @@ void DataSynk::KeepInSight(BodyArea& area)
 {
     const auto set = GetVolumeTexture();
     const auto now = set ? set->GetShownTextures() : VolumeTexture::Volumes();
-    if (std::ranges::equal(now, shown, {}, {}, [](const auto& volume) { return volume.lock(); }))
+    const bool isChanged = !std::ranges::equal(now, shown, {}, {}, [](const auto& volume) { return volume.lock(); });
+    if (!haveViewsMoved.exchange(false) && !isChanged)
         return;
     shown.assign(now.begin(), now.end());
     ReadAlignment();   // one that has just joined may not have its place yet

@@ -5,6 +5,8 @@
 #include "gui/input/MayTremble.h"
 #include "template/BodyArea.h"
 
+#include <atomic>
+
 namespace tinyxml2 {
 class XMLNode;
 }
@@ -125,6 +127,7 @@ private:
     // Main thread. The template's own picture is one only as long as it is alone: it is no patient's.
     std::vector<std::shared_ptr<const ScanMark>> caseScans;
     std::vector<std::weak_ptr<BasicVolumeTexture>> shown;   // main thread: in the last frame
+    std::atomic<bool> haveViewsMoved{false};                // by the program: they may see nothing of that any more
 
     const std::unique_ptr<SceneAlignment> alignment;
 };
