@@ -10,6 +10,9 @@
 #include <glm/vector_relational.hpp>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
 
 namespace osmara {
 
@@ -30,10 +33,13 @@ public:
         return viewFromBox * glm::dvec4(glm::clamp(inBox, glm::dvec3(0), extentMm), 1);
     }
     bool Holds(const glm::dvec4& point) const { return glm::distance(NearestTo(point), point) < 1e-3; }
-    bool Meets(const glm::dvec3& extent, const glm::dmat4& viewFromOther) const
+    double GapTo(const glm::dvec3& extent, const glm::dmat4& viewFromOther) const   // 0 where the two meet
     {
-        const vtkBoundingBox box(0, extentMm.x, 0, extentMm.y, 0, extentMm.z);
-        return box.Intersects(TransformBoundingBox(extent, glm::inverse(viewFromBox) * viewFromOther));
+        glm::dvec3 lower, upper;
+        const vtkBoundingBox other = TransformBoundingBox(extent, glm::inverse(viewFromBox) * viewFromOther);
+        other.GetMinPoint(lower.x, lower.y, lower.z);
+        other.GetMaxPoint(upper.x, upper.y, upper.z);
+        return glm::length(glm::max(glm::max(lower - extentMm, -upper), glm::dvec3(0)));
     }
 
 private:
@@ -86,19 +92,19 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
 }
 
 // The template's middle, also where the views look at a part of the scan that lies beside that. But of a scan that lies
-// wholly elsewhere nothing would be seen from there.
+// wholly elsewhere nothing would be seen from there. Between the two it glides, while a hand drags one to the other.
 glm::dvec3 BodyArea::FindOrbitCentre(const TemplateMatrices& matrices) const
 {
+    constexpr double farthestGapMm = 50;
     const auto set = sceneVolume.Get();
-    std::vector<SeenVolume> shown;
-    for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes())
-        shown.emplace_back(*this, matrices, *volume);
-    const auto seen = std::ranges::min_element(shown, {}, [](const SeenVolume& volume) {
-        return glm::length(glm::dvec3(volume.NearestTo({0, 0, 0, 1})));
-    });
-    return seen == shown.end() || seen->Meets(GetExtentMm(), matrices.ViewFromTemplate())
-               ? glm::dvec3(matrices.templateCentre)
-               : glm::dvec3(0);
+    std::pair nearest(std::numeric_limits<double>::max(), 0.0);   // its way from the middle of the views, and its gap
+    for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes()) {
+        const SeenVolume seen(*this, matrices, *volume);
+        const double wayMm = glm::length(glm::dvec3(seen.NearestTo({0, 0, 0, 1})));
+        // Rounded, since the middle may lie in several, such as a scan and a dose that doesn't reach to the template.
+        nearest = std::min(nearest, {std::round(wayMm), seen.GapTo(GetExtentMm(), matrices.ViewFromTemplate())});
+    }
+    return glm::dvec3(matrices.templateCentre) * std::max(1 - nearest.second / farthestGapMm, 0.0);
 }
 
 }

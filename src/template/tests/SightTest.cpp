@@ -198,6 +198,23 @@ TEST_F(Sight, StructuresStayInThe3DViewWhereTheSliceShowsTheScanBesideThem)
         place.BringClickToOrigin();
     });
     expectBall("when the views are at the patient");
+    const auto planning = set->GetTexture(1), dose = AddScan("Dose", {280, 280, 70}, {5, 5, 5});
+    set->MoveTextureUp(dose);
+    planning->Show();
+    expectBall("also in a dose that lies beside them");
+}
+
+TEST_F(Sight, The3DViewGlidesWhileATemplateIsDraggedToADistantScan)
+{
+    AddScan("MR", {0, 0, 600});
+    glm::dvec3 former = area->GetMatrices().orbitCentre;
+    for (int place = 0; place <= 600; place += 5) {
+        area->placement.Change([&](TemplatePlacement& there) { there.templateTranslate.z = place; });
+        DrawFrame();
+        EXPECT_LT(glm::distance(area->GetMatrices().orbitCentre, former), 30) << place;
+        former = area->GetMatrices().orbitCentre;
+    }
+    EXPECT_LT(glm::distance(former, glm::dvec3(area->GetMatrices().templateCentre)), 1e-3);
 }
 
 }
