@@ -60,7 +60,6 @@ void BodyArea::SetBodyArea(int number)
 void BodyArea::ResetTransforms()
 {
     placement.Change([](TemplatePlacement& place) { place.ResetTransforms(); });
-    leftPoints.Set({});
 }
 
 void BodyArea::ResetView()

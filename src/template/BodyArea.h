@@ -95,6 +95,8 @@ public:
         std::shared_ptr<Element> marker;
     };
     Guarded<Caption> ClickCaption;
+    // On scans that are out of sight, the latest first: as they lie in their set, which a hand may move meanwhile.
+    Guarded<std::vector<glm::dvec3>> leftPoints;
 
     // Slices: those of the plane that the main view shows
     int GetCurrentSliceIndex() const;
@@ -251,7 +253,6 @@ private:
         glm::dvec3 clickInTemplate{0};
     };
     Guarded<Transition> transition;
-    Guarded<std::vector<glm::dvec3>> leftPoints;   // in the scene, the latest first: on scans that are out of sight
     Relaxed<int64_t> lastInteraction;   // milliseconds
 
     Relaxed<bool> roiStrokeActive{false};

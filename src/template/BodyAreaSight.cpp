@@ -57,10 +57,17 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         wanted.emplace_back(*this, matrices, *volume);
 
     // The latest first: who goes to and fro between two scans finds his slice of each again.
+    const auto set = sceneVolume.Get();
+    const glm::dmat4 viewFromSet =
+        matrices.viewMatrix * glm::inverse(set ? set->GetCurrentModelMatrix() : glm::dmat4(1));
     std::vector<glm::dvec3> points = leftPoints.Get();
-    points.insert(points.begin(), matrices.ToScene(GetClickPosition()));
+    const auto putFirst = [&](const glm::dvec4& inView) {
+        points.insert(points.begin(), glm::dvec3(glm::inverse(viewFromSet) * inView));
+    };
+    const auto toView = [&](const glm::dvec3& point) { return viewFromSet * glm::dvec4(point, 1); };
+    putFirst(GetClickPosition());
     if (transitionActive)   // to a preset's own
-        points.insert(points.begin(), matrices.placementMatrix * glm::dvec4(transition.Get().clickInTemplate, 1));
+        putFirst(matrices.ViewFromTemplate() * glm::dvec4(transition.Get().clickInTemplate, 1));
 
     // Its middle is in the pictures, or it reaches close to theirs: who has gone a little past its end stays there.
     const auto isSeenFrom = [&](const glm::dvec4& place, const SeenVolume& volume) {
@@ -69,7 +76,7 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         };
         return isWithin(0.5, volume.Middle()) || isWithin(0.125, volume.NearestTo(place));
     };
-    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, matrices.ToView(points.front())), 1);
+    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, toView(points.front())), 1);
     if (wanted.empty() || std::ranges::any_of(wanted, [&](const SeenVolume& volume) {
             return isSeenFrom({0, 0, 0, 1}, volume) &&
                    isSeenFrom(onSlice, volume);   // that may lie far from the middle
@@ -77,11 +84,10 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         return;
 
     const auto isHeld = [&](const glm::dvec3& point) {
-        return std::ranges::any_of(wanted,
-                                   [&](const SeenVolume& volume) { return volume.Holds(matrices.ToView(point)); });
+        return std::ranges::any_of(wanted, [&](const SeenVolume& volume) { return volume.Holds(toView(point)); });
     };
     const auto found = std::ranges::find_if(points, isHeld);
-    const glm::dvec4 click = found == points.end() ? wanted.front().Middle() : matrices.ToView(*found);
+    const glm::dvec4 click = found == points.end() ? wanted.front().Middle() : toView(*found);
     std::erase_if(points, isHeld);
     leftPoints.Set(points);
     transition.Change([&](Transition& target) { target.clickInTemplate = matrices.ToTemplate(click); });

@@ -160,6 +160,7 @@ void DataSynk::ForgetPatient()
         if (!area->roiPool.GetElements().empty())
             area->ClearRegionsOfInterest();
         area->ClickCaption.Set({});
+        area->leftPoints.Set({});
     }
     PatientLeft();
 }

@@ -97,12 +97,21 @@ TEST_F(Sight, WhoeverHasLookedAtAnotherScanFindsHisSliceAgain)
     EXPECT_LT(glm::distance(clicked(), onNear), 1e-3);
 
     show(far);
-    area->SliceUp();
+    area->SetClickPosition({40, 40, 30, 1});
     const glm::dvec3 onFar = clicked();
     show(near);
     EXPECT_LT(glm::distance(clicked(), onNear), 1e-3);
+    const glm::dvec3 wayMm(30, 0, 0);
+    set->placement.Change([&](VolumePlacement& place) { place.translation += glm::dvec4(wayMm, 0); });
     show(far);
-    EXPECT_LT(glm::distance(clicked(), onFar), 1e-3);
+    EXPECT_LT(glm::distance(clicked(), onFar + wayMm), 1e-3) << "though a hand has dragged the scans meanwhile";
+
+    show(near);
+    set->ClearTextures();
+    DrawFrame();
+    AddScan("The next patient's", {0, 0, 0});
+    AddScan("MR", {0, 0, 600});
+    EXPECT_GT(glm::distance(clicked(), onFar), 20) << "his slices are his own";
 }
 
 TEST_F(Sight, AScanIsStillSeenWhenTheAlignmentWasReset)
