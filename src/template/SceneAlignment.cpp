@@ -99,10 +99,11 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
             std::ranges::copy(scanPlaces.FindScansUnder(now, scan), std::inserter(scans, scans.end()));
     return std::ranges::all_of(scans, [&](const Volume& scan) {
         const bool hasAlignment = FindByHand(now, scan).has_value();
-        using enum SceneRegistration::Nearness;
-        const auto farthest = hasAlignment ? Connected : OneWithinOther;
         return std::ranges::any_of(now.volumes, [&](const Volume& other) {   // each asks files: the first one will do
-            return liesAsAligned(other) && scanPlaces.FindNearness(*scan, *other) <= farthest;
+            using enum SceneRegistration::Nearness;
+            const bool isLaidForItself = other->mark->isMask && other != now.first;   // alone, on whichever scan it was
+            return liesAsAligned(other) && scanPlaces.FindNearness(*scan, *other) <=
+                                               (hasAlignment || isLaidForItself ? Connected : OneWithinOther);
         });
     });
 }

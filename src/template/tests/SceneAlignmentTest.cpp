@@ -839,6 +839,9 @@ TEST_F(Aligning, AHandMeansTodaysScanWhateverLiesOnIt)
             MoveTemplate(place);
         EXPECT_EQ(scene->IsAligned(), c.kind != LastYearsDose) << "that lies on last year's";
         const double expected = PlaceOn(*today);
+        today->Show();
+        over->Hide();
+        EXPECT_EQ(scene->IsAligned(), c.isTodayAligned) << "as it will be the next day";
 
         const auto nextDay = AddScan(todays());
         EXPECT_EQ(scene->IsAligned(), c.isTodayAligned);
