@@ -102,8 +102,8 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
         return std::ranges::any_of(now.volumes, [&](const Volume& other) {   // each asks files: the first one will do
             using enum SceneRegistration::Nearness;
             const bool isLaidForItself = other->mark->isMask && other != now.first;   // alone, on whichever scan it was
-            return liesAsAligned(other) && scanPlaces.FindNearness(*scan, *other) <=
-                                               (hasAlignment || isLaidForItself ? Connected : OneWithinOther);
+            const auto farthest = hasAlignment || isLaidForItself ? Connected : OneWithinOther;
+            return liesAsAligned(other) && scanPlaces.FindNearness(*scan, *other) <= farthest;
         });
     });
 }
