@@ -7,7 +7,6 @@
 #include "template/UnalignedNotice.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace osmara {
 namespace {
@@ -51,9 +50,8 @@ ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_pt
         toolVolume = volume;
         templateFromTool = templateFromScene * SceneFromStructure(*area, *tool);
     }
-    if (toolScans.empty())
-        std::ranges::copy_if(volumes, std::back_inserter(toolScans),
-                             [&](const auto& volume) { return set->IsInSight(*volume); });
+    if (toolScans.empty() && set)
+        toolScans = set->GetShownTextures();
     if (std::ranges::any_of(toolScans, [](const auto& volume) { return !UnalignedNotice(volume).empty(); }))
         for (const auto& volume : toolScans)
             doubtful.push_back(volume->mark);

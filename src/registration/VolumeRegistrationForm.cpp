@@ -12,7 +12,7 @@
 #include "registration/ToolButtons.h"
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
-#include "template/SceneAlignment.h"
+#include "template/SceneRegistration.h"
 #include "template/StructurePlace.h"
 #include "volume/VolumeTexture.h"
 

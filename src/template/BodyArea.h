@@ -95,7 +95,8 @@ public:
         std::shared_ptr<Element> marker;
     };
     Guarded<Caption> ClickCaption;
-    // On scans that are out of sight, the latest first: as they lie in their set, which a hand may move meanwhile.
+    // What was clicked last on each scan that the views have left, the latest first: as it lies in the scans' set,
+    // which a hand may move meanwhile.
     Guarded<std::vector<glm::dvec3>> leftPoints;
 
     // Slices: those of the plane that the main view shows

@@ -76,11 +76,11 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         };
         return isWithin(0.5, volume.Middle()) || isWithin(0.125, volume.NearestTo(place));
     };
-    const glm::dvec4 onSlice(matrices.flatPlane.PointAt({0, 0}, toView(points.front())), 1);
-    if (wanted.empty() || std::ranges::any_of(wanted, [&](const SeenVolume& volume) {
-            return isSeenFrom({0, 0, 0, 1}, volume) &&
-                   isSeenFrom(onSlice, volume);   // that may lie far from the middle
-        }))
+    const glm::dvec4 middle(0, 0, 0, 1), onSlice(matrices.flatPlane.PointAt({0, 0}, toView(points.front())), 1);
+    const auto isSeen = [&](const SeenVolume& volume) {   // the slice may lie far from the middle
+        return isSeenFrom(middle, volume) && isSeenFrom(onSlice, volume);
+    };
+    if (wanted.empty() || std::ranges::any_of(wanted, isSeen))
         return;
 
     const auto isHeld = [&](const glm::dvec3& point) {

@@ -112,7 +112,7 @@ std::shared_ptr<BasicVolumeTexture> SceneAlignment::FindScanToAlign() const
 {
     MutexLock guard(lock);
     const Scene now(scene);
-    return now ? scanPlaces.FindScanInHand(now) : now.first;
+    return now ? scanPlaces.FindScanToAlign(now) : now.first;
 }
 
 void SceneAlignment::Leave()
@@ -212,7 +212,7 @@ void SceneAlignment::Change(const std::function<void()>& change, const Volume& m
     }
     FollowList(now);   // the hand may be faster than the notice of a scan that joins
     if (!moved) {
-        now.toAlign = scanPlaces.FindScanInHand(now);
+        now.toAlign = scanPlaces.FindScanToAlign(now);
         change();
     }
     if (gesture == Gesture::Look)

@@ -47,7 +47,7 @@ public:
 
     // Which a hand means that moves the template: the first one, unless that is hidden and hangs together with nothing
     // in sight.
-    Volume FindScanInHand(const SceneVolumes& now) const;
+    Volume FindScanToAlign(const SceneVolumes& now) const;
 
     // As a hand has laid them on one of those that were there; else by the scanner's coordinates.
     void LayJoining(const SceneVolumes& now, const Choice& wasThere) const;
