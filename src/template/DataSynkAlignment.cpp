@@ -107,7 +107,7 @@ void DataSynk::AskToResetAlignment(const std::function<void()>& afterwards)
         scene->ResetAlignment();
         afterwards();
     };
-    if (IsStraight())
+    if (IsStraight() || !alignment->IsLaid())
         return reset();
     ShowMessageBox("Reset Alignment?", "Are you sure you want to reset the alignment?  (It will be permanently lost.)",
                    YesButton | NoButton, [reset](int answer) {
@@ -129,24 +129,25 @@ void DataSynk::PrepareFor(const BasicVolumeTexture& scan)
         ChangeAlignment([&] { set->MoveOrigin(VolumeTexture::FindOrigin(scan)); });
 }
 
+void DataSynk::Straighten(void (ScenePlacement::*straighten)()) const
+{
+    const auto area = GetBodyArea();
+    const auto set = GetVolumeTexture();
+    if (!area || !set)
+        return;
+    ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
+                            glm::dvec3(set->GetCenter())};
+    together.bodyArea.LimitScales();
+    (together.*straighten)();
+    area->placement.Set(together.bodyArea);
+    set->placement.Set(together.scans);
+}
+
 // Between two frames: none may see the template turned and the scans not yet, or a report would go for it.
 void DataSynk::Reorient(void (ScenePlacement::*straighten)())
 {
     RunOnGuiThread("DataSynk::Reorient", [scene = SharedFromThisAs<DataSynk>(), straighten] {
-        const auto area = scene->GetBodyArea();
-        const auto set = scene->GetVolumeTexture();
-        if (!area || !set)
-            return;
-        scene->ChangeAlignment(
-            [&] {
-                ScenePlacement together{area->placement.Get(), area->GetExtentMm(), set->placement.Get(),
-                                        glm::dvec3(set->GetCenter())};
-                together.bodyArea.LimitScales();
-                (together.*straighten)();
-                area->placement.Set(together.bodyArea);
-                set->placement.Set(together.scans);
-            },
-            nullptr, Gesture::Look);
+        scene->ChangeAlignment([&] { scene->Straighten(straighten); }, nullptr, Gesture::Look);
         scene->WriteAlignmentsNow();
     });
 }

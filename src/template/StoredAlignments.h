@@ -16,16 +16,21 @@ struct TemplateGeometry;
 
 // How templates and scans lay on one another when they were there last. Each scan has a file of its own for each body
 // area, in which nobody writes but who has it before him. One that has none of its own follows the scan that a hand has
-// aligned last among all that hang together with it. That is told by a file of each frame of reference.
+// aligned last among all that hang together with it. That is told by a file of each frame of reference. But an atlas
+// that was laid on the scans of two patients lends neither of them the other's alignment.
 class StoredAlignments {
 public:
     StoredAlignments(AlignmentFiles& files, const Registrations& registrations);
+
+    struct Source {
+        String scan, person;   // whose it was; empty for a volume file that was aligned alone
+    };
 
     struct Placement {
         TemplatePlacement bodyArea;   // with the views
         glm::dmat4 sceneFromPatient{1};
         Alignment::Deed lastDeed = Alignment::Deed::Looked;   // if anybody did
-        bool isOwn = true;                                    // or that of another scan
+        std::optional<Source> source = {};                    // when it is another scan's
 
         glm::dmat4 PatientFromTemplate(const glm::dvec3& extentMm) const;
         bool Meets(const BasicVolumeTexture& scan, const glm::dvec3& extentMm) const;   // the template's
@@ -38,6 +43,8 @@ public:
     Placement Find(const BasicVolumeTexture& scan, const TemplateGeometry& area) const;
     std::optional<Placement> FindByHand(const BasicVolumeTexture& scan, const TemplateGeometry& area,
                                         bool mayMiss = false) const;
+    // Whether the scan follows what lies as that scan was aligned.
+    bool CountsFor(const BasicVolumeTexture& scan, const Source& source) const;
     void Save(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
               AlignmentFiles::Saving saving) const;
 
@@ -56,10 +63,10 @@ private:
 
         auto operator<=>(const Aligned&) const = default;
     };
-    using Latest = std::map<int, Aligned>;   // by body area
+    using Latest = std::map<std::pair<int, String>, Aligned>;   // by body area and person
     static Latest ParseLatest(const String& text);
     void WriteLatest(const String& frame, const Latest& latest) const;
-    Aligned FindLast(const std::vector<String>& chain, int bodyArea) const;
+    std::pair<Aligned, Source> FindLast(const BasicVolumeTexture& scan, int bodyArea) const;
     std::optional<Placement> FindOwn(const BasicVolumeTexture& scan, int bodyArea) const;
 
     AlignmentFiles& files;

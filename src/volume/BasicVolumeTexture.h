@@ -102,8 +102,6 @@ public:
     glm::dvec4 GetHalfExtent() const;
     vtkBoundingBox GetWorldBounds() const;
     void ResetTransform();
-    // Once a frame, on the main thread: one that belongs to another volume goes where that has been moved.
-    virtual void Follow() {}
     // Becomes one that was made from the other: takes its mark and place, not its values or colours.
     void CopySettingsFrom(const std::shared_ptr<BasicVolumeTexture>& other);
 

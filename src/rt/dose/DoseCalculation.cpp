@@ -50,7 +50,6 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
                       (structure->scan ? "'" + structure->GetName() + "'." : String("the template's organs."));
         return job;
     }
-    job.dose->Follow();   // its scan may have been moved since the last frame
     if (!job.dose->voxels.empty() && !KeepSolidStructures({structure}).empty())
         job.mesh = PlaceInVolume(area, *structure, *job.dose);
     if (!job.mesh.isClosed) {

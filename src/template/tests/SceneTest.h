@@ -16,6 +16,7 @@
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 #include "template/tests/SampleArea.h"
+#include "testing/WaitUntil.h"
 #include "volume/VolumeTexture.h"
 
 #include <filesystem>
@@ -69,7 +70,11 @@ protected:
         root.reset();
         FrameBufferObjects.Clear();
         for (const char* folder : {"Viewer", "Alignments", "Registrations", "Images"})
-            std::filesystem::remove_all(folder);
+            EXPECT_TRUE(WaitUntil([folder] {   // the log may be writing there
+                std::error_code problem;
+                std::filesystem::remove_all(folder, problem);
+                return !problem;
+            }));
         GLTest::TearDown();
     }
 
