@@ -227,7 +227,11 @@ void SceneRegistration::LayJoining(const SceneVolumes& now, const Choice& wasThe
         const bool isOnePlace = std::ranges::all_of(scans, [&](const Volume& scan) {
             return IsOnePlace(*volume, registrations.WayIntoSet(*scan), registrations.WayIntoSet(*scans.front()));
         });
-        if (!scans.empty() && isOnePlace && !(wasThere(volume) && std::ranges::all_of(scans, wasThere)))
+        // Of a removed scan the dose goes over to the same images.
+        const bool isDoseOfThese = volume->mark->plannedOn && !scans.empty() &&
+                                   scans.front()->mark->seriesUid == volume->mark->GetScan().seriesUid;
+        if (!scans.empty() && isOnePlace &&
+            (isDoseOfThese || !wasThere(volume) || !std::ranges::all_of(scans, wasThere)))
             Lay(now, *volume->mark, registrations.WayIntoSet(*scans.front()));
     }
 }
