@@ -39,9 +39,9 @@ std::shared_ptr<DcmDataset> Load(const std::string& bytes)
     return LoadDatasetHeader("changed");
 }
 
-std::shared_ptr<DcmDataset> LoadWith(const std::string& elements)
+std::shared_ptr<DcmDataset> LoadWith(const std::string& elements, E_TransferSyntax encoding = EXS_LittleEndianExplicit)
 {
-    std::string bytes = MakeFile(EXS_LittleEndianExplicit);
+    std::string bytes = MakeFile(encoding);
     return Load(bytes.insert(bytes.rfind("\xE0\x7F\x10\0"s), elements));
 }
 
@@ -59,6 +59,40 @@ TEST(DicomFile, SequencesMayNestDeeplyButNotEndlessly)
 TEST(DicomFile, AnAttributeOfUnknownRepresentationIsReadAsWhatItIs)
 {
     EXPECT_EQ(GetDatasetString(LoadWith("\x04\x30\x0E\0UN\0\0\4\0\0\0"s + "1e-6"), DCM_DoseGridScaling), "1e-6");
+}
+
+// Also where the makers that the program knows have a number.
+TEST(DicomFile, ASequenceOfAnUnknownMakerIsReadWhole)
+{
+    const auto sequence = [](const std::string& head, const std::string& content) {
+        return head + "\xFF\xFF\xFF\xFF\xFE\xFF\0\xE0\xFF\xFF\xFF\xFF"s + content +
+               "\xFE\xFF\x0D\xE0\0\0\0\0\xFE\xFF\xDD\xE0\0\0\0\0"s;
+    };
+    const std::string comment = "\x10\0\0\x40\4\0\0\0here"s;
+    const struct {
+        const char* name;
+        E_TransferSyntax encoding;
+        std::string elements;
+    } cases[] = {
+        {"in place of a text", EXS_LittleEndianImplicit,
+         "\x19\0\x10\0\x08\0\0\0SOMEBODY"s + sequence("\x19\0\x0C\x10"s, comment)},
+        {"in place of a number", EXS_LittleEndianImplicit,
+         "\1\x20\x10\0\x08\0\0\0SOMEBODY"s + sequence("\1\x20\3\x10"s, comment)},
+        {"in place of bytes", EXS_LittleEndianImplicit,
+         "\x29\0\x10\0\x08\0\0\0SOMEBODY"s + sequence("\x29\0\x10\x10"s, comment)},
+        {"without the maker's name", EXS_LittleEndianImplicit, sequence("\x19\0\x0C\x10"s, comment)},
+        {"of unknown type", EXS_LittleEndianExplicit, sequence("\x19\0\x0C\x10UN\0\0"s, comment)},
+        {"inside one of unknown type", EXS_LittleEndianExplicit,
+         sequence("\x11\0\x10\x10UN\0\0"s, sequence("\x19\0\x0C\x10"s, comment))},
+    };
+    for (const auto& c : cases) {
+        const auto dataset = LoadWith(c.elements, c.encoding);
+        ASSERT_TRUE(dataset) << c.name;
+        OFString read;
+        dataset->findAndGetOFString(DCM_PatientComments, read, 0, OFTrue);
+        EXPECT_EQ(read, "here") << c.name;
+        EXPECT_TRUE(dataset->tagExists(DCM_PixelData)) << c.name;
+    }
 }
 
 TEST(DicomFile, FillingBehindThePixelsIsNoDamage)
