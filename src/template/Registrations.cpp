@@ -244,7 +244,8 @@ void Registrations::Save(const BasicVolumeTexture& volume, const BasicVolumeText
         lay(*std::prev(above), frame, glm::inverse(way));   // the other one lies on this one, and stays there
     else if (FindWay(moved, base))
         lay(frame, baseFrame, way);
-    else if (volume.mark->frameOfReferenceUid.empty())   // an atlas stays on the one patient, and the other lies on it
+    else if (volume.mark->frameOfReferenceUid.empty() && moved.size() > 1 && !scene.IsOwnPicture(on))
+        // an atlas stays on the one patient, and the other lies on it
         lay(base.back(), moved.front(), glm::inverse(way));
     else   // what it was laid on before still belongs to it
         lay(moved.back(), baseFrame, way);
