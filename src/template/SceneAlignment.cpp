@@ -105,13 +105,13 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
             under = {now.set->FindScan(*one->mark)};
         else if (std::ranges::any_of(under, isInSight))
             std::erase_if(under, std::not_fn(isInSight));
+        std::erase(under, nullptr);   // a dose without any, or a scan that was removed just now
         if (!one->mark->plannedOn && !std::ranges::all_of(under, [&](const Volume& scan) {
                 return scanPlaces.LiesOn(*one, *scan);   // else it is a mask that has stayed behind
             }))
             return false;
         scans.insert(under.begin(), under.end());
     }
-    scans.erase(nullptr);   // a dose without any
     if (scans.empty())
         scans.insert(now.first);
     return std::ranges::all_of(scans, [&](const Volume& scan) {

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <memory>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -589,6 +591,24 @@ TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
     Open(Area);
     set->GetTexture(0)->KeepScannerMatrix();
     EXPECT_LT(glm::distance(corner(*append("Higher", 790)), glm::dvec3(0)), 1e-6) << "it is alone there";
+}
+
+TEST_F(Aligning, AVolumeMayGoWhileSomebodyAsks)
+{
+    Open(Area);
+    AddScan("Scan", 0.5f);
+    std::atomic<bool> isOver = false;
+    std::thread list([&] {   // a button's handler runs beside the frames
+        while (!isOver) {
+            const auto second = MakeScan("Second", 0.25f);
+            scene->GetVolumeTexture()->AddTexture(second, false);
+            scene->GetVolumeTexture()->RemoveTexture(second);
+        }
+    });
+    for (int i = 0; i < 5000; ++i)
+        scene->IsAligned();
+    isOver = true;
+    list.join();
 }
 
 // Beside the template's own picture, which is no patient's.
