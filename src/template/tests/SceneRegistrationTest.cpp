@@ -569,8 +569,8 @@ TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
     filtered->CopySettingsFrom(picture);
     set->AddTexture(filtered, true);
     DrawFrame();
-    const auto append = [&](const char* name, double height) {
-        const auto scan = MakeScan(name, 0.75f);
+    const auto append = [&](const char* name, double height, float value = 0.75f) {
+        const auto scan = MakeScan(name, value);
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {-90, -150, height, 1}; });
         scan->KeepScannerMatrix();
         scene->PrepareFor(*scan);
@@ -590,7 +590,10 @@ TEST_F(Aligning, AScanLiesOnTheTemplatesPictureWhateverWasMadeOfThat)
     DrawFrame();
     Open(Area);
     set->GetTexture(0)->KeepScannerMatrix();
-    EXPECT_LT(glm::distance(corner(*append("Higher", 790)), glm::dvec3(0)), 1e-6) << "it is alone there";
+    const auto alone = append("Higher", 790);
+    EXPECT_LT(glm::distance(corner(*alone), glm::dvec3(0)), 1e-6) << "it is alone there";
+    alone->mark->isMask = true;
+    EXPECT_LT(glm::distance(corner(*append("Scan", 790, 0.25f)), glm::dvec3(0)), 1e-6) << "after its mask";
 }
 
 TEST_F(Aligning, AVolumeMayGoWhileSomebodyAsks)
