@@ -220,8 +220,9 @@ void SceneAlignment::FollowList(const Scene& now)
     const bool hasLost = std::ranges::any_of(former, [&](const Followed& known) {   // and nothing that was made of it
         return std::ranges::none_of(now.volumes, [&](const Volume& volume) { return volume->mark == known.mark; });
     });
-    const bool isOfMasks = !former.empty() && !first && std::ranges::all_of(former, [](const Followed& known) {
-        return known.mark->isMask || known.mark->isMap;   // on which it has lain for the scan that joins
+    const bool isOfMasks = !former.empty() && !first && std::ranges::all_of(former, [&](const Followed& known) {
+        const Volume volume = known.volume.lock();   // on which it has lain for the scan that joins
+        return known.mark->isMask || known.mark->isMap || (volume && scene.IsOwnPicture(*volume));
     });
     if (kept && ((hasLost && !layByHand) || isOfMasks) && !HoldsWork(*now.area))
         LayTemplate(now, now.first, *kept);
