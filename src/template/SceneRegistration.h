@@ -57,6 +57,7 @@ public:
 
 private:
     bool IsScan(const SceneVolumes& now, const Volume& volume) const;
+    bool HangTogether(const std::vector<Volume>& scans) const;
     void Carry(const SceneVolumes& now, const std::function<void()>& move) const;
     bool LayScansOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     bool Lay(const SceneVolumes& now, const ScanMark& mark, const glm::dmat4& wanted) const;

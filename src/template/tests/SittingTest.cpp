@@ -290,8 +290,16 @@ protected:
     {
         const int on = SampleOf(FindFirstScan(*scene)), sample = samples.at(moved->mark);
         const VolumePlacement before = moved->placement.Get();
-        const bool isMaskOnScan = std::ranges::any_of(
-            Set()->GetTextures(), [this](const Scan& volume) { return !FindScansUnder(volume).empty(); });
+        bool isMaskOnScan = false;
+        std::vector<int> underMask;   // for which it stands when the first scan is laid on it
+        for (const Scan& volume : Set()->GetTextures())
+            for (const Scan& scan : FindScansUnder(volume)) {
+                isMaskOnScan = true;
+                if (!volume->hidden)
+                    underMask.push_back(KeyOf(scan).first);
+            }
+        if (std::ranges::count(underMask, on) > 0)
+            underMask.clear();   // it goes along
         scene->ChangeAlignment(
             [&] {
                 moved->placement.Change([&](VolumePlacement& place) {
@@ -309,7 +317,9 @@ protected:
             return group[one] == group[sample] && !(isHere(one) && isHere(other));
         });
         for (int other = 0; other < SampleCount; ++other)
-            if (sample == on ? IsInSight(other) && !(other == Mask && isMaskOnScan) : other == sample)
+            if (sample == on
+                    ? (IsInSight(other) && !(other == Mask && isMaskOnScan)) || std::ranges::count(underMask, other) > 0
+                    : other == sample)
                 std::ranges::replace(group, int(group[other]), int(group[on]));
     }
 
