@@ -442,7 +442,8 @@ String Sitting::Step()
                std::ranges::none_of(Scans(), [&](const Scan& scan) { return SampleOf(scan) == sample; })) {
         step = String("append ") + Samples[sample].name;
         isNew = std::ranges::all_of(volumes, [&](const Scan& volume) { return scene->IsOwnPicture(*volume); });
-        mayYield = std::ranges::all_of(volumes, [&](const Scan& volume) { return KeyOf(volume).first == Mask; });
+        mayYield = std::ranges::all_of(
+            volumes, [&](const Scan& volume) { return KeyOf(volume).first == Mask || scene->IsOwnPicture(*volume); });
         Append(sample);
     } else if (kind == 6 && volumes.size() > 1) {
         step = "remove " + any->name;
