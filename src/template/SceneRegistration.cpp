@@ -201,8 +201,6 @@ void SceneRegistration::Carry(const SceneVolumes& now, const std::function<void(
 void SceneRegistration::Move(const SceneVolumes& now, const BasicVolumeTexture& moved,
                              const std::function<void()>& change) const
 {
-    if (moved.mark->plannedOn)   // it lies on its scan
-        return;
     Carry(now, [&] {
         MoveAlone(*now.set, change);
         Register(now, moved);
