@@ -164,20 +164,16 @@ std::optional<glm::dmat4> Registrations::FindWay(const BasicVolumeTexture& volum
     return FindWay(from, to);
 }
 
-// Of scans the file tells a box, and of frames it doesn't.
-void Registrations::EndBeforeFiles(Chain& chain) const
-{
-    const auto isScan = [this](const Step& step) { return links.Read(PathOf(step.name)).box.has_value(); };
-    chain.erase(std::find_if(std::next(chain.begin()), chain.end(), isScan), chain.end());
-}
-
 bool Registrations::AreConnectedByFrames(const BasicVolumeTexture& volume, const String& scan) const
 {
     Chain from = Follow(volume), to = Follow(scan);
-    LeavePictureOut(from);
-    LeavePictureOut(to);
-    EndBeforeFiles(from);
-    EndBeforeFiles(to);
+    const auto isBetween = [&](const Step& step) {   // of scans their file tells a box, and of frames it doesn't
+        return step.name != from.front().name && step.name != to.front().name && links.Read(PathOf(step.name)).box;
+    };
+    for (Chain* const chain : {&from, &to}) {
+        LeavePictureOut(*chain);
+        chain->erase(std::ranges::find_if(*chain, isBetween), chain->end());
+    }
     return FindWay(from, to).has_value();
 }
 

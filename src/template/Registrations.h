@@ -59,7 +59,6 @@ private:
     Chain Follow(const String& scan, const String& frame = {}) const;
     Chain Follow(const BasicVolumeTexture& volume) const;
     static void LeavePictureOut(Chain& chain);
-    void EndBeforeFiles(Chain& chain) const;
     static std::optional<glm::dmat4> FindWay(const Chain& from, const Chain& to);
     glm::dmat4 VolumeFromPatient(const BasicVolumeTexture& volume) const;
     static glm::dmat4 BoxByImages(const BasicVolumeTexture& volume);

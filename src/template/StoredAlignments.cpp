@@ -159,8 +159,7 @@ void StoredAlignments::WriteLatest(const String& frame, const Latest& latest) co
 bool StoredAlignments::CountsFor(const BasicVolumeTexture& scan, const Source& source) const
 {
     const String& person = scan.mark->person;
-    return person.empty() || source.person.empty() || person == source.person ||
-           registrations.AreConnectedByFrames(scan, source.scan);
+    return (!person.empty() && person == source.person) || registrations.AreConnectedByFrames(scan, source.scan);
 }
 
 std::pair<StoredAlignments::Aligned, StoredAlignments::Source>
