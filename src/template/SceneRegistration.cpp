@@ -109,12 +109,12 @@ std::vector<SceneRegistration::Volume> SceneRegistration::FindScansUnder(const S
                 found[{scan->mark->seriesUid != mark.GetScan().seriesUid, false}].push_back(scan);
         return found.empty() ? std::vector<Volume>() : std::vector{found.begin()->second.front()};
     }
-    if (!IsPart(*volume) || registrations.FramesOf(*volume).size() > 1)   // a hand has laid it, perhaps on another one
+    if (!IsPart(*volume))
         return {};
     for (const Volume& scan : now.volumes) {
         if (scan->mark->isMask || scan->mark->plannedOn || (mark.isMap && scan->mark->isMap) || !IsScan(now, scan))
             continue;
-        if (registrations.AreConnected(*volume, *scan))   // by a hand that laid the scan on it
+        if (registrations.AreConnected(*volume, *scan))   // by a hand, which may have laid it elsewhere
             return {};
         if (const Fit fit = FindFit(*volume, *scan); fit != Apart)
             found[{fit, scan->mark->isMap}].push_back(scan);
