@@ -5,8 +5,11 @@
 #include "foundation/Relaxed.h"
 #include "foundation/String.h"
 
+#include <glm/mat4x4.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
+
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -37,6 +40,7 @@ public:
 
     void Erase(const glm::vec3& location);   // what lies within eraseRadius; strokes fall apart there
     void Clear();
+    void Move(const glm::dmat4& way, const std::function<bool(const glm::dvec3&)>& beginsThere);   // these strokes
     void Append(const DrawMode& other);
 
     bool IsEmpty() const;

@@ -310,7 +310,9 @@ bool SceneAlignment::BringIn(const Scene& now, bool isScanMoved)
         kept.reset();   // it was laid on others, which are absent
     if (!isScanMoved && std::exchange(held, now.toAlign).lock() != now.toAlign &&
         IsOutOfReach(now, now.toAlign, setFromTemplate)) {
+        const glm::dmat4 templateFromSet = glm::inverse(setFromTemplate);
         LayTemplate(now, now.toAlign, kept.value_or(StoredAlignments::Unaligned(*now.toAlign)));
+        now.area->KeepWhatIsBeyond(templateFromSet * setFromTemplate);
         scene.Straighten(&ScenePlacement::StraightenTemplate);   // so that a right click takes back to here
         return true;
     }
