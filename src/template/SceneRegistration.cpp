@@ -203,6 +203,7 @@ void SceneRegistration::Move(const SceneVolumes& now, const BasicVolumeTexture& 
 {
     Carry(now, [&] {
         MoveAlone(*now.set, change);
+        Lay(now, *moved.mark, registrations.WayIntoSet(moved));   // what was made of it, also of a copy
         Register(now, moved);
     });
 }
