@@ -66,8 +66,8 @@ static std::shared_ptr<BasicVolumeTexture> FindReference(const BasicVolumeTextur
     const auto first = scene ? FindFirstScan(*scene) : nullptr;
     if (!set || !first || first->mark != moving.mark)
         return first;
-    const auto top = set->GetTexture(0), scan = top ? set->FindScan(*top->mark) : nullptr;
-    return scan && scene->IsOwnPicture(*scan) ? scan : first;
+    const auto top = set->GetTexture(0);
+    return top && scene->IsOwnPicture(*top) ? set->FindScan(*top->mark) : first;
 }
 
 // Whether neither holds the middle of the other.

@@ -185,6 +185,13 @@ TEST_F(VolumeRegistration, TheTwoAreShownWhateverJoins)
             form->OpenForVolume(moving);
             EXPECT_TRUE(!first->hidden && !moving->hidden && made->hidden);
         }
+
+    const auto mask = AddScan("Mask", AxialPlane, 1);
+    mask->mark->isMask = true;
+    set->AddTexture(mask, true);
+    form->OpenForVolume(first);
+    RunFrames();
+    EXPECT_TRUE(!first->hidden && mask->hidden) << "it goes along";
 }
 
 TEST_F(VolumeRegistration, TheFirstScanIsYellowUntilTheFormHides)
