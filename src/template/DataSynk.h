@@ -64,7 +64,6 @@ public:
     void ChangeAlignment(const std::function<void()>& change,
                          const std::shared_ptr<BasicVolumeTexture>& moved = nullptr, Gesture gesture = Gesture::Drag);
     void SaveAlignment();    // of what was changed already
-    void ReadAlignment();    // main thread: at once, for those who cannot wait for the notice
     void RefreshVolumes();   // main thread: the scene begins anew, and each scan as its file tells
     void ResetAlignment();   // main thread: by the user, and for good
     // The same, but asks first when template or scans were moved: that was somebody's work. Then calls the function.
@@ -114,6 +113,7 @@ private:
     void Route(MouseEventArgs& event, Handler2D in2D, Handler3D in3D);
 
     void HandOver(BodyArea& area) const;
+    void ReadAlignment();
     void KeepInSight(BodyArea& area);
     void ForgetFormerArea();
     void ForgetPatient();

@@ -1,15 +1,13 @@
 #include "rt/dose/PlanDose.h"
 
-#include "volume/VolumeTexture.h"
-
 #include <algorithm>
 
 namespace osmara {
 
-void PlanDose::AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan)
+void PlanDose::CountOnGridOf(const BasicVolumeTexture& scan)
 {
-    countingGrid = {scan->dimensions, scan->spacingMm};
-    doseFromCounting = GetScannerMatrix() * glm::inverse(scan->GetScannerMatrix());
+    countingGrid = {scan.dimensions, scan.spacingMm};
+    doseFromCounting = GetScannerMatrix() * glm::inverse(scan.GetScannerMatrix());
 }
 
 DoseField PlanDose::FieldOf(const BasicVolumeTexture& dose)

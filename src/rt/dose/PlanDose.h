@@ -13,8 +13,7 @@ class PlanDose : public SeriesVolume {
 public:
     PlanDose() : SeriesVolume("RT Dose Objects") {}
 
-    // Once, when it is loaded and before it joins the scene. It takes that scan's grid for counting.
-    void AttachTo(const std::shared_ptr<BasicVolumeTexture>& scan);
+    void CountOnGridOf(const BasicVolumeTexture& scan);   // before it joins the scene
 
     // Not in Gy, or one beam's in a study that has the dose of the whole plan: it is never taken for what an organ
     // gets, even when the plan's own did not load or was removed.

@@ -134,7 +134,7 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
     options.multiFrameImage = dose.image;
     options.prepare = [&](SeriesVolume&) {
         volume->name = FindFreeName(*set, dose.Name());
-        volume->AttachTo(LayOnItsScan(*volume->mark, dose.partners, scans));
+        volume->CountOnGridOf(*LayOnItsScan(*volume->mark, dose.partners, scans));
         MakeItADose(*volume);
     };
     auto inSight = set->GetTextures();
