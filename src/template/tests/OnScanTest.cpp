@@ -224,8 +224,8 @@ TEST_F(OnScan, AllStaysThereOrAWarningIs)
                 show({scan, other});
                 move();
                 EXPECT_TRUE(isTemplateThere() || !wasTemplateThere) << "the template";
-                if (row.kind == PerhapsOfOther && scan == former)
-                    EXPECT_TRUE(isSame(inScene(part), partBefore)) << "nobody can tell where it belongs";
+                EXPECT_TRUE(row.kind != PerhapsOfOther || scan != former || isSame(inScene(part), partBefore))
+                    << "nobody can tell where it belongs";
                 expectAsBefore(row.kind);
             }
             for (const std::string_view nextOrder : {"sp", "ps", "sop", "osp", "spo", "ops", "pso", "pos"})
