@@ -94,7 +94,7 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
     };
     const auto lendsTo = [&](const Volume& other, const BasicVolumeTexture& scan) {
         const auto kept = FindByHand(now, other);
-        return !kept || !kept->source || stored.CountsFor(scan, *kept->source);
+        return !kept || !kept->source || registrations.AreConnected(scan, kept->source->scan, kept->source->person);
     };
     std::set<Volume> scans;   // once each: a hundred masks may lie on one
     for (const Volume& one : now.volumes) {

@@ -16,9 +16,7 @@ struct TemplateGeometry;
 
 // How templates and scans lay on one another when they were there last. Each scan has a file of its own for each body
 // area, in which nobody writes but who has it before him. One that has none of its own follows the scan that a hand has
-// aligned last among all that hang together with it. That is told by a file of each frame of reference. But an atlas
-// that was laid on the scans of two patients lends neither of them the other's alignment: what hangs together only by a
-// volume file between them shares none, unless both are known to be one patient's.
+// aligned last among all that are connected with it. That is told by a file of each frame of reference.
 class StoredAlignments {
 public:
     StoredAlignments(AlignmentFiles& files, const Registrations& registrations);
@@ -44,8 +42,6 @@ public:
     Placement Find(const BasicVolumeTexture& scan, const TemplateGeometry& area) const;
     std::optional<Placement> FindByHand(const BasicVolumeTexture& scan, const TemplateGeometry& area,
                                         bool mayMiss = false) const;
-    // Whether the scan follows what lies as that scan was aligned.
-    bool CountsFor(const BasicVolumeTexture& scan, const Source& source) const;
     void Save(const BasicVolumeTexture& scan, int bodyArea, const Placement& placement,
               AlignmentFiles::Saving saving) const;
 
