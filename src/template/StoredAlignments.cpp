@@ -179,11 +179,16 @@ void StoredAlignments::TellFollowers(const std::vector<std::shared_ptr<BasicVolu
     }
     for (const auto& scan : aligned) {
         const auto [last, source] = FindLast(*scan, bodyArea);
-        if (names.contains(last.scan))
+        const auto chain = registrations.FramesOf(*scan);
+        if (names.contains(last.scan) || chain.empty())
             continue;
-        for (const String& frame : registrations.FramesOf(*scan)) {
+        // Where nothing tells whose it is, it takes the place of no other patient's.
+        const String& owner = !scan->mark->person.empty() ? scan->mark->person
+                              : !person.empty()           ? person
+                                                          : chain.front();
+        for (const String& frame : chain) {
             Latest latest = frames.Read(PathOf("Frame", frame));
-            latest[{bodyArea, person}] = {std::max(last.time + 1, Microseconds()), registrations.NameOf(*scan)};
+            latest[{bodyArea, owner}] = {std::max(last.time + 1, Microseconds()), registrations.NameOf(*scan)};
             WriteLatest(frame, latest);
         }
     }
