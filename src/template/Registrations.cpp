@@ -244,11 +244,11 @@ void Registrations::Save(const BasicVolumeTexture& volume, const BasicVolumeText
         lay(*std::prev(above), frame, glm::inverse(way));   // the other one lies on this one, and stays there
     else if (FindWay(moved, base))
         lay(frame, baseFrame, way);
-    else if (volume.mark->frameOfReferenceUid.empty() && moved.size() > 1 && !scene.IsOwnPicture(on))
-        // an atlas stays on the one patient, and the other lies on it
-        lay(base.back(), moved.front(), glm::inverse(way));
-    else   // what it was laid on before still belongs to it
-        lay(moved.back(), baseFrame, way);
+    else {   // what it was laid on before still belongs to it, and lies on it now: a hand connects these two alone
+        for (const Step* step = &frame; step != &moved.back(); ++step)
+            lay(step[1], step[0], glm::dmat4(1));
+        lay(frame, baseFrame, way);
+    }
 }
 
 }

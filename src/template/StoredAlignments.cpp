@@ -194,16 +194,16 @@ void StoredAlignments::TellFollowers(const std::vector<std::shared_ptr<BasicVolu
     }
 }
 
-void StoredAlignments::ShareUpwards(const BasicVolumeTexture& scan) const
+void StoredAlignments::Share(const BasicVolumeTexture& scan) const
 {
-    Latest below;
-    for (const String& frame : registrations.FramesOf(scan)) {
-        const Latest& there = frames.Read(PathOf("Frame", frame));
-        for (const auto& [key, aligned] : there)
-            below[key] = std::max(below[key], aligned);
-        if (below != there)
-            WriteLatest(frame, below);
-    }
+    const auto chain = registrations.FramesOf(scan);
+    Latest known;
+    for (const String& frame : chain)
+        for (const auto& [key, aligned] : frames.Read(PathOf("Frame", frame)))
+            known[key] = std::max(known[key], aligned);
+    for (const String& frame : chain)
+        if (known != frames.Read(PathOf("Frame", frame)))
+            WriteLatest(frame, known);
 }
 
 // --- Windows

@@ -78,6 +78,13 @@ protected:
         scene->ChangeAlignment(
             [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
     }
+    void LayAtlasOn(const std::shared_ptr<BasicVolumeTexture>& scan)
+    {
+        AddScan(scan);
+        const auto atlas = Join("Atlas", 0.75f);
+        scan->Show();
+        MoveScan(atlas, 10);
+    }
 
     void MoveTemplate(double x)
     {
