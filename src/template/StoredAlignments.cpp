@@ -178,7 +178,7 @@ void StoredAlignments::TellFollowers(const std::vector<std::shared_ptr<BasicVolu
         person = std::max(person, scan->mark->person);
     }
     for (const auto& scan : aligned) {
-        const auto [last, source] = FindLast(*scan, bodyArea);
+        const Aligned last = FindLast(*scan, bodyArea).first;
         const auto chain = registrations.FramesOf(*scan);
         if (names.contains(last.scan) || chain.empty())
             continue;

@@ -22,7 +22,7 @@ public:
     StoredAlignments(AlignmentFiles& files, const Registrations& registrations);
 
     struct Source {
-        String scan, person;   // whose it was; empty for a volume file that was aligned alone
+        String scan, person;   // whose it was; a volume file that was aligned alone is its own
     };
 
     struct Placement {
