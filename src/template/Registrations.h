@@ -13,9 +13,9 @@ class BasicVolumeTexture;
 class DataSynk;
 
 // How scans lie on one another. A scan lies on its frame of reference, as the scanner has put it there or a hand since.
-// Each frame lies on at most one other thing, since a hand has laid it there: another frame, a scan without one, or a
-// template's own picture. So there is never more than one way from a scan to another, also by scans that are not in the
-// scene, and no two files can contradict one another. There is one for each thing that a hand has laid.
+// Each frame lies on at most one other thing, where a hand has laid the one on the other: another frame, a scan without
+// one, or a template's own picture. So there is never more than one way from a scan to another, also by scans that are
+// not in the scene, and no two files can contradict one another. There is one for each thing that lies on another.
 class Registrations {
 public:
     Registrations(AlignmentFiles& files, const DataSynk& scene);
