@@ -114,7 +114,7 @@ std::vector<SceneRegistration::Volume> SceneRegistration::FindScansUnder(const S
     for (const Volume& scan : now.volumes) {
         if (scan->mark->isMask || scan->mark->plannedOn || (mark.isMap && scan->mark->isMap) || !IsScan(now, scan))
             continue;
-        if (registrations.AreConnected(*volume, *scan))   // by a hand, which may have laid it elsewhere
+        if (registrations.FindWayIntoSet(*volume, *scan))   // by a hand, which may have laid it elsewhere
             return {};
         if (const Fit fit = FindFit(*volume, *scan); fit != Apart)
             found[{fit, scan->mark->isMap}].push_back(scan);
