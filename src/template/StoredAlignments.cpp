@@ -134,8 +134,10 @@ StoredAlignments::Latest StoredAlignments::ParseLatest(const String& text)
     tinyxml2::XMLDocument document;
     document.Parse(text.c_str(), text.size());
     for (auto read = document.FirstChildElement("Latest"); read; read = read->NextSiblingElement("Latest"))
-        if (const char* const scan = read->Attribute("Scan"), * const person = read->Attribute("Person"); scan)
+        if (const char* const scan = read->Attribute("Scan")) {
+            const char* const person = read->Attribute("Person");
             latest[{read->IntAttribute("BodyArea"), person ? person : ""}] = {read->Int64Attribute("Time"), scan};
+        }
     return latest;
 }
 

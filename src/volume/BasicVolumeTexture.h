@@ -169,7 +169,7 @@ private:
 
     std::atomic<bool> hasBoundingBox = false;
     std::unique_ptr<VolumeOctree> octree;
-    std::unique_ptr<BlockMaxima> blockMaxima;                                   // made anew with the octree
+    std::unique_ptr<BlockMaxima> blockMaxima;   // made anew with the octree
     std::atomic<bool> areBlocksOutdated = false, isHistogramOutdated = false;   // since a filter wrote the texture
     BufferName boxBuffer;   // the boxes between the two values, as quads
     int boxVertexCount = 0;
