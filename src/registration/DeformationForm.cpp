@@ -55,6 +55,9 @@ void DeformationForm::Connect()
     Listen(PatientLeft, [this] { OnPatientLeft(); });
     Listen(LookForWork,
            [this](bool& hasWork) { hasWork |= IsImprinting || HasImprinted() || (grid && !grid->IsEmpty()); });
+    Listen(LookForWorkIn, [this](const BasicVolumeTexture& volume, bool& hasWork) {
+        hasWork |= DiffersFromMeshes() && grid->volume.get() == &volume;
+    });
     Listen(ImprintOver, [this] { PerformPasses(); });
     Listen(TemplateReset, [this](const DeformationForm* by) { OnTemplateReset(by); });
     Listen(TexturesModifiedSignal, [this] {

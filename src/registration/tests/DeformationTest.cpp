@@ -307,7 +307,10 @@ TEST_F(Deformation, TheNextPatientsTemplateHasItsOwnShape)
     EXPECT_TRUE(grid->isBlank) << "or the next patient's alignment would spare it";
 
     grow();
+    EXPECT_TRUE(scene->WouldLoseWork(area->GetPushingGrid())) << "with the grid alone";
+    const auto imprinted = area->GetPushingGrid();
     Press(*form, "ButtonStamp");
+    EXPECT_FALSE(scene->WouldLoseWork(imprinted));
     EXPECT_GT(ball->GetVolume(), 1.1 * plain);
     scene->overlayVolume->ClearTextures();   // the imprint outlasts its grid
     ReplaceScans();

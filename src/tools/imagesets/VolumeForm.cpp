@@ -21,26 +21,33 @@ namespace osmara {
 
 // --- What is done to all volumes at once, on the main thread
 
+static void Remove(const char* title, const char* question, bool costsWork, const std::function<void()>& remove)
+{
+    if (!costsWork)
+        return remove();
+    ShowMessageBox(title, String(question) + WorkIsLost, YesButton | NoButton, [remove](int answer) {
+        if (answer == YesAnswer)
+            RunOnGuiThread("VolumeForm::Remove", remove);
+    });
+}
+
 static void OnRemoveAllScans(DataSynk& scene)
 {
-    const auto scans = scene.GetVolumeTexture();
-    if (!scans)
-        return;
-    const auto remove = [scans](int answer) {
-        if (answer == YesAnswer)
-            RunOnGuiThread("VolumeForm::RemoveAllScans", [scans] { scans->ClearTextures(); });
-    };
-    if (!scene.WouldLoseWork())
-        return remove(YesAnswer);
-    ShowMessageBox("Remove Images?", String("Are you sure you want to remove all images?") + WorkIsLost,
-                   YesButton | NoButton, remove);
+    if (const auto scans = scene.GetVolumeTexture())
+        Remove("Remove Images?", "Are you sure you want to remove all images?", scene.WouldLoseWork(),
+               [scans] { scans->ClearTextures(); });
 }
 
 static void OnRemoveAllObjects(DataSynk& scene)
 {
-    const int64_t selected = VolumeSelectionIndex;   // of the scans too
-    scene.overlayVolume->ClearTextures();
-    VolumeSelectionIndex = selected;
+    const auto objects = scene.overlayVolume;
+    const bool costsWork = std::ranges::any_of(objects->GetTextures(),
+                                               [&](const auto& object) { return scene.WouldLoseWork(object); });
+    Remove("Remove Objects?", "Are you sure you want to remove all objects?", costsWork, [objects] {
+        const int64_t selected = VolumeSelectionIndex;   // of the scans too
+        objects->ClearTextures();
+        VolumeSelectionIndex = selected;
+    });
 }
 
 static void OnClearAlignments(DataSynk& scene)
