@@ -99,7 +99,7 @@ struct StructureChoice {
     using Structures = std::vector<std::shared_ptr<Element>>;
 
     std::shared_ptr<Element> structure;   // null for a group that stands for none
-    Structures subtree;                   // of a row in a list: all structures from there on, as they were at the click
+    Structures subtree;                   // of a row in a list: all rows' from there on, as they were at the click
     String searchName;
     bool isListed = false, hasChildren = false;
 };

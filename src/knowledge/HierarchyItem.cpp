@@ -85,7 +85,7 @@ void HierarchyItem::SetColor(const Color& color)
 
 void HierarchyItem::CollectElements(std::vector<std::shared_ptr<Element>>& elements) const
 {
-    if (elementId != 0)
+    if (element)
         elements.push_back(element);
     for (const HierarchyItem* child : children)
         if (child)

@@ -32,7 +32,7 @@ public:
     void SetElementState(bool setLeft, bool setRight, bool showLeft, bool showRight, bool notify);
     void SelectElements();
     void SetColor(const Color& color);
-    // Leaves out items whose element id is 0.
+    // With those of the branches, which have no mesh: their rows show a state and a colour, too.
     void CollectElements(std::vector<std::shared_ptr<Element>>& elements) const;
 
     String GetSearchName() const;   // what the web is searched for

@@ -142,8 +142,10 @@ TEST_F(Tree, ActsOnWholeSubtrees)
 
     std::vector<std::shared_ptr<Element>> elements;
     root.CollectElements(elements);
-    ASSERT_EQ(elements.size(), 3u) << "groups without an element of their own are left out";
-    EXPECT_EQ(elements[0]->id, 1021);
+    Ids ids;
+    for (const auto& element : elements)
+        ids.push_back(element->id);
+    EXPECT_EQ(ids, (Ids{0, 1021, 1022, 0, 1031}));
 
     branch2.ExpandToDepth(branch2.depth);
     EXPECT_EQ(Expanded(), Ids{2});
