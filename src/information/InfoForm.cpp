@@ -56,6 +56,7 @@ void InfoForm::Connect()
         Relayout();
         scroller->ScrollToY(scrolledY);
     });
+    Listen(NextPatientCame, [this] { title.clear(); });
     RegisterFileType();
 }
 

@@ -128,6 +128,7 @@ private:
     SharedObject<ScanMark> ownPicture;
     // Main thread. The template's own picture is one only as long as it is alone: it is no patient's.
     std::vector<std::shared_ptr<const ScanMark>> caseScans;
+    std::shared_ptr<const ScanMark> casePatient;            // main thread: of the last case's first scan
     std::vector<std::weak_ptr<BasicVolumeTexture>> shown;   // main thread: in the last frame
     std::atomic<bool> haveViewsMoved{false};                // by the program: they may see nothing of that any more
 
@@ -144,6 +145,8 @@ bool IsOpen(const std::shared_ptr<const TemplateGeometry>& opening);
 // whenever none of that patient's scans is left, as with "Replace All Images". What a tool knows of a patient must not
 // pass to the next. What comes from another thread asks for the CaseNumber.
 inline boost::signals2::signal<void()> BodyAreaClosed, PatientLeft;
+// Main thread, with the first scan that may be another patient's: what was chosen with the body area is not his.
+inline boost::signals2::signal<void()> NextPatientCame;
 
 // The one that reached the scene last.
 inline Guarded<MouseEventArgs> LastMouseEvent;
