@@ -57,11 +57,14 @@ public:
 
 private:
     bool IsScan(const SceneVolumes& now, const Volume& volume) const;
+    // On which a mask or a map may lie at all.
+    std::vector<Volume> FindScansFor(const SceneVolumes& now, const BasicVolumeTexture& part) const;
     bool HangTogether(const std::vector<Volume>& scans) const;
     void Carry(const SceneVolumes& now, const std::function<void()>& move) const;
     bool LayScansOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     bool Lay(const SceneVolumes& now, const ScanMark& mark, const glm::dmat4& wanted) const;
     void Register(const SceneVolumes& now, const BasicVolumeTexture& moved) const;
+    void TakeBack(const SceneVolumes& now, const BasicVolumeTexture& part) const;
 
     const DataSynk& scene;
     const Registrations& registrations;
