@@ -103,7 +103,7 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
         glDispatchCompute(groups.x, groups.y, groups.z);
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
         glBindImageTextures(0, 5, nullptr);
-        UseProgram(0);
+        LeaveComputeProgram();
     }
 
     bins.resize(binCount);

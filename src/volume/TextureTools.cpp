@@ -1,6 +1,7 @@
 #include "volume/TextureTools.h"
 
 #include "foundation/Mutex.h"
+#include "gl/shaders/CurrentProgram.h"
 #include "gl/textures/TextureFormats.h"
 
 #include <GL/glew.h>
@@ -77,6 +78,17 @@ std::shared_ptr<glComputeShader> MakeComputeProgram(const String& source, const 
     if (!program)
         program = std::make_shared<glComputeShader>(source.c_str(), name);
     return program;
+}
+
+void LeaveComputeProgram()
+{
+    const auto empty =
+        MakeComputeProgram("#version 430\nlayout(local_size_x = 1) in;\nvoid main() {}\n", "LeaveComputeProgram");
+    if (empty->IsCompiled()) {
+        UseProgram(empty->Program());
+        glDispatchCompute(1, 1, 1);
+    }
+    UseProgram(0);
 }
 
 glm::ivec3 GetTextureDimensions(unsigned texture)

@@ -12,6 +12,10 @@ namespace osmara {
 
 std::shared_ptr<glComputeShader> MakeComputeProgram(const String& source, const String& name);
 
+// Once its images and textures are unbound: none is in use then. Drivers may keep the last program's until another one
+// runs, though they were deleted, and of a large scan these are gigabytes.
+void LeaveComputeProgram();
+
 glm::ivec3 GetTextureDimensions(unsigned texture);
 unsigned GetTextureTarget(unsigned texture);
 unsigned GetTextureFormat(unsigned texture);   // the internal one

@@ -73,8 +73,8 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
         std::visit(UniformSetter{glGetUniformLocation(program->Program(), uniform.name)}, uniform.value);
     glBindImageTextures(0, int(textures.size()), textures.data());
     DispatchOver(GetTextureDimensions(textures.back()), groupSize);
-    UseProgram(0);
     glBindImageTextures(0, int(textures.size()), nullptr);
+    LeaveComputeProgram();
     glMemoryBarrier(GL_ALL_BARRIER_BITS);
     glFinish();   // frames get their turn between the passes, and other contexts may take the result
     if (const FilterVolume& written = images.back().volume)
