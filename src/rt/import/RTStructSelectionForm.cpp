@@ -144,7 +144,9 @@ void RTStructSelectionForm::SetStructureSet(Offer offer)
 {
     const bool mustWait = !offers.empty() && offers.front().IsOpen();
     offers.push_back(std::move(offer));
-    if (!mustWait)
+    if (mustWait)
+        Show(true);   // the open one, which another window may have covered
+    else
         ShowNextOffer();
 }
 

@@ -221,6 +221,22 @@ TEST_F(PlanTest, TheSecondPlansStructuresWaitForTheAnswerToTheFirst)
     EXPECT_TRUE(form->IsHidden());
 }
 
+TEST_F(PlanTest, AnOfferThatIsCoveredComesForwardWithTheNextPlan)
+{
+    const auto import = [&](const char* patient) {
+        RTImport::PromptCallback("Load Images and Structures Only", Read(Write(MakePlanOf(patient, 1))),
+                                 ImportMode::Append);
+        FinishTasks();
+    };
+    import("A");
+    const auto study = MakeControl<Form>("Study", 0, 0, 300, 300, true);
+    root->AddChild(study);
+    study->Show(true);
+    import("B");
+    const auto children = root->GetChildren();
+    EXPECT_LT(std::ranges::find(children, RTStructSelectionFormInstance.Get()), std::ranges::find(children, study));
+}
+
 TEST_F(PlanTest, EveryFigureIsOfThePatientWhoseStructureWasAsked)
 {
     for (const bool isFirst : {true, false}) {
