@@ -1,6 +1,7 @@
 #include "browser/OpenPrompt.h"
 
 #include "gui/HeadControl.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/PromptForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 
@@ -12,6 +13,11 @@ namespace {
 
 struct Question : PromptForm {
     using PromptForm::PromptForm;
+    void OnUpdate() override
+    {
+        if (!OpenPopup.Get() && !IsMessageShown())
+            OpenPopup.Set(shared_from_this());   // again, after a message or the menu of its text
+    }
     std::vector<std::function<void()>> waiting;   // for the answer
 };
 
@@ -50,9 +56,9 @@ void OpenPrompt::Ask(String name, String title, String question, std::vector<Str
         };
         const auto prompt = MakeControl<Question>(name, onButton, question, title, answers);
         open = prompt;
-        OpenPopup.Set(prompt);
         root->AddChild(prompt);
         prompt->Show(true);
+        prompt->OnUpdate();
     });
 }
 

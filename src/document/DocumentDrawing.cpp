@@ -58,9 +58,8 @@ void GLDocument::DrawScene()
 
 void GLDocument::DrawStructureName()
 {
-    const auto message = MessageBoxFormInstance.Get();
     if (!bodyAreaActive || currentStructureName.empty() || !DrawSettings()->ShowNames || OpenPopup.Get() ||
-        (message && !message->IsHidden()))   // it comes under a pointer that rests
+        IsMessageShown())   // it comes under a pointer that rests
         return;
     const MouseEventArgs pointer = LastGuiMouseEvent();
     const int lineHeight = GuiFont->GetLineHeight();

@@ -111,12 +111,6 @@ static std::shared_ptr<Control> DeepestAt(const std::shared_ptr<Control>& contro
     return deepest ? deepest : control;
 }
 
-static bool IsMessageShown()
-{
-    const auto message = MessageBoxFormInstance.Get();
-    return message && !message->hidden;
-}
-
 // An open list reaches beyond its control, so that control gets every event until the list is closed, or a message
 // stands before it.
 static bool HasOpenList(HeadControl& root, const std::shared_ptr<Control>& control)

@@ -3,6 +3,7 @@
 #include "foundation/Log.h"
 #include "gui/BindWeak.h"
 #include "gui/FormParts.h"
+#include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
@@ -115,6 +116,7 @@ void MessageBoxForm::Present(Message message)
         MutexLock guard(lock);
         std::swap(shown, message);   // the former one dies after the lock, as the argument
     }
+    OpenPopup.Set(nullptr);   // a menu closes, and a question waits
     Show(true);
 }
 
@@ -191,6 +193,12 @@ void MessageBoxForm::OnMouseMove(MouseEventArgs& event)
 {
     Form::OnMouseMove(event);
     event.handled = true;
+}
+
+bool IsMessageShown()
+{
+    const auto box = MessageBoxFormInstance.Get();
+    return box && !box->hidden;
 }
 
 void ShowMessageBox(const String& caption, const String& message, int buttons, MessageBoxForm::Callback callback)

@@ -71,6 +71,7 @@ private:
 };
 
 inline Instance<MessageBoxForm> MessageBoxFormInstance;
+bool IsMessageShown();
 
 // Tells the user something, or asks. From any thread; without a message box there is only the log.
 void ShowMessageBox(const String& caption, const String& message, int buttons = OkButton,
