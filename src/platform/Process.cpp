@@ -61,12 +61,6 @@ bool IsDebuggerPresent()
     return false;
 }
 
-void OpenConsole()
-{
-    for (FILE* stream : {stdin, stdout, stderr})
-        std::setvbuf(stream, nullptr, _IONBF, 0);
-}
-
 std::string UserName()
 {
     const passwd* user = getpwuid(getuid());

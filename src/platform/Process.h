@@ -18,9 +18,6 @@ void RaiseDescriptorLimit();
 
 bool IsDebuggerPresent();
 
-// For a program that was started to be read: what it writes shows at once.
-void OpenConsole();
-
 std::string UserName();   // empty for a user whom the system has no record of
 
 // True when no other process of this user on this display has become the one of that name. It stays so until the

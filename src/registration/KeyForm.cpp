@@ -124,9 +124,8 @@ void KeyForm::OnUpdate()
     SetText(document && document->bodyAreaActive && scene ? "Key - " + String(scene->GetCurrentSlice())
                                                           : String("Key"));
 
-    const String selected = ElementManager::GetSelectedText(), shown = selected == "ERROR" ? String() : selected;
-    if (shown != structureName->GetFullText())
-        structureName->SetText(shown);
+    if (const String selected = ElementManager::GetSelectedText(); selected != structureName->GetFullText())
+        structureName->SetText(selected);
     IsShown(ToolForm::KeyAlign) ? quadView->Check(false) : quadView->Uncheck(false);
     FollowMainView();
 
