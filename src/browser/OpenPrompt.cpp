@@ -11,6 +11,9 @@ namespace osmara {
 
 namespace {
 
+struct Question;
+std::weak_ptr<Question> open;   // main thread; the root's list of children decides when the form goes
+
 struct Question : PromptForm {
     using PromptForm::PromptForm;
     void OnUpdate() override
@@ -18,20 +21,23 @@ struct Question : PromptForm {
         if (!OpenPopup.Get() && !IsMessageShown())
             OpenPopup.Set(shared_from_this());   // again, after a message or the menu of its text
     }
+    void Hide() override   // for good: also with all other forms, when the user goes home
+    {
+        PromptForm::Hide();
+        open.reset();
+        OpenPopup.Set(nullptr);
+        if (const auto root = RootControl.Get())
+            root->RemoveChild(shared_from_this());
+    }
     std::vector<std::function<void()>> waiting;   // for the answer
 };
 
-std::weak_ptr<Question> open;   // main thread; the root's list of children decides when the form goes
-
 std::vector<std::function<void()>> Close()
 {
-    const auto prompt = std::exchange(open, {}).lock();
+    const auto prompt = open.lock();
     if (!prompt)
         return {};
     prompt->Hide();
-    OpenPopup.Set(nullptr);
-    if (const auto root = RootControl.Get())
-        root->RemoveChild(prompt);
     return std::move(prompt->waiting);
 }
 
