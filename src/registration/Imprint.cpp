@@ -93,11 +93,12 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     glBeginTransformFeedback(GL_POINTS);
     glDrawArrays(GL_POINTS, 0, GLsizei(coordinates.size() / 3));
     glEndTransformFeedback();
+    glBindTextureUnit(0, 0);
+    glDrawArrays(GL_POINTS, 0, 1);   // drivers may keep the grid until something is drawn without it
     glDisable(GL_RASTERIZER_DISCARD);
     glGetBufferSubData(GL_TRANSFORM_FEEDBACK_BUFFER, 0, bytes, coordinates.data());
 
     UseProgram(0);
-    glBindTextureUnit(0, 0);
     glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, 0, 0);
     glBindBuffer(GL_ARRAY_BUFFER, 0);
     glBindVertexArray(0);
