@@ -11,6 +11,7 @@
 namespace osmara {
 
 class DataSynk;
+enum class Gesture;
 struct ScanMark;
 
 // The patient's first scan in the list; what was made of a scan stands for one that was removed, and a mask or a map
@@ -53,7 +54,8 @@ public:
     // As a hand has laid them on the base, perhaps in another viewer. True when one has moved by that.
     bool LayOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     // By a hand. All others stay, but for what lies on it.
-    void Move(const SceneVolumes& now, const BasicVolumeTexture& moved, const std::function<void()>& change) const;
+    void Move(const SceneVolumes& now, const BasicVolumeTexture& moved, const std::function<void()>& change,
+              Gesture gesture) const;
 
 private:
     bool IsScan(const SceneVolumes& now, const Volume& volume) const;
@@ -63,8 +65,8 @@ private:
     void Carry(const SceneVolumes& now, const std::function<void()>& move) const;
     bool LayScansOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     bool Lay(const SceneVolumes& now, const ScanMark& mark, const glm::dmat4& wanted) const;
-    void Register(const SceneVolumes& now, const BasicVolumeTexture& moved) const;
-    void TakeBack(const SceneVolumes& now, const BasicVolumeTexture& part) const;
+    void Register(const SceneVolumes& now, const BasicVolumeTexture& moved, Gesture gesture) const;
+    bool TakeBack(const SceneVolumes& now, const BasicVolumeTexture& part, Gesture gesture) const;
 
     const DataSynk& scene;
     const Registrations& registrations;

@@ -73,10 +73,11 @@ protected:
         Join(second);
         return WayBetween(*first, *second);
     }
-    void MoveScan(const std::shared_ptr<BasicVolumeTexture>& scan, double way)
+    void MoveScan(const std::shared_ptr<BasicVolumeTexture>& scan, double way, Gesture gesture = Gesture::Drag)
     {
         scene->ChangeAlignment(
-            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
+            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan,
+            gesture);
     }
     void LayAtlasOn(const std::shared_ptr<BasicVolumeTexture>& scan)
     {
