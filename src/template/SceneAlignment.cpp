@@ -280,18 +280,21 @@ void SceneAlignment::LookForHand(Scene& now) const
                 return scan;
         return otherwise;
     };
+    const auto findOwn = [&](Volume found) {
+        for (const bool mayBeHidden : {false, true})
+            if (found->mark->person.empty())
+                found = findScan(found, [&](const Volume& volume, const Volume& scan) {
+                    return (mayBeHidden || !volume->hidden) && !scan->mark->person.empty() &&
+                           registrations.AreConnected(*scan, *found);
+                });
+        return found;
+    };
     now.inHand = scanPlaces.FindScanToAlign(now);
-    if (now.inHand != held.lock() && IsOutOfReach(now, now.inHand, setFromTemplate))
+    if (IsOutOfReach(now, now.inHand, setFromTemplate) && findOwn(now.inHand) != held.lock())
         now.inHand = findScan(now.inHand, [&](const Volume& volume, const Volume& scan) {
             return !volume->hidden && !IsOutOfReach(now, scan, setFromTemplate);
         });
-    now.toAlign = now.inHand;
-    for (const bool mayBeHidden : {false, true})
-        if (now.toAlign->mark->person.empty())
-            now.toAlign = findScan(now.toAlign, [&](const Volume& volume, const Volume& scan) {
-                return (mayBeHidden || !volume->hidden) && !scan->mark->person.empty() &&
-                       registrations.AreConnected(*scan, *now.toAlign);
-            });
+    now.toAlign = findOwn(now.inHand);
 }
 
 // A template that lies there touches nothing of the scan's examination.

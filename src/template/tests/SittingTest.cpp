@@ -181,9 +181,9 @@ protected:
     // On which a hand lays the template: the first scan, or the first in sight where none of those belongs to it. Where
     // the template lies beyond that, it means the one that it lies on, unless it has just dragged it there. A volume
     // file, which may lie on the scans of many patients, stands for this one's.
-    Scan InHand() const
+    Scan InHand() const { return FindOwn(FindInReach()); }
+    Scan FindOwn(const Scan& found) const
     {
-        const Scan found = FindInReach();
         const int sample = KeyOf(found).first;
         if (sample < 0 || !PatientOf(sample).empty())
             return found;
@@ -197,7 +197,7 @@ protected:
     Scan FindInReach() const
     {
         const Scan meant = FindMeant();
-        if (KeyOf(meant).first < 0 || meant == held || IsInReach(meant, VoxelsFromTemplate(meant)))
+        if (KeyOf(meant).first < 0 || FindOwn(meant) == held || IsInReach(meant, VoxelsFromTemplate(meant)))
             return meant;
         for (const Scan& volume : Set()->GetTextures())
             if (!volume->hidden && KeyOf(volume).first >= 0 && IsInReach(volume, VoxelsFromTemplate(volume)))
