@@ -100,6 +100,9 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
         const auto kept = FindByHand(now, other);
         return !kept || !kept->source || registrations.AreConnected(scan, kept->source->scan, kept->source->person);
     };
+    const auto isCopyElsewhere = [&](const Volume& scan, const Volume& other) {   // where a hand has dragged it
+        return registrations.NameOf(*scan) == registrations.NameOf(*other) && !scanPlaces.LiesOn(*scan, *other);
+    };
     std::set<Volume> scans;   // once each: a hundred masks may lie on one
     for (const Volume& one : now.volumes) {
         if ((volume ? one != volume : bool(one->hidden)) || scene.IsOwnPicture(*one))
@@ -123,7 +126,8 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
         return std::ranges::any_of(now.volumes, [&](const Volume& other) {   // each asks files: the first one will do
             const bool isLaidForItself = other->mark->isMask && other != now.first;   // alone, on whichever scan it was
             return liesAsAligned(other) &&
-                   ((registrations.AreConnected(*scan, *other) && lendsTo(other, *scan)) ||
+                   ((registrations.AreConnected(*scan, *other) && lendsTo(other, *scan) &&
+                     !isCopyElsewhere(scan, other)) ||
                     (!hasAlignment && !isLaidForItself && scanPlaces.FillOneBox(*scan, *other)));
         });
     });
