@@ -82,22 +82,22 @@ void UnstretchTemplate(TemplatePlacement& place, const ViewPlane& plane, Handle 
 
 // --- One scan
 
-glm::dvec4 MovingScan::WayFromScanner(const VolumePlacement& place) const
+glm::dvec4 MovingScan::WayFromFormer(const VolumePlacement& place) const
 {
     const glm::dvec3 turned = centre + glm::dvec3(place.scale) * (glm::dmat3(place.rotation) * (middle - centre));
-    return {turned - middle + glm::dvec3(place.translation) - scannersTranslation, 0};
+    return {turned - middle + glm::dvec3(place.translation) - formerTranslation, 0};
 }
 
-void MovingScan::SetWayFromScanner(VolumePlacement& place, const glm::dvec4& way) const
+void MovingScan::SetWayFromFormer(VolumePlacement& place, const glm::dvec4& way) const
 {
-    place.translation += glm::dvec4(glm::dvec3(way - WayFromScanner(place)), 0);
+    place.translation += glm::dvec4(glm::dvec3(way - WayFromFormer(place)), 0);
 }
 
 void MovingScan::SetRotation(VolumePlacement& place, const glm::dmat4& rotation) const
 {
-    const glm::dvec4 way = WayFromScanner(place);
+    const glm::dvec4 way = WayFromFormer(place);
     place.rotation = rotation;
-    SetWayFromScanner(place, way);
+    SetWayFromFormer(place, way);
 }
 
 }

@@ -44,11 +44,12 @@ void UnstretchTemplate(TemplatePlacement& place, const ViewPlane& plane, Handle 
 // when it was taken straight; the middle is told as it lies before the placement.
 struct MovingScan {
     glm::dvec3 centre, middle;
-    glm::dvec3 scannersTranslation;
+    glm::dvec3 formerTranslation;   // where right clicks take it back to
+    glm::dmat4 formerRotation;
 
     void SetRotation(VolumePlacement& place, const glm::dmat4& rotation) const;   // about its middle
-    glm::dvec4 WayFromScanner(const VolumePlacement& place) const;                // of its middle
-    void SetWayFromScanner(VolumePlacement& place, const glm::dvec4& way) const;
+    glm::dvec4 WayFromFormer(const VolumePlacement& place) const;                 // of its middle
+    void SetWayFromFormer(VolumePlacement& place, const glm::dvec4& way) const;
 };
 
 }

@@ -7,11 +7,12 @@ namespace osmara {
 
 constexpr double DegreesPerPixel = 0.5;
 
-static MovingScan Describe(const BasicVolumeTexture& scan)
+static MovingScan Describe(const BasicVolumeTexture& scan, const glm::dmat4& formerPlace)
 {
     const glm::dvec4 half = scan.GetHalfExtent();
     const glm::dvec3 middle(scan.GetLocalMatrix() * scan.GetInverseModelMatrix() * half);
-    return {half, middle, glm::dvec3(glm::inverse(scan.GetScannerMatrix()) * half) - middle};
+    return {half, middle, glm::dvec3(formerPlace * glm::inverse(scan.GetScannerMatrix()) * half) - middle,
+            glm::dmat4(glm::dmat3(formerPlace))};
 }
 
 void Registration2DView::Connect()
@@ -40,18 +41,18 @@ void Registration2DView::ChangeScan(Gesture gesture, Change change)
     scene->ChangeAlignment(
         [&] {
             const Hand hand(plane, set->GetCurrentModelMatrix() * glm::inverse(area->placement.Get().viewRotate));
-            const MovingScan moving = Describe(*scan);
+            const MovingScan moving = Describe(*scan, scene->FindFormerPlace(*scan));
             scan->placement.Change([&](VolumePlacement& place) { change(hand, moving, place); });
         },
         scan, gesture);
 }
 
-// The way from where the scanner put it: the translation itself holds the scanner's position.
+// The way from where it was before a hand came: the translation itself holds the scanner's position.
 template <class Change>
 void Registration2DView::ChangeWayOfScan(Gesture gesture, Change change)
 {
     ChangeScan(gesture, [&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
-        moving.SetWayFromScanner(place, change(hand, moving.WayFromScanner(place)));
+        moving.SetWayFromFormer(place, change(hand, moving.WayFromFormer(place)));
     });
 }
 
@@ -109,7 +110,7 @@ void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
 void Registration2DView::OnRotateRightClick()
 {
     ChangeScan(Gesture::Click, [](const Hand&, const MovingScan& moving, VolumePlacement& place) {
-        moving.SetRotation(place, glm::dmat4(1));
+        moving.SetRotation(place, moving.formerRotation);
     });
 }
 

@@ -63,6 +63,7 @@ public:
     // volumes changes, and saved by each change that goes through here.
     void ChangeAlignment(const std::function<void()>& change,
                          const std::shared_ptr<BasicVolumeTexture>& moved = nullptr, Gesture gesture = Gesture::Drag);
+    glm::dmat4 FindFormerPlace(const BasicVolumeTexture& volume) const;   // to which a hand takes it back
     void SaveAlignment();    // of what was changed already
     void RefreshVolumes();   // main thread: the scene begins anew, and each scan as its file tells
     void ResetAlignment();   // main thread: by the user, and for good

@@ -27,6 +27,10 @@ void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::s
 {
     alignment->Change(change, moved, gesture);
 }
+glm::dmat4 DataSynk::FindFormerPlace(const BasicVolumeTexture& volume) const
+{
+    return alignment->FindFormerPlace(volume);
+}
 void DataSynk::WriteAlignmentsNow()
 {
     alignment->files->WriteNow();

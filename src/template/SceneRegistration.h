@@ -11,7 +11,6 @@
 namespace osmara {
 
 class DataSynk;
-enum class Gesture;
 struct ScanMark;
 
 // The patient's first scan in the list; what was made of a scan stands for one that was removed, and a mask or a map
@@ -39,6 +38,8 @@ public:
     // as their files tell it. Several where it may be any of them, and none for a scan, which lies where it is, and so
     // does what a hand has laid.
     std::vector<Volume> FindScansUnder(const SceneVolumes& now, const Volume& volume) const;
+    // Where a mask or a map lies there, whatever a hand has made of it; nothing when nobody can tell.
+    std::optional<glm::dmat4> FindPlaceOnScans(const SceneVolumes& now, const BasicVolumeTexture& volume) const;
     // Whether it is there, as the scanner and its file have it.
     bool LiesOn(const BasicVolumeTexture& volume, const BasicVolumeTexture& scan) const;
     // Volume files tell no frame of reference. But what fills the same box, and lies there, was made together.
@@ -54,8 +55,7 @@ public:
     // As a hand has laid them on the base, perhaps in another viewer. True when one has moved by that.
     bool LayOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     // By a hand. All others stay, but for what lies on it.
-    void Move(const SceneVolumes& now, const BasicVolumeTexture& moved, const std::function<void()>& change,
-              Gesture gesture) const;
+    void Move(const SceneVolumes& now, const BasicVolumeTexture& moved, const std::function<void()>& change) const;
 
 private:
     bool IsScan(const SceneVolumes& now, const Volume& volume) const;
@@ -65,8 +65,7 @@ private:
     void Carry(const SceneVolumes& now, const std::function<void()>& move) const;
     bool LayScansOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
     bool Lay(const SceneVolumes& now, const ScanMark& mark, const glm::dmat4& wanted) const;
-    void Register(const SceneVolumes& now, const BasicVolumeTexture& moved, Gesture gesture) const;
-    bool TakeBack(const SceneVolumes& now, const BasicVolumeTexture& part, Gesture gesture) const;
+    void Register(const SceneVolumes& now, const BasicVolumeTexture& moved) const;
 
     const DataSynk& scene;
     const Registrations& registrations;

@@ -12,7 +12,8 @@ namespace {
 class VolumeRegistration : public ViewsTest {
 protected:
     // Far from the scanner's origin.
-    std::shared_ptr<BasicVolumeTexture> AddScan(const char* name, const glm::dmat4& directions, float grey)
+    std::shared_ptr<BasicVolumeTexture> AddScan(const char* name, const glm::dmat4& directions, float grey,
+                                                bool isMask = false)
     {
         const auto scan = std::make_shared<BasicVolumeTexture>(name);
         scan->dimensions = {8, 8, 8};
@@ -21,6 +22,7 @@ protected:
         scan->SetImageMatrix(directions);
         scan->placement.Change([](VolumePlacement& place) { place.translation = {-70, -300, 500, 1}; });
         scan->KeepScannerMatrix();
+        scan->mark->isMask = isMask;
         scene->GetVolumeTexture()->AddTexture(scan, false);
         RunFrames();
         return scan;
@@ -81,6 +83,34 @@ TEST_F(VolumeRegistration, TheScanFollowsTheHandAndTurnsAboutItsMiddle)
     mouse.Click(PlaceOf("VolumeAxial", "RotateRight"), Pointer::Right);
     mouse.Click(PlaceOf("VolumeAxial", "ResizeLeft"), Pointer::Right);
     EXPECT_TRUE(IsNear(Seen({30, 20, 10}), start + arm)) << "where the scanner put it";
+}
+
+TEST_F(VolumeRegistration, RightClicksTakeAMaskBackToItsScanWhereverThatWasLaid)
+{
+    const auto scan = moving, mask = AddScan("Mask", SagittalPlane, 1, true);
+    const auto fromScan = [&] {
+        RunFrames();
+        return glm::inverse(SceneFromVolume(*area, *scan)) * SceneFromVolume(*area, *mask);
+    };
+    const auto moveAbout = [&](const std::shared_ptr<BasicVolumeTexture>& volume) {
+        form->OpenForVolume(volume);
+        RunFrames();
+        mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
+        mouse.Drag(PlaceOf("VolumeCoronal"), {3, 20});
+        mouse.Drag(PlaceOf("VolumeAxial", "RotateRight"), {20, 0});
+    };
+    moveAbout(scan);
+    EXPECT_TRUE(IsNear(fromScan()[3], {0, 0, 0}));
+    moveAbout(mask);
+    EXPECT_FALSE(IsNear(fromScan()[3], {0, 0, 0}));
+    mouse.Click(PlaceOf("VolumeAxial", "RotateRight"), Pointer::Right);
+    for (const char* view : {"VolumeAxial", "VolumeCoronal", "VolumeSagittal"})
+        mouse.Click(PlaceOf(view), Pointer::Right);
+    const glm::dmat4 way = fromScan();
+    for (int axis = 0; axis < 4; ++axis)
+        EXPECT_TRUE(IsNear(way[axis], glm::dmat4(1)[axis])) << axis;
+    moveAbout(scan);
+    EXPECT_TRUE(IsNear(fromScan()[3], {0, 0, 0})) << "it goes along again";
 }
 
 TEST_F(VolumeRegistration, TheFirstScanCanBeMovedToo)

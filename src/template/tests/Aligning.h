@@ -73,11 +73,10 @@ protected:
         Join(second);
         return WayBetween(*first, *second);
     }
-    void MoveScan(const std::shared_ptr<BasicVolumeTexture>& scan, double way, Gesture gesture = Gesture::Drag)
+    void MoveScan(const std::shared_ptr<BasicVolumeTexture>& scan, double way)
     {
         scene->ChangeAlignment(
-            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan,
-            gesture);
+            [&] { scan->placement.Change([&](VolumePlacement& place) { place.translation.x += way; }); }, scan);
     }
     void LayAtlasOn(const std::shared_ptr<BasicVolumeTexture>& scan)
     {
