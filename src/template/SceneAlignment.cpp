@@ -100,8 +100,10 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
         const auto kept = FindByHand(now, other);
         return !kept || !kept->source || registrations.AreConnected(scan, kept->source->scan, kept->source->person);
     };
-    const auto isCopyElsewhere = [&](const Volume& scan, const Volume& other) {   // where a hand has dragged it
-        return registrations.NameOf(*scan) == registrations.NameOf(*other) && !scanPlaces.LiesOn(*scan, *other);
+    const auto hasCopyElsewhere = [&](const Volume& scan) {   // a hand has dragged one of them away
+        return std::ranges::any_of(now.volumes, [&](const Volume& other) {
+            return other->mark->hash == scan->mark->hash && !scanPlaces.LiesOn(*scan, *other);
+        });
     };
     std::set<Volume> scans;   // once each: a hundred masks may lie on one
     for (const Volume& one : now.volumes) {
@@ -122,12 +124,13 @@ bool SceneAlignment::IsAligned(const Volume& volume) const
     if (scans.empty())
         scans.insert(now.first);
     return std::ranges::all_of(scans, [&](const Volume& scan) {
+        if (hasCopyElsewhere(scan))
+            return liesAsAligned(scan);
         const bool hasAlignment = FindByHand(now, scan).has_value();
         return std::ranges::any_of(now.volumes, [&](const Volume& other) {   // each asks files: the first one will do
             const bool isLaidForItself = other->mark->isMask && other != now.first;   // alone, on whichever scan it was
             return liesAsAligned(other) &&
-                   ((registrations.AreConnected(*scan, *other) && lendsTo(other, *scan) &&
-                     !isCopyElsewhere(scan, other)) ||
+                   ((registrations.AreConnected(*scan, *other) && lendsTo(other, *scan)) ||
                     (!hasAlignment && !isLaidForItself && scanPlaces.FillOneBox(*scan, *other)));
         });
     });
