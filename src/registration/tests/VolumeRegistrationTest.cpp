@@ -113,6 +113,36 @@ TEST_F(VolumeRegistration, RightClicksTakeAMaskBackToItsScanWhereverThatWasLaid)
     EXPECT_TRUE(IsNear(fromScan()[3], {0, 0, 0})) << "it goes along again";
 }
 
+TEST_F(VolumeRegistration, RightClicksTakeASeriesBackToItsExaminationWhereverThatWasLaid)
+{
+    const auto first = scene->GetVolumeTexture()->GetTexture(0), later = moving;
+    for (const auto& series : {first, later})
+        series->mark->frameOfReferenceUid = "1";
+    AddScan("Last year's", AxialPlane, 0.5f);
+    const auto fromFirst = [&] {
+        RunFrames();
+        return glm::inverse(SceneFromVolume(*area, *first)) * SceneFromVolume(*area, *later) *
+               glm::dvec4(later->GetExtentMm() / 2.0, 1);
+    };
+    const glm::dvec3 byScanner = fromFirst();
+    later->hidden = true;
+    form->OpenForVolume(first);
+    RunFrames();
+    mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
+    EXPECT_TRUE(IsNear(fromFirst(), byScanner)) << "it goes along";
+    form->OpenForVolume(later);
+    RunFrames();
+    mouse.Drag(PlaceOf("VolumeAxial"), {3, 0});
+    EXPECT_FALSE(IsNear(fromFirst(), byScanner));
+    mouse.Click(PlaceOf("VolumeAxial"), Pointer::Right);
+    EXPECT_TRUE(IsNear(fromFirst(), byScanner));
+    form->OpenForVolume(first);
+    later->hidden = false;
+    RunFrames();
+    mouse.Click(PlaceOf("VolumeAxial"), Pointer::Right);
+    EXPECT_TRUE(IsNear(fromFirst(), byScanner));
+}
+
 TEST_F(VolumeRegistration, TheFirstScanCanBeMovedToo)
 {
     const auto second = std::exchange(moving, scene->GetVolumeTexture()->GetTexture(0));
