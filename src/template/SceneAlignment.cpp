@@ -407,6 +407,8 @@ void SceneAlignment::Move(const Scene& now, const std::function<void()>& change,
             saved.push_back(scan);
         }
     stored.TellFollowers(saved, now.area->GetNumber());
+    if (moved && scanPlaces.IsTakenBack(now, *moved))   // last: some follow the alignment of others by it
+        registrations.Release(*moved, *now.first);
     for (Followed& known : followed)   // another examination has stayed behind
         if (const Volume volume = known.volume.lock())
             known.layAsKept = LiesAsKept(now, volume);

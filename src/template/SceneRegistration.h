@@ -40,6 +40,8 @@ public:
     std::vector<Volume> FindScansUnder(const SceneVolumes& now, const Volume& volume) const;
     // Where a mask or a map lies there, whatever a hand has made of it; nothing when nobody can tell.
     std::optional<glm::dmat4> FindPlaceOnScans(const SceneVolumes& now, const BasicVolumeTexture& volume) const;
+    // Whether a mask or a map that a hand has moved is there, so that it goes along again.
+    bool IsTakenBack(const SceneVolumes& now, const BasicVolumeTexture& moved) const;
     // Whether it is there, as the scanner and its file have it.
     bool LiesOn(const BasicVolumeTexture& volume, const BasicVolumeTexture& scan) const;
     // Volume files tell no frame of reference. But what fills the same box, and lies there, was made together.
