@@ -414,11 +414,13 @@ void SceneAlignment::Move(const Scene& now, const std::function<void()>& change,
             known.layAsKept = LiesAsKept(now, volume);
 }
 
-// The template lies on the scan that it was aligned on itself, of several the first one, and goes along with that.
+// The template goes along with the scan that it was aligned on itself, or else with the nearest to an absent one; of
+// several with the first. A scan that is dragged onto another keeps it so, although the other follows by then, too.
 SceneAlignment::Volume SceneAlignment::FindCarrier(const Scene& now, const std::vector<Volume>& aligned) const
 {
     const auto rank = [&](const Volume& scan) {
-        return std::pair(FindByHand(now, scan)->source.has_value(), scan != now.first);
+        const auto source = FindByHand(now, scan)->source;
+        return std::pair(source ? registrations.CountSteps(source->scan, *scan) : 0, scan != now.first);
     };
     const auto found = std::ranges::min_element(aligned, {}, rank);
     return found == aligned.end() ? now.first : *found;
