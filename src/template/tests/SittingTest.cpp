@@ -410,22 +410,22 @@ protected:
             return Apart(WayIntoSet(scan), WayIntoSet(part)) < 1e-4;
         });
     }
-    // By itself, and back onto its scan, or by a right click to where the scanner had it.
+    // By itself, and back onto its scan: exactly there, or by right clicks.
     void MoveByMistake(const Scan& part)
     {
         const glm::dmat4 onScan = WayIntoSet(FindScansUnder(part).front());
-        const auto moveTo = [&](const glm::dmat4& place, Gesture gesture) {
+        const auto moveTo = [&](const glm::dmat4& place) {
             scene->ChangeAlignment(
                 [&] {
                     part->placement.Change([&](VolumePlacement& there) {
                         MoveInSet(there, place * glm::inverse(WayIntoSet(part)), part->GetExtentMm() / 2.0);
                     });
                 },
-                part, gesture);
+                part);
         };
         for (int event = 0; event < 3; ++event)
-            moveTo(glm::translate(WayIntoSet(part), glm::dvec3(Way())), Gesture::Drag);
-        Dice(2) ? moveTo(onScan, Gesture::Drag) : moveTo(glm::dmat4(1), Gesture::Click);
+            moveTo(glm::translate(WayIntoSet(part), glm::dvec3(Way())));
+        moveTo(Dice(2) ? onScan : scene->FindFormerPlace(*part));
     }
 
     String Step();   // what it was; nothing when that cannot be done now
