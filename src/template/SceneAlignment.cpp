@@ -312,10 +312,12 @@ void SceneAlignment::LookForHand(Scene& now) const
         return found;
     };
     now.inHand = scanPlaces.FindScanToAlign(now);
-    if (IsOutOfReach(now, now.inHand, setFromTemplate) && findOwn(now.inHand) != held.lock())
-        now.inHand = findScan(now.inHand, [&](const Volume& volume, const Volume& scan) {
-            return !volume->hidden && !IsOutOfReach(now, scan, setFromTemplate);
-        });
+    now.toAlign = findOwn(now.inHand);
+    if (now.toAlign == held.lock() || !IsOutOfReach(now, now.inHand, setFromTemplate))
+        return;
+    now.inHand = findScan(now.inHand, [&](const Volume& volume, const Volume& scan) {
+        return !volume->hidden && !IsOutOfReach(now, scan, setFromTemplate);
+    });
     now.toAlign = findOwn(now.inHand);
 }
 
