@@ -82,22 +82,22 @@ void UnstretchTemplate(TemplatePlacement& place, const ViewPlane& plane, Handle 
 
 // --- One scan
 
-glm::dvec4 MovingScan::WayFromFormer(const VolumePlacement& place) const
+glm::dvec4 MovingScan::WayFromFormerPlace(const VolumePlacement& place) const
 {
     const glm::dvec3 turned = centre + glm::dvec3(place.scale) * (glm::dmat3(place.rotation) * (middle - centre));
     return {turned - middle + glm::dvec3(place.translation) - formerTranslation, 0};
 }
 
-void MovingScan::SetWayFromFormer(VolumePlacement& place, const glm::dvec4& way) const
+void MovingScan::SetWayFromFormerPlace(VolumePlacement& place, const glm::dvec4& way) const
 {
-    place.translation += glm::dvec4(glm::dvec3(way - WayFromFormer(place)), 0);
+    place.translation += glm::dvec4(glm::dvec3(way - WayFromFormerPlace(place)), 0);
 }
 
 void MovingScan::SetRotation(VolumePlacement& place, const glm::dmat4& rotation) const
 {
-    const glm::dvec4 way = WayFromFormer(place);
+    const glm::dvec4 way = WayFromFormerPlace(place);
     place.rotation = rotation;
-    SetWayFromFormer(place, way);
+    SetWayFromFormerPlace(place, way);
 }
 
 }

@@ -48,8 +48,8 @@ struct MovingScan {
     glm::dmat4 formerRotation;
 
     void SetRotation(VolumePlacement& place, const glm::dmat4& rotation) const;   // about its middle
-    glm::dvec4 WayFromFormer(const VolumePlacement& place) const;                 // of its middle
-    void SetWayFromFormer(VolumePlacement& place, const glm::dvec4& way) const;
+    glm::dvec4 WayFromFormerPlace(const VolumePlacement& place) const;            // of its middle
+    void SetWayFromFormerPlace(VolumePlacement& place, const glm::dvec4& way) const;
 };
 
 }

@@ -52,7 +52,7 @@ template <class Change>
 void Registration2DView::ChangeWayOfScan(Gesture gesture, Change change)
 {
     ChangeScan(gesture, [&](const Hand& hand, const MovingScan& moving, VolumePlacement& place) {
-        moving.SetWayFromFormer(place, change(hand, moving.WayFromFormer(place)));
+        moving.SetWayFromFormerPlace(place, change(hand, moving.WayFromFormerPlace(place)));
     });
 }
 
