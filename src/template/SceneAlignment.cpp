@@ -159,16 +159,7 @@ bool SceneAlignment::IsLaid() const
 glm::dmat4 SceneAlignment::FindFormerPlace(const BasicVolumeTexture& volume) const
 {
     MutexLock guard(lock);
-    const SceneVolumes now(scene);
-    if (const auto place = scanPlaces.FindPlaceOnScans(now, volume))
-        return *place;
-    const bool isFirst = now.first && now.first->mark == volume.mark;
-    const auto isBeside = [&](const Volume& other) {   // of its examination, and doesn't go along with it
-        return other->mark != volume.mark && !other->mark->plannedOn && other->mark->SharesFrameWith(*volume.mark) &&
-               (isFirst ? !other->hidden : other == now.first);
-    };
-    const auto found = std::ranges::find_if(now.volumes, isBeside);
-    return found != now.volumes.end() ? registrations.WayIntoSet(**found) : glm::dmat4(1);
+    return scanPlaces.FindFormerPlace(SceneVolumes(scene), volume);
 }
 
 void SceneAlignment::Leave()

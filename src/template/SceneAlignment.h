@@ -50,10 +50,7 @@ public:
     std::shared_ptr<BasicVolumeTexture> FindScanInHand() const;
     bool IsLaid() const;   // on that one by a hand, or on the template's own picture, of which nothing is kept
 
-    // Where a hand takes a volume back to: a mask or a map to its scan, a series to those of its examination that stay
-    // when it is moved, and all others to where the scanner had them. From there, the patient's millimetres, into the
-    // set.
-    glm::dmat4 FindFormerPlace(const BasicVolumeTexture& volume) const;
+    glm::dmat4 FindFormerPlace(const BasicVolumeTexture& volume) const;   // see SceneRegistration
 
     const std::shared_ptr<AlignmentFiles> files;
 

@@ -167,6 +167,19 @@ std::optional<glm::dmat4> SceneRegistration::FindPlaceOnScans(const SceneVolumes
     return std::ranges::all_of(scans, isThere) ? std::optional(place) : std::nullopt;
 }
 
+glm::dmat4 SceneRegistration::FindFormerPlace(const SceneVolumes& now, const BasicVolumeTexture& volume) const
+{
+    if (const auto place = FindPlaceOnScans(now, volume))
+        return *place;
+    const bool isFirst = now.first && now.first->mark == volume.mark;
+    const auto isBeside = [&](const Volume& other) {   // of its examination, and doesn't go along with it
+        return other->mark != volume.mark && !other->mark->plannedOn && other->mark->SharesFrameWith(*volume.mark) &&
+               (isFirst ? !other->hidden : other == now.first);
+    };
+    const auto found = std::ranges::find_if(now.volumes, isBeside);
+    return found != now.volumes.end() ? registrations.WayIntoSet(**found) : glm::dmat4(1);
+}
+
 bool SceneRegistration::IsTakenBack(const SceneVolumes& now, const BasicVolumeTexture& moved) const
 {
     const auto place = FindPlaceOnScans(now, moved);

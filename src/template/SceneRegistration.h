@@ -38,9 +38,11 @@ public:
     // as their files tell it. Several where it may be any of them, and none for a scan, which lies where it is, and so
     // does what a hand has laid.
     std::vector<Volume> FindScansUnder(const SceneVolumes& now, const Volume& volume) const;
-    // Where a mask or a map lies there, whatever a hand has made of it; nothing when nobody can tell.
-    std::optional<glm::dmat4> FindPlaceOnScans(const SceneVolumes& now, const BasicVolumeTexture& volume) const;
-    // Whether a mask or a map that a hand has moved is there, so that it goes along again.
+    // Where a hand takes a volume back to: a mask or a map to its scan, a series to those of its examination that stay
+    // when it is moved, and all others to where the scanner had them. From there, the patient's millimetres, into the
+    // set.
+    glm::dmat4 FindFormerPlace(const SceneVolumes& now, const BasicVolumeTexture& volume) const;
+    // Whether a mask or a map that a hand has moved lies on its scan, so that it goes along again.
     bool IsTakenBack(const SceneVolumes& now, const BasicVolumeTexture& moved) const;
     // Whether it is there, as the scanner and its file have it.
     bool LiesOn(const BasicVolumeTexture& volume, const BasicVolumeTexture& scan) const;
@@ -63,6 +65,8 @@ private:
     bool IsScan(const SceneVolumes& now, const Volume& volume) const;
     // On which a mask or a map may lie at all.
     std::vector<Volume> FindScansFor(const SceneVolumes& now, const BasicVolumeTexture& part) const;
+    // Where its files have it on its scans, whatever a hand has made of that; nothing when nobody can tell.
+    std::optional<glm::dmat4> FindPlaceOnScans(const SceneVolumes& now, const BasicVolumeTexture& volume) const;
     bool HangTogether(const std::vector<Volume>& scans) const;
     void Carry(const SceneVolumes& now, const std::function<void()>& move) const;
     bool LayScansOn(const SceneVolumes& now, const BasicVolumeTexture& base) const;
