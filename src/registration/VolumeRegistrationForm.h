@@ -37,7 +37,6 @@ private:
     SettingsBindings bindings;
 
     // Main thread
-    UseTransferFunction ReferenceColourMap, MovingColourMap;
     std::array<unsigned, 2> colouredVersions{};          // of the two scans' tables
     std::vector<const BasicVolumeTexture*> shownAmong;   // the list as it was then; only compared
 };
