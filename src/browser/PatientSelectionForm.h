@@ -51,6 +51,7 @@ private:
     boost::signals2::scoped_connection connection;
     std::vector<std::shared_ptr<ImportDicomPatient>> patients;   // in order of announcement
     std::set<std::shared_ptr<ImportDicomPatient>> known;         // the same
+    String filter;
 
     Mutex arrivalLock;   // guards arrivals; a task is posted for the first of them
     std::vector<std::shared_ptr<ImportDicomPatient>> arrivals;
