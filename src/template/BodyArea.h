@@ -5,10 +5,10 @@
 #include "gl/view/Camera.h"
 #include "gl/view/DrawSettings.h"
 #include "gui/input/MouseEventArgs.h"
-#include "template/DrawMode.h"
-#include "template/RoiPool.h"
 #include "template/TemplateGeometry.h"
 #include "template/TemplatePlacement.h"
+#include "template/drawing/DrawMode.h"
+#include "template/drawing/RoiPool.h"
 
 #include <boost/signals2/signal.hpp>
 

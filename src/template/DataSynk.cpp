@@ -20,11 +20,11 @@
 #include "platform/Memory.h"
 #include "structures/ElementManager.h"
 #include "structures/ElementShaders.h"
-#include "template/AlignmentFiles.h"
 #include "template/BMPSet.h"
 #include "template/MeshState.h"
-#include "template/SceneAlignment.h"
 #include "template/SeriesSet.h"
+#include "template/alignment/AlignmentFiles.h"
+#include "template/alignment/SceneAlignment.h"
 #include "volume/RendererState.h"
 #include "volume/VolumeRenderer.h"
 

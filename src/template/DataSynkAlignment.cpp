@@ -3,10 +3,10 @@
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "template/AlignmentFiles.h"
 #include "template/DataSynk.h"
-#include "template/SceneAlignment.h"
 #include "template/ScenePlacement.h"
+#include "template/alignment/AlignmentFiles.h"
+#include "template/alignment/SceneAlignment.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>

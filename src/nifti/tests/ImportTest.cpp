@@ -5,7 +5,7 @@
 #include "nifti/NiftiImport.h"
 #include "nifti/NiftiRecords.h"
 #include "nifti/tests/SampleFiles.h"
-#include "template/Alignment.h"
+#include "template/alignment/Alignment.h"
 #include "template/tests/SceneTest.h"
 #include "testing/WaitUntil.h"
 

@@ -1,4 +1,4 @@
-#include "template/DrawMode.h"
+#include "template/drawing/DrawMode.h"
 
 #include "foundation/CompressedBlock.h"
 #include "foundation/FileReplacement.h"

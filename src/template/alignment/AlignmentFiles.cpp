@@ -1,4 +1,4 @@
-#include "template/AlignmentFiles.h"
+#include "template/alignment/AlignmentFiles.h"
 
 #include "foundation/DateTime.h"
 #include "foundation/FileReplacement.h"

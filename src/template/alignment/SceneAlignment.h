@@ -1,8 +1,8 @@
 #pragma once
 
 #include "foundation/Mutex.h"
-#include "template/SceneRegistration.h"
-#include "template/StoredAlignments.h"
+#include "template/alignment/SceneRegistration.h"
+#include "template/alignment/StoredAlignments.h"
 
 #include <functional>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "template/Alignment.h"
+#include "template/alignment/Alignment.h"
 
 #include "foundation/VectorText.h"
 #include "template/ScenePlacement.h"

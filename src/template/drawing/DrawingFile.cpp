@@ -1,4 +1,4 @@
-#include "template/DrawingFile.h"
+#include "template/drawing/DrawingFile.h"
 
 #include "foundation/CompressedBlock.h"
 #include "foundation/FileReplacement.h"

@@ -1,4 +1,4 @@
-#include "template/StrokeEraser.h"
+#include "template/drawing/StrokeEraser.h"
 
 #include <vtkLine.h>
 

@@ -1,4 +1,4 @@
-#include "template/EarlierAlignment.h"
+#include "template/alignment/EarlierAlignment.h"
 
 #include "foundation/Hash.h"
 #include "foundation/Paths.h"

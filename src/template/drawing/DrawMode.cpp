@@ -1,8 +1,8 @@
-#include "template/DrawMode.h"
+#include "template/drawing/DrawMode.h"
 
 #include "foundation/Log.h"
-#include "template/DrawingFile.h"
-#include "template/StrokeEraser.h"
+#include "template/drawing/DrawingFile.h"
+#include "template/drawing/StrokeEraser.h"
 
 #include <algorithm>
 #include <glm/geometric.hpp>

@@ -1,4 +1,4 @@
-#include "template/DrawMode.h"
+#include "template/drawing/DrawMode.h"
 
 #include "gl/GLScopes.h"
 #include "gl/shaders/Shader.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "template/AlignmentFiles.h"
+#include "template/alignment/AlignmentFiles.h"
 
 #include <glm/mat4x4.hpp>
 

@@ -1,7 +1,7 @@
-#include "template/RoiPool.h"
+#include "template/drawing/RoiPool.h"
 
 #include "structures/ElementManager.h"
-#include "template/RegionSolid.h"
+#include "template/drawing/RegionSolid.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/String.h"
-#include "template/DrawMode.h"
+#include "template/drawing/DrawMode.h"
 
 #include <optional>
 

@@ -1,4 +1,4 @@
-#include "template/RegionSolid.h"
+#include "template/drawing/RegionSolid.h"
 
 #include "foundation/Log.h"
 #include "gl/mesh/Prism.h"

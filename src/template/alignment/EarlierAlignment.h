@@ -1,7 +1,7 @@
 #pragma once
 
-#include "template/Alignment.h"
-#include "template/AlignmentFiles.h"
+#include "template/alignment/Alignment.h"
+#include "template/alignment/AlignmentFiles.h"
 
 namespace osmara {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "template/DrawMode.h"
+#include "template/drawing/DrawMode.h"
 
 namespace osmara {
 
