@@ -79,6 +79,17 @@ picture() { import -silent -window root "${KEEP_PICTURES:-.}/$1.png"; }
 point() { xdotool mousemove --window "$window" "$1" "$2"; }
 click() { xdotool mousemove --window "$window" "$1" "$2" click "${3:-1}"; }
 press() { await ready "$1" && click "$x" "$y" "$2"; }   # press NAME [BUTTON]
+press_for() {   # press_for NAME COMMAND...: until that succeeds. A list that is made anew meanwhile loses the press
+    brings() {
+        ready "$1" && click "$x" "$y"
+        for _ in {1..20}; do   # each look takes a frame, however slow they come
+            "${@:2}" && return
+            sleep 0.1
+        done
+        false
+    }
+    await brings "$@"
+}
 drag() {   # drag X Y X Y...: with the left button through these places
     local way=(mousemove --window "$window" "$1" "$2" mousedown 1)
     for shift in $(seq 3 2 $#); do
