@@ -54,6 +54,7 @@ private:
     void ShowGrid();
     void HideGrid();
     bool HasImprinted() const;        // the meshes are as this tool made them
+    bool HasWork() const;             // that a reset would take
     bool DiffersFromMeshes() const;   // what the grid would make of them
     void OnPreviewToggled();
     void AskToReset();

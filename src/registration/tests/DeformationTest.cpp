@@ -164,8 +164,19 @@ TEST_F(Deformation, WhatIsImprintedIsWhatWasSeen)
     EXPECT_TRUE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 - 0.5, 0, 27), 0));
     EXPECT_FALSE(ball->IsWithin(Centre + glm::dvec3(seen / 2.0 + 1.5, 0, 27), 0));
     EXPECT_GT(ball->GetVolume(), 1.1 * volume);
-    Reset(*form);
+    Press(*form, "ButtonReset");
+    EXPECT_TRUE(question->IsHidden()) << "nothing else can be meant";
     EXPECT_EQ(ball->GetVolume(), volume);
+
+    FillSliders(*form);
+    area->SetClickPosition({0, 0, -40, 1});
+    mouse.Click(Pointer::MiddleOf(*view));
+    RunFrames();
+    Press(*form, "ButtonStamp");
+    mouse.Click({220, 180});
+    RunFrames();
+    Reset(*form, "Button_NO");   // the second lesion may be meant alone
+    EXPECT_GT(ball->GetVolume(), 1.1 * volume);
 
     form->Hide();
     area = Open(OtherArea);
