@@ -210,6 +210,11 @@ static void FollowDrag()
     std::ranges::move(translator.Translate(move), std::back_inserter(messages));
 }
 
+int Monitor()
+{
+    return window ? std::max(SDL_GetWindowDisplayIndex(window), 0) : 0;
+}
+
 Area Frame()
 {
     int top = 0, left = 0, bottom = 0, right = 0;

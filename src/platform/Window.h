@@ -30,6 +30,7 @@ struct Setup {
 std::string Open(const Setup& setup);
 void Close();
 bool IsOpen();
+int Monitor();   // on which most of it lies, as a place in MonitorAreas
 Area Frame();   // how far it lies around the client area: left and top alone, width and height on both sides together
 
 // The next thing that happened to the window; nothing when all is told. Never waits. Calls from other threads that

@@ -18,6 +18,7 @@
 #include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
+#include "platform/Window.h"
 #include "views/TextureViewerControl.h"
 
 #include <GL/glew.h>
@@ -272,7 +273,8 @@ TEST_F(DeveloperFormsTest, WindowSettingsKeepWithinLimitsAndTellOfFailure)
     save->PerformClick();
     EXPECT_TRUE(form->IsHidden());
     EXPECT_NE(ShownMessage().Find("next start"), String::npos);
-    EXPECT_EQ(BytesToString(ReadFileBytes(path)), "16384\r\n700\r\n20\r\n0\r\n");
+    EXPECT_EQ(BytesToString(ReadFileBytes(path)), String(MonitorAreas().at(0).width) + "\r\n700\r\n20\r\n0\r\n")
+        << "beyond the desktop nobody could answer a question";
 }
 
 TEST(WindowSettings, AFramedWindowThatFillsTheScreenStillDoes)
