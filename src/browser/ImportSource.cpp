@@ -4,6 +4,7 @@
 #include "browser/Scene.h"
 #include "foundation/StopFlag.h"
 #include "gui/forms/ShownProgress.h"
+#include "gui/input/HandAtWork.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
 

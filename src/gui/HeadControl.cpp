@@ -5,6 +5,7 @@
 #include "gui/GuiTarget.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/input/HandAtWork.h"
 #include "gui/input/MouseInput.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "platform/Window.h"
@@ -147,6 +148,8 @@ void HeadControl::OnMouseEvent(MouseEventArgs& event)
         MutexLock guard(lastGuiMouse.lock);
         lastGuiMouse.event = guiEvent;
     }
+    if (event.type == MouseEventArgs::LeftDrag || (event.type == MouseEventArgs::LeftReleased && event.wasDragging))
+        NoteDrag();
     event.handled = false;
 
     const auto hovered = GetHoveredControl();
