@@ -2,13 +2,17 @@
 
 #include "template/DataSynk.h"
 
+#include "devices/Headset.h"
 #include "document/Features.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/input/Cursor.h"
 #include "gui/input/KeyboardState.h"
+#include "gui/input/MouseInput.h"
 #include "structures/ElementManager.h"
+
+#include <utility>
 
 namespace osmara {
 namespace {
@@ -67,6 +71,18 @@ void DataSynk::OnMouseLeave()
 {
     if (!OpenPopup.Get())
         ElementManager::ClearSelection(true);
+}
+
+// A key, a preset or a switch brings something else under a pointer that rests, whose name then stands there. Three
+// corners tell whether the slice shows each point of the template where it was. In the headset the hands point.
+void DataSynk::FollowPicture(const BodyArea& area)
+{
+    const auto pointAt = [&](double x, double y) {
+        return area.GetMatrices().ToTemplate({PointOnSlice(area, area.GetSettings(), {x, y}), 1});
+    };
+    const std::array corners{pointAt(0, 0), pointAt(GuiWidth(), 0), pointAt(0, GuiHeight())};
+    if (std::exchange(shownCorners, corners) != corners && !VRConnection.Get())
+        FindPointerAgain(true);
 }
 
 void DataSynk::OnMouseEvent(MouseEventArgs& event)
