@@ -12,9 +12,11 @@ namespace osmara {
 
 class BasicVolumeTexture;
 class Registration2DView;
+class VolumeTexture;
 struct FeatureTable;
 
-// Lays one scan on the first of its set, by hand. While it is open the first is yellow and the other blue.
+// Lays one scan on the first of its set, by hand. While it is open the first is yellow and the other blue, and the rest
+// is hidden. Then what was in sight before is so again, but for what the user has shown or hidden himself.
 class VolumeRegistrationForm : public Form {
 public:
     VolumeRegistrationForm(String name, int top, int left, int width, int height);
@@ -28,6 +30,7 @@ public:
 
 private:
     void ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
+    void ShowAsBefore(const VolumeTexture& set);
     void Colour(BasicVolumeTexture& moving);
     void LookAtBoth();
     void KeepBothInSight();
@@ -39,6 +42,7 @@ private:
     // Main thread
     std::array<unsigned, 2> colouredVersions{};          // of the two scans' tables
     std::vector<const BasicVolumeTexture*> shownAmong;   // the list as it was then; only compared
+    std::vector<std::weak_ptr<BasicVolumeTexture>> shownBefore;
 };
 
 inline Instance<VolumeRegistrationForm> VolumeRegistrationFormInstance;

@@ -254,6 +254,46 @@ TEST_F(VolumeRegistration, TheTwoAreShownWhateverJoins)
     EXPECT_TRUE(!first->hidden && mask->hidden) << "it goes along";
 }
 
+// Or the first one's white fluid would look like a lesion where the second one is black.
+TEST_F(VolumeRegistration, ShowsWhatWasInSightBeforeOnceItIsClosed)
+{
+    const auto set = scene->GetVolumeTexture();
+    const auto first = set->GetTexture(0), third = AddScan("Third", AxialPlane, 0.5f);
+    const auto sight = [&] {
+        String names;
+        for (const auto& volume : set->GetShownTextures())
+            names += volume->name + " ";
+        return names;
+    };
+    const auto show = [&](const VolumeTexture::Volumes& volumes) {
+        form->Hide();
+        set->HideTexturesFrom(0);
+        for (const auto& volume : volumes)
+            volume->Show();
+    };
+    show({moving});
+    form->OpenForVolume(moving);
+    EXPECT_EQ(sight(), "First Second ");
+    form->OpenForVolume(third);   // without closing it
+    EXPECT_EQ(sight(), "First Third ");
+    form->Hide();
+    EXPECT_EQ(sight(), "Second ");
+
+    show({first, third});
+    form->OpenForVolume(moving);
+    first->Hide();   // by the user, to look at the other one
+    AddScan("Joined", AxialPlane, 0.6f);
+    first->Hide();
+    form->Hide();
+    EXPECT_EQ(sight(), "Third ");
+
+    show({moving});
+    form->OpenForVolume(moving);
+    set->RemoveTexture(std::exchange(moving, nullptr));
+    RunFrames();
+    EXPECT_EQ(sight(), "First ") << "rather than nothing";
+}
+
 TEST_F(VolumeRegistration, TheFirstScanIsYellowUntilTheFormHides)
 {
     moving->Hide();
