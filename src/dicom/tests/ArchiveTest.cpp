@@ -230,6 +230,16 @@ TEST_F(Archive, AStructureSetTakesThePlaceOfNoOtherContours)
     }
 }
 
+TEST_F(Archive, ADoseTakesThePlaceOfNoOtherScaling)
+{
+    for (const char* scaling : {"0.001", "0.002", "0.001"}) {
+        SampleSeries dose;
+        dose.elements = {{DCM_DoseGridScaling, scaling}};
+        ASSERT_TRUE(Save(*List({dose})));
+    }
+    EXPECT_EQ(Rows().size(), 2u);
+}
+
 TEST_F(Archive, ASourceThatHasChangedFailsAndChangesNothing)
 {
     for (const E_TransferSyntax encoding : {EXS_LittleEndianExplicit, EXS_RLELossless}) {
