@@ -78,6 +78,10 @@ bool BasicVolumeTexture::LoadTransferFunction(const String& path)
         }
         presets.push_back(preset);
     }
+    if (isBeyond && presets.size() == 1 && point) {   // the whole scan lies below the scale, where nothing is drawn
+        presets[0]->Alpha = 0;
+        presets.push_back(std::make_shared<TransferFunctionPreset>(0.0f, 0.0f, presets[0]->Colour));
+    }
     SetPresets(std::move(presets));
     UpdateTransferFunction();
     return true;
