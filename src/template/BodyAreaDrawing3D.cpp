@@ -25,12 +25,8 @@ enum Layer { Structures = 2, Picture = 3 };   // the ray caster joins the first 
 
 bool HasScanToCast(const std::shared_ptr<VolumeTexture>& set, const std::shared_ptr<BasicVolumeTexture>& singleVolume)
 {
-    if (!set)
-        return false;
-    for (const auto& volume : singleVolume ? std::vector{singleVolume} : set->GetTextures())
-        if (singleVolume || !volume->hidden)
-            return volume->IsUploaded();
-    return false;
+    const auto cast = singleVolume || !set ? singleVolume : VolumeRenderer::FindShown(*set);
+    return set && cast && cast->IsUploaded();
 }
 
 // It shines from above the desktop's eye. The matrix leads from the space that is drawn to where that eye is.

@@ -100,20 +100,25 @@ void VolumeRenderer::SetMode(int newMode)
         mode = newMode;
 }
 
+std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindShown(const VolumeTexture& set)
+{
+    auto shown = set.GetTextures();
+    std::erase_if(shown, [](const auto& volume) { return bool(volume->hidden); });
+    const auto first =
+        std::ranges::min_element(shown, {}, [](const auto& volume) { return volume->shaderKind == DoseVolume; });
+    return first == shown.end() ? nullptr : *first;
+}
+
 void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& view,
                             const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
                             const std::shared_ptr<Camera>& camera, const glm::dvec3& target)
 {
     if (!framebuffer || !set || !camera)
         return;
-    if (!volume) {
-        const auto volumes = set->GetTextures();
-        const auto shown =
-            std::find_if(volumes.begin(), volumes.end(), [](const auto& child) { return !child->hidden; });
-        if (shown == volumes.end())
-            return;
-        volume = *shown;
-    }
+    if (!volume)
+        volume = FindShown(*set);
+    if (!volume)
+        return;
     const glm::dmat4 sceneFromVolume = view * SceneFromVolume(*set, *volume);
     if (FindRayEnds(*framebuffer, sceneFromVolume, *volume, *camera, target))
         CastRays(*framebuffer, sceneFromVolume, *volume, camera->View().Eye);

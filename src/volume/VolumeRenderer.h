@@ -12,7 +12,9 @@ public:
     void SetMode(int newMode);   // one that does not exist changes nothing
     int GetMode() const { return mode; }
 
-    // Without a volume, the first one that is shown. The target is what the camera looks at.
+    // The first one that is shown, and rather a scan than a dose that lies over it; null without any.
+    static std::shared_ptr<BasicVolumeTexture> FindShown(const VolumeTexture& set);
+    // Without a volume, that one. The target is what the camera looks at.
     void Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& view,
                 const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
                 const std::shared_ptr<Camera>& camera, const glm::dvec3& target);
