@@ -31,7 +31,7 @@ double DoseCounts::ShareOf(double volumeMm3) const
     const double known = double(count), inScan = known + double(beyondDose);
     if (!reachesBeyondScan)
         return known / std::max(inScan, 1.0);   // exactly, however few voxels a nerve has
-    return known / std::max(inScan, volumeMm3 / 1000 / voxelVolumeCm3);
+    return known / std::max(inScan, thickening * volumeMm3 / 1000 / voxelVolumeCm3);
 }
 
 DoseCounts CountDoses(const DoseField& dose, PlacedMesh mesh)
@@ -51,6 +51,7 @@ DoseCounts CountDoses(const DoseField& dose, PlacedMesh mesh)
 
     mesh.matrix = glm::inverse(dose.doseFromCounting) * mesh.matrix;
     counts.reachesBeyondScan = !dose.countingGrid.Holds(mesh);
+    counts.thickening = glm::determinant(mesh.MatrixAmong(voxelMm)) / glm::determinant(mesh.matrix);
     dose.countingGrid.ForEachRunInside(mesh, [&](const glm::ivec3& first, int length) {
         glm::dvec3 place = toDoseVoxels * glm::dvec4(dose.countingGrid.Middle(first), 1);
         for (int i = 0; i < length; ++i, place += step) {

@@ -10,6 +10,7 @@
 #include "rt/import/StructureSlabs.h"
 #include "structures/ScanMark.h"
 #include "structures/StructureKnowledge.h"
+#include "template/drawing/RegionSolid.h"
 
 #include <vtkPolyData.h>
 
@@ -584,6 +585,17 @@ TEST(DoseVolumeHistogram, ADoseReachesToTheFacesOfItsBox)
         CountDoses(dose, {ShareAmongThreads(MakeBox({0, 0, 0}, {20, 20, 20})->GetPolyData()), true});
     EXPECT_EQ(counts.count, 512u);
     EXPECT_EQ(counts.lowestGy, 50);
+}
+
+TEST(DoseVolumeHistogram, KnowsTheShareOfALoopThatLiesBeyondTheScan)
+{
+    const std::vector<float> voxels(8, 1);
+    const DoseField dose{{{2, 2, 2}, {10, 10, 10}}, voxels.data(), 0, 50, 40, {{8, 8, 4}, {2.5, 2.5, 5}}};
+    const auto loop = MakeRegionSolid({{10, 5, 7}, {30, 5, 7}, {30, 15, 7}, {10, 15, 7}}, 1);
+    const DoseCounts counts =
+        CountDoses(dose, {.surface = ShareAmongThreads(loop->GetPolyData()), .isClosed = true, .isRegion = true});
+    EXPECT_EQ(counts.count, 16u);
+    EXPECT_NEAR(counts.ShareOf(loop->GetVolume()), 0.5, 0.001);
 }
 
 TEST(StructureSlabs, MeetHalfwayUnlessTheStructureBreaks)
