@@ -2,6 +2,7 @@
 
 #include "foundation/StopFlag.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/input/HandAtWork.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "tools/filters/FilterRegistry.h"
 #include "volume/TextureTools.h"
@@ -141,6 +142,7 @@ try {
     if (filter.keepsValueRange)
         TakeValueRange(*result, *input);
     result->Prepare();
+    WaitForHand();
     PostToGuiThread("ScanFilters::JoinInput", [input, result] { JoinInput(input, result); });
 } catch (const Complaint& complaint) {
     if (!IsStopped())
