@@ -9,19 +9,6 @@
 namespace osmara {
 namespace {
 
-// From one entry to the next the curve changes evenly, but over no more than that reach.
-double ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, double reachGy)
-{
-    const auto above = curve.lower_bound(doseGy);
-    if (above != curve.end() && above->first == doseGy)
-        return above->second;
-    if (above == curve.end() || above == curve.begin())
-        return 0;
-    const auto below = std::prev(above);
-    const double share = (doseGy - below->first) / std::min(above->first - below->first, reachGy);
-    return std::lerp(below->second, above->second, std::min(share, 1.0));
-}
-
 // Only a source gives more than that, where a Gy matters little: a million bins must not become as many entries.
 double EntryOf(double binsDoseGy)
 {
@@ -67,14 +54,30 @@ String DoseVolumeHistogram::GetName() const
     return structure->GetName() + SideText(sides);
 }
 
+// From one bin to the next the curves change evenly.
 std::pair<double, double> DoseVolumeHistogram::DifferentialAt(double doseGy) const
 {
-    return {doseGy, ValueAt(differential, doseGy, INFINITY)};
+    const auto above = differential.lower_bound(doseGy);
+    if (above != differential.end() && above->first == doseGy)
+        return *above;
+    if (above == differential.end() || above == differential.begin())
+        return {doseGy, 0};
+    const auto reaching = [&](const auto& bin) {
+        return bin.second * std::max(1 - std::abs(doseGy - bin.first) / BinWidthGy(), 0.0);
+    };
+    return {doseGy, reaching(*std::prev(above)) + reaching(*above)};
 }
 
 std::pair<double, double> DoseVolumeHistogram::CumulativeAt(double doseGy) const
 {
-    return {doseGy, ValueAt(cumulative, doseGy, BinWidthGy())};
+    const auto above = cumulative.lower_bound(doseGy);
+    if (above != cumulative.end() && above->first == doseGy)
+        return *above;
+    if (above == cumulative.end() || above == cumulative.begin())
+        return {doseGy, 0};
+    const auto below = std::prev(above);
+    const double share = (doseGy - below->first) / std::min(above->first - below->first, BinWidthGy());
+    return {doseGy, std::lerp(below->second, above->second, std::min(share, 1.0))};
 }
 
 }

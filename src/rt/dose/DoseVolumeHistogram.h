@@ -21,8 +21,8 @@ public:
                         std::shared_ptr<const ScanMark> scan = nullptr);
 
     // The dose and the curve's value there; 0 beyond the curve's ends.
-    std::pair<double, double> DifferentialAt(double doseGy) const;
-    std::pair<double, double> CumulativeAt(double doseGy) const;   // level across empty bins
+    std::pair<double, double> DifferentialAt(double doseGy) const;   // 0 in empty bins
+    std::pair<double, double> CumulativeAt(double doseGy) const;     // level across them
 
     double BinWidthGy() const { return (maximumGy - minimumGy) / binCount; }
 

@@ -55,7 +55,8 @@ void AppendBends(const glm::vec2* first, const glm::vec2* last, std::vector<glm:
     AppendBends(farthest, last, line);
 }
 
-// Thousands of bins come to a few hundred pixels: of each column only the highest and the lowest point count.
+// Thousands of bins come to a few hundred pixels: of each column only the highest and the lowest point count, and those
+// with which the line comes and goes.
 std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
 {
     std::vector<glm::vec2> extremes;
@@ -64,7 +65,7 @@ std::vector<glm::vec2> Thin(const std::vector<glm::vec2>& points)
             std::find_if(first, points.end(), [&](const glm::vec2& point) { return int(point.x) != int(first->x); });
         const auto [highest, lowest] =
             std::minmax_element(first, end, [](const auto& a, const auto& b) { return a.y < b.y; });
-        extremes.insert(extremes.end(), {*std::min(highest, lowest), *std::max(highest, lowest)});
+        extremes.insert(extremes.end(), {*first, *std::min(highest, lowest), *std::max(highest, lowest), end[-1]});
         first = end;
     }
     std::vector<glm::vec2> line{extremes.front()};
@@ -116,10 +117,11 @@ void HistogramCollection::OnUpdate()
 
 // --- Curves
 
-glm::dvec2 HistogramCollection::PlaceOf(double doseGy, double value) const
+glm::dvec2 HistogramCollection::PlaceOf(const DoseVolumeHistogram& histogram, double doseGy, double value) const
 {
     const double share = maximumGy > minimumGy ? (doseGy - minimumGy) / (maximumGy - minimumGy) : 0;
-    return {std::clamp(share, 0.0, 1.0) * PlotWidth(), (1 - value) * PlotHeight()};
+    const double height = kind == Differential ? value * histogram.normaliserCm3 / largestNormaliserCm3 : value;
+    return {std::clamp(share, 0.0, 1.0) * PlotWidth(), (1 - height) * PlotHeight()};
 }
 
 std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& histogram) const
@@ -128,18 +130,23 @@ std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& 
     const DoseVolumeHistogram::Curve& curve = isCumulative ? histogram.cumulative : histogram.differential;
     if (curve.empty())
         return {};
-    std::vector<glm::vec2> points{PlaceOf(LowestDose(curve), isCumulative ? 1 : 0)};
+    std::vector<glm::vec2> points;
+    const auto append = [&](double doseGy, double value) { points.push_back(PlaceOf(histogram, doseGy, value)); };
+    append(LowestDose(curve), isCumulative ? 1 : 0);
+    const double binGy = histogram.BinWidthGy();
     double binEndGy = LowestDose(curve);
     for (const auto& [doseGy, value] : curve) {
-        if (isCumulative && binEndGy < doseGy)
-            points.push_back(PlaceOf(binEndGy, value));   // level from here across the empty bins
-        points.push_back(PlaceOf(doseGy, value));
+        if (doseGy - binEndGy > binGy / 2) {   // level from here across the empty bins
+            append(binEndGy, isCumulative ? value : 0);
+            append(doseGy - binGy, isCumulative ? value : 0);
+        }
+        append(doseGy, value);
         if (doseGy > maximumGy)
             break;
-        binEndGy = doseGy + histogram.BinWidthGy();
+        binEndGy = doseGy + binGy;
     }
     std::vector<glm::vec2> line = Thin(points);
-    line.push_back(PlaceOf(HighestDose(curve), 0));
+    line.push_back(PlaceOf(histogram, HighestDose(curve), 0));
     return line;
 }
 
@@ -216,7 +223,7 @@ void HistogramCollection::DrawCursor() const
     if (!histogram)
         return;
     const auto [doseGy, value] = UnderPointer(*histogram);
-    const glm::vec2 place = PlaceOf(doseGy, value);
+    const glm::vec2 place = PlaceOf(*histogram, doseGy, value);
     SetGuiColor(Color::Grey);
     DrawLines(GL_LINE_STRIP, 0.75f, {{place.x, PlotHeight()}, place, {0, place.y}});
 }
@@ -273,7 +280,7 @@ void HistogramCollection::DrawReadout() const
     const String amount = kind == Differential ? String::Format("%.3lf mm^3", value * histogram->normaliserCm3 * 1000)
                                                : String::Format("%.3lf%%", value * 100);
     const String readout = amount + " -> " + String(doseGy);
-    const glm::dvec2 place = PlaceOf(doseGy, value);
+    const glm::dvec2 place = PlaceOf(*histogram, doseGy, value);
     const int lineHeight = GuiFont->GetLineHeight();
     const double lastX = std::max(PlotWidth() - GuiFont->GetTextWidth(readout), -leftMargin);   // not into the list
     GuiFont->DrawTextWithBackground(Color::Black, std::min(place.x + lineHeight, lastX), place.y - lineHeight, readout,

@@ -35,7 +35,8 @@ private:
     double PlotWidth() const { return width - leftMargin - rightMargin; }
     double PlotHeight() const { return height - topMargin - bottomMargin; }
     double DoseAt(double shareOfWidth) const { return minimumGy + shareOfWidth * (maximumGy - minimumGy); }
-    glm::dvec2 PlaceOf(double doseGy, double value) const;   // from the plot's top left corner, and within it
+    // Of a curve's value, from the plot's top left corner and within it.
+    glm::dvec2 PlaceOf(const DoseVolumeHistogram& histogram, double doseGy, double value) const;
 
     struct Curve {
         std::shared_ptr<const DoseVolumeHistogram> histogram;

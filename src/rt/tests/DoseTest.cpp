@@ -14,6 +14,7 @@
 
 #include <vtkPolyData.h>
 
+#include <array>
 #include <atomic>
 #include <fstream>
 #include <thread>
@@ -529,19 +530,35 @@ TEST_F(PlanTest, ACurveIsDrawnWhereItsNumbersLie)
     histogram->structure->SetColor(Color::Red);
     const auto plot = MakeControl<HistogramCollection>("Plot");
     plot->SetBounds(0, 0, 690, 600);   // 600 x 500 from (80, 40) on
-    plot->SetHistograms({histogram});
     root->AddChild(plot);
     InitGLState();
-    screen->Bind();
-    root->BeginGuiFrame();
-    root->Render();
-    root->EndGuiFrame();
+    const auto draw = [&](const Histograms& histograms) {
+        plot->SetHistograms(histograms);
+        screen->Bind();
+        root->BeginGuiFrame();
+        root->Render();
+        root->EndGuiFrame();
+    };
+    const auto isRed = [&](int doseGy, double value) {
+        const int x = 80 + 10 * doseGy, y = int(540 - 500 * value);
+        return std::ranges::any_of(std::array{y - 1, y, y + 1},
+                                   [&](int row) { return screen->At(x, row).r > screen->At(x, row).g + 100; });
+    };
+    draw({histogram});
+    for (const int doseGy : {12, 22, 33, 44})
+        EXPECT_TRUE(isRed(doseGy, histogram->CumulativeAt(doseGy).second)) << doseGy;
 
-    for (const int doseGy : {12, 22, 33, 44}) {
-        const int x = 80 + 10 * doseGy, y = int(540 - 500 * histogram->CumulativeAt(doseGy).second);
-        const auto isRed = [&](int row) { return screen->At(x, row).r > screen->At(x, row).g + 100; };
-        EXPECT_TRUE(isRed(y - 1) || isRed(y) || isRed(y + 1)) << doseGy;
-    }
+    // An organ with 10 cm³ in every second bin from 30 to 40 Gy, beside a target that gets 55 Gy throughout.
+    DoseCounts organ{.maximumGy = 60, .bins = std::vector<uint64_t>(6000), .voxelVolumeCm3 = 1}, target = organ;
+    for (int i = 3000; i < 4000; i += 2)
+        organ.count += organ.bins[i] = 10;
+    target.count = target.bins[5500] = 50;
+    plot->kind = HistogramCollection::Differential;
+    draw({std::make_shared<DoseVolumeHistogram>(organ, histogram->structure, 0),
+          std::make_shared<DoseVolumeHistogram>(target, std::make_shared<Element>(), 0)});
+    plot->kind = HistogramCollection::Cumulative;
+    EXPECT_TRUE(isRed(35, 0.2)) << "one axis is for both";
+    EXPECT_FALSE(isRed(15, 0.1)) << "no part of it gets half of its least dose";
 }
 
 TEST(PlacedMesh, ItsCopiesMayDieOnTwoThreadsAtOnce)
@@ -574,7 +591,8 @@ TEST(DoseVolumeHistogram, IsLevelAcrossEmptyBins)
     EXPECT_DOUBLE_EQ(histogram.meanGy, 30);
     for (const auto& [doseGy, share] : {std::pair(0.0, 1.0), {5, 1}, {10, 1}, {12, 0.5}, {49, 0.5}, {51, 0}})
         EXPECT_DOUBLE_EQ(histogram.CumulativeAt(doseGy).second, share) << doseGy;
-    EXPECT_DOUBLE_EQ(histogram.DifferentialAt(49).second * histogram.normaliserCm3, 1);
+    for (const auto& [doseGy, cm3] : {std::pair(5.0, 0.0), {10, 1}, {30, 0}, {49, 1}})
+        EXPECT_DOUBLE_EQ(histogram.DifferentialAt(doseGy).second * histogram.normaliserCm3, cm3) << doseGy;
 }
 
 TEST(DoseVolumeHistogram, ADoseReachesToTheFacesOfItsBox)
