@@ -70,6 +70,11 @@ glm::dmat4 PlacedMesh::MatrixAmong(const glm::dvec3& spacingMm) const
            glm::translate(glm::dmat4(1), -middle);
 }
 
+double PlacedMesh::ThickeningAmong(const glm::dvec3& spacingMm) const
+{
+    return isRegion ? glm::determinant(MatrixAmong(spacingMm)) / glm::determinant(matrix) : 1;
+}
+
 std::vector<std::shared_ptr<Element>> KeepSolidStructures(const std::vector<std::shared_ptr<Element>>& structures)
 {
     const auto isFrame = [](const Element& structure) { return structure.id < 0 && structure.name == "Bounding Box"; };

@@ -75,8 +75,8 @@ void Count(Job& job)
         (counts.count > 0 ? ", " + String(counts.lowestGy) + " to " + String(counts.highestGy) + " Gy" : ""));
     if (!counts.HasDose())
         return;
-    const auto histogram =
-        std::make_shared<DoseVolumeHistogram>(counts, job.structure, job.volumeMm3, job.dose->mark->plannedOn);
+    const auto histogram = std::make_shared<DoseVolumeHistogram>(
+        counts, job.structure, job.volumeMm3 * counts.thickening, job.dose->mark->plannedOn);
     histogram->sides = job.sides;
     histogram->doseName = job.dose->name;
     if (const double percent = 100 * counts.ShareOf(job.volumeMm3); percent < 99.5)

@@ -30,7 +30,7 @@ struct DoseCounts {
 
     uint64_t beyondDose = 0;                  // further voxels inside it, of which the dose tells nothing
     bool reachesBeyondScan = false;           // where no voxels are
-    double thickening = 1;                    // of a region drawn by hand: see MatrixAmong
+    double thickening = 1;                    // of a region drawn by hand: see ThickeningAmong
     double ShareOf(double volumeMm3) const;   // of a structure with that volume, which the doses are known of
 
     bool HasDose() const { return count > 0 && (lowestGy != 0 || highestGy != 0); }
