@@ -4,6 +4,7 @@
 #include "foundation/Log.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/forms/ShownProgress.h"
+#include "gui/input/HandAtWork.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "rt/StructureSides.h"
 #include "rt/VoxelGrid.h"
@@ -107,6 +108,7 @@ void BeginStencil(const Element& structure)
             ReportNoStencil(name);
             return;
         }
+        WaitForHand();
         PostToGuiThread("DataSynk::CreateStencilVolume", [stencil, source, ticket] {
             if (ticket.IsValid())
                 PutInFront(stencil, source);

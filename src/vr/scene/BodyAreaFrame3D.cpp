@@ -2,6 +2,7 @@
 
 #include "gl/GLScopes.h"
 #include "gl/textures/FrameBufferObject.h"
+#include "gui/input/HandAtWork.h"
 #include "gui/input/MouseInput.h"
 #include "structures/ElementManager.h"
 #include "template/BodyArea.h"
@@ -121,6 +122,8 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& onPanel, bool isDow
         mouse = {};
         return false;
     }
+    if (isDown)
+        NoteDrag();
     MouseEventArgs place(ToViewPosition(*area, *target, onPanel));
     place.leftDown = isDown;
     MouseEventArgs event = ClassifyMouseEvent(place, mouse.event);
