@@ -115,9 +115,10 @@ void HTMLForm::GoToEntry(int index)
     Fetch(history[index]);
 }
 
+// Search results are no entry: from there the last one is a step back.
 void HTMLForm::Back()
 {
-    GoToEntry(historyIndex - 1);
+    GoToEntry(page->CurrentId() ? historyIndex - 1 : historyIndex);
 }
 
 void HTMLForm::Forward()

@@ -63,6 +63,18 @@ TEST_F(HTMLFormTest, TitleAndTextBelongTogetherAllAlongTheHistory)
     EXPECT_EQ(Shown(), "Name 1: Text 1");
 }
 
+TEST_F(HTMLFormTest, FromSearchResultsThePageBeforeIsAStepBack)
+{
+    for (const int id : {1, 2})
+        document->NavigateToUID(id);
+    SearchPageReady("Results", "Found");
+    EXPECT_EQ(Shown(), "Found: Results");
+    form->Back();
+    EXPECT_EQ(Shown(), "Name 2: Text 2");
+    form->Back();
+    EXPECT_EQ(Shown(), "Name 1: Text 1");
+}
+
 TEST_F(HTMLFormTest, APageIsFetchedAgainUnlessItIsOnTheScreen)
 {
     document->NavigateToUID(1);
