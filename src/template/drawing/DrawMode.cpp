@@ -156,9 +156,9 @@ std::vector<glm::dvec3> DrawMode::GetLastStrokePoints() const
     return points;
 }
 
-bool DrawMode::Save(const String& path) const
+bool DrawMode::Save(const String& path, int bodyArea) const
 {
-    const bool saved = WriteDrawing(path, Strokes());
+    const bool saved = WriteDrawing(path, Strokes(), bodyArea);
     if (!saved)
         Log("Drawing could not be written: " + path);
     return saved;

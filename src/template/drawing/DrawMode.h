@@ -52,7 +52,7 @@ public:
 
     // Both return whether it worked; a failed Save leaves an older file whole, a failed Load the drawing as it is.
     // Load adds to the strokes. Old files hold fractions of the template: these need its grid and voxel size.
-    bool Save(const String& path) const;
+    bool Save(const String& path, int bodyArea) const;
     bool Load(const String& path, const glm::uvec3& gridSize, const glm::dvec3& voxelSizeMm);
 
     Relaxed<Color> currentColor{Color::Yellow};   // for new points

@@ -29,12 +29,13 @@ static Color ToColor(const glm::dvec4& color)
     return Color(int(bytes.r), int(bytes.g), int(bytes.b), int(bytes.a));
 }
 
-bool WriteDrawing(const String& path, const std::vector<Stroke>& strokes)
+bool WriteDrawing(const String& path, const std::vector<Stroke>& strokes, int bodyArea)
 {
     tinyxml2::XMLPrinter text;
     text.OpenElement("Segments");
     text.PushAttribute("Created", LocalTimeStamp().c_str());
     text.PushAttribute("Count", String(strokes.size()).c_str());
+    text.PushAttribute("BodyArea", bodyArea);
     for (const Stroke& stroke : strokes) {
         text.OpenElement("Piece");
         text.PushAttribute("Count", String(stroke.size()).c_str());
@@ -88,6 +89,7 @@ public:
     }
 
     bool isDrawing = false, isComplete = false;
+    int bodyArea = 0;
     std::vector<Stroke> strokes;
 
 private:
@@ -104,6 +106,7 @@ private:
             hasSlices = name == "Slices";
             isDrawing = hasSlices || name == "Segments";
             isWanted = hasSlices || (isDrawing && number("Count") > 0);
+            bodyArea = number("BodyArea");
         } else if (name == "Slice") {
             slice = number("SliceNumber");
         } else if (name == "Piece") {
@@ -251,6 +254,13 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
     if (!reader.isComplete)
         return ReadRecords(file, extentMm, voxelSizeMm.z);
     return reader.isDrawing ? std::optional(std::move(reader.strokes)) : std::nullopt;
+}
+
+int ReadBodyArea(const String& path)
+{
+    StrokeReader reader(glm::dvec3(0), 0);
+    Read(UnpackText(ReadFileBytes(path)), reader);
+    return reader.bodyArea;
 }
 
 }

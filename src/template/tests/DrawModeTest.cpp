@@ -130,7 +130,7 @@ TEST(DrawMode, ComesBackFromItsFile)
     drawing.AddPoint({12.5f, -3.25f, 0}, Color(10, 20, 30, 40), 2);
     drawing.AddPoint({13, -3, 0}, Color(10, 20, 30, 40), 2);
     drawing.EndStroke();
-    ASSERT_TRUE(drawing.Save("a.draw"));
+    ASSERT_TRUE(drawing.Save("a.draw", 5));
 
     DrawMode loaded;
     ASSERT_TRUE(loaded.Load("a.draw", grid, voxel));
@@ -147,7 +147,7 @@ TEST(DrawMode, ComesBackFromItsFile)
 TEST(DrawMode, FailedSaveIsToldAndLeavesTheOldFile)
 {
     DrawMode drawing = Line(2);
-    EXPECT_FALSE(drawing.Save("no such folder\\a.draw"));
+    EXPECT_FALSE(drawing.Save("no such folder\\a.draw", 5));
     EXPECT_FALSE(FileExists("no such folder\\a.draw"));
 }
 

@@ -15,6 +15,7 @@
 #include "gui/widgets/Slider.h"
 #include "net/ServerInterface.h"
 #include "template/DataSynk.h"
+#include "template/drawing/DrawingFile.h"
 
 namespace osmara {
 
@@ -141,7 +142,7 @@ FileStep DrawToolsForm::OnSaveDrawFile(String path)
             takenFrom = int(CaseNumber)] {
         MakeDirectories(path);
         Log("Saving: " + path);
-        if (!drawing.Save(path))
+        if (!drawing.Save(path, area->GetNumber()))
             return false;
         area->drawing.NoteSaved(version);
         RunOnGuiThread("DrawToolsForm::ShowFileName", [self, path, takenFrom] {
@@ -168,6 +169,10 @@ FileStep DrawToolsForm::Load(const String& path, bool append)
         return {};
     }
     Log("Draw File Exists");
+    if (const int drawnIn = ReadBodyArea(path); drawnIn != 0 && drawnIn != area->GetNumber()) {
+        ShowMessageBox("Load Notification", "This drawing was saved in another body area. Open that one first.");
+        return {};
+    }
     const auto shape = area->GetGeometry();
     DrawMode loaded;
     if (!loaded.Load(path, shape->gridSize, shape->voxelSizeMm))

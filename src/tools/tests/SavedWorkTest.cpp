@@ -289,6 +289,21 @@ TEST_F(SavedWork, OnlyANamedFileComesFromTheServer)
     EXPECT_EQ(Strokes(), 10);
 }
 
+TEST_F(SavedWork, ADrawingIsLoadedInItsOwnBodyArea)
+{
+    Draw(2);
+    Save("A\\plan", Drawing);
+    ASSERT_TRUE(area->drawing.Save(folder + "\\A\\elsewhere.draw", OtherArea));
+    BringNextPatient();
+    Draw(1);
+    EXPECT_EQ(Load("A\\elsewhere.draw", "ButtonLoadReplace", Drawing).Find("This drawing was saved in another"), 0u);
+    EXPECT_EQ(AwaitMessage().Find("Your work was not loaded"), 0u);
+    Answer("Button_OK");
+    EXPECT_EQ(Strokes(), 1);
+    Load("A\\plan.draw", "ButtonLoadReplace", Drawing);
+    EXPECT_EQ(Strokes(), 2);
+}
+
 TEST_F(SavedWork, AnEmptyDrawingReplacesAFullOneOnlyWhenThatIsTold)
 {
     Save("B\\never");
