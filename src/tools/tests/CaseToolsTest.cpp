@@ -3,6 +3,7 @@
 #include "foundation/FileReplacement.h"
 #include "gui/ControlGroup.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/input/HotkeyManager.h"
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -422,6 +423,14 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     Place([](TemplatePlacement& place) { place.viewOrientation = CoronalPlane; });
     form->CreatePreset();
     Place([](TemplatePlacement& place) { place.viewOrientation = SagittalPlane; });
+
+    MouseEventArgs hand;
+    hand.leftDown = true;
+    root->OnMouseEvent(hand);
+    HotkeyManager::Get()->OnKeyDown(PresetList::FirstHotkey);
+    EXPECT_EQ(area->placement.Get().viewOrientation, SagittalPlane) << "what is being drawn stays in its slice";
+    hand.leftDown = false;
+    root->OnMouseEvent(hand);
 
     ElementManager::HideAll();
     DrawSettings()->AlignAnatomy = false;
