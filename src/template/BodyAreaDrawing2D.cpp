@@ -69,11 +69,11 @@ void BodyArea::Render2DView(const View& view)
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -Depth, Depth);
     const glm::dmat4 offset = glm::translate(
         glm::dmat4(1), glm::dvec3(settings->ViewOffsetX + settings->StereoEyeShift, settings->ViewOffsetY, 0));
-    const FlatView flat(*view, projection,
-                        offset * matrices.flatViewMatrix * matrices.flatRotationMatrix *
-                            matrices.flatPlane.ScreenFromView());
+    const glm::dmat4 screenFromView = matrices.flatPlane.ScreenFromView();
+    const FlatView flat(*view, projection, offset * matrices.flatViewMatrix * matrices.flatRotationMatrix);
     if (const auto camera = CameraMap.Find("Camera2D"); camera && LastMouseEvent.Get().middleDown)
-        camera->ApplyViewTransform(matrices.orbitCentre);
+        camera->ApplyViewTransform(screenFromView * glm::dvec4(matrices.orbitCentre, 1));   // tilts each plane alike
+    glMultMatrixd(glm::value_ptr(screenFromView));
     DrawSliceLayers(view, GetClickPosition(), NormalOf(matrices.flatPlane.orientation), nullptr, true);
 }
 

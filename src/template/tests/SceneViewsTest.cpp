@@ -187,6 +187,30 @@ TEST_F(SceneViews, ScansOfOnePatientLieOnOneAnother)
     EXPECT_NEAR(edges[1], edges[0], 1);
 }
 
+// Whichever plane is shown: a camera that looks straight at it shows what is there without one.
+TEST_F(SceneViews, AMiddleDragTiltsTheSliceThatIsShown)
+{
+    const auto area = Open(Area);
+    Show(BallId, Color::Green);
+    CameraMap.FindOrMake("Camera2D")->Change([](CameraPose& pose) {
+        pose.Yaw = 0;
+        pose.Pitch = 90;
+    });
+    for (const auto& plane : {AxialPlane, SagittalPlane, CoronalPlane}) {
+        area->placement.Change([&](TemplatePlacement& place) { place.viewOrientation = plane; });
+        area->SetClickPosition({10, 4, -6, 1});
+        const auto lookAtBall = [&](bool isTilted) {
+            LastMouseEvent.Change([&](MouseEventArgs& event) { event.middleDown = isTilted; });
+            DrawFrame();
+            return FindBox(IsGreenish);
+        };
+        const glm::ivec4 flat = lookAtBall(false);
+        EXPECT_GT(flat.z - flat.x, 100);
+        EXPECT_EQ(lookAtBall(true), flat);
+        lookAtBall(false);
+    }
+}
+
 TEST_F(SceneViews, AStructureIsPickedFromEverySide)
 {
     const auto area = Open(Area);
