@@ -70,8 +70,13 @@ int WidthWithFrame(int sceneWidth, int frameWidth)
 
 int UsableScale(int percent, int windowWidth)
 {
-    if (IsThinClient() || Settings::StereoMode == Settings::PassiveStereo)
+    if (IsThinClient())
         return 100;
+    if (Settings::StereoMode == Settings::PassiveStereo) {   // no hand makes half a screen as wide as the toolbar
+        constexpr int toolbar = 960;
+        const int half = std::max(windowWidth / std::max<int>(Settings::TileCountX, 1), 1);
+        return std::max(100, (100 * toolbar + half - 1) / half);
+    }
     // A hand can make a framed window larger until the whole toolbar is in it; in any other the controls may be only so
     // large.
     constexpr int roomForToolbar = 1024;
