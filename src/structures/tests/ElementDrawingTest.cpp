@@ -182,7 +182,7 @@ TEST_P(ElementDrawing, RemembersWhatShowedUntilSomethingChanges)
     high->SetVisible(true, true, true, true);
     Draw(false);
     EXPECT_EQ(At(35, 35), Color::Orange);
-    EXPECT_EQ(group->PickAt(view, {-15, -15, 10}, 1), ElementGroup::Elements{low});
+    EXPECT_EQ(group->PickAt(view, {-15, -15, 10}, 1, {1, 0, 0, 0}), ElementGroup::Elements{low});
 
     SetCut(30);
     Draw(false);
@@ -236,7 +236,7 @@ TEST_P(ElementDrawing, OtherThreadsMayChangeWhatIsDrawn)
         ElementManager::HideAll();
     });
     repeat([this] {
-        for (const auto& element : group->PickAt(view, {0, 0, 10}, 1)) {
+        for (const auto& element : group->PickAt(view, {0, 0, 10}, 1, {1, 0, 0, 0})) {
             ElementManager::Select(element, true, true);
             element->AppendObject(MakeBall({0, 0, 10}, 6));
             element->ClearObject();
