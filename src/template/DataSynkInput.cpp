@@ -73,12 +73,14 @@ void DataSynk::OnMouseLeave()
         ElementManager::ClearSelection(true);
 }
 
-// A key, a preset or a switch brings something else under a pointer that rests, whose name then stands there. Three
-// corners tell whether the slice shows each point of the template where it was. In the headset the hands point.
+// A key, a preset or a switch brings something else under a pointer that rests, whose name then stands there, and so
+// does the 3D view, which also turns by itself. Three corners of the slice, as the camera sees them, tell whether each
+// point of the template is where it was. In the headset the hands point.
 void DataSynk::FollowPicture(const BodyArea& area)
 {
+    const glm::dmat4 camera = CameraMap.FindOrMake("MainView")->View().ModelView;
     const auto pointAt = [&](double x, double y) {
-        return area.GetMatrices().ToTemplate({PointOnSlice(area, area.GetSettings(), {x, y}), 1});
+        return camera * area.GetMatrices().ToTemplate({PointOnSlice(area, area.GetSettings(), {x, y}), 1});
     };
     const std::array corners{pointAt(0, 0), pointAt(GuiWidth(), 0), pointAt(0, GuiHeight())};
     if (std::exchange(shownCorners, corners) != corners && !VRConnection.Get())

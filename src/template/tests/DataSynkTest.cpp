@@ -180,6 +180,13 @@ TEST_F(SceneInput, WhatComesUnderTheRestingPointerIsSelected)
     EXPECT_TRUE(comesToBe(true)) << "by a preset";
     DrawSettings()->ViewOffsetX += 100;
     EXPECT_TRUE(comesToBe(false)) << "by a switch or a slider";
+    DrawSettings()->Show2DView = false;
+    DrawSettings()->Show3DView = DrawSettings()->Render3DView = true;
+    DrawFrame();
+    PostMouseMessage({.number = Message::MouseMove, .lParam = Width / 2 | 356u << 16});
+    EXPECT_TRUE(comesToBe(true));
+    CameraMap.Find("MainView")->Change([](CameraPose& pose) { pose.PanX += 100; });
+    EXPECT_TRUE(comesToBe(false)) << "by a camera that moves by itself";
     root->SetBackgroundControl(nullptr);
 }
 
