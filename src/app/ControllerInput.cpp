@@ -50,7 +50,7 @@ void MoveBand(double step)
 void TurnSlice(double x, double y)
 {
     static Relaxed<double> posted{0};
-    const double roll = x == 0 ? (y < 0 ? 180 : 0) : 90 - glm::degrees(std::atan2(y, x));
+    const double roll = x == 0 ? (y < 0 ? 180 : 0) : std::remainder(90 - glm::degrees(std::atan2(y, x)), 360);
     const auto area = OpenArea();
     if (roll == posted && (!area || roll == area->GetSettings().ViewRoll))
         return;

@@ -9,11 +9,11 @@ namespace osmara {
 
 namespace {
 
-template <class Value>
-class Binding : public std::enable_shared_from_this<Binding<Value>> {
+template <class Value, class Field>
+class Binding : public std::enable_shared_from_this<Binding<Value, Field>> {
 public:
-    explicit Binding(Value CurrentDrawSettings::*field)
-        : shown(CurrentDrawSettings().*field), field(field), agreed(shown)
+    explicit Binding(Field CurrentDrawSettings::*field)
+        : shown(Value(CurrentDrawSettings().*field)), field(field), agreed(shown)
     {
     }
 
@@ -31,19 +31,18 @@ public:
     // The control is written only when the field has changed: its signal may be about to tell of a newer value.
     void Update(CurrentDrawSettings& settings)
     {
-        const Value now = shown;
-        if (changesOnTheirWay > 0 || (now == agreed && settings.*field == agreed))
+        const Value now = shown, theirs = Value(settings.*field);
+        if (changesOnTheirWay > 0 || (now == agreed && theirs == agreed))
             return;
         if (now != agreed)
-            settings.*field = now;
+            settings.*field = agreed = now;
         else
-            shown = settings.*field;
-        agreed = settings.*field;
+            shown = agreed = theirs;
         RequestFrame();
     }
 
 private:
-    Value CurrentDrawSettings::*const field;
+    Field CurrentDrawSettings::*const field;
     Value agreed;   // what control and field both held last; main thread
     std::atomic<int> changesOnTheirWay = 0;
 };
@@ -51,18 +50,23 @@ private:
 }
 
 // The slot keeps the binding, and with it the bound value, for as long as the control lives.
-void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, float CurrentDrawSettings::*field,
+template <class Number>
+void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, Number CurrentDrawSettings::*field,
                             float defaultValue, float minValue, float maxValue)
 {
-    const auto binding = std::make_shared<Binding<float>>(field);
+    const auto binding = std::make_shared<Binding<float, Number>>(field);
     slider->Bind(binding->shown, defaultValue, minValue, maxValue);
     slider->valueChanged.connect([binding](auto, float value) { binding->Post(value); });
     updates.push_back([binding](CurrentDrawSettings& settings) { binding->Update(settings); });
 }
 
+template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, float CurrentDrawSettings::*, float, float, float);
+template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, double CurrentDrawSettings::*, float, float,
+                                     float);
+
 void SettingsBindings::Bind(const std::shared_ptr<CheckBox>& box, bool CurrentDrawSettings::*field)
 {
-    const auto binding = std::make_shared<Binding<bool>>(field);
+    const auto binding = std::make_shared<Binding<bool, bool>>(field);
     box->Bind(binding->shown);
     box->changed.connect([binding](auto, bool isOn) { binding->Post(isOn); });
     updates.push_back([binding](CurrentDrawSettings& settings) { binding->Update(settings); });

@@ -18,7 +18,8 @@ class Slider;
 // A handler that is connected after Bind finds the new value in its own ChangeSettings.
 class SettingsBindings {
 public:
-    void Bind(const std::shared_ptr<Slider>& slider, float CurrentDrawSettings::*field, float defaultValue,
+    template <class Number>   // float or double
+    void Bind(const std::shared_ptr<Slider>& slider, Number CurrentDrawSettings::*field, float defaultValue,
               float minValue, float maxValue);
     void Bind(const std::shared_ptr<CheckBox>& box, bool CurrentDrawSettings::*field);
 

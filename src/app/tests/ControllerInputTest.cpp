@@ -23,7 +23,7 @@ TEST(ControllerInput, SticksTurnAndMove)
     OnControllerButton(Controller::LeftStick, 1);
     const struct {
         double x, y, degrees;
-    } directions[] = {{1, 0, 90}, {0, -1, 180}, {-1, 0, -90}, {0, 0, 0}};
+    } directions[] = {{1, 0, 90}, {0, -1, 180}, {-1, 0, -90}, {-1, -1, -135}, {0, 0, 0}};
     for (const auto& d : directions) {
         OnControllerStick(Controller::LeftStick, d.x, d.y);
         EXPECT_DOUBLE_EQ(settings->ViewRoll, d.degrees);

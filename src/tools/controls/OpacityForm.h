@@ -52,8 +52,7 @@ private:
     std::vector<std::shared_ptr<Label>> axialLabels;
 
     SettingsBindings bindings;
-    Relaxed<float> rotation{0};   // degrees; does not follow the settings
-    glm::ivec3 placedFor{0};      // see FollowWindow
+    glm::ivec3 placedFor{0};   // see FollowWindow
 };
 
 inline Instance<OpacityForm> OpacityFormInstance;

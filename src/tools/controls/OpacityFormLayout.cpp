@@ -144,10 +144,7 @@ ControlPtr OpacityForm::MakeStretches()
 std::vector<ControlPtr> OpacityForm::MakeSliderRows()
 {
     const auto turn = MakeSlider("RotationSlider", width - 20, "Rotates the axial slice.");
-    turn->Bind(rotation, 0, -180, 180);
-    Listen(turn->valueChanged, [](auto, float degrees) {
-        ChangeSettings([degrees](CurrentDrawSettings& settings) { settings.ViewRoll = degrees; });
-    });
+    bindings.Bind(turn, &Field::ViewRoll, 0, -180, 180);
 
     const auto moveCamera = [](void (Camera::*set)(double)) {
         return [set](auto, float position) {

@@ -63,6 +63,18 @@ TEST_F(Controls, StretchesAreLinkedAndFollowAReset)
     EXPECT_EQ(horizontal->GetValue(), 1);
 }
 
+// The wheel, a preset and a game controller turn the slice too.
+TEST_F(Controls, TheSliderTellsHowFarTheSliceIsTurned)
+{
+    const auto turn = Find<Slider>("RotationSlider");
+    settings.ViewRoll = -30.1;
+    Settle();
+    EXPECT_EQ(turn->GetValue(), -30.1f);
+    EXPECT_EQ(settings.ViewRoll, -30.1);
+    turn->SetPosition(0.75f, true);
+    EXPECT_EQ(settings.ViewRoll, 90);
+}
+
 TEST_F(Controls, TellCoordinatesAndGoWithTheBodyArea)
 {
     Choose(Find("Button2D")->contextMenu, "Coordinates Toggle");
