@@ -185,8 +185,10 @@ TEST_F(SceneInput, WhatComesUnderTheRestingPointerIsSelected)
     DrawFrame();
     PostMouseMessage({.number = Message::MouseMove, .lParam = Width / 2 | 356u << 16});
     EXPECT_TRUE(comesToBe(true));
-    CameraMap.Find("MainView")->Change([](CameraPose& pose) { pose.PanX += 100; });
+    const auto camera = CameraMap.Find("MainView");
+    camera->Change([](CameraPose& pose) { pose.PanX += 100; });
     EXPECT_TRUE(comesToBe(false)) << "by a camera that moves by itself";
+    camera->Change([](CameraPose& pose) { pose.PanX -= 100; });   // the next test has the same
     root->SetBackgroundControl(nullptr);
 }
 
