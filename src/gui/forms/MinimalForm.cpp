@@ -178,8 +178,7 @@ void MinimalForm::Slide()
     if (slideRemaining != 0)
         return;
     dockState = dockState == Collapsing ? Collapsed : Expanded;
-    if (dockState == Collapsed)
-        FindPointerAgain();   // maybe on the tab of another panel
+    FindPointerAgain();   // on what has come to rest there, or on the tab of another panel
 }
 
 void MinimalForm::Expand()
@@ -267,6 +266,13 @@ bool MinimalForm::HitTest(const MouseEventArgs& event) const
     return Form::HitTest(event) || (!floating && !hidden && !event.handled && IsOnTab(event));
 }
 
+// A click on the tab may come when the form has begun to slide out: it is not meant for what passes under the pointer.
+std::shared_ptr<Control> MinimalForm::GetControlAt(const MouseEventArgs& event)
+{
+    const bool slides = !floating && (dockState == Collapsing || dockState == Expanding);
+    return slides && HitTest(event) ? stayBox : Form::GetControlAt(event);
+}
+
 bool MinimalForm::OnTitleBar(const MouseEventArgs& event) const
 {
     return floating && Form::OnTitleBar(event);
@@ -286,8 +292,17 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 
 void MinimalForm::OnLeftClick(MouseEventArgs& event)
 {
-    if (!floating && !event.handled && IsOnTab(event))
-        SetAutoHide(!GetAutoHide());
+    if (!floating && !event.handled) {
+        MouseEventArgs hidden = event;   // as if the form had not begun to come
+        if (dockSide == DockedTop || dockSide == DockedBottom)
+            hidden.y += top - EdgePosition(true);
+        else
+            hidden.x += left - EdgePosition(true);
+        if (IsOnTab(event))
+            SetAutoHide(!GetAutoHide());
+        else if (dockState == Expanding && IsOnTab(hidden))
+            SetAutoHide(false);
+    }
     Form::OnLeftClick(event);
 }
 

@@ -29,6 +29,7 @@ public:
 
     void Render() override;
     bool HitTest(const MouseEventArgs& event) const override;
+    std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event) override;   // the tab's box while it slides
     void SetBounds(int top, int left, int width, int height) override;
     void OnUpdate() override;
     void Draw() override;
