@@ -78,8 +78,11 @@ void BodyArea::ResetView()
     UpdateMatrices();   // "Track" is off now
     ResetClickPosition();
     StepAxialSlice(-1);
-    if (const auto set = sceneVolume.Get())
-        BringIntoSight(set->GetShownTextures());
+    const auto set = sceneVolume.Get();
+    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    BringIntoSight(shown);
+    if (!shown.empty())
+        CutScan(*shown.front(), glm::ivec3(0), shown.front()->dimensions - 1);
 }
 
 // Spaces

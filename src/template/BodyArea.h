@@ -114,6 +114,8 @@ public:
     // Unless the views look at one of these already: to the point that was clicked on them last, or else to the middle
     // of the first. Another scanner may have had the patient half a metre away.
     void BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
+    // Each plane that misses these voxels goes to their middle, also one that the user has yet to turn to.
+    void CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel);
     // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
     void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
                                   const glm::dvec3& clickInTemplate);

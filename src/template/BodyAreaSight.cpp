@@ -3,10 +3,13 @@
 #include "template/BodyArea.h"
 
 #include "gl/mesh/BoxCorners.h"
+#include "template/DataSynk.h"
 #include "template/StructurePlace.h"
+#include "template/alignment/SceneRegistration.h"
 #include "volume/VolumeTexture.h"
 
 #include <glm/common.hpp>
+#include <glm/gtc/matrix_access.hpp>
 #include <glm/vector_relational.hpp>
 
 #include <algorithm>
@@ -95,6 +98,43 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         place.clickPosition = click;
         place.BringClickToOrigin();
     });
+}
+
+// Or a good import would show a black screen.
+void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel)
+{
+    const auto scene = DataSynkInstance.Get();
+    const bool isFirst = scene && FindFirstScan(*scene).get() == &scan;
+    const glm::dmat4 viewFromBox = placement.Get().ViewMatrix(GetExtentMm()) * SceneFromVolume(*this, scan);
+    const glm::dvec3 voxelMm(scan.spacingMm), half = glm::dvec3(lastVoxel - firstVoxel + 1) * voxelMm / 2.0;
+    const glm::dvec4 middle = viewFromBox * glm::dvec4(glm::dvec3(firstVoxel) * voxelMm + half, 1);
+    const glm::dvec4 middleVoxel =
+        viewFromBox * glm::dvec4((glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm, 1);
+
+    // A planning CT is far wider than a head: the patient in its middle would lie beside the picture.
+    const bool isInPicture =
+        glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(middleVoxel)), glm::dvec2(GetExtentMm()) / 2.0));
+    if (isFirst && !isInPicture) {
+        placement.Change([&](TemplatePlacement& place) {
+            place.clickPosition = middleVoxel;
+            place.BringClickToOrigin();
+        });
+        return;
+    }
+
+    glm::dvec4 click = GetClickPosition();
+    for (int axis = 0; axis < 3; ++axis) {
+        const glm::dvec3 reach = glm::abs(glm::dvec3(glm::row(viewFromBox, axis))) * half;
+        // What a scene begins with is seen by planes that were meant for another scan, or for none. They may cut little
+        // more than air of it: of a head, where a spine was. Nor is there more in the corners of a tilted stack.
+        const double nearEnough = isFirst ? 0.6 * std::max({reach.x, reach.y, reach.z}) : reach.x + reach.y + reach.z;
+        if (std::abs(middle[axis] - click[axis]) >= nearEnough)
+            click[axis] = middleVoxel[axis];
+    }
+    if (isFirst)   // on a slice, and not between two
+        click = MiddleOfVoxel(click);
+    if (click != GetClickPosition())
+        SetClickPosition(click);
 }
 
 // The template's middle, also where the views look at a part of the scan that lies beside that. But of a scan that lies
