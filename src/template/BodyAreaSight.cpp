@@ -105,32 +105,50 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
 {
     const auto scene = DataSynkInstance.Get();
     const bool isFirst = scene && FindFirstScan(*scene).get() == &scan;
-    const glm::dmat4 viewFromBox = placement.Get().ViewMatrix(GetExtentMm()) * SceneFromVolume(*this, scan);
+    const TemplateMatrices matrices(placement.Get(), GetExtentMm(), CurrentDrawSettings());
+    const glm::dmat4 viewFromBox = matrices.viewMatrix * SceneFromVolume(*this, scan);
     const glm::dvec3 voxelMm(scan.spacingMm), half = glm::dvec3(lastVoxel - firstVoxel + 1) * voxelMm / 2.0;
-    const glm::dvec4 middle = viewFromBox * glm::dvec4(glm::dvec3(firstVoxel) * voxelMm + half, 1);
-    const glm::dvec4 middleVoxel =
-        viewFromBox * glm::dvec4((glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm, 1);
+    const auto toView = [&](const glm::dvec3& inBox) { return viewFromBox * glm::dvec4(inBox, 1); };
+    glm::dvec3 middle(toView(glm::dvec3(firstVoxel) * voxelMm + half)), reach, templateReach;
+    glm::dvec4 middleVoxel = toView((glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm);
+    for (int axis = 0; axis < 3; ++axis) {
+        const glm::dvec3 edges = glm::abs(glm::dvec3(glm::row(viewFromBox, axis))) * half;
+        // There is little more than air in the corners of a tilted stack.
+        reach[axis] = isFirst ? std::max({edges.x, edges.y, edges.z}) : edges.x + edges.y + edges.z;
+        templateReach[axis] =
+            glm::dot(glm::abs(glm::dvec3(glm::row(matrices.ViewFromTemplate(), axis))), GetExtentMm()) / 2;
+    }
+    if (isFirst &&
+        scene->IsAligned()) {   // the part that the template covers is meant: a brain, and not the whole body
+        const glm::dvec3 templateMiddle(matrices.templateCentre);
+        const glm::dvec3 lower = glm::max(middle - reach, templateMiddle - templateReach);
+        const glm::dvec3 upper = glm::min(middle + reach, templateMiddle + templateReach);
+        if (glm::all(glm::lessThan(lower, upper))) {
+            middle = (lower + upper) / 2.0;
+            reach = (upper - lower) / 2.0;
+            middleVoxel = glm::dvec4(middle, 1);
+        }
+    }
 
     // A planning CT is far wider than a head: the patient in its middle would lie beside the picture.
     const bool isInPicture =
         glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(middleVoxel)), glm::dvec2(GetExtentMm()) / 2.0));
     if (isFirst && !isInPicture) {
+        const glm::dvec4 click = MiddleOfVoxel(middleVoxel);
         placement.Change([&](TemplatePlacement& place) {
-            place.clickPosition = middleVoxel;
+            place.clickPosition = click;
             place.BringClickToOrigin();
         });
         return;
     }
 
+    // What a scene begins with is seen by planes that were meant for another scan, or for none. They may cut little
+    // more than air of it: of a head, where a spine was.
+    const double nearEnough = isFirst ? 0.6 : 1;
     glm::dvec4 click = GetClickPosition();
-    for (int axis = 0; axis < 3; ++axis) {
-        const glm::dvec3 reach = glm::abs(glm::dvec3(glm::row(viewFromBox, axis))) * half;
-        // What a scene begins with is seen by planes that were meant for another scan, or for none. They may cut little
-        // more than air of it: of a head, where a spine was. Nor is there more in the corners of a tilted stack.
-        const double nearEnough = isFirst ? 0.6 * std::max({reach.x, reach.y, reach.z}) : reach.x + reach.y + reach.z;
-        if (std::abs(middle[axis] - click[axis]) >= nearEnough)
+    for (int axis = 0; axis < 3; ++axis)
+        if (std::abs(middle[axis] - click[axis]) >= nearEnough * reach[axis])
             click[axis] = middleVoxel[axis];
-    }
     if (isFirst)   // on a slice, and not between two
         click = MiddleOfVoxel(click);
     if (click != GetClickPosition())

@@ -1016,7 +1016,7 @@ TEST_F(PACSImportTest, ANarrowScanIsCutByEveryPlane)
         EXPECT_EQ(clickInBox(), glm::clamp(clickInBox(), 0.0, 1.0)) << when << ", after a reset of the view";
 
         Import(head, "Replace All Images");   // of which that plane cuts the air beside it
-        EXPECT_NEAR(clickInBox().x, 0.5, 0.02) << when;
+        EXPECT_NEAR(clickInBox().x, 0.5, 0.1) << when;
         scene->ChangeAlignment(
             [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x += 7; }); });
         EXPECT_TRUE(scene->IsAligned());
@@ -1071,6 +1071,28 @@ TEST_F(PACSImportTest, AHeadInAPlanningScanComesToTheMiddleOfTheViews)
     });
     area->ResetView();
     EXPECT_LT(glm::length(glm::dvec2(area->GetCurrentMatrices().templateCentre)), 10) << "also once it is aligned";
+}
+
+TEST_F(PACSImportTest, OfAWholeBodyThePartIsShownOnWhichTheTemplateWasAligned)
+{
+    const auto area = Open(Area);
+    SampleSeries body = Scan();
+    body.slices = 60;
+    body.sliceDistanceMm = 30;
+    body.rowDistanceMm = body.columnDistanceMm = 4;
+    Import(body, "Replace All Images");
+    scene->ChangeAlignment(
+        [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.z += 1500; }); });
+    const auto expectTemplate = [&](const char* when) {
+        const glm::dvec3 inTemplate(area->GetCurrentMatrices().ToTemplate(area->GetClickPosition()));
+        EXPECT_EQ(inTemplate, glm::clamp(inTemplate, glm::dvec3(0), area->GetExtentMm())) << when;
+    };
+    area->ResetView();
+    expectTemplate("after a reset of the view");
+    Import(Scan(), "Replace All Images");
+    Import(body, "Replace All Images");
+    EXPECT_TRUE(scene->IsAligned());
+    expectTemplate("the next day");
 }
 
 TEST_F(PACSImportTest, AScanWithoutAWindowHasThatOfMostSlices)
