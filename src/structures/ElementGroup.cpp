@@ -220,11 +220,13 @@ static ElementGroup::Elements SortedBy(const ElementGroup::Elements& elements, K
     return sorted;
 }
 
-// What the user most likely means comes first: what is shown, then the more special and the smaller structure.
-static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements)
+// What the user most likely means comes first: what is shown there, then the more special and the smaller structure.
+static ElementGroup::Elements InPickOrder(const ElementGroup::Elements& elements, double height)
 {
-    return SortedBy(elements, [](const Element& element) {
-        return std::tuple(!element.showLeft, !element.showRight, -int64_t(element.category), element.GetVolume());
+    return SortedBy(elements, [height](const Element& element) {
+        const bool isSeen = IsSeenAt(element, height);
+        return std::tuple(!isSeen || !element.showLeft, !isSeen || !element.showRight, -int64_t(element.category),
+                          element.GetVolume());
     });
 }
 
@@ -234,7 +236,8 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     Elements found;
     const double height = glm::dot(midline, glm::dvec4(point, 1));
     const auto add = [&](const std::shared_ptr<Element>& element) {
-        if (IsSeenAt(*element, height) && element->IsWithin(point, distance))
+        const bool counts = IsSeenAt(*element, height) || IsWireframe(*element);   // which have a name also when hidden
+        if (counts && element->IsWithin(point, distance))
             found.push_back(element);
     };
 
@@ -253,7 +256,7 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     }
     const auto repeated = [](const auto& a, const auto& b) { return a->id == b->id; };
     found.erase(std::unique(found.begin(), found.end(), repeated), found.end());
-    return InPickOrder(found);
+    return InPickOrder(found, height);
 }
 
 // The structure itself, then those that the knowledge content reports along with it. They get the sides that were
