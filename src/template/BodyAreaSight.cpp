@@ -118,8 +118,8 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
         templateReach[axis] =
             glm::dot(glm::abs(glm::dvec3(glm::row(matrices.ViewFromTemplate(), axis))), GetExtentMm()) / 2;
     }
-    if (isFirst &&
-        scene->IsAligned()) {   // the part that the template covers is meant: a brain, and not the whole body
+    // Then the part that the template covers is meant: a brain, and not the whole body.
+    if (isFirst && scene->IsAligned()) {
         const glm::dvec3 templateMiddle(matrices.templateCentre);
         const glm::dvec3 lower = glm::max(middle - reach, templateMiddle - templateReach);
         const glm::dvec3 upper = glm::min(middle + reach, templateMiddle + templateReach);
