@@ -9,7 +9,6 @@
 #include "volume/VolumeTexture.h"
 
 #include <glm/common.hpp>
-#include <glm/gtc/matrix_access.hpp>
 #include <glm/vector_relational.hpp>
 
 #include <algorithm>
@@ -100,6 +99,28 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
     });
 }
 
+// A box along the axes of the views.
+struct SeenPart {
+    glm::dvec3 middle, reach;
+};
+
+// How far half the edges of a box reach along each axis of the views, edge by edge.
+static glm::dmat3 ReachOfEdges(const glm::dmat4& viewFromBox, const glm::dvec3& half)
+{
+    const auto reach = [&](int edge) { return glm::abs(glm::dvec3(viewFromBox[edge])) * half[edge]; };
+    return {reach(0), reach(1), reach(2)};
+}
+
+// The part that the template covers is meant: a brain, and not the whole body.
+static SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matrices, const glm::dvec3& extent)
+{
+    const glm::dmat3 edges = ReachOfEdges(matrices.ViewFromTemplate(), extent / 2.0);
+    const glm::dvec3 middle(matrices.templateCentre), reach = edges[0] + edges[1] + edges[2];
+    const glm::dvec3 lower = glm::max(scan.middle - scan.reach, middle - reach);
+    const glm::dvec3 upper = glm::min(scan.middle + scan.reach, middle + reach);
+    return glm::all(glm::lessThan(lower, upper)) ? SeenPart{(lower + upper) / 2.0, (upper - lower) / 2.0} : scan;
+}
+
 // Or a good import would show a black screen.
 void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel)
 {
@@ -107,34 +128,20 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
     const bool isFirst = scene && FindFirstScan(*scene).get() == &scan;
     const TemplateMatrices matrices(placement.Get(), GetExtentMm(), CurrentDrawSettings());
     const glm::dmat4 viewFromBox = matrices.viewMatrix * SceneFromVolume(*this, scan);
-    const glm::dvec3 voxelMm(scan.spacingMm), half = glm::dvec3(lastVoxel - firstVoxel + 1) * voxelMm / 2.0;
-    const auto toView = [&](const glm::dvec3& inBox) { return viewFromBox * glm::dvec4(inBox, 1); };
-    glm::dvec3 middle(toView(glm::dvec3(firstVoxel) * voxelMm + half)), reach, templateReach;
-    glm::dvec4 middleVoxel = toView((glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm);
-    for (int axis = 0; axis < 3; ++axis) {
-        const glm::dvec3 edges = glm::abs(glm::dvec3(glm::row(viewFromBox, axis))) * half;
-        // There is little more than air in the corners of a tilted stack.
-        reach[axis] = isFirst ? std::max({edges.x, edges.y, edges.z}) : edges.x + edges.y + edges.z;
-        templateReach[axis] =
-            glm::dot(glm::abs(glm::dvec3(glm::row(matrices.ViewFromTemplate(), axis))), GetExtentMm()) / 2;
-    }
-    // Then the part that the template covers is meant: a brain, and not the whole body.
-    if (isFirst && scene->IsAligned()) {
-        const glm::dvec3 templateMiddle(matrices.templateCentre);
-        const glm::dvec3 lower = glm::max(middle - reach, templateMiddle - templateReach);
-        const glm::dvec3 upper = glm::min(middle + reach, templateMiddle + templateReach);
-        if (glm::all(glm::lessThan(lower, upper))) {
-            middle = (lower + upper) / 2.0;
-            reach = (upper - lower) / 2.0;
-            middleVoxel = glm::dvec4(middle, 1);
-        }
-    }
+    const glm::dvec3 voxelMm(scan.spacingMm);
+    const glm::dvec3 middleVoxel = (glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm;
+    const glm::dmat3 edges = ReachOfEdges(viewFromBox, glm::dvec3(lastVoxel - firstVoxel + 1) * voxelMm / 2.0);
+    SeenPart part{glm::dvec3(viewFromBox * glm::dvec4(middleVoxel, 1)), edges[0] + edges[1] + edges[2]};
+    if (isFirst)   // there is little more than air in the corners of a tilted stack
+        part.reach = glm::max(edges[0], glm::max(edges[1], edges[2]));
+    if (isFirst && scene->IsAligned())
+        part = UnderTemplate(part, matrices, GetExtentMm());
 
     // A planning CT is far wider than a head: the patient in its middle would lie beside the picture.
     const bool isInPicture =
-        glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(middleVoxel)), glm::dvec2(GetExtentMm()) / 2.0));
+        glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(part.middle)), glm::dvec2(GetExtentMm()) / 2.0));
     if (isFirst && !isInPicture) {
-        const glm::dvec4 click = MiddleOfVoxel(middleVoxel);
+        const glm::dvec4 click = MiddleOfVoxel({part.middle, 1});
         placement.Change([&](TemplatePlacement& place) {
             place.clickPosition = click;
             place.BringClickToOrigin();
@@ -147,8 +154,8 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
     const double nearEnough = isFirst ? 0.6 : 1;
     glm::dvec4 click = GetClickPosition();
     for (int axis = 0; axis < 3; ++axis)
-        if (std::abs(middle[axis] - click[axis]) >= nearEnough * reach[axis])
-            click[axis] = middleVoxel[axis];
+        if (std::abs(part.middle[axis] - click[axis]) >= nearEnough * part.reach[axis])
+            click[axis] = part.middle[axis];
     if (isFirst)   // on a slice, and not between two
         click = MiddleOfVoxel(click);
     if (click != GetClickPosition())
