@@ -185,6 +185,23 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
     EXPECT_EQ(stencil->voxels[outside], 0);
 }
 
+// Which a mixture with the empty slices beside it would darken.
+TEST_F(PlanTest, ALoopsStencilIsDrawnWithItsOwnValues)
+{
+    Import(MakePhantom());
+    const auto scan = Volume(0);
+    const auto ball = PutBallAt(*scan, {20, 0, -8});
+    const auto loop = DrawLoop(*scan, {{-30, -30, 2}, {30, -30, 2}, {30, 30, 2}, {-30, 30, 2}});
+    for (const auto& [structure, expected] : {std::pair(loop, GL_NEAREST), std::pair(ball, GL_LINEAR)}) {
+        CreateStencilVolume(structure);
+        FinishTasks();
+        ASSERT_NE(Volume(0), scan);
+        GLint filter = 0;
+        glGetTextureParameteriv(Volume(0)->volumeTexture.Texture(), GL_TEXTURE_MAG_FILTER, &filter);
+        EXPECT_EQ(filter, expected);
+    }
+}
+
 TEST_F(PlanTest, AnOrgansStencilIsCutFromItsScanWhateverLiesAbove)
 {
     Import(MakePhantom());
