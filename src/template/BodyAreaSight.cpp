@@ -99,9 +99,9 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
     });
 }
 
-// A box along the axes of the views.
+// A box along the axes of the views, and the place that is shown of it: of a scan the middle of a voxel.
 struct SeenPart {
-    glm::dvec3 middle, reach;
+    glm::dvec3 middle, reach, shown;
 };
 
 // How far half the edges of a box reach along each axis of the views, edge by edge.
@@ -118,7 +118,9 @@ static SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matr
     const glm::dvec3 middle(matrices.templateCentre), reach = edges[0] + edges[1] + edges[2];
     const glm::dvec3 lower = glm::max(scan.middle - scan.reach, middle - reach);
     const glm::dvec3 upper = glm::min(scan.middle + scan.reach, middle + reach);
-    return glm::all(glm::lessThan(lower, upper)) ? SeenPart{(lower + upper) / 2.0, (upper - lower) / 2.0} : scan;
+    return glm::all(glm::lessThan(lower, upper))
+               ? SeenPart{(lower + upper) / 2.0, (upper - lower) / 2.0, (lower + upper) / 2.0}
+               : scan;
 }
 
 // Or a good import would show a black screen.
@@ -129,9 +131,11 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
     const TemplateMatrices matrices(placement.Get(), GetExtentMm(), CurrentDrawSettings());
     const glm::dmat4 viewFromBox = matrices.viewMatrix * SceneFromVolume(*this, scan);
     const glm::dvec3 voxelMm(scan.spacingMm);
+    const glm::dvec3 middle = glm::dvec3(firstVoxel + lastVoxel + 1) * voxelMm / 2.0;
     const glm::dvec3 middleVoxel = (glm::dvec3((firstVoxel + lastVoxel + 1) / 2) + 0.5) * voxelMm;
     const glm::dmat3 edges = ReachOfEdges(viewFromBox, glm::dvec3(lastVoxel - firstVoxel + 1) * voxelMm / 2.0);
-    SeenPart part{glm::dvec3(viewFromBox * glm::dvec4(middleVoxel, 1)), edges[0] + edges[1] + edges[2]};
+    SeenPart part{glm::dvec3(viewFromBox * glm::dvec4(middle, 1)), edges[0] + edges[1] + edges[2],
+                  glm::dvec3(viewFromBox * glm::dvec4(middleVoxel, 1))};
     if (isFirst)   // there is little more than air in the corners of a tilted stack
         part.reach = glm::max(edges[0], glm::max(edges[1], edges[2]));
     if (isFirst && scene->IsAligned())
@@ -139,9 +143,9 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
 
     // A planning CT is far wider than a head: the patient in its middle would lie beside the picture.
     const bool isInPicture =
-        glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(part.middle)), glm::dvec2(GetExtentMm()) / 2.0));
+        glm::all(glm::lessThanEqual(glm::abs(glm::dvec2(part.shown)), glm::dvec2(GetExtentMm()) / 2.0));
     if (isFirst && !isInPicture) {
-        const glm::dvec4 click = MiddleOfVoxel({part.middle, 1});
+        const glm::dvec4 click = MiddleOfVoxel({part.shown, 1});
         placement.Change([&](TemplatePlacement& place) {
             place.clickPosition = click;
             place.BringClickToOrigin();
@@ -155,7 +159,7 @@ void BodyArea::CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVo
     glm::dvec4 click = GetClickPosition();
     for (int axis = 0; axis < 3; ++axis)
         if (std::abs(part.middle[axis] - click[axis]) >= nearEnough * part.reach[axis])
-            click[axis] = part.middle[axis];
+            click[axis] = part.shown[axis];
     if (isFirst)   // on a slice, and not between two
         click = MiddleOfVoxel(click);
     if (click != GetClickPosition())
