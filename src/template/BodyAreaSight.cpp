@@ -49,6 +49,30 @@ private:
     glm::dvec3 extentMm, middleVoxelMm;
 };
 
+// A box along the axes of the views, and the place that is shown of it: of a scan the middle of a voxel.
+struct SeenPart {
+    glm::dvec3 middle, reach, shown;
+};
+
+// How far half the edges of a box reach along each axis of the views, edge by edge.
+glm::dmat3 ReachOfEdges(const glm::dmat4& viewFromBox, const glm::dvec3& half)
+{
+    const auto reach = [&](int edge) { return glm::abs(glm::dvec3(viewFromBox[edge])) * half[edge]; };
+    return {reach(0), reach(1), reach(2)};
+}
+
+// The part that the template covers is meant: a brain, and not the whole body.
+SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matrices, const glm::dvec3& extent)
+{
+    const glm::dmat3 edges = ReachOfEdges(matrices.ViewFromTemplate(), extent / 2.0);
+    const glm::dvec3 middle(matrices.templateCentre), reach = edges[0] + edges[1] + edges[2];
+    const glm::dvec3 lower = glm::max(scan.middle - scan.reach, middle - reach);
+    const glm::dvec3 upper = glm::min(scan.middle + scan.reach, middle + reach);
+    return glm::all(glm::lessThan(lower, upper))
+               ? SeenPart{(lower + upper) / 2.0, (upper - lower) / 2.0, (lower + upper) / 2.0}
+               : scan;
+}
+
 }
 
 void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
@@ -97,30 +121,6 @@ void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTextu
         place.clickPosition = click;
         place.BringClickToOrigin();
     });
-}
-
-// A box along the axes of the views, and the place that is shown of it: of a scan the middle of a voxel.
-struct SeenPart {
-    glm::dvec3 middle, reach, shown;
-};
-
-// How far half the edges of a box reach along each axis of the views, edge by edge.
-static glm::dmat3 ReachOfEdges(const glm::dmat4& viewFromBox, const glm::dvec3& half)
-{
-    const auto reach = [&](int edge) { return glm::abs(glm::dvec3(viewFromBox[edge])) * half[edge]; };
-    return {reach(0), reach(1), reach(2)};
-}
-
-// The part that the template covers is meant: a brain, and not the whole body.
-static SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matrices, const glm::dvec3& extent)
-{
-    const glm::dmat3 edges = ReachOfEdges(matrices.ViewFromTemplate(), extent / 2.0);
-    const glm::dvec3 middle(matrices.templateCentre), reach = edges[0] + edges[1] + edges[2];
-    const glm::dvec3 lower = glm::max(scan.middle - scan.reach, middle - reach);
-    const glm::dvec3 upper = glm::min(scan.middle + scan.reach, middle + reach);
-    return glm::all(glm::lessThan(lower, upper))
-               ? SeenPart{(lower + upper) / 2.0, (upper - lower) / 2.0, (lower + upper) / 2.0}
-               : scan;
 }
 
 // Or a good import would show a black screen.

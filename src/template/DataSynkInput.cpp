@@ -18,13 +18,13 @@ namespace osmara {
 namespace {
 
 // The point that the 2D view shows at the pointer, in the space of the views.
-glm::dvec3 PointOnSlice(const BodyArea& area, const CurrentDrawSettings& settings, const MouseEventArgs& event)
+glm::dvec3 PointOnSlice(const TemplateMatrices& matrices, const glm::dvec4& click, const CurrentDrawSettings& settings,
+                        const MouseEventArgs& event)
 {
     const MouseEventArgs pixel = GuiToWindow(event);
-    const TemplateMatrices matrices = area.GetMatrices();
     const glm::dvec4 inPicture(pixel.x - settings.ViewOffsetX, pixel.y - settings.ViewOffsetY, 0, 1);
     const glm::dvec4 point = glm::inverse(matrices.flatViewMatrix * matrices.flatRotationMatrix) * inPicture;
-    return matrices.flatPlane.PointAt(point, area.GetClickPosition());
+    return matrices.flatPlane.PointAt(point, click);
 }
 
 }
@@ -53,9 +53,10 @@ void DataSynk::Route(MouseEventArgs& event, Handler2D in2D, Handler3D in3D)
         const auto picture = FindFrameBufferObject("BodyArea2D").lock();
         if (!picture)
             return;
-        const SliceView view{.picture = picture, .step = area->GetMatrices().flatPlane.Depth(), .pagesBySlices = true};
+        const TemplateMatrices matrices = area->GetMatrices();
+        const SliceView view{.picture = picture, .step = matrices.flatPlane.Depth(), .pagesBySlices = true};
         MouseEventArgs onSlice = event;
-        const glm::dvec3 point = PointOnSlice(*area, settings, event);
+        const glm::dvec3 point = PointOnSlice(matrices, area->GetClickPosition(), settings, event);
         onSlice.x = point.x;
         onSlice.y = point.y;
         onSlice.z = point.z;
@@ -79,8 +80,11 @@ void DataSynk::OnMouseLeave()
 void DataSynk::FollowPicture(const BodyArea& area)
 {
     const glm::dmat4 camera = CameraMap.FindOrMake("MainView")->View().ModelView;
+    const TemplateMatrices matrices = area.GetMatrices();
+    const CurrentDrawSettings settings = area.GetSettings();
+    const glm::dvec4 click = area.GetClickPosition();
     const auto pointAt = [&](double x, double y) {
-        return camera * area.GetMatrices().ToTemplate({PointOnSlice(area, area.GetSettings(), {x, y}), 1});
+        return camera * matrices.ToTemplate({PointOnSlice(matrices, click, settings, {x, y}), 1});
     };
     const std::array corners{pointAt(0, 0), pointAt(GuiWidth(), 0), pointAt(0, GuiHeight())};
     if (std::exchange(shownCorners, corners) != corners && !VRConnection.Get())

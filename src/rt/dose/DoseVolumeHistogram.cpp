@@ -16,6 +16,17 @@ double EntryOf(double binsDoseGy)
     return binsDoseGy < mostOfInterestGy ? binsDoseGy : std::floor(binsDoseGy);
 }
 
+template <class Between>
+std::pair<double, double> ValueAt(const DoseVolumeHistogram::Curve& curve, double doseGy, const Between& between)
+{
+    const auto above = curve.lower_bound(doseGy);
+    if (above != curve.end() && above->first == doseGy)
+        return *above;
+    if (above == curve.end() || above == curve.begin())
+        return {doseGy, 0};
+    return {doseGy, between(*std::prev(above), *above)};
+}
+
 }
 
 DoseVolumeHistogram::DoseVolumeHistogram(const DoseCounts& counts, std::shared_ptr<Element> newStructure,
@@ -57,27 +68,19 @@ String DoseVolumeHistogram::GetName() const
 // From one bin to the next the curves change evenly.
 std::pair<double, double> DoseVolumeHistogram::DifferentialAt(double doseGy) const
 {
-    const auto above = differential.lower_bound(doseGy);
-    if (above != differential.end() && above->first == doseGy)
-        return *above;
-    if (above == differential.end() || above == differential.begin())
-        return {doseGy, 0};
     const auto reaching = [&](const auto& bin) {
         return bin.second * std::max(1 - std::abs(doseGy - bin.first) / BinWidthGy(), 0.0);
     };
-    return {doseGy, reaching(*std::prev(above)) + reaching(*above)};
+    return ValueAt(differential, doseGy,
+                   [&](const auto& below, const auto& above) { return reaching(below) + reaching(above); });
 }
 
 std::pair<double, double> DoseVolumeHistogram::CumulativeAt(double doseGy) const
 {
-    const auto above = cumulative.lower_bound(doseGy);
-    if (above != cumulative.end() && above->first == doseGy)
-        return *above;
-    if (above == cumulative.end() || above == cumulative.begin())
-        return {doseGy, 0};
-    const auto below = std::prev(above);
-    const double share = (doseGy - below->first) / std::min(above->first - below->first, BinWidthGy());
-    return {doseGy, std::lerp(below->second, above->second, std::min(share, 1.0))};
+    return ValueAt(cumulative, doseGy, [&](const auto& below, const auto& above) {
+        const double share = (doseGy - below.first) / std::min(above.first - below.first, BinWidthGy());
+        return std::lerp(below.second, above.second, std::min(share, 1.0));
+    });
 }
 
 }
