@@ -41,7 +41,6 @@ public:
 
 private:
     const std::shared_ptr<Label> connectionInfo;
-    bool isConnectionKnown = false;
 };
 
 // The study archive, with a filter and a choice of order.
