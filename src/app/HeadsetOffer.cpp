@@ -21,8 +21,7 @@ static void ConnectToHeadset()
     VRConnection.Set(headset);
     Settings::StereoMode = Settings::HeadsetStereo;
     HotkeyManager::Get()->Register(Key::Home, false, false, false, [](HotkeyInfo&, unsigned) {
-        const bool isTyping = std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()) != nullptr;
-        if (const auto connection = VRConnection.Get(); connection && !isTyping)
+        if (const auto connection = VRConnection.Get(); connection && !IsTyping())
             connection->ResetSeatedPose();
     });
 }

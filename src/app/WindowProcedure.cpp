@@ -102,7 +102,7 @@ static void BlinkCaret()
 {
     constexpr int64_t patience = 10000;
     const bool visible = !CaretVisible || Milliseconds() - lastMessage > patience;
-    if (visible != CaretVisible && std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()))
+    if (visible != CaretVisible && IsTyping())
         RequestFrame();
     CaretVisible = visible;
 }

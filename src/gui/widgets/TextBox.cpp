@@ -63,6 +63,11 @@ void TextBox::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     edit.SetMetrics(font, width - marginLeft - marginRight);
 }
 
+bool IsTyping()
+{
+    return std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()) != nullptr;
+}
+
 void TextBox::OnUpdate()
 {
     if (disabled && GetKeyboardFocus().get() == this)

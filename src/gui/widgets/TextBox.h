@@ -75,6 +75,8 @@ protected:
     std::shared_ptr<Font> font;
 };
 
+bool IsTyping();   // whether a text box gets the keys
+
 // Shows stars, and never gives its text to the clipboard.
 class PasswordBox : public TextBox {
 public:
