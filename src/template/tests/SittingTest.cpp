@@ -734,6 +734,97 @@ TEST_F(SharedAtlas, LendsNoPatientTheOthersAlignment)
     }
 }
 
+// Several days with one patient's scans. On the first one a hand aligns the template with one of them; from then on it
+// lays the scans on one another, better and better, whether that one is there or not. The template stays on it:
+// wherever it counts as aligned, it lies where both scans together show it.
+class FollowingDays : public Sitting {
+protected:
+    static glm::dvec4 MiddleOf(const Scan& scan) { return scan->GetInverseModelMatrix() * scan->GetHalfExtent(); }
+    void DragOntoAnother(const Scan& moved)
+    {
+        const auto scans = Scans();
+        const Scan other = moved == scans.front() ? scans.back() : scans.front();
+        const glm::dvec4 way = MiddleOf(other) - MiddleOf(moved) + Way();
+        for (int event = 0; event < 4; ++event)
+            scene->ChangeAlignment(
+                [&] {
+                    moved->placement.Change([&](VolumePlacement& place) {
+                        place.translation += way / 4.0;
+                        place.rotation = Turn() * place.rotation;
+                    });
+                },
+                moved);
+        const int on = SampleOf(other), sample = SampleOf(moved);
+        std::ranges::replace(group, int(group[sample]), int(group[on]));
+    }
+    String Day();
+    void ExpectAlignmentWith(int scan, int aligned, const glm::dmat4& place);
+};
+
+String FollowingDays::Day()
+{
+    std::array<int, ScanCount> order;
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::shuffle(order, random);
+    Replace(order[0]);
+    for (int next = 1; next < 2 + Dice(2); ++next)
+        Append(order[next]);
+    RunGuiTasks();
+    Set()->ShowTextures();
+    String story;
+    for (const Scan& scan : Scans())
+        story += String(Samples[SampleOf(scan)].name) + ", ";
+    for (int hand = 1 + Dice(3); hand > 0 && Scans().size() > 1; --hand) {
+        const Scan any = Scans()[Dice(int(Scans().size()))];
+        const int kind = Dice(8);
+        if (kind == 0) {
+            story += "remove " + any->name + ", ";
+            Set()->RemoveTexture(any);
+        } else if (kind == 1) {
+            story += "move up " + any->name + ", ";
+            Set()->MoveTextureUp(any);
+        } else {
+            story += "lay " + any->name + ", ";
+            DragOntoAnother(any);
+        }
+        RunGuiTasks();
+    }
+    return story;
+}
+
+void FollowingDays::ExpectAlignmentWith(int scan, int aligned, const glm::dmat4& place)
+{
+    Replace(aligned);
+    Append(scan);
+    RunGuiTasks();
+    const auto scans = Scans();
+    EXPECT_LT(Apart(place, VoxelsFromTemplate(scans[0])), 0.1) << "on " << Samples[aligned].name << " itself";
+    const glm::dmat4 shown = VoxelsFromTemplate(scans[1]);
+    Replace(scan);
+    const Scan alone = Scans().front();
+    if (scene->IsAligned(alone)) {
+        EXPECT_LT(Apart(shown, VoxelsFromTemplate(alone)), 0.1) << "on " << Samples[scan].name;
+    }
+}
+
+TEST_F(FollowingDays, LeaveTheTemplateOnTheScanThatItWasAlignedOn)
+{
+    for (const unsigned seed : Seeds({1, 5, 18})) {
+        Begin(seed);
+        const int aligned = Dice(ScanCount);
+        Replace(aligned);
+        Align();
+        const glm::dmat4 place = VoxelsFromTemplate(Scans().front());
+        String story = String("align ") + Samples[aligned].name + "\n";
+        for (int days = 2 + Dice(4); days > 0; --days)
+            story += Day() + "\n";
+        for (int scan = 0; scan < ScanCount; ++scan)
+            if (scan != aligned)
+                ExpectAlignmentWith(scan, aligned, place);
+        ASSERT_FALSE(HasFailure()) << "sitting " << seed << ":\n" << story;
+    }
+}
+
 // Two viewers in one folder, in turn.
 class TakingTurns : public Sitting {
 protected:
