@@ -188,11 +188,23 @@ void StoredAlignments::TellFollowers(const std::vector<std::shared_ptr<BasicVolu
         const String& owner = !scan->mark->person.empty() ? scan->mark->person
                               : !person.empty()           ? person
                                                           : chain.front();
-        for (const String& frame : chain) {
-            Latest latest = frames.Read(PathOf("Frame", frame));
-            latest[{bodyArea, owner}] = {std::max(last.time + 1, Microseconds()), registrations.NameOf(*scan)};
-            WriteLatest(frame, latest);
-        }
+        WriteLast(*scan, bodyArea, {registrations.NameOf(*scan), owner}, last.time);
+    }
+}
+
+void StoredAlignments::GoOnFollowing(const BasicVolumeTexture& scan, int bodyArea, const Source& source) const
+{
+    if (const Aligned last = FindLast(scan, bodyArea).first; last.scan != source.scan)
+        WriteLast(scan, bodyArea, source, last.time);
+}
+
+void StoredAlignments::WriteLast(const BasicVolumeTexture& scan, int bodyArea, const Source& aligned,
+                                 int64_t formerTime) const
+{
+    for (const String& frame : registrations.FramesOf(scan)) {
+        Latest latest = frames.Read(PathOf("Frame", frame));
+        latest[{bodyArea, aligned.person}] = {std::max(formerTime + 1, Microseconds()), aligned.scan};
+        WriteLatest(frame, latest);
     }
 }
 

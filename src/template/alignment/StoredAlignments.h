@@ -47,6 +47,8 @@ public:
 
     // A hand has aligned them just now, all alike: the scans that have no alignment of their own follow.
     void TellFollowers(const std::vector<std::shared_ptr<BasicVolumeTexture>>& aligned, int bodyArea) const;
+    // The scan has been laid on others, of which one was aligned later: the template stays on the source all the same.
+    void GoOnFollowing(const BasicVolumeTexture& scan, int bodyArea, const Source& source) const;
     // Before a hand lays the scan on another, and after it: all frames on which it lies know what was aligned there.
     void Share(const BasicVolumeTexture& scan) const;
 
@@ -63,6 +65,7 @@ private:
     using Latest = std::map<std::pair<int, String>, Aligned>;   // by body area and person
     static Latest ParseLatest(const String& text);
     void WriteLatest(const String& frame, const Latest& latest) const;
+    void WriteLast(const BasicVolumeTexture& scan, int bodyArea, const Source& aligned, int64_t formerTime) const;
     std::pair<Aligned, Source> FindLast(const BasicVolumeTexture& scan, int bodyArea) const;
     std::optional<Placement> FindOwn(const BasicVolumeTexture& scan, int bodyArea) const;
 

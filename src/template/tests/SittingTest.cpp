@@ -647,7 +647,7 @@ String Sitting::Step()
 
 TEST_F(Sitting, EndsAsAHandLastLeftIt)
 {
-    for (const unsigned seed : Seeds({1, 2, 3, 8, 94, 145, 165, 210, 362, 557, 810, 1025})) {
+    for (const unsigned seed : Seeds({1, 2, 3, 8, 94, 145, 165, 210, 362, 557, 810, 1025, 1086})) {
         Begin(seed);
         String story;
         for (int i = 0; i < 60 && !HasFailure(); ++i)
