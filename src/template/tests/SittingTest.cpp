@@ -735,8 +735,8 @@ TEST_F(SharedAtlas, LendsNoPatientTheOthersAlignment)
 }
 
 // Several days with one patient's scans. On the first one a hand aligns the template with one of them; from then on it
-// lays the scans on one another, better and better, whether that one is there or not. The template stays on it:
-// wherever it counts as aligned, it lies where both scans together show it.
+// lays the scans on one another, better and better, whether that one is there or not. The template stays on it: on
+// whatever belongs to it, it lies where both scans together show it.
 class FollowingDays : public Sitting {
 protected:
     static glm::dvec4 MiddleOf(const Scan& scan) { return scan->GetInverseModelMatrix() * scan->GetHalfExtent(); }
@@ -802,7 +802,12 @@ void FollowingDays::ExpectAlignmentWith(int scan, int aligned, const glm::dmat4&
     const glm::dmat4 shown = VoxelsFromTemplate(scans[1]);
     Replace(scan);
     const Scan alone = Scans().front();
-    if (scene->IsAligned(alone)) {
+    const bool isAligned = scene->IsAligned(alone);
+    const glm::dvec3 extent = alone->GetExtentMm();
+    const bool isTouched = vtkBoundingBox(0, extent.x, 0, extent.y, 0, extent.z)
+                               .Intersects(TransformBoundingBox(scene->GetBodyArea()->GetExtentMm(), shown));
+    EXPECT_EQ(isAligned, group[scan] == group[aligned] && isTouched) << Samples[scan].name;
+    if (isAligned) {
         EXPECT_LT(Apart(shown, VoxelsFromTemplate(alone)), 0.1) << "on " << Samples[scan].name;
     }
 }
