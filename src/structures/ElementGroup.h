@@ -69,7 +69,7 @@ private:
         int version = -1;   // of all that can change what shows, as of when building began
         CuttingPlane cutPlane;
         glm::dmat4 alignment{1};
-        std::vector<std::pair<unsigned, std::shared_ptr<Element>>> list;   // with the samples of each
+        Elements list;   // in the order of drawing
 
         bool IsCurrent() const;
     };

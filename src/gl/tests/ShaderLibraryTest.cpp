@@ -40,7 +40,7 @@ TEST_F(ShippedShaders, AllCompileAndLinkWithoutAWarning)
         }
     }
     EXPECT_EQ(programs, 26);
-    EXPECT_EQ(GlobalShaderManager->Definitions().size(), 38u);
+    EXPECT_EQ(GlobalShaderManager->Definitions().size(), 39u);
 }
 
 // Drawing code sends every uniform to every program, so a name must mean the same type everywhere.

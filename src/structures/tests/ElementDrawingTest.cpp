@@ -137,9 +137,11 @@ TEST_P(ElementDrawing, SmallStructuresLieOnLargeOnes)
 {
     Add(MakeBall({0, 0, 0}, 20, 1000), Color::Green);
     Add(MakeBall({0, 0, 0}, 40, 1000), Color::Red);
+    Add(MakeBall({10, 0, -14}, 25, 1000), Color::Blue);   // larger than the green one, but cut near its top
     for (const bool plain : {true, false, false}) {
         Draw(plain);
         EXPECT_EQ(At(0, 0), Color::Green);
+        EXPECT_EQ(At(10, 0), Color::Green);
         EXPECT_EQ(At(30, 0), Color::Red);
     }
 }
