@@ -8,6 +8,7 @@
 #include "template/TemplateGeometry.h"
 #include "template/TemplatePlacement.h"
 #include "template/drawing/DrawMode.h"
+#include "template/drawing/Pen.h"
 #include "template/drawing/RoiPool.h"
 
 #include <boost/signals2/signal.hpp>
@@ -42,6 +43,7 @@ struct SliceView {
     glm::dvec3 step;               // of the wheel: along the axes of the views, in voxels of the template
     bool pagesBySlices = false;    // the wheel does what the keys do, which pass over slices without an image
     bool picksStructures = true;   // and serves the tools
+    Pen::Holder hand = Pen::Mouse;
 };
 
 // The open body area: its anatomical structures and tools, where the template lies on the scans, the slice that is
@@ -209,8 +211,10 @@ private:
     void PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
     template <class Notify>
     void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
-    bool DrawStroke(const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
-    void DrawOutline(const glm::dvec4& pointInTemplate);
+    void PutPenDown(Pen::Holder hand, const glm::dvec4& pointInTemplate);
+    bool DrawStroke(Pen::Holder hand, const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
+    void DrawOutline(Pen::Holder hand, const glm::dvec4& pointInTemplate);
+    bool EndStroke(Pen::Holder hand, const MouseEventArgs& event);
     void PlaceClick(const glm::dvec4& position);   // without tracking it
     void TrackClick();
     class TrackedClick;
@@ -260,7 +264,7 @@ private:
     Guarded<Transition> transition;
     Relaxed<int64_t> lastInteraction;   // milliseconds
 
-    Relaxed<bool> roiStrokeActive{false};
+    Pen pen;
     // For searches: the drill's element is empty for a moment whenever it changes.
     SharedObject<ComplexObject> drillShape;
 

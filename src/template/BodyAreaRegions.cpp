@@ -34,7 +34,6 @@ void BodyArea::SetRoiColor(const Color& color)
 void BodyArea::FinalizeDrawnElement()
 {
     LogEnter("FinalizeDrawnElement");
-    roiStrokeActive = false;
     const std::vector<glm::dvec3> outline = roiStrokes.GetLastStrokePoints();
     roiStrokes.Clear();   // also what gives no region, such as a slipped click: it would become part of the next one
     if (const auto region = roiPool.Create(outline, GetGeometry()->voxelSizeMm, GetSettings().RoiColor)) {

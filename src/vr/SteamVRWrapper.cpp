@@ -114,6 +114,7 @@ void SteamVRWrapper::InputThreadLoop()
     ReportStackOverflows();
     while (running)   // not a guard for each pass: every one that ends has the desktop drawn anew
         RunGuarded("SteamVRWrapper::InputThreadLoop", [this] { RunInputPasses(); });
+    RunGuarded("SteamVRWrapper::InputThreadLoop", [] { RunInputPass({}, Milliseconds()); });   // nothing stays held
 }
 
 void SteamVRWrapper::RunInputPasses()

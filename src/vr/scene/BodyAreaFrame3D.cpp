@@ -122,6 +122,8 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& onPanel, bool isDow
         mouse = {};
         return false;
     }
+    if (mouse.event.leftDown && device != mouse.device)   // the slice is in the other hand
+        return false;
     if (isDown)
         NoteDrag();
     MouseEventArgs place(ToViewPosition(*area, *target, onPanel));
@@ -132,7 +134,7 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& onPanel, bool isDow
         return true;
     mouse = {device, onPanel, event};
 
-    const SliceView slice{target, ViewPlane{viewMatrix.Get()}.Depth()};
+    const SliceView slice{.picture = target, .step = ViewPlane{viewMatrix.Get()}.Depth(), .hand = Pen::Headset};
     isDown ? area->OnLeftDrag2D(slice, event) : area->OnMouseMove2D(slice, event);
     return true;
 }
