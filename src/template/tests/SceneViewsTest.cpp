@@ -108,6 +108,7 @@ TEST_F(SceneViews, WhateverHasANameInASliceHasItsColourThere)
     const auto within = [&](int reach) { return int(chance() % (2 * reach + 1)) - reach; };
     const auto mostly = [&] { return chance() % 3 > 0; };
     const glm::dmat4 planes[] = {AxialPlane, SagittalPlane, CoronalPlane};
+    const glm::ivec2 around[] = {{3, 0}, {-3, 0}, {0, 3}, {0, -3}, {2, 2}, {2, -2}, {-2, 2}, {-2, -2}};
     int askedInPlane[3] = {};
     for (int round = 0; round < 36; ++round) {
         const int plane = round % 3;
@@ -137,9 +138,7 @@ TEST_F(SceneViews, WhateverHasANameInASliceHasItsColourThere)
             const int x = 441 + within(120), y = 356 + within(120);
             const Color seen = screen->At(x, y);
             const auto looksTheSame = [&](const glm::ivec2& way) { return screen->At(x + way.x, y + way.y) == seen; };
-            if (!std::ranges::all_of(
-                    std::array<glm::ivec2, 8>{{{3, 0}, {-3, 0}, {0, 3}, {0, -3}, {2, 2}, {2, -2}, {-2, 2}, {-2, -2}}},
-                    looksTheSame))
+            if (!std::ranges::all_of(around, looksTheSame))
                 continue;   // an edge
             named = nullptr;
             MouseEventArgs pointer(x, y);
