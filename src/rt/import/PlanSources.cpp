@@ -140,17 +140,43 @@ std::vector<NamedScan> ListFurtherScans(const std::vector<PlanPartners>& wanted,
     return scans;
 }
 
-// For what the study's own scans carry less well, or not at all.
-void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const SeriesList& further,
-                     const Volumes& scene)
+std::vector<NamedScan> ListOwnScans(const PlanSources& sources)
 {
     std::vector<NamedScan> own;
     for (const Series& scan : sources.scans)
         if (!IsLocalizer(*scan))
             own.push_back(NameOf(scan));
-    std::vector<PlanPartners> wanted = ListPartnersOfDoses(sources);
+    return own;
+}
+
+std::vector<PlanPartners> ListPartners(const PlanSources& sources)
+{
+    std::vector<PlanPartners> partners = ListPartnersOfDoses(sources);
     for (const auto& [number, region] : sources.regions)
-        wanted.push_back(sources.references.OfRegion(region));
+        partners.push_back(sources.references.OfRegion(region));
+    return partners;
+}
+
+// That one comes first for what several carry equally well. Each of the others is there for something.
+void LeaveOutOthers(PlanSources& sources, const Series& asked)
+{
+    std::vector<NamedScan> own = ListOwnScans(sources);
+    std::ranges::stable_partition(own, [&](const NamedScan& scan) { return scan.series == asked; });
+    std::set<Series> needed{asked};
+    for (const PlanPartners& partners : ListPartners(sources)) {
+        const auto tieTo = [&](const NamedScan& scan) { return partners.TieTo(scan.uid, scan.frameUid); };
+        if (const auto best = std::ranges::min_element(own, {}, tieTo); best != own.end())
+            needed.insert(best->series);
+    }
+    std::erase_if(sources.scans, [&](const Series& scan) { return !needed.contains(scan); });
+}
+
+// For what the study's own scans carry less well, or not at all.
+void AddFurtherScans(PlanSources& sources, const ImportDicomStudy& study, const SeriesList& further,
+                     const Volumes& scene)
+{
+    const std::vector<NamedScan> own = ListOwnScans(sources);
+    std::vector<PlanPartners> wanted = ListPartners(sources);
     std::erase_if(wanted, [&](const PlanPartners& partners) {
         const auto bestPossible = !partners.series.empty()                ? PlanPartners::OnItsImages
                                   : !partners.frameOfReferenceUid.empty() ? PlanPartners::InItsFrame
@@ -183,9 +209,9 @@ bool PlanSources::CanBeCarried() const
     return !scansInScene.empty() || !std::ranges::all_of(scans, [](const Series& scan) { return IsLocalizer(*scan); });
 }
 
-PlanSources FindPlanSources(const ImportDicomStudy& study, const Series& structureSet, const Volumes& scene)
+PlanSources FindPlanSources(const ImportDicomStudy& study, const Series& asked, const Volumes& scene)
 {
-    PlanSources sources{StudyReferences(study), structureSet};
+    PlanSources sources{StudyReferences(study), asked && asked->IsRtStructureSet() ? asked : nullptr};
     SeriesList structureSets;
     for (const Series& series : ListSeries(study)) {
         if (series->IsRtStructureSet())
@@ -203,6 +229,8 @@ PlanSources FindPlanSources(const ImportDicomStudy& study, const Series& structu
             sources.references.Add(*sources.structureSet);
     if (sources.structureSet)
         ReadStructureSetROIs(sources.regions, sources.structureSet);
+    if (asked && std::ranges::count(sources.scans, asked) > 0)
+        LeaveOutOthers(sources, asked);
     AddFurtherScans(sources, study, further, scene);
     return sources;
 }

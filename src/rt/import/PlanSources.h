@@ -24,8 +24,9 @@ struct PlanSources {
     bool CanBeCarried() const;   // by one of the scans
 };
 
-// With the structure set that is asked for, or else the planner's latest. Reads files.
-PlanSources FindPlanSources(const ImportDicomStudy& study, const std::shared_ptr<ImportDicomSeries>& structureSet,
+// Of a series that is asked for, a structure set comes in place of the planner's latest, and a scan without those of
+// its study that carry nothing. Reads files.
+PlanSources FindPlanSources(const ImportDicomStudy& study, const std::shared_ptr<ImportDicomSeries>& asked,
                             const std::vector<std::shared_ptr<BasicVolumeTexture>>& scene);
 
 }
