@@ -1,9 +1,9 @@
 #pragma once
 
+#include "dicom/InstanceCopies.h"
 #include "foundation/String.h"
 
-#include <memory>
-#include <set>
+#include <map>
 
 namespace osmara {
 
@@ -18,10 +18,14 @@ struct LoadReport;
 void TellOfLateSlices(const std::shared_ptr<BasicVolumeTexture>& scan, const ImportDicomSeries& series,
                       const LoadReport& report);
 
+// The same when a corrected copy of its images arrives, also of those of a dose or of contours that lie on the scan.
+void TellOfCorrections(const std::shared_ptr<BasicVolumeTexture>& scan, const String& name, const DicomImages& images);
+
 // When all scans of a study are imported: the same for those of which nothing has arrived yet.
 void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket);
 
-// When a study is archived, under this name: the same for whatever of it comes later.
-void TellOfLateFiles(const ImportDicomStudy& study, const String& name, const std::set<String>& archived);
+// When a study is archived, under this name: the same for whatever of it comes later, new or corrected. What was kept
+// is told as by ArchiveProgress.
+void TellOfLateFiles(const ImportDicomStudy& study, const String& name, const std::map<String, String>& archived);
 
 }

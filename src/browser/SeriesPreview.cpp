@@ -79,9 +79,24 @@ void SeriesPreview::Connect()
     Relayout();
 }
 
+NonSeriesPreview::NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries> series)
+    : SeriesTile(std::move(name), std::move(series)),
+      description(MakeControl<Label>("Description", 0, 0, size, "", Label::Left))
+{
+}
+
 void NonSeriesPreview::Connect()
 {
     SeriesTile::Connect();
+    AddChild(description);
+    AddChild(buttons[0]);
+    OnUpdate();
+    Relayout();
+}
+
+// What is sent again may tell others.
+void NonSeriesPreview::OnUpdate()
+{
     const auto shown = series.lock();
     if (!shown)
         return;
@@ -89,15 +104,15 @@ void NonSeriesPreview::Connect()
     const bool isStructureSet = modality == "RTSTRUCT";
     const String text = modality + "\n" + shown->GetDisplayText(DCM_SeriesDescription) +
                         (isStructureSet ? "\n\n\n\n\t\tHover For\n\t\tStructure List" : "");
-    const auto description = MakeControl<Label>("Description", 0, 0, size, text, Label::Left);
-    AddChild(description);
-    AddChild(buttons[0]);
-    Relayout();
-    if (isStructureSet)
-        LoadStructureList(description);
+    if (text != description->GetFullText())
+        description->SetText(text);
+    if (const size_t count = shown->GetChildCount(); isStructureSet && count != listedCount) {
+        listedCount = count;
+        LoadStructureList();
+    }
 }
 
-void NonSeriesPreview::LoadStructureList(const std::shared_ptr<Label>& description)
+void NonSeriesPreview::LoadStructureList()
 {
     LoadPictureSoon([series = series, tile = std::weak_ptr(shared_from_this()), label = std::weak_ptr(description)] {
         const auto shown = series.lock();

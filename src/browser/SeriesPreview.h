@@ -35,11 +35,15 @@ public:
 // Anything else: what it is, in words. A structure set lists its regions when the pointer rests on it.
 class NonSeriesPreview : public SeriesTile {
 public:
-    using SeriesTile::SeriesTile;
+    NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries> series);
     void Connect() override;
+    void OnUpdate() override;
 
 private:
-    void LoadStructureList(const std::shared_ptr<Label>& description);
+    void LoadStructureList();
+
+    const std::shared_ptr<Label> description;
+    size_t listedCount = 0;   // of the images whose regions are listed
 };
 
 }

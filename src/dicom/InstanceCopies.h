@@ -9,7 +9,9 @@ class ImportDicomImage;
 
 using DicomImages = std::vector<std::shared_ptr<ImportDicomImage>>;
 
-// An instance may have arrived twice. The tree keeps both records; a volume takes the later one.
+// An instance may have arrived twice. The tree keeps both records; the later one may be corrected. It makes the volume,
+// and tells the texts.
+bool AreCopies(ImportDicomImage& image, ImportDicomImage& other);
 DicomImages WithoutOlderCopies(const DicomImages& images);
 
 // Those that a volume is made of; all where there is nothing but notes and pages.

@@ -79,7 +79,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         const char* name;
         std::function<Elements(int)> change;
         const char* flaw;
-        size_t slices = 12;
+        size_t slices = 12, images = 12;
     } cases[] = {
         {"last digits differ",
          [](int k) {
@@ -119,6 +119,12 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
                                                                     : "0\\1\\0\\0\\0\\-1"}};
          },
          "", 10},
+        {"three cuts through a joint",
+         [](int k) {
+             const char* const across[] = {"1\\0\\0\\0\\0\\-1", "0.5\\0.866\\0\\0\\0\\-1", "-0.5\\0.866\\0\\0\\0\\-1"};
+             return Elements{{DCM_ImageType, "DERIVED\\SECONDARY\\MPR"}, {DCM_ImageOrientationPatient, across[k]}};
+         },
+         "left out", 1, 3},
         {"a cut of another size",
          [](int k) {
              return Elements{{DCM_ImageType, "DERIVED\\SECONDARY\\MPR"}, {DCM_Rows, k < 11 ? "4" : "2"}};
@@ -130,7 +136,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
     };
     for (const auto& c : cases) {
         SampleSeries sample;
-        sample.slices = 12;
+        sample.slices = unsigned(c.images);
         LoadReport report;
         const auto volume = Load(sample, c.change, &report);
         ASSERT_TRUE(volume) << c.name;

@@ -157,11 +157,10 @@ std::vector<PlanPartners> ListPartners(const PlanSources& sources)
     return partners;
 }
 
-// That one comes first for what several carry equally well. Each of the others is there for something.
+// Each of the others that stay is there for something: what was drawn or planned lies on it, as after "Import All".
 void LeaveOutOthers(PlanSources& sources, const Series& asked)
 {
-    std::vector<NamedScan> own = ListOwnScans(sources);
-    std::ranges::stable_partition(own, [&](const NamedScan& scan) { return scan.series == asked; });
+    const std::vector<NamedScan> own = ListOwnScans(sources);
     std::set<Series> needed{asked};
     for (const PlanPartners& partners : ListPartners(sources)) {
         const auto tieTo = [&](const NamedScan& scan) { return partners.TieTo(scan.uid, scan.frameUid); };
