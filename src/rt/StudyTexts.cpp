@@ -43,7 +43,9 @@ static std::shared_ptr<ImportDicomImage> FindLatestCopy(const ImportDicomSeries&
     const auto typical = std::ranges::find(images, series.FindTypicalImage());
     const auto next =
         std::find_if_not(typical, images.end(), [&](const auto& image) { return AreCopies(*image, **typical); });
-    return typical == images.end() ? nullptr : *std::prev(next);
+    return typical == images.end() ? nullptr : *std::max_element(typical, next, [](const auto& a, const auto& b) {
+        return a->GetArrival() < b->GetArrival();
+    });
 }
 
 String FindBytes(const ImportDicomStudy& study, const DcmTagKey& tag)

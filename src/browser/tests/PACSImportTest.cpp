@@ -947,15 +947,21 @@ TEST_F(PACSImportTest, TellsOnceThatAStudyHasComeAgainCorrected)
         const char* name;
         void (*correct)(SampleSeries&);
         const char* told;   // "" for nothing
-    } cases[] = {
-        {"nothing", [](SampleSeries&) {}, ""},
-        {"what an archive adds", [](SampleSeries& scan) { scan.elements.push_back({DCM_AccessionNumber, "7"}); }, ""},
-        {"place", [](SampleSeries& scan) { scan.firstPositionMm[0] += 50; }, "other texts, places or values"},
-        {"side", [](SampleSeries& scan) { scan.description = "Knee right"; }, "other texts, places or values"},
-        {"side in the study",
-         [](SampleSeries& scan) { scan.elements.push_back({DCM_StudyDescription, "Right"}); }, "other texts"},
-        {"pixels", [](SampleSeries& scan) { ++scan.firstValue; }, "other texts, places or values"},
-        {"patient", [](SampleSeries& scan) { scan.patientName = "Sample^Eve"; }, "another name or ID"}};
+    } cases[] = {{"nothing", [](SampleSeries&) {}, ""},
+                 {"what an archive adds",
+                  [](SampleSeries& scan) {
+                      scan.elements.push_back({DCM_AccessionNumber, "7"});
+                  },
+                  ""},
+                 {"place", [](SampleSeries& scan) { scan.firstPositionMm[0] += 50; }, "other texts, places or values"},
+                 {"side", [](SampleSeries& scan) { scan.description = "Knee right"; }, "other texts, places or values"},
+                 {"side in the study",
+                  [](SampleSeries& scan) {
+                      scan.elements.push_back({DCM_StudyDescription, "Right"});
+                  },
+                  "other texts"},
+                 {"pixels", [](SampleSeries& scan) { ++scan.firstValue; }, "other texts, places or values"},
+                 {"patient", [](SampleSeries& scan) { scan.patientName = "Sample^Eve"; }, "another name or ID"}};
     Open(Area);
     const TemporaryFolder folder;
     for (const auto& c : cases) {
@@ -965,7 +971,8 @@ TEST_F(PACSImportTest, TellsOnceThatAStudyHasComeAgainCorrected)
         directory = std::make_shared<DicomDirectory>();
         const auto send = [&](const std::string& copy) {
             for (const SampleSeries& series : {scan, further})
-                for (const std::string& path : WriteSeries(series, folder.Path() + "/" + c.name + copy + series.seriesUid))
+                for (const std::string& path :
+                     WriteSeries(series, folder.Path() + "/" + c.name + copy + series.seriesUid))
                     directory->AddFile(LoadDatasetHeader(FromNativePath(path)), FromNativePath(path));
         };
         send("first");
