@@ -170,15 +170,16 @@ TEST_F(BrowserTest, ViewingAndClearingWhileSeveralSend)
 TEST_F(BrowserTest, FilterFindsNamesAndIdsFromTwoCharactersOn)
 {
     const auto panel = MakeControl<TestPanel>();
-    for (const char* id : {"AB1", "XY2", "XY3"})
+    const String umlaut = "B\xC4R";
+    for (const String& id : {umlaut, String("XY2"), String("XY3")})
         Add(*panel->GetDirectory(), Of(id));
     panel->ConnectDirectory();
     const struct {
         const char* text;
         Ids expected;
     } cases[] = {
-        {"xy", {"XY2", "XY3"}}, {"name", {"AB1", "XY2", "XY3"}}, {"b1", {"AB1"}}, {"x", {"AB1", "XY2", "XY3"}},
-        {"none", {}},           {"", {"AB1", "XY2", "XY3"}},
+        {"xy", {"XY2", "XY3"}}, {"name", {umlaut, "XY2", "XY3"}}, {"b\xE4", {umlaut}}, {"x", {umlaut, "XY2", "XY3"}},
+        {"none", {}},           {"", {umlaut, "XY2", "XY3"}},
     };
     for (const auto& c : cases) {
         panel->SetFilter(c.text);

@@ -10,6 +10,7 @@ class GLTexture;
 
 // Character filters: not 0 for a code, from 0 to 255, that may be typed. The standard tests (isalnum) will do too.
 int IsPrintableChar(int code);   // 32 to 126
+int IsTextChar(int code);        // and umlauts, accented letters and the like
 int IsDigitChar(int code);
 int IsSignedDigitChar(int code);   // and '-'
 int IsDecimalChar(int code);       // and '.'
