@@ -33,6 +33,7 @@ private:
     void Change(const char* taskName, std::function<void(PresentationForm&)> change);
     void OnHotkeySelected(const String& value);
     void RegisterHotkey(int key);
+    void TellTitle();
     void ApplyCurrentPreset();
     void TellWhenElsewhere();
 

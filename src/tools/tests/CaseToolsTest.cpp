@@ -7,6 +7,7 @@
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
+#include "gui/widgets/TextBox.h"
 #include "net/ServerInterface.h"
 #include "template/TrackedInstruments.h"
 #include "template/tests/SceneTest.h"
@@ -466,6 +467,18 @@ TEST_F(CaseTools, APresetBringsBackTheViewButNoModeAndHoldsNoScan)
     scene->GetVolumeTexture()->ClearTextures();
     Frame();
     EXPECT_TRUE(scan.expired());
+}
+
+TEST_F(CaseTools, TheTabTellsAPresetsTitleAsItIsTyped)
+{
+    const auto form = MakeForm<PresentationForm>();
+    form->CreatePreset();
+    Frame();
+    const auto title = FindControls<TextBox>(form, "TextTitle").at(0);
+    title->SetText("");
+    for (const unsigned char letter : String("M\xFCller"))
+        title->OnKey(letter);
+    EXPECT_EQ(form->GetText(), "Presentation: M\xFCller");
 }
 
 TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
