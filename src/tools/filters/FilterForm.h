@@ -14,6 +14,7 @@ class FilterForm : public Form {
 public:
     FilterForm(String name, int top, int left);
     void Connect() override;
+    void Update() override;
 
     static std::vector<String> GetFilterNames() { return FilterRegistry::GetNames(); }
 
@@ -31,6 +32,7 @@ private:
     struct Choice {
         FilterDefinition definition;
         std::vector<std::function<void(FilterValues&)>> readers;   // each enters what one control shows
+        FilterValues Read() const;
     };
     Guarded<std::shared_ptr<const Choice>> chosen;
 };
