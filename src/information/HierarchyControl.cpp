@@ -112,15 +112,34 @@ void HierarchyControl::ShowTumour()
     currentTop->ExpandTo(HierarchyItem::ShownElements);
 }
 
+void HierarchyControl::ForgetTumour()
+{
+    const auto document = Document.Get();
+    if (!document || document->GlobalRiskUID == 0)
+        return;
+    HideTumour(document->GlobalRiskUID, document->TumorModeTargetUID);
+    document->GlobalRiskUID = 0;
+    document->TumorModeTargetUID = document->TumorModeDataOrientation = -1;
+    if (currentTop) {
+        CloseBranches();   // they were opened for it
+        Rebuild();
+    }
+}
+
 void HierarchyControl::ResetItems()
 {
     if (!currentTop)
         return;
     currentTop->SetElementState(true, true, false, false, true);
+    CloseBranches();
+    VisibilityChanged();
+}
+
+void HierarchyControl::CloseBranches()
+{
     currentTop->SetExpanded(false);
     currentTop->ExpandToDepth(currentTop->depth);
     NoteOpenBranches();
-    VisibilityChanged();
 }
 
 void HierarchyControl::Reveal(int32_t elementId)

@@ -26,6 +26,7 @@ public:
     void LoadHierarchy(int bodyArea);
     void SetTopItem(HierarchyItem* item) { currentTop = item; }   // which outlives the list and its rows
     void ResetItems();                                            // hides and closes all
+    void ForgetTumour();                                          // with the structures that it has shown
     void Reveal(int32_t elementId);                               // opens the branches above it
     void Rebuild();
     boost::signals2::signal<void()> rebuilt;   // the list has another size now
@@ -39,6 +40,7 @@ public:
 private:
     bool ReadFiles();
     void ShowTumour();
+    void CloseBranches();
     void DoUpdateCustomHierarchy();
     void BuildRows(const std::shared_ptr<HierarchyItem>& top, HierarchyItem* item);
     void NoteOpenBranches();

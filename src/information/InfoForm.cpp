@@ -56,7 +56,10 @@ void InfoForm::Connect()
         Relayout();
         scroller->ScrollToY(scrolledY);
     });
-    Listen(NextPatientCame, [this] { title.clear(); });
+    Listen(NextPatientCame, [this] {
+        title.clear();
+        list->ForgetTumour();   // or "Expert" would go on concluding from it
+    });
     RegisterFileType();
 }
 

@@ -5,6 +5,8 @@
 #include "foundation/Paths.h"
 #include "structures/ElementManager.h"
 
+#include <set>
+
 namespace osmara {
 
 static Instance<const TumorStageTable> publishedStages;
@@ -117,6 +119,17 @@ void ShowTumourSite(int32_t key, int side)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
         Show(structure.elementId, SideFlags(side, structure.sameSide, structure.otherSide));
+}
+
+void HideTumour(int32_t key, int32_t targetId)
+{
+    const TumorStage stage = FindTumorStage(key);
+    std::set<int32_t> ids{stage.targetId, targetId};
+    for (const TumorStage::Structure& structure : stage.elements)
+        ids.insert(structure.elementId);
+    for (const int32_t id : ids)
+        if (const auto element = ElementManager::GetElement(id, false))
+            ElementManager::SetVisible(element, true, true, false, false, true);
 }
 
 }

@@ -43,6 +43,7 @@ String DescribeTumorStage(const TumorStage& stage);   // "Thalamus Glioma T2 N0"
 // midline, else unknown. An unknown key shows nothing.
 void ShowTumourSite(int32_t key, int side);
 void ShowTumourTarget(int32_t elementId, int side);
+void HideTumour(int32_t key, int32_t targetId);   // what both have shown
 
 void LoadTumorStages();   // at start-up, on the regular worker
 String GetTumorStagesPath();
