@@ -129,7 +129,7 @@ void AutoRegistrationForm::Connect()
         wired(MakeControl<Button>("ButtonCalculate", 0, 0, "Calculate"), "AutoRegistrationForm::ShowEntropy",
               &AutoRegistrationForm::ShowEntropy),
     });
-    Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(PatientLeft, [this] { OnPatientLeft(); });
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
 
     scroll->SetContent(rows);
@@ -219,7 +219,7 @@ void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Elem
     }
 }
 
-void AutoRegistrationForm::OnBodyAreaClosed()
+void AutoRegistrationForm::OnPatientLeft()
 {
     if (registrationGrid)
         registrationGrid->RemoveFromScene();

@@ -225,11 +225,9 @@ void DeformationForm::ToggleVisible(bool raise)
 
 void DeformationForm::OnBodyAreaClosed()
 {
-    DropGrid();
     LastImprinter.reset();
     hasNoRoom = isResetWanted = false;
     ResetSliders();
-    preview->Uncheck(false);
 }
 
 // Also after a body area was closed, when nothing is left to reset.
@@ -241,6 +239,8 @@ void DeformationForm::OnPatientLeft()
     // The next patient's organs are not where this one's lesion has pushed them, or is about to.
     if (OpenArea() && (grid || IsImprinting || HasImprinted()))
         OnReset();
+    DropGrid();
+    preview->Uncheck(false);
 }
 
 // --- The reset

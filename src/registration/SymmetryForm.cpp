@@ -64,7 +64,7 @@ void SymmetryForm::Connect()
 {
     Form::Connect();
     SetText("Symmetry Finder");
-    Listen(BodyAreaClosed, [this] { OnBodyAreaClosed(); });
+    Listen(PatientLeft, [this] { OnPatientLeft(); });
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
     SetContent(Column({Row({values, go}), MakeControl<StretchFullLayout>(preview)}));
 }
@@ -137,7 +137,7 @@ void SymmetryForm::OnTexturesModified()
         StartAnew();
 }
 
-void SymmetryForm::OnBodyAreaClosed()
+void SymmetryForm::OnPatientLeft()
 {
     go->Uncheck(false);
     StartAnew();

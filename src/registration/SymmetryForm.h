@@ -36,7 +36,7 @@ private:
     glm::vec2 ChooseCandidate();
     void OnStepDone(const std::shared_ptr<Step>& step);
     void OnTexturesModified();
-    void OnBodyAreaClosed();
+    void OnPatientLeft();
     void StartAnew();
 
     const std::shared_ptr<Label> values;

@@ -358,11 +358,9 @@ TEST_F(Deformation, TheNextPatientsTemplateHasItsOwnShape)
         EXPECT_TRUE(area->GetPushingGrid());
     };
     grow();
-    const auto grid = area->GetPushingGrid();
-    EXPECT_FALSE(grid->isBlank);
     ReplaceScans();
     EXPECT_FALSE(area->GetPushingGrid());
-    EXPECT_TRUE(grid->isBlank) << "or the next patient's alignment would spare it";
+    EXPECT_EQ(scene->overlayVolume->Count(), 0u) << "or the next patient's alignment would spare it";
 
     grow();
     EXPECT_TRUE(scene->WouldLoseWork(area->GetPushingGrid())) << "with the grid alone";

@@ -126,7 +126,7 @@ void OverlayImportForm::FinishImportFile(const String& path, std::shared_ptr<GLT
         ShowInBoxes(place);
         ShowOnSliders(place);
         overlayToggle->Check(false);
-        ShowAllControls();
+        ShowControls();
     } else {
         Log("Overlay picture could not be loaded: " + path);
     }
@@ -139,15 +139,19 @@ void OverlayImportForm::ForgetPicture()
     OnToggleOverlay();
     picture = nullptr;
     preview->SetDecodedPicture(nullptr);
+    ShowControls();
 }
 
-void OverlayImportForm::ShowAllControls()
+// Without a picture there is nothing to place.
+void OverlayImportForm::ShowControls()
 {
-    if (!HasChild(preview)) {
-        RemoveChild(openButton);
+    if (HasChild(preview) != bool(picture)) {
+        EmptyChildList();
+        AddChild(closeBox);
         rows->EmptyChildList();
-        rows->AddChild(Column({Centred(Row({openButton, overlayToggle})), leftValue.MakeRow(), topValue.MakeRow(),
-                               scaleValue.MakeRow(), FixedSize(preview)}));
+        rows->AddChild(picture ? Column({Centred(Row({openButton, overlayToggle})), leftValue.MakeRow(),
+                                         topValue.MakeRow(), scaleValue.MakeRow(), FixedSize(preview)})
+                               : Centred(openButton));
         rows->AttachTo(shared_from_this());
     }
     Relayout();

@@ -37,7 +37,7 @@ private:
     // Main thread
     void FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded);
     void ForgetPicture();
-    void ShowAllControls();
+    void ShowControls();
     void OnToggleOverlay();
     void OnSliderChanged();
     void OnTextChanged();
