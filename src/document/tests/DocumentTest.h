@@ -13,16 +13,22 @@
 
 namespace osmara {
 
+// For the document's storage service: the usual port needs rights, and other tests may run beside this one.
+inline void UseOwnPort()
+{
+    ReplaceFile("SCPSettings.xml",
+                String::Format(
+                    "<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"%d\" UseTLS=\"false\"/></Settings>",
+                    30000 + getpid() % 10000));
+}
+
 // The document in a window of 1024 x 768, without its forms.
 class DocumentTest : public GLTest {
 protected:
     void SetUp() override
     {
         GLTest::SetUp();
-        // The usual port needs rights, and other tests may run beside this one.
-        ReplaceFile("SCPSettings.xml", String::Format("<Settings><Setting Alias=\"Test\" Title=\"TEST\" Port=\"%d\" "
-                                                      "UseTLS=\"false\"/></Settings>",
-                                                      30000 + getpid() % 10000));
+        UseOwnPort();
         Settings::GuiScalePercent = 100;
         UpdateWindowGeometry(1024, 768);
         ASSERT_TRUE(LoadFonts(false));

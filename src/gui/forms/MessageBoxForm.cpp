@@ -99,8 +99,13 @@ void MessageBoxForm::Add(Message message)
 
 void MessageBoxForm::PresentNext()
 {
-    if (!hidden || waiting.empty())
+    if (!hidden)
         return;
+    if (waiting.empty()) {   // it may have told of a patient who goes
+        SetText("");
+        label->SetText("");
+        return;
+    }
     Message next = std::move(waiting.front());
     waiting.pop_front();
     Present(std::move(next));
