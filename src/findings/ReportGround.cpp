@@ -1,6 +1,5 @@
 #include "findings/ReportGround.h"
 
-#include "structures/Element.h"
 #include "template/MeshState.h"
 #include "template/OpenScene.h"
 #include "template/StructurePlace.h"
@@ -9,46 +8,19 @@
 #include <algorithm>
 
 namespace osmara {
-namespace {
 
-glm::dmat4 TemplateFromScene(const BodyArea& area)
+ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, const std::shared_ptr<Element>& tool,
+                           Volumes toolScans)
+    : area(area), opening(area->GetGeometry())
 {
-    return glm::inverse(area.placement.Get().PlacementMatrix(area.GetExtentMm()));
-}
-
-// Turning scans and template together rounds anew.
-bool IsSamePlace(const glm::dmat4& a, const glm::dmat4& b)
-{
-    for (int column = 0; column < 4; ++column)
-        for (int row = 0; row < 4; ++row)
-            if (!(std::abs(a[column][row] - b[column][row]) < 1e-5))
-                return false;
-    return true;
-}
-
-template <class T>
-bool IsSame(const std::weak_ptr<T>& former, const std::shared_ptr<T>& now)
-{
-    return !former.owner_before(now) && !now.owner_before(former);   // also when both are empty, but not when one died
-}
-
-}
-
-ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> newTool, Volumes toolScans)
-    : area(area), opening(area->GetGeometry()), tool(std::move(newTool))
-{
-    const glm::dmat4 templateFromScene = TemplateFromScene(*area);
     const auto set = area->sceneVolume.Get();
-    const Volumes volumes = set ? set->GetTextures() : Volumes();
-    for (const auto& volume : volumes)
+    for (const auto& volume : set ? set->GetTextures() : Volumes())
         if (volume == set->FindScan(*volume->mark))
-            scans.push_back({volume->mark, templateFromScene * SceneFromVolume(*area, *volume)});
+            places.emplace_back(*area, nullptr, volume.get());
     if (tool) {
-        const auto volume = FindVolumeOf(*area, *tool);
-        if (volume)
+        places.emplace_back(*area, tool, nullptr);
+        if (const auto volume = FindVolumeOf(*area, *tool))
             toolScans.push_back(volume);
-        toolVolume = volume;
-        templateFromTool = templateFromScene * SceneFromStructure(*area, *tool);
     }
     if (toolScans.empty() && set)
         toolScans = set->GetShownTextures();
@@ -61,8 +33,8 @@ ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_pt
 void ReportGround::ReadMeshes()
 {
     imprints = ImprintCount;
-    if (tool)
-        toolMesh = tool->GetReferenceObject();
+    for (KnownPlace& place : places)
+        place.ReadMesh();
 }
 
 bool ReportGround::IsOpen() const
@@ -72,18 +44,8 @@ bool ReportGround::IsOpen() const
 
 bool ReportGround::Holds() const
 {
-    const auto set = area->sceneVolume.Get();
-    if (!IsOpen() || !set || imprints != ImprintCount)
-        return false;
-    const glm::dmat4 templateFromScene = TemplateFromScene(*area);
-    const auto lies = [&](const Scan& scan) {
-        const auto volume = set->FindScan(*scan.mark);
-        return volume && IsSamePlace(scan.templateFromScan, templateFromScene * SceneFromVolume(*area, *volume));
-    };
-    if (!std::ranges::all_of(scans, lies))
-        return false;
-    return !tool || (IsSame(toolMesh, tool->GetReferenceObject()) && IsSame(toolVolume, FindVolumeOf(*area, *tool)) &&
-                     IsSamePlace(templateFromTool, templateFromScene * SceneFromStructure(*area, *tool)));
+    return IsOpen() && imprints == ImprintCount &&
+           std::ranges::all_of(places, [this](const KnownPlace& place) { return place.Holds(*area); });
 }
 
 String ReportGround::GetWarning() const

@@ -1,19 +1,13 @@
 #pragma once
 
-#include "foundation/String.h"
-
-#include <glm/mat4x4.hpp>
+#include "template/KnownPlace.h"
 
 #include <memory>
 #include <vector>
 
 namespace osmara {
 
-class BasicVolumeTexture;
-class BodyArea;
-class ComplexObject;
-class Element;
-struct ScanMark;
+class String;
 struct TemplateGeometry;
 
 // What a report stands on: the open body area, where each scan lies on the template, and the tool. Once any of it has
@@ -25,7 +19,7 @@ public:
 
     // A report is asked for on the scans on which the tool was laid, or else on those in sight. A structure tells its
     // scan itself.
-    explicit ReportGround(const std::shared_ptr<BodyArea>& area, std::shared_ptr<Element> tool = nullptr,
+    explicit ReportGround(const std::shared_ptr<BodyArea>& area, const std::shared_ptr<Element>& tool = nullptr,
                           Volumes toolScans = {});
 
     void ReadMeshes();     // when the search begins: it sees an imprint that was made while it waited
@@ -35,22 +29,12 @@ public:
     String GetWarning() const;
 
 private:
-    struct Scan {
-        std::shared_ptr<const ScanMark> mark;
-        glm::dmat4 templateFromScan;
-    };
-
     std::shared_ptr<BodyArea> area;
     std::shared_ptr<const TemplateGeometry> opening;
-    std::vector<Scan> scans;
+    std::vector<KnownPlace> places;   // of the template on each scan, and of the tool in the template
     // On which it was asked for, unless the template was aligned with all of them: they are looked at in every frame.
     std::vector<std::shared_ptr<const ScanMark>> doubtful;
     int imprints = 0;
-
-    std::shared_ptr<Element> tool;
-    std::weak_ptr<ComplexObject> toolMesh;
-    std::weak_ptr<BasicVolumeTexture> toolVolume;
-    glm::dmat4 templateFromTool{1};
 };
 
 }

@@ -32,8 +32,7 @@ void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const Fin
     if (!tool || !sceneVolume.Get())
         return;
     const auto mesh = tool->GetReferenceObject();
-    const glm::dmat4 templateFromTool =
-        glm::inverse(placement.Get().PlacementMatrix(GetExtentMm())) * SceneFromStructure(*this, *tool);
+    const glm::dmat4 templateFromTool = glm::inverse(SceneFromTemplate(*this)) * SceneFromStructure(*this, *tool);
     FindTouched(progress, {mesh ? mesh->Transformed(templateFromTool) : nullptr}, callback);
 }
 

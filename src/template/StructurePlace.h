@@ -3,6 +3,7 @@
 #include <glm/mat4x4.hpp>
 
 #include <memory>
+#include <optional>
 
 namespace osmara {
 
@@ -18,8 +19,14 @@ glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure);
 // What it takes up there, and so in the patient: a stretched template's structures are larger than their meshes.
 double VolumeInScene(const BodyArea& area, const Element& structure);
 
-// From a volume's box to the scene, in the same way.
+// From the template, and from a volume's box, to the scene, in the same way.
+glm::dmat4 SceneFromTemplate(const BodyArea& area);
 glm::dmat4 SceneFromVolume(const BodyArea& area, const BasicVolumeTexture& volume);
+
+// Where the structure is drawn against that volume, or without one against the template; none once it has left the
+// scene.
+std::optional<glm::dmat4> PlaceAgainst(const BodyArea& area, const Element& structure,
+                                       const BasicVolumeTexture* volume);
 
 // The volume of the scene in whose box the structure lies; null for all other structures.
 std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure);

@@ -192,10 +192,10 @@ std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindTexture(const String& nam
     return found == volumes.end() ? nullptr : *found;
 }
 
-std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindScan(const ScanMark& mark) const
+std::shared_ptr<BasicVolumeTexture> VolumeTexture::FindMarked(const ScanMark& mark) const
 {
     Volumes found = GetTextures();
-    std::erase_if(found, [&](const auto& volume) { return volume->mark.get() != &mark.GetScan(); });
+    std::erase_if(found, [&](const auto& volume) { return volume->mark.get() != &mark; });
     const auto itself = std::ranges::find_if(found, [](const auto& volume) { return !volume->isDerived; });
     return itself != found.end() ? *itself : found.empty() ? nullptr : found[0];
 }

@@ -62,8 +62,9 @@ public:
     std::shared_ptr<BasicVolumeTexture> GetTexture(size_t index) const;   // these are empty when there is none
     std::shared_ptr<BasicVolumeTexture> FindTexture(const String& name) const;
     std::shared_ptr<BasicVolumeTexture> GetTextureByKind(int kind) const;
-    // The scan itself or, when it was removed, the first volume that was made from it.
-    std::shared_ptr<BasicVolumeTexture> FindScan(const ScanMark& mark) const;
+    // The volume with that mark itself or, when it was removed, the first one that was made from it.
+    std::shared_ptr<BasicVolumeTexture> FindMarked(const ScanMark& mark) const;
+    std::shared_ptr<BasicVolumeTexture> FindScan(const ScanMark& mark) const { return FindMarked(mark.GetScan()); }
 
     // One selection for all sets, -1 for none. Removing and moving volumes leaves it alone.
     void SetSelectedIndex(int64_t index);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <glm/mat4x4.hpp>
+
+#include <memory>
+#include <optional>
+
+namespace osmara {
+
+class BasicVolumeTexture;
+class BodyArea;
+class ComplexObject;
+class Element;
+struct ScanMark;
+
+// How two things lay against one another when somebody asked about them: a structure, or the whole template, and a
+// volume, or the template. What was told of the two is true for as long as they lie so again. Any thread.
+class KnownPlace {
+public:
+    KnownPlace(const BodyArea& area, std::shared_ptr<Element> structure, const BasicVolumeTexture* volume);
+
+    void ReadMesh();   // goes by the structure's shape of this moment from now on
+    bool Holds(const BodyArea& area) const;
+
+private:
+    std::optional<glm::dmat4> Find(const BodyArea& area) const;
+
+    std::shared_ptr<Element> structure;
+    std::weak_ptr<ComplexObject> mesh;
+    std::shared_ptr<const ScanMark> volume;
+    std::optional<glm::dmat4> matrix;
+};
+
+}
