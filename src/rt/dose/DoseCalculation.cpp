@@ -61,8 +61,6 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
         job.remarks["alignment"] = "template not aligned";   // a row has no room for the whole notice
     if (sides == OverlapInfo::Both)
         ElementManager::SetVisible(structure, true, true, true, true, true);
-    else
-        job.mesh.half = HalfOfTemplate(area, sides);
     return job;
 }
 

@@ -46,7 +46,7 @@ Volume FindSource(const VolumeTexture& set, const Element& structure)
     return found == volumes.end() ? nullptr : *found;
 }
 
-// With the source's own values, and 0 outside.
+// With the source's own values, and 0 outside. Null when no voxel lies inside.
 Volume CutOut(const BasicVolumeTexture& source, const PlacedMesh& mesh, const String& name)
 {
     const auto stencil = std::make_shared<StencilVolume>(name);
@@ -62,10 +62,14 @@ Volume CutOut(const BasicVolumeTexture& source, const PlacedMesh& mesh, const St
     const VoxelGrid grid{source.dimensions, source.spacingMm};
     const size_t channels = source.GetChannelCount();
     stencil->voxels.resize(source.voxels.size());
+    bool isEmpty = true;
     grid.ForEachRunInside(mesh, [&](const glm::ivec3& first, int count) {
+        isEmpty = false;
         const size_t start = grid.Index(first) * channels;
         std::copy_n(&source.voxels[start], count * channels, &stencil->voxels[start]);
     });
+    if (isEmpty)
+        return nullptr;
     stencil->GetDataHash();
     return stencil;
 }
@@ -100,7 +104,7 @@ void BeginStencil(const Element& structure)
         return;
     const auto set = OpenSceneVolumes();
     const Volume source = set ? FindSource(*set, structure) : nullptr;
-    const String name = structure.GetName();
+    const String name = structure.GetName() + SideText(FindShownSides(*area, structure));
     if (!source) {
         ShowMessageBox("Stencil Error", "There is no volume from which a stencil of '" + name + "' could be cut.");
         return;
@@ -114,7 +118,7 @@ void BeginStencil(const Element& structure)
     PostSceneTask("DataSynk::CreateStencilVolume", ticket, [source, mesh, name, ticket] {
         const ShownProgress progress("StencilProgressBarForm", "Calculating Stencil...");
         const Volume stencil = CutOut(*source, mesh, name + " Image Stencil From (" + name + ")");
-        if (!stencil->Upload()) {
+        if (!stencil || !stencil->Upload()) {
             ReportNoStencil(name);
             return;
         }

@@ -3,16 +3,30 @@
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
+#include "rt/StructureSides.h"
 #include "structures/Element.h"
+#include "template/DataSynk.h"
 
 namespace osmara {
 
 class ExportRTItem::LinkLabel : public Label {
 public:
     explicit LinkLabel(const std::shared_ptr<Element>& newStructure)
-        : Label("LabelLink", 0, 0, 0, " " + newStructure->GetName(), Left), structure(newStructure)
+        : Label("LabelLink", 0, 0, 0, "", Left), structure(newStructure)
     {
         contextMenuDisabled = true;
+        LinkLabel::OnUpdate();
+    }
+
+    void OnUpdate() override   // the user may tick another side meanwhile
+    {
+        const auto area = OpenArea();
+        const String side = area ? SideText(FindShownSides(*area, *structure)) : "";
+        const String caption = " " + structure->GetName() + side;
+        if (caption == GetFullText())
+            return;
+        SetWidth(0);   // as wide as the text
+        SetText(caption);
     }
 
     void OnMouseLeave() override { DeselectStructures(); }   // the row is not told when the pointer leaves from here

@@ -105,8 +105,9 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     for (const auto& structure : structures) {
         const auto owner = structure->scan;
         const bool isPlanned = owner && owner->LiesWith(*scan->mark);
-        content.structures.push_back({structure->id, structure->name.Trim(), structure->colour,
-                                      PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
+        content.structures.push_back(
+            {structure->id, structure->name.Trim() + SideText(FindShownSides(area, *structure)), structure->colour,
+             PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
     }
     return content;
 }
