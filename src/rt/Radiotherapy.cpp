@@ -7,6 +7,7 @@
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
+#include "rt/StructureSides.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "rt/export/RTExportConfigForm.h"
@@ -14,6 +15,7 @@
 #include "rt/import/RTImport.h"
 #include "rt/import/RTStructSelectionForm.h"
 #include "structures/Element.h"
+#include "template/DataSynk.h"
 
 namespace osmara {
 namespace {
@@ -40,8 +42,10 @@ void AddForms(FeatureTable& table)
 void ExportRTStructs(const StructureChoice& choice)
 {
     const auto structures = KeepSolidStructures(choice.subtree);
+    const auto area = OpenArea();
     for (const auto& structure : structures)
-        structure->SetVisible(true, true, true, true);
+        if (area && FindShownSides(*area, *structure) == OverlapInfo::Both)   // else the ticked side is meant
+            structure->SetVisible(true, true, true, true);
     if (const auto form = RTExportConfigFormInstance.Get())
         form->Open(structures);
 }

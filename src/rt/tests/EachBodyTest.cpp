@@ -1,4 +1,5 @@
 // One truth about what a body holds, whichever tool tells it.
+#include "rt/export/RTExportConfigForm.h"
 #include "rt/export/SceneExport.h"
 #include "rt/tests/PlanTest.h"
 
@@ -76,6 +77,9 @@ protected:
     }
     double InContours(const Body& body)
     {
+        table.structureActions[StructureAction::Export]({nullptr, {body}, ""});
+        RunGuiTasks();
+        RTExportConfigFormInstance.Get()->Hide();
         const TemporaryFolder folder;
         const auto content = GatherExport(*area, {body}, *study, "1.2.3");
         EXPECT_EQ(WriteStructureSet(content.value(), FromNativePath(folder.Path() + "/export")), "");
