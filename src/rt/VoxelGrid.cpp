@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 namespace osmara {
 namespace {
@@ -28,6 +30,26 @@ void FindCrossings(const VoxelGrid& grid, const SliceLoops& loops, std::vector<s
             for (int y = FirstFrom(from.y, grid.spacingMm.y, grid.size.y); y < end; ++y)
                 rows[y].push_back(from.x + (to.x - from.x) * ((y + 0.5) * grid.spacingMm.y - from.y) / (to.y - from.y));
         }
+}
+
+// The voxel around the middle of a marker, which is contoured on a slice or two.
+std::optional<glm::ivec3> FindVoxelOfMarker(const VoxelGrid& grid, const PlacedMesh& mesh)
+{
+    constexpr double mostVoxels = 3;   // what is longer, such as a wire, lies in no one place
+    glm::dvec3 low(std::numeric_limits<double>::max()), high(-low);
+    for (vtkIdType i = 0; i < mesh.surface->GetNumberOfPoints(); ++i) {
+        glm::dvec4 point(0, 0, 0, 1);
+        mesh.surface->GetPoint(i, &point.x);
+        const glm::dvec3 place = glm::dvec3(mesh.matrix * point) / grid.spacingMm;
+        low = glm::min(low, place);
+        high = glm::max(high, place);
+    }
+    const glm::dvec3 middle = (low + high) / 2.0;
+    const bool isMarker =
+        mesh.half == glm::dvec4(0) && glm::all(glm::lessThanEqual(high - low, glm::dvec3(mostVoxels)));
+    const bool isInside = glm::all(glm::greaterThanEqual(middle, glm::dvec3(0))) &&
+                          glm::all(glm::lessThan(middle, glm::dvec3(grid.size)));
+    return isMarker && isInside ? std::optional(glm::ivec3(middle)) : std::nullopt;
 }
 
 }
@@ -57,6 +79,7 @@ void VoxelGrid::ForEachRunInside(const PlacedMesh& mesh, const std::function<voi
 {
     const std::vector<SliceLoops> slices = mesh.Slice(spacingMm, SliceHeights());
     std::vector<std::vector<double>> rows(size.y);
+    bool isEmpty = true;
     for (int z = 0; z < size.z; ++z) {
         if (slices[z].empty())
             continue;
@@ -66,12 +89,16 @@ void VoxelGrid::ForEachRunInside(const PlacedMesh& mesh, const std::function<voi
             std::ranges::sort(crossings);
             for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
                 const int first = FirstFrom(crossings[i], spacingMm.x, size.x);
-                if (const int end = FirstFrom(crossings[i + 1], spacingMm.x, size.x); end > first)
+                if (const int end = FirstFrom(crossings[i + 1], spacingMm.x, size.x); end > first) {
                     take({first, y, z}, end - first);
+                    isEmpty = false;
+                }
             }
             crossings.clear();
         }
     }
+    if (const auto voxel = isEmpty ? FindVoxelOfMarker(*this, mesh) : std::nullopt)
+        take(*voxel, 1);
 }
 
 }

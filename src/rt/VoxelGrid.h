@@ -19,7 +19,8 @@ struct VoxelGrid {
 
     bool Holds(const PlacedMesh& mesh) const;   // or all but less than half a voxel at its ends
 
-    // Tells all voxels whose middles lie inside a closed mesh, as runs along x.
+    // Tells all voxels whose middles lie inside a closed mesh, as runs along x. Of a marker between them, the one that
+    // it lies in.
     void ForEachRunInside(const PlacedMesh& mesh,
                           const std::function<void(const glm::ivec3& first, int count)>& take) const;
 };
