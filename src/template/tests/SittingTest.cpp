@@ -754,8 +754,9 @@ protected:
                     });
                 },
                 moved);
-        const int on = SampleOf(other), sample = SampleOf(moved);
-        std::ranges::replace(group, int(group[sample]), int(group[on]));
+        const int first = SampleOf(scans.front());
+        for (const Scan& laid : moved == scans.front() ? scans : std::vector{moved})   // the first one on all others
+            std::ranges::replace(group, int(group[SampleOf(laid)]), int(group[first]));
     }
     String Day();
     void ExpectAlignmentWith(int scan, int aligned, const glm::dmat4& place);
