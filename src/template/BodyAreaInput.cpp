@@ -51,15 +51,6 @@ void SetPoint(MouseEventArgs& event, const glm::dvec4& point)
     event.z = point.z;
 }
 
-// First all tools but one hear of it, then that one, which must know whether they took the event.
-void AnnouncePosition(MouseEventArgs& event, const glm::dvec4& positionInView)
-{
-    if (const auto scene = DataSynkInstance.Get()) {
-        scene->ToolPositionSignal(event, positionInView);
-        scene->SmudgePositionSignal(event, positionInView);
-    }
-}
-
 // On the template, or on a scan that reaches further: beside them the other planes would show nothing.
 bool IsOnPicture(const BodyArea& area, const glm::dvec4& position)
 {
@@ -140,15 +131,29 @@ void BodyArea::DrawOutline(Pen::Holder hand, const glm::dvec4& pointInTemplate)
         roiStrokes.AddPoint(pointInTemplate, roiStrokes.currentColor, RoiPenWidth);
 }
 
-// Wherever the button was let go, and whatever has been switched since it went down. Tells whether there was one.
+// Wherever the button was let go, and whatever has been switched since it went down. Tells whether it was an outline.
 bool BodyArea::EndStroke(Pen::Holder hand, const MouseEventArgs& event)
 {
     if (event.leftDown || !pen.PutAway(hand))
         return false;
     drawing.EndStroke();
-    if (!roiStrokes.IsEmpty())
-        FinalizeDrawnElement();
+    if (roiStrokes.IsEmpty())
+        return false;
+    FinalizeDrawnElement();
     return true;
+}
+
+// First all tools but one hear of it, then that one, which must know whether they took the event. None hears of who
+// points while another one draws or pushes.
+void BodyArea::AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (!scene || !pen.IsFreeFor(hand))
+        return;
+    scene->ToolPositionSignal(event, positionInView);
+    scene->SmudgePositionSignal(event, positionInView);
+    if (event.handled && event.leftDown)
+        pen.Take(hand);
 }
 
 // --- 2D
@@ -196,7 +201,7 @@ void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
     }
     Deselect();
     ClickCaption.Set({});
-    AnnouncePosition(inTemplate, position);
+    AnnouncePosition(view.hand, inTemplate, position);
     event.handled = inTemplate.handled;
 }
 
@@ -242,7 +247,7 @@ void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
             ElementManager::ClearSelection(true);
             inTemplate.handled = true;
         }
-        AnnouncePosition(inTemplate, position);
+        AnnouncePosition(view.hand, inTemplate, position);
         if (!inTemplate.handled && settings.Show2DView && IsPointerOnScene(view)) {
             ChangeSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
                 current.ViewOffsetX += x;
@@ -306,7 +311,7 @@ void BodyArea::OnMouseMove2D(const SliceView& view, MouseEventArgs& event)
         SetCursorShape(ArrowCursor);
         if (!inTemplate.handled)
             ElementManager::ClearSelection(true);
-        AnnouncePosition(inTemplate, position);
+        AnnouncePosition(view.hand, inTemplate, position);
         event.handled = inTemplate.handled;
     }
     if (const auto camera = CameraMap.Find("Camera2D"); camera && !event.handled)
@@ -376,7 +381,7 @@ void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
         if (event.handled)
             return;
         ClickCaption.Set({});
-        AnnouncePosition(event, picked.point);
+        AnnouncePosition(Pen::Mouse, event, picked.point);
     });
 }
 
@@ -403,7 +408,7 @@ void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
         event.handled = true;
     } else {
         ClickCaption.Set({});
-        AnnouncePosition(event, picked.point);
+        AnnouncePosition(Pen::Mouse, event, picked.point);
         if (!event.handled)
             SetClickPosition(picked.point);
     }
