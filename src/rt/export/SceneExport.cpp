@@ -82,6 +82,13 @@ StructureSetExport::Study Describe(const ImportDicomStudy& study)
             .accessionNumber = FindBytes(study, DCM_AccessionNumber)};
 }
 
+// A long name may be cut off, but never its side: another program would take the half for the whole.
+String NameOf(const BodyArea& area, const Element& structure)
+{
+    const String side = SideText(FindShownSides(area, structure)), name = structure.name.Trim();
+    return (side.empty() ? name : name.Substring(0, LongestRoiName - side.size()).Trim()) + side;
+}
+
 }
 
 std::optional<StructureSetExport> GatherExport(const BodyArea& area,
@@ -105,9 +112,8 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
     for (const auto& structure : structures) {
         const auto owner = structure->scan;
         const bool isPlanned = owner && owner->LiesWith(*scan->mark);
-        content.structures.push_back(
-            {structure->id, structure->name.Trim() + SideText(FindShownSides(area, *structure)), structure->colour,
-             PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
+        content.structures.push_back({structure->id, NameOf(area, *structure), structure->colour,
+                                      PlaceInVolume(area, *structure, *scan), isPlanned, owner && owner->isOutOfPlace});
     }
     return content;
 }

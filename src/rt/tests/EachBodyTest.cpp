@@ -150,3 +150,13 @@ TEST_F(EachBody, CountsTheSameInEveryTool)
         }
     }
 }
+
+TEST_F(EachBody, AnExportedHalfSaysSoHoweverLongItsNameIs)
+{
+    const Body half = Organ(true, false);
+    for (const size_t length : {5, 60, 70}) {
+        half->name = String(std::string(length, 'x'));
+        const String name = GatherExport(*area, {half}, *study, "1.2.3").value().structures[0].name;
+        EXPECT_TRUE(name.ends_with("x (left)") && name.size() <= LongestRoiName) << name;
+    }
+}
