@@ -1,5 +1,6 @@
 #pragma once
 
+#include <glm/mat4x3.hpp>
 #include <glm/mat4x4.hpp>
 
 #include <memory>
@@ -27,6 +28,7 @@ private:
 
     std::shared_ptr<Element> structure;
     std::weak_ptr<ComplexObject> mesh;
+    glm::dmat4x3 placed{0};   // the mesh at that place
     std::shared_ptr<const ScanMark> volume;
     std::optional<glm::dmat4> matrix;
 };

@@ -151,6 +151,25 @@ TEST_F(EachBody, CountsTheSameInEveryTool)
     }
 }
 
+// It is built anew each time.
+TEST_F(EachBody, AChannelStaysOnItsScanHoweverTheTemplateMoves)
+{
+    const glm::dvec3 from(-30, 5, 4), to(20, 10, 0);
+    const Histograms found = Calculate({Channel(from, to)});
+    ASSERT_EQ(found.size(), 1u);
+    area->placement.Change([](TemplatePlacement& place) {
+        place.templateScale = {1.1, 1, 0.9, 1};
+        place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+    });
+    Channel(from, to);
+    EXPECT_TRUE(found[0]->Holds());
+    TurnAndShiftScans();
+    Channel(from, to);
+    EXPECT_TRUE(found[0]->Holds()) << "its corners lie elsewhere around it";
+    Channel(from, to + glm::dvec3(0, 0.2, 0));
+    EXPECT_FALSE(found[0]->Holds());
+}
+
 TEST_F(EachBody, AnExportedHalfSaysSoHoweverLongItsNameIs)
 {
     const Body half = Organ(true, false);
