@@ -110,8 +110,11 @@ bool HoldOtherContent(const String& path, const String& otherPath)
     const auto read = [](DcmFileFormat& into, const String& from) {
         return ReadDicomFile(into, NativePath(from), EGL_noChange, DCM_MaxReadLength).good();
     };
-    return read(file, path) && read(other, otherPath) && CanCompareContent(*file.getDataset(), *other.getDataset()) &&
-           DescribeInstance(*file.getDataset()) != DescribeInstance(*other.getDataset());
+    if (!read(file, path) || !read(other, otherPath) || !CanCompareContent(*file.getDataset(), *other.getDataset()))
+        return false;
+    const auto content = DescribeInstance(*file.getDataset());
+    file.clear();   // a file with thousands of frames takes gigabytes, and two of them twice as many
+    return DescribeInstance(*other.getDataset()) != content;
 }
 
 }
