@@ -186,6 +186,8 @@ std::optional<glm::dvec3> DrillForm::Locate(End& end, const BodyArea& area)
         end.position->SetText("");
         SetText(FirstTitle);
     }
+    if (place)   // the views may have turned since it was picked
+        end.position->SetText(PointCaption(area.GetMatrices().ToView(*place)));
     return place;
 }
 

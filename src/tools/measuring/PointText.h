@@ -14,7 +14,8 @@ inline bool IsPlace(const glm::dvec4& point)
 // For the user, in whole millimetres cut toward zero, and for the log.
 inline String PointCaption(const glm::dvec4& point)
 {
-    return VectorToText("(%x, %y, %z)", glm::ivec3(point));
+    constexpr double steps = 1e6;   // what was computed there and back may end a hair below a whole number
+    return VectorToText("(%x, %y, %z)", glm::ivec3(glm::round(point * steps) / steps));
 }
 inline String DistanceText(double distanceMm)
 {

@@ -41,6 +41,7 @@ private:
         std::multimap<double, int> distances;
         std::optional<glm::dvec3> markerInScene;
     };
+    void TellPlace();
     void Forget();
     void Present(BodyArea& area, const Result& result);
     void ShowTarget(const BodyArea& area, const glm::dvec3& pointInScene);
@@ -56,7 +57,8 @@ private:
 
     ToolMarker target{"Proximity Tool Target"};
 
-    Mutex proximityLock;   // guards the next two, and the text of `location`
+    Mutex proximityLock;   // guards the next three, and the text of `location`
+    std::optional<glm::dvec3> placeInScene;
     unsigned latestWish = 0;
     std::optional<Result> pending;
 };
