@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <optional>
 
 namespace osmara {
@@ -36,17 +35,9 @@ void FindCrossings(const VoxelGrid& grid, const SliceLoops& loops, std::vector<s
 std::optional<glm::ivec3> FindVoxelOfMarker(const VoxelGrid& grid, const PlacedMesh& mesh)
 {
     constexpr double mostVoxels = 3;   // what is longer, such as a wire, lies in no one place
-    glm::dvec3 low(std::numeric_limits<double>::max()), high(-low);
-    for (vtkIdType i = 0; i < mesh.surface->GetNumberOfPoints(); ++i) {
-        glm::dvec4 point(0, 0, 0, 1);
-        mesh.surface->GetPoint(i, &point.x);
-        const glm::dvec3 place = glm::dvec3(mesh.matrix * point) / grid.spacingMm;
-        low = glm::min(low, place);
-        high = glm::max(high, place);
-    }
-    const glm::dvec3 middle = (low + high) / 2.0;
-    const bool isMarker =
-        mesh.half == glm::dvec4(0) && glm::all(glm::lessThanEqual(high - low, glm::dvec3(mostVoxels)));
+    const PlacedMesh::Box box = mesh.Bounds();
+    const glm::dvec3 size = (box.high - box.low) / grid.spacingMm, middle = box.Middle() / grid.spacingMm;
+    const bool isMarker = mesh.half == glm::dvec4(0) && glm::all(glm::lessThanEqual(size, glm::dvec3(mostVoxels)));
     const bool isInside = glm::all(glm::greaterThanEqual(middle, glm::dvec3(0))) &&
                           glm::all(glm::lessThan(middle, glm::dvec3(grid.size)));
     return isMarker && isInside ? std::optional(glm::ivec3(middle)) : std::nullopt;
