@@ -19,6 +19,7 @@
 #include <glm/common.hpp>
 
 #include <algorithm>
+#include <utility>
 
 namespace osmara {
 
@@ -96,6 +97,7 @@ void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeText
         shownBefore.clear();
         std::ranges::copy_if(volumes, std::back_inserter(shownBefore), [](const auto& one) { return !one->hidden; });
         ShowBoth(volumes);
+        areSomeApart = false;
         LookAtBoth();
     }
     Show(true);
@@ -189,6 +191,10 @@ void VolumeRegistrationForm::KeepBothInSight()
     const auto moving = views.front()->GetTexture();
     if (!area || !set || LastGuiMouseEvent().leftDown)   // not under the hand
         return;
+    const auto shown = set->GetShownTextures();
+    const auto isApart = [&](const auto& other) { return AreApart(*area, *other, *moving); };
+    if (!std::exchange(areSomeApart, std::ranges::any_of(shown, isApart)) && areSomeApart)
+        area->placement.Change([](TemplatePlacement& place) { place.viewScale = 1; });   // zoomed in for details before
     const TemplatePlacement place = area->placement.Get();
     double zoom = 1;
     const auto showWhole = [&](const BasicVolumeTexture& scan) {
@@ -200,9 +206,8 @@ void VolumeRegistrationForm::KeepBothInSight()
                 zoom = std::min({zoom, 0.45 * view->width / pixel.x, 0.45 * view->height / pixel.y});
             }
     };
-    const auto shown = set->GetShownTextures();
     for (const auto& other : shown)
-        if (AreApart(*area, *other, *moving)) {
+        if (isApart(other)) {
             showWhole(*other);
             showWhole(*moving);
         }

@@ -40,6 +40,7 @@ private:
     SettingsBindings bindings;
 
     // Main thread
+    bool areSomeApart = false;                           // of those in sight from the moving one
     std::array<unsigned, 2> colouredVersions{};          // of the two scans' tables
     std::vector<const BasicVolumeTexture*> shownAmong;   // the list as it was then; only compared
     std::vector<std::weak_ptr<BasicVolumeTexture>> shownBefore;

@@ -181,6 +181,7 @@ TEST_F(VolumeRegistration, BothAreSeenFromAfarAndOnOneAnother)
     };
     const auto middleOf = [](const glm::ivec4& box) { return glm::dvec2(box.x + box.z, box.y + box.w) / 2.0; };
     moving->placement.Change([](VolumePlacement& place) { place.translation += glm::dvec4(0, 150, -600, 0); });
+    moving->KeepScannerMatrix();
     area->placement.Change([](TemplatePlacement& place) { place.viewTranslate.z = 600; });   // as after its import
     form->OpenForVolume(moving);
     const glm::ivec4 yellow = boxOf(1), blue = boxOf(-1);
@@ -194,6 +195,22 @@ TEST_F(VolumeRegistration, BothAreSeenFromAfarAndOnOneAnother)
     const glm::dvec3 start = Seen();
     mouse.Drag(PlaceOf("VolumeSagittal"), {10, 0});
     EXPECT_TRUE(IsNear(Seen() - start, {0, 10, 0})) << "a millimetre a pixel";
+
+    const auto zoomIn = [&](double scale) {
+        area->placement.Change([&](TemplatePlacement& place) { place.viewScale = scale; });
+        RunFrames();
+        EXPECT_EQ(area->placement.Get().viewScale, scale);
+    };
+    const auto areBothSeen = [&] {
+        const glm::ivec4 first = boxOf(1), second = boxOf(-1);
+        return first.z > first.x && second.z > second.x;
+    };
+    zoomIn(4);
+    mouse.Click(PlaceOf("VolumeSagittal"), Pointer::Right);
+    EXPECT_TRUE(areBothSeen()) << "back where the scanner put it";
+    zoomIn(4);
+    form->OpenForVolume(moving);
+    EXPECT_TRUE(areBothSeen()) << "the next time";
 }
 
 TEST_F(VolumeRegistration, TheFirstScanIsStillSeenWhereItWasLaidOnADistantOne)
