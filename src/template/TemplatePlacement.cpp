@@ -64,9 +64,10 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
                        placement.secondViewRotate;
     templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);
 
+    // In the other planes it would stand the patient on his head.
+    const bool isBackUp = settings.FlipAnteriorPosterior && placement.viewOrientation == AxialPlane;
     const glm::dvec3 zoom((settings.FlipLeftRight ? -1 : 1) * (settings.Magnify2DX + 0.5) * settings.ViewZoom,
-                          (settings.FlipAnteriorPosterior ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom,
-                          1);
+                          (isBackUp ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom, 1);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(Move(centre), zoom) * Move(-centre);
     flatRotationMatrix = glm::rotate(Move(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));

@@ -103,6 +103,18 @@ TEST(SideLetters, StandWhereThatSideOfTheBodyIs)
     expectTruth(fromTheSide, settings, "AP");
 }
 
+TEST(TemplateMatrices, ProneTurnsTheBackUpAndNobodyUpsideDown)
+{
+    CurrentDrawSettings settings(1024, 768);
+    settings.FlipAnteriorPosterior = true;
+    for (const glm::dmat4& plane : {AxialPlane, SagittalPlane, CoronalPlane}) {
+        TemplatePlacement placement;
+        placement.viewOrientation = plane;
+        const double height = TemplateMatrices(placement, glm::dvec3(100), settings).flatViewMatrix[1][1];
+        EXPECT_EQ(height < 0, plane == AxialPlane);
+    }
+}
+
 TEST(TemplatePlacement, EveryScaleLeavesAWayBack)
 {
     const struct {
