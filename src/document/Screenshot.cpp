@@ -34,7 +34,11 @@ String SaveScreenshot(const Picture& picture, const String& folder, const String
     const int number = ScreenshotCount + 1;
     const String name =
         fileName.empty() ? "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number : fileName;
-    const String path = (folder.empty() ? BaseDirectory : folder) + "\\" + name + ".tiff";
+    const String start = (folder.empty() ? BaseDirectory : folder) + "\\" + name;
+    String path = start + ".tiff";
+    // Another viewer in this folder may count alike: its patient's picture stays.
+    for (int further = 2; fileName.empty() && FileExists(path); ++further)
+        path = start + " (" + further + ").tiff";
     MakeDirectories(path);
     if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, 3)) {
         Log("The screenshot could not be written: " + path);
