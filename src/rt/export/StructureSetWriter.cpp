@@ -15,6 +15,7 @@
 #include <glm/glm.hpp>
 
 #include <algorithm>
+#include <random>
 #include <set>
 
 namespace osmara {
@@ -361,7 +362,9 @@ String WriteStructureSet(const Content& content, const String& path, std::vector
 
 String MakeSeriesUid()
 {
-    return UID_RTStructureSetStorage "." + String(EnterpriseNumber) + ".0." + DateTime::Now().Format("%Y%m%d%H%M%S");
+    const unsigned chance = 1 + std::random_device()() % 99'999'999;   // two viewers may export in the same second
+    return UID_RTStructureSetStorage "." + String(EnterpriseNumber) + ".0." + DateTime::Now().Format("%Y%m%d%H%M%S") +
+           "." + String(int(chance));
 }
 
 bool IsSeriesUid(const String& text)
