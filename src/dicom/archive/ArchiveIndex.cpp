@@ -156,8 +156,8 @@ String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStu
     index.PushAttribute("PatientUID", archived.key.c_str());
     WriteTags(index, patientAttributes, patient, {archived.patientId, archived.patientName});
     index.PushAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
-    if (!archived.series.empty())
-        index.PushAttribute("Person", archived.series.front().series->person.c_str());
+    if (!archived.person.empty())
+        index.PushAttribute("Person", archived.person.c_str());
 
     index.OpenElement("Study");
     WriteTags(index, studyAttributes, study, {});

@@ -28,6 +28,7 @@ struct ArchivedStudy {
     String key;    // names the index and the patient's folder
     String tree;   // the study's folder in the patient's
     String patientId, patientName;
+    String person;   // whose it truly is, as its series tell
     std::vector<ArchivedSeries> series;
 };
 
