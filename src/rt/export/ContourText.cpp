@@ -2,9 +2,13 @@
 
 #include <glm/geometric.hpp>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <limits>
+#include <numeric>
 #include <set>
+#include <tuple>
 
 namespace osmara {
 namespace {
@@ -22,7 +26,21 @@ bool AppendPoint(std::string& text, const glm::dvec3& point)
     return true;
 }
 
-// Again and again the point that spans the smallest triangle with its neighbours.
+// Where a way leads to a hole and back: without one of the two it would gape.
+std::vector<bool> FindNamedTwice(const std::vector<glm::dvec3>& points)
+{
+    const auto place = [&](size_t i) { return std::tie(points[i].x, points[i].y, points[i].z); };
+    std::vector<size_t> order(points.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {}, place);
+    std::vector<bool> areNamedTwice(points.size());
+    for (size_t i = 1; i < order.size(); ++i)
+        if (place(order[i - 1]) == place(order[i]))
+            areNamedTwice[order[i - 1]] = areNamedTwice[order[i]] = true;
+    return areNamedTwice;
+}
+
+// Again and again the point that spans the smallest triangle with its neighbours. Those that are named twice go last.
 std::vector<glm::dvec3> DropPoints(const std::vector<glm::dvec3>& points, bool isClosed, size_t bytesTooMany)
 {
     struct Corner {
@@ -31,12 +49,16 @@ std::vector<glm::dvec3> DropPoints(const std::vector<glm::dvec3>& points, bool i
         bool isKept = true;
     };
     const size_t count = points.size();
+    const std::vector<bool> areNamedTwice = FindNamedTwice(points);
     std::vector<Corner> corners;
     std::set<std::pair<double, size_t>> byArea;
     const auto weigh = [&](size_t i) {
         Corner& corner = corners[i];
         byArea.erase({corner.area, i});
-        corner.area = glm::length(glm::cross(points[corner.before] - points[i], points[corner.after] - points[i]));
+        corner.area =
+            areNamedTwice[i]
+                ? std::numeric_limits<double>::infinity()
+                : glm::length(glm::cross(points[corner.before] - points[i], points[corner.after] - points[i]));
         if (isClosed || (i > 0 && i + 1 < count))
             byArea.emplace(corner.area, i);
     };

@@ -17,7 +17,7 @@ struct ContourText {
 inline constexpr size_t LongestContourText = 65534;
 
 // With five decimals. Where that is too long, the points go that change the shape least; never the ends of an open
-// line. No points when one of them is too far out to be written.
+// line, and those of a way to a hole last. No points when one of them is too far out to be written.
 ContourText FormatContour(const std::vector<glm::dvec3>& pointsMm, bool isClosed);
 
 }
