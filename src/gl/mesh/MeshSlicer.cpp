@@ -49,12 +49,20 @@ void CutTriangle(const Corner* low, const Corner* middle, const Corner* high, co
 }
 
 // For each end the one that lies on it, or -1. By place, not by point ids, since meshes come with doubled points too.
+// Where several meet, neighbours go together, so that loops may touch, but never cross.
 std::vector<int> PairEnds(const Ends& ends)
 {
     std::vector<int> order(ends.size()), partners(ends.size(), -1);
     std::iota(order.begin(), order.end(), 0);
-    std::sort(order.begin(), order.end(),
-              [&](int a, int b) { return std::tie(ends[a].x, ends[a].y, a) < std::tie(ends[b].x, ends[b].y, b); });
+    const auto angle = [&](int end) {
+        const glm::dvec2 way = ends[end ^ 1] - ends[end];
+        return std::atan2(way.y, way.x);
+    };
+    std::sort(order.begin(), order.end(), [&](int a, int b) {
+        if (ends[a] != ends[b])
+            return std::tie(ends[a].x, ends[a].y) < std::tie(ends[b].x, ends[b].y);
+        return std::pair(angle(a), a) < std::pair(angle(b), b);
+    });
     for (size_t i = 0; i + 1 < order.size(); ++i)
         if (ends[order[i]] == ends[order[i + 1]]) {
             partners[order[i]] = order[i + 1];

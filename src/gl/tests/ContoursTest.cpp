@@ -10,6 +10,7 @@
 #include <malloc.h>
 #include <vtkPlaneSource.h>
 
+#include <random>
 #include <set>
 
 using namespace osmara;
@@ -179,6 +180,32 @@ TEST(SliceMesh, GivesEachLoopOnceAndWhole)
         EXPECT_EQ(slices[i].size(), loopCounts[i]) << i;
         for (const SliceLoop& loop : slices[i])
             EXPECT_TRUE(loop.isClosed && loop.points.front() != loop.points.back()) << i;
+    }
+}
+
+// Squares that meet at corners, as contours that were drawn by voxels have them.
+TEST(SliceMesh, ALoopTouchesItselfButNeverCrosses)
+{
+    std::mt19937 random(1);
+    std::vector<Contour> squares;
+    for (double x = 0; x < 12; ++x)
+        for (double y = 0; y < 12; ++y)
+            if (random() % 2)
+                squares.push_back({{x, y, 0}, {x + 1, y, 0}, {x + 1, y + 1, 0}, {x, y + 1, 0}});
+    const SliceLoops loops = SliceMesh(Extrude(squares, 2, -1)->GetPolyData(), glm::dmat4(1), {0})[0];
+    for (const SliceLoop& loop : loops) {
+        std::set<int> turns;   // about the middles of the squares
+        for (double x = 0.5; x < 12; ++x)
+            for (double y = 0.5; y < 12; ++y) {
+                int count = 0;
+                for (size_t i = 0; i < loop.points.size(); ++i) {
+                    const glm::dvec2 &from = loop.points[i], &to = loop.points[(i + 1) % loop.points.size()];
+                    if (from.x < x && (from.y > y) != (to.y > y))
+                        count += to.y > y ? 1 : -1;
+                }
+                turns.insert(count);
+            }
+        EXPECT_TRUE(turns == std::set({0, 1}) || turns == std::set({0, -1})) << turns.size();
     }
 }
 
