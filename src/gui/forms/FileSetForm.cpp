@@ -125,11 +125,14 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
 {
     Outcome outcome;
     for (const File& file : files) {
-        bool good = false;   // stays so when the step throws
-        RunGuarded(file.path, [&] { good = file.finish && file.finish(); });
-        if (good)
+        FileResult result = false;   // stays so when the step throws
+        if (file.finish)
+            RunGuarded(file.path, [&] { result = file.finish(); });
+        if (result)
             caseNumbers.Change([&](auto& known) { known[file.path] = file.caseNumber; });
-        String& list = good ? outcome.success : outcome.failure;
+        if (!result.remark.empty())
+            outcome.remarks += "\n" + result.remark;
+        String& list = result ? outcome.success : outcome.failure;
         list += (list.empty() ? "" : ", ") + ForDisplay(file.path);
     }
     return outcome;

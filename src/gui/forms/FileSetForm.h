@@ -13,10 +13,18 @@ namespace osmara {
 class CheckBox;
 class VerticalControlGroup;
 
+// Whether it went well, and what the user has to know of it then.
+struct FileResult {
+    FileResult(bool isGood, String remark = {}) : isGood(isGood), remark(std::move(remark)) {}
+    explicit operator bool() const { return isGood; }
+    bool isGood;
+    String remark;
+};
+
 // One file of the set is loaded or saved in two steps, and each tells whether it went well. The first comes at once, on
 // the thread of the file dialog, and returns the second: it reads the file, or takes what is there at that moment, be
 // it empty. No second step: the file cannot be read, or there is nothing that could be saved.
-using FileStep = std::function<bool()>;
+using FileStep = std::function<FileResult()>;
 using FileHandler = std::function<FileStep(String path)>;
 
 // A piece of the user's work is a set of files with one base name, one file for each kind of content. The forms that
@@ -52,9 +60,9 @@ protected:
     using Files = std::vector<File>;
     static File Begin(const FileHandler& handler, const String& path);
 
-    // The paths that were loaded or saved, and those that were not, as lists to be read.
+    // The paths that were loaded or saved, and those that were not, as lists to be read; and all remarks.
     struct Outcome {
-        String success, failure;
+        String success, failure, remarks;
     };
     static Outcome Finish(const Files& files);
 

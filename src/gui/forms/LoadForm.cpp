@@ -108,7 +108,7 @@ void LoadForm::Load(const FileTypes& types, const String& path, Way way)
 
 void LoadForm::PutIntoScene(const Files& files)
 {
-    const auto [success, failure] = Finish(files);
+    const auto [success, failure, remarks] = Finish(files);
     String message = "Please selected valid files to load.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not loaded successfully, please make sure the filename exists and try again.\n"
@@ -119,7 +119,7 @@ void LoadForm::PutIntoScene(const Files& files)
                   failure + ")";
     else if (!success.empty())
         message = "Your work was loaded successfully.\n(" + success + ")";
-    ShowMessageBox("Load Notification", message);
+    ShowMessageBox("Load Notification", message + remarks);
 }
 
 }

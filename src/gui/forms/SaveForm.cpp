@@ -110,7 +110,7 @@ void SaveForm::SaveSelected(const FileTypes& all, const FileTypes& selected, con
 
 void SaveForm::Save(const Files& files)
 {
-    const auto [success, failure] = Finish(files);
+    const auto [success, failure, remarks] = Finish(files);
     String message = "Please selected valid data to save.";
     if (!success.empty() && !failure.empty())
         message = "Part of your work was not saved successfully, make sure the data you are trying to save exists.\n"
@@ -121,7 +121,7 @@ void SaveForm::Save(const Files& files)
                   failure + ")";
     else if (!success.empty())
         message = "Your work was saved successfully. (" + success + ")";
-    ShowMessageBox("Save Notification", message);
+    ShowMessageBox("Save Notification", message + remarks);
 }
 
 }

@@ -15,6 +15,7 @@
 #include "gui/widgets/Slider.h"
 #include "net/ServerInterface.h"
 #include "template/DataSynk.h"
+#include "template/UnalignedNotice.h"
 #include "template/drawing/DrawingFile.h"
 
 namespace osmara {
@@ -130,6 +131,13 @@ void DrawToolsForm::ShowFileName(const String& path)
     SetText(Title + (": " + ForDisplay(GetLastPathPart(path))));
 }
 
+// The file tells no scan. On one that nobody has aligned the template may lie elsewhere the next time.
+static String DoubtPlace(const DrawMode& drawing)
+{
+    const String notice = drawing.IsEmpty() ? String() : UnalignedNotice();
+    return notice.empty() ? notice : "A drawing keeps its place on the template, not on the scan.\n" + notice;
+}
+
 FileStep DrawToolsForm::OnSaveDrawFile(String path)
 {
     const auto area = OpenArea();
@@ -139,7 +147,7 @@ FileStep DrawToolsForm::OnSaveDrawFile(String path)
         path += Extension;
     const int version = area->drawing.GetVersion();   // before the copy: a line that is drawn meanwhile is not saved
     return [self = SharedFromThisAs<DrawToolsForm>(), path, area, version, drawing = area->drawing,
-            takenFrom = int(CaseNumber)] {
+            doubt = DoubtPlace(area->drawing), takenFrom = int(CaseNumber)]() -> FileResult {
         MakeDirectories(path);
         Log("Saving: " + path);
         if (!drawing.Save(path, area->GetNumber()))
@@ -151,7 +159,7 @@ FileStep DrawToolsForm::OnSaveDrawFile(String path)
         });
         if (const auto servers = ServerInterfaceInstance.Get())
             servers->SaveFiles(true, path);
-        return true;
+        return {true, doubt};
     };
 }
 
@@ -177,7 +185,7 @@ FileStep DrawToolsForm::Load(const String& path, bool append)
     DrawMode loaded;
     if (!loaded.Load(path, shape->gridSize, shape->voxelSizeMm))
         return {};
-    return [self = SharedFromThisAs<DrawToolsForm>(), path, area, loaded, append] {
+    return [self = SharedFromThisAs<DrawToolsForm>(), path, area, loaded, append]() -> FileResult {
         if (!append)
             area->drawing.Clear();
         const bool isOfFile = area->drawing.IsEmpty();
@@ -185,7 +193,7 @@ FileStep DrawToolsForm::Load(const String& path, bool append)
         if (isOfFile)
             area->drawing.NoteSaved(area->drawing.GetVersion());
         self->ShowFileName(path);
-        return true;
+        return {true, DoubtPlace(loaded)};
     };
 }
 

@@ -304,6 +304,31 @@ TEST_F(SavedWork, ADrawingIsLoadedInItsOwnBodyArea)
     EXPECT_EQ(Strokes(), 2);
 }
 
+TEST_F(SavedWork, TheDrawingsPlaceIsDoubtedUntilTheTemplateIsAligned)
+{
+    const auto isDoubted = [](const String& told) {
+        EXPECT_NE(told.Find("successfully"), String::npos);
+        return told.Find("The template is not aligned") != String::npos;
+    };
+    Draw(1);
+    EXPECT_FALSE(isDoubted(Save("A\\plan", Both))) << "there is no scan";
+    for (const bool isAligned : {false, true}) {
+        SCOPED_TRACE(isAligned);
+        BringNextPatient();
+        if (isAligned)
+            scene->ChangeAlignment(
+                [&] { area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 1; }); });
+        EXPECT_FALSE(isDoubted(Load("A\\plan.info", "ButtonLoadReplace", Structures))) << "they have no place";
+        EXPECT_EQ(isDoubted(Load("A\\plan.info")), !isAligned);
+        EXPECT_EQ(isDoubted(Load("A\\plan.draw", "ButtonLoadAppend", Drawing)), !isAligned);
+        EXPECT_EQ(isDoubted(Save("A\\plan", Both)), !isAligned) << "once it is aligned, that will not show any more";
+        EXPECT_FALSE(isDoubted(Save("A\\plan", Structures)));
+        area->ResetDrawing(YesAnswer);
+        EXPECT_FALSE(isDoubted(Save("B\\erased", Drawing)));
+        EXPECT_FALSE(isDoubted(Load("B\\erased.draw", "ButtonLoadReplace", Drawing)));
+    }
+}
+
 TEST_F(SavedWork, AnEmptyDrawingReplacesAFullOneOnlyWhenThatIsTold)
 {
     Save("B\\never");
