@@ -10,6 +10,9 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+
+#include <sys/stat.h>
 
 using namespace osmara;
 
@@ -77,6 +80,42 @@ TEST(FolderImport, CountsWhatIsLeftOfADamagedDisc)
     std::filesystem::resize_file("disc/images/DICOMDIR", std::filesystem::file_size("disc/DICOMDIR") - 2);
 
     const auto directory = std::make_shared<DicomDirectory>();
-    EXPECT_EQ(ImportFolder(directory, "disc"), damaged);
+    EXPECT_NE(ImportFolder(directory, "disc").Find("folder: 250."), String::npos);
     EXPECT_EQ(directory->FindSeries(sample.seriesUid)->GetChildCount(), 50u);
+}
+
+TEST(FolderImport, TellsWhatGoesMeanwhile)
+{
+    namespace fs = std::filesystem;
+    SampleSeries sample;
+    sample.slices = 300;
+    sample.columns = sample.rows = 1;
+    const struct {
+        const char* name;
+        int when;   // how often the walk has asked by then whether to go on
+        std::function<void()> go;
+        const char* told;
+    } cases[] = {
+        {"nothing", 1, [] {}, ""},
+        {"what nobody misses", 1, [] { fs::remove("disc/images/notes.txt"); }, ""},
+        {"some images", 1, [] { fs::remove("disc/images/image7"), fs::remove("disc/images/image250"); }, "folder: 2."},
+        {"a stick", 1, [] { fs::rename("disc", "away"); }, "has disappeared"},
+        {"a stick, later", 400, [] { fs::rename("disc", "away"); }, "has disappeared"},
+        {"a share, whose place stays", 400, [] { fs::remove_all("disc/images"); }, "has disappeared"},
+    };
+    for (const auto& c : cases) {
+        fs::remove_all("disc");
+        fs::remove_all("away");
+        WriteSeries(sample, "disc/images");
+        std::ofstream("disc/images/notes.txt") << "nothing to see";
+        ASSERT_EQ(mkfifo("disc/images/pipe", 0600), 0);
+        std::atomic<int> questions{0};
+        const String told = ImportFolder(std::make_shared<DicomDirectory>(), "disc", [&] {
+            if (++questions == c.when)
+                c.go();
+            return false;
+        });
+        EXPECT_EQ(told.empty(), String(c.told).empty()) << c.name << ": " << told;
+        EXPECT_NE(told.Find(c.told), String::npos) << c.name << ": " << told;
+    }
 }

@@ -226,17 +226,17 @@ void RTExportConfigForm::SelectFolder(const String& folder, const StopFlag& isOv
     const ShownProgress progress("FileProgressBarForm", "Checking for Patient Information...");
     Log("Creating new Directory");
     const auto directory = std::make_shared<DicomDirectory>();
-    ImportFolder(directory, folder, isOver);
+    const String problem = ImportFolder(directory, folder, isOver);
     Log("Added Directories");
     if (isOver())
         return;
-    PostToGuiThread("ExportRTPatientSelectionForm::SetDirectory", [form = Self(), directory, isOver] {
+    PostToGuiThread("ExportRTPatientSelectionForm::SetDirectory", [form = Self(), directory, problem, isOver] {
         if (isOver())
             return;
-        if (directory->GetPatients().empty()) {
-            form->SelectStudy({});
-            return ReportError("Unable to find any DICOM files to list in the chosen folder.");
-        }
+        if (!problem.empty())
+            ReportError(problem);
+        if (directory->GetPatients().empty())
+            return form->SelectStudy({});
         form->scanDirectory = directory;
         form->PatientSelection->SetDirectory(directory);
     });
