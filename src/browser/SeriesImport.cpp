@@ -97,9 +97,10 @@ std::shared_ptr<SeriesVolume> SeriesImport::AddPart(const Part& part, const Opti
         Log(error.what());
     }
     hasFailed |= !volume;
+    hasLostFiles |= report.HasLostFiles();
     if (!report.failure.empty())
-        flaws +=
-            "'" + part.series.GetDisplayText(DCM_SeriesDescription) + "' was not loaded.\n" + report.failure + ".\n";
+        flaws += "'" + part.series.GetDisplayText(DCM_SeriesDescription) + "' was not loaded.\n" +
+                 (report.HasLostFiles() ? String() : report.failure + ".\n");
     if (!volume || !AddSceneVolume(volume, ticket, part.number == 1))
         return nullptr;
 
@@ -184,8 +185,10 @@ void SeriesImport::Finish()
 
     if (!tooLarge.empty())
         TellThatCardHasNoRoom(tooLarge);
-    else if (hasFailed)
+    else if (hasFailed && !hasLostFiles)
         TellThatNothingLoads();
+    if (hasLostFiles)   // one reason, for however many series
+        flaws = "Image files have changed since their folder was listed.  Please choose the folder again.\n" + flaws;
     if (!flaws.empty())
         ShowMessageBox("Load Notification", flaws);
 }

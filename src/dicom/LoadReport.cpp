@@ -1,5 +1,7 @@
 #include "dicom/LoadReport.h"
 
+#include "dicom/RequirePixels.h"
+
 #include <algorithm>
 
 namespace osmara {
@@ -7,6 +9,11 @@ namespace osmara {
 size_t LoadReport::CountUndecoded() const
 {
     return std::count_if(slices.begin(), slices.end(), [](const Slice& slice) { return !slice.problem.empty(); });
+}
+
+bool LoadReport::HasLostFiles() const
+{
+    return std::ranges::find(slices, FileHasChanged, &Slice::problem) != slices.end();
 }
 
 String LoadReport::DescribeFlaws() const

@@ -41,6 +41,7 @@ struct LoadReport {
     String failure;   // why there is no volume
 
     size_t CountUndecoded() const;
+    bool HasLostFiles() const;      // of some slices: no longer those that were listed
     String DescribeFlaws() const;   // a line for each; empty for a clean volume
     String DescribeSets() const;    // a line that tells which of several images at each place are shown, or none
 };

@@ -12,5 +12,6 @@ inline void RequirePixels(bool isTrue, const char* otherwise)
 }
 
 inline constexpr char TooFewPixels[] = "its pixel data is shorter than its header tells";
+inline constexpr char FileHasChanged[] = "its file has changed since its folder was listed";
 
 }

@@ -230,6 +230,7 @@ FloatImage::Pointer LoadFramesAndReport(const std::shared_ptr<ImportDicomImage>&
         volume = LoadFrames(*image);
     } catch (const std::exception& error) {
         Log("Unable to Load DicomImage for Multi-frame import");
+        report.slices.push_back({image, {}, error.what()});
         throw std::runtime_error(image->GetLongName() + " cannot be decoded: " + error.what());
     }
     ReleaseStoredPixels(*image);

@@ -481,7 +481,9 @@ TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
     }
     ASSERT_TRUE(file.saveFile((folder + "/structures").c_str()).good());
     const auto study = Read(folder);
+    const auto written = std::filesystem::last_write_time(folder + "/dose");
     std::filesystem::resize_file(folder + "/dose", 30000);
+    std::filesystem::last_write_time(folder + "/dose", written);   // or it would be another file
 
     ImportWholePlan(study);
     EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));

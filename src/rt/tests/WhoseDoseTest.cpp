@@ -174,8 +174,7 @@ TEST_F(PlanTest, ABeamsDoseNeverStandsInForThePlans)
     const auto study = Read(folder);
     fs::resize_file(dose, 30000);
     const auto structures = ImportWholePlan(study);
-    EXPECT_TRUE(Has(TakeMessage(), "Unable to load selected volume"));
-    EXPECT_TRUE(Has(TakeMessage(), "'Dose' was not loaded"));
+    EXPECT_TRUE(Has(TakeMessage(), "Please choose the folder again.\n'Dose' was not loaded"));
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u) << "the CT and the beam's dose";
     EXPECT_TRUE(Calculate({Named(structures, "PTV")}).empty());
     EXPECT_TRUE(Has(TakeMessage(), CountsNone));
