@@ -3,7 +3,8 @@
 #include <glm/glm.hpp>
 
 #include <algorithm>
-#include <limits>
+#include <functional>
+#include <iterator>
 #include <optional>
 
 namespace osmara {
@@ -88,9 +89,17 @@ SliceLoops JoinHoles(SliceLoops loops)
     for (SliceLoop& loop : loops)
         lines.emplace_back(std::move(loop.points));
 
+    // A contour has room for some two thousand points, of which each way takes four. With all the pores of a bone,
+    // there would be none left for its outline.
+    constexpr size_t mostJoined = 100;
+    std::ranges::sort(lines, std::greater(), [](const Line& line) { return std::abs(line.area); });
+    const auto small = lines.begin() + std::ptrdiff_t(std::min(lines.size(), mostJoined));
+
     // From left to right, so that the way to the left meets only what is joined already, and crosses nothing.
-    std::ranges::sort(lines, {}, [](const Line& line) { return std::pair(line.points[0].x, -std::abs(line.area)); });
-    for (Line& line : lines) {
+    std::sort(lines.begin(), small, [](const Line& a, const Line& b) {
+        return std::pair(a.points[0].x, -std::abs(a.area)) < std::pair(b.points[0].x, -std::abs(b.area));
+    });
+    for (Line& line : std::ranges::subrange(lines.begin(), small)) {
         const glm::dvec2 besideCorners = glm::mix(line.points[0], line.points[1], 0.37);   // where loops may touch
         const auto place =
             IsInside(besideCorners, joined) ? FindNearestToTheLeft(line.points[0], joined) : std::nullopt;
@@ -99,6 +108,7 @@ SliceLoops JoinHoles(SliceLoops loops)
         else
             joined.push_back(std::move(line));
     }
+    std::move(small, lines.end(), std::back_inserter(joined));
 
     loops.clear();
     for (Line& line : joined) {

@@ -697,3 +697,22 @@ TEST(JoinHoles, TheWayToAHoleStaysClosedInALongContour)
         ++places[{numbers[i], numbers[i + 1]}];
     EXPECT_EQ(std::ranges::count(places, 2, [](const auto& place) { return place.second; }), 2);
 }
+
+TEST(JoinHoles, LeavesTheOutlineItsPointsHoweverManyHolesThereAre)
+{
+    const auto box = [](double left, double bottom, double size) {
+        return SliceLoop{{{left, bottom}, {left + size, bottom}, {left + size, bottom + size}, {left, bottom + size}}};
+    };
+    SliceLoops loops = {box(0, 0, 100), box(60, 60, 20)};
+    for (int i = 0; i < 1200; ++i)
+        loops.push_back(box(1 + i % 40, 1 + i / 40, 0.5));
+    const SliceLoops joined = JoinHoles(loops);
+    for (const SliceLoop& loop : joined) {
+        std::vector<glm::dvec3> points;
+        for (const glm::dvec2& point : loop.points)
+            points.emplace_back(point, 0);
+        ASSERT_EQ(FormatContour(points, true).pointCount, points.size()) << "none was dropped";
+    }
+    EXPECT_EQ(std::ranges::count(joined.front().points, glm::dvec2(80, 80)), 1)
+        << "the largest hole joins all the same";
+}
