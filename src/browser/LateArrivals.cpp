@@ -326,17 +326,24 @@ void TellOfLateFiles(const ImportDicomStudy& study, const String& name, const st
         if (image->GetFrame().value_or(0) > 0 || !series || !IsReceived(series->GetParent()))
             return;
         const bool isMore = !taken.Has(image->GetTag(DCM_SOPInstanceUID));
-        if ((isMore && StudyKeyOf(*series) != key) || !notice->IsDue())
+        if (isMore && StudyKeyOf(*series) != key)
             return;
-        const String correction = isMore ? String() : taken.FindCorrection(*image);
-        if ((isMore ? hasToldOfMore->exchange(true) : correction.empty()) || !notice->Take())
-            return;
-        ShowMessageBox("Study Archived",
-                       isMore ? "More images have arrived since '" + name +
-                                    "' was archived, and are missing in the archive. Archive the study again to keep "
-                                    "them."
-                              : "'" + name + "' has been sent again since it was archived, " + correction +
-                                    ". The archive has it as it was. Archive the study again to keep the change.");
+        const bool isDue = notice->IsDue();
+        String news;
+        if (isMore) {   // also after a correction: who deletes the study at the scanner would lose them
+            if (hasToldOfMore->exchange(true))
+                return;
+            notice->Take();
+            news = "More images have arrived since '" + name +
+                   "' was archived, and are missing in the archive. Archive the study again to keep them.";
+        } else {
+            const String correction = isDue ? taken.FindCorrection(*image) : String();
+            if (correction.empty() || !notice->Take())
+                return;
+            news = "'" + name + "' has been sent again since it was archived, " + correction +
+                   ". The archive has it as it was. Archive the study again to keep the change.";
+        }
+        ShowMessageBox("Study Archived", news);
     };
     using Connection = boost::signals2::scoped_connection;
     static Guarded<std::map<std::pair<String, String>, Connection>> latest;   // an older entry is no matter any more

@@ -1001,11 +1001,13 @@ TEST_F(PACSImportTest, TellsOnceForEachSendingThatAStudyHasComeAgainCorrected)
         SampleSeries scan = Named("Knee left", "1.5"), further = Named("Other", "1.6");
         scan.slices = further.slices = 4;
         directory = std::make_shared<DicomDirectory>();
+        const auto add = [&](const SampleSeries& series, const std::string& copy) {
+            for (const std::string& path : WriteSeries(series, folder.Path() + "/" + c.name + copy + series.seriesUid))
+                directory->AddFile(LoadDatasetHeader(FromNativePath(path)), FromNativePath(path));
+        };
         const auto send = [&](const std::string& copy) {
-            for (const SampleSeries& series : {scan, further})
-                for (const std::string& path :
-                     WriteSeries(series, folder.Path() + "/" + c.name + copy + series.seriesUid))
-                    directory->AddFile(LoadDatasetHeader(FromNativePath(path)), FromNativePath(path));
+            add(scan, copy);
+            add(further, copy);
         };
         send("first");
         const auto study = directory->FindSeries("1.5")->GetParent();
@@ -1034,6 +1036,12 @@ TEST_F(PACSImportTest, TellsOnceForEachSendingThatAStudyHasComeAgainCorrected)
 
         send("at once");
         EXPECT_TRUE(takeMessages().empty());
+        SampleSeries late = Named("Late", "1.7");
+        late.slices = 1;
+        add(late, "late");
+        const auto more = takeMessages();
+        ASSERT_EQ(more.size(), 1u) << "the archive lacks it, whatever was corrected";
+        EXPECT_EQ(more[0].Find("More images have arrived since 'Trial'"), 0);
         directory->reading = DicomDirectory::Reading::Done;
         PACSImport::ImportVolume(directory->FindSeries("1.6"), ImportMode::Append);
         VolumeNames();
