@@ -307,11 +307,7 @@ TEST_F(PlanTest, OfAnOrganOfTheTemplateTheTickedSideCounts)
     };
     for (const bool isTurned : {false, true}) {
         if (isTurned) {
-            TurnAndShiftScans();
-            area->placement.Change([](TemplatePlacement& place) {
-                place.templateScale = {1.3, 1.2, 0.8, 1};
-                place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
-            });
+            TurnScansAndTemplate();
             ball = PutBallAt(*scan, {10, 0, -8});
         }
         const glm::dmat4 patientFromTemplate =

@@ -139,11 +139,7 @@ TEST_F(EachBody, CountsTheSameInEveryTool)
     };
     for (const bool isTurned : {false, true}) {
         if (isTurned) {
-            TurnAndShiftScans();
-            area->placement.Change([](TemplatePlacement& place) {
-                place.templateScale = {1.3, 1.2, 0.8, 1};
-                place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
-            });
+            TurnScansAndTemplate();
         }
         for (const auto& [name, make] : bodies) {
             SCOPED_TRACE(String(name) + (isTurned ? ", turned" : ""));

@@ -38,6 +38,16 @@ protected:
         ClearInstances();
     }
 
+    // All lies askew, and the template's organs have other sizes.
+    void TurnScansAndTemplate()
+    {
+        TurnAndShiftScans();
+        area->placement.Change([](TemplatePlacement& place) {
+            place.templateScale = {1.3, 1.2, 0.8, 1};
+            place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+        });
+    }
+
     std::string Write(const SamplePlan& plan)
     {
         const std::string folder = temporary.Path() + "/plan" + std::to_string(++folderCount);
