@@ -107,18 +107,31 @@ FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& p
 {
     File file{path};
     RunGuarded(path, [&] { file.finish = handler(path); });
+    file.read = GetFileStamp(NativePath(path));
     return file;
 }
 
-static Guarded<std::map<String, int>> caseNumbers;   // of the files that were saved or loaded last for each path
+// Of each path that was saved or loaded: for whom it was last, and what was in it then.
+struct KnownFile {
+    int caseNumber = 0;
+    FileStamp stamp;
+};
+static Guarded<std::map<String, KnownFile>> knownFiles;
 
 std::vector<String> FileSetForm::FilesOfThisCase()
 {
     std::vector<String> files;
-    for (const auto& [path, caseNumber] : caseNumbers.Get())
-        if (caseNumber == CaseNumber)
+    for (const auto& [path, known] : knownFiles.Get())
+        if (known.caseNumber == CaseNumber)
             files.push_back(path);
     return files;
+}
+
+bool FileSetForm::HasChangedSince(const String& path)
+{
+    const auto all = knownFiles.Get();
+    const auto known = all.find(path);
+    return known != all.end() && known->second.stamp != GetFileStamp(NativePath(path));
 }
 
 FileSetForm::Outcome FileSetForm::Finish(const Files& files)
@@ -126,10 +139,13 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
     Outcome outcome;
     for (const File& file : files) {
         FileResult result = false;   // stays so when the step throws
+        const FileStamp before = GetFileStamp(NativePath(file.path));
         if (file.finish)
             RunGuarded(file.path, [&] { result = file.finish(); });
-        if (result)
-            caseNumbers.Change([&](auto& known) { known[file.path] = file.caseNumber; });
+        const FileStamp after = GetFileStamp(NativePath(file.path));
+        if (result)   // where the step has written nothing, it gave what was read at first
+            knownFiles.Change(
+                [&](auto& known) { known[file.path] = {file.caseNumber, after == before ? file.read : after}; });
         if (!result.remark.empty())
             outcome.remarks += "\n" + result.remark;
         String& list = result ? outcome.success : outcome.failure;

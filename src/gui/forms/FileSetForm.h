@@ -3,6 +3,7 @@
 #include "gui/forms/Form.h"
 #include "gui/tasks/CaseNumber.h"
 #include "gui/widgets/Button.h"
+#include "platform/Files.h"
 
 #include <functional>
 #include <optional>
@@ -55,6 +56,7 @@ protected:
         String path;
         FileStep finish = {};
         int caseNumber = CaseNumber;   // of the patient for whom it was chosen
+        FileStamp read = {};           // as it was at the first step
         bool IsReady() const { return bool(finish); }
     };
     using Files = std::vector<File>;
@@ -69,6 +71,8 @@ protected:
     // The files that were saved or loaded for the patient who is there now. What else has a set's name may be
     // another's.
     static std::vector<String> FilesOfThisCase();
+    // Whether somebody else has written it since it was saved or loaded here.
+    static bool HasChangedSince(const String& path);
     // The path without extension; nothing when the file is of none of these types.
     static std::optional<String> FindBase(const String& path, const FileTypes& types);
 

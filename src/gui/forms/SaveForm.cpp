@@ -90,8 +90,10 @@ void SaveForm::SaveSelected(const FileTypes& all, const FileTypes& selected, con
             continue;
         const bool hasContent = type.hasContent(), isAsked = FromNativePath(NativePath(file)) == path;
         files.push_back(Begin(type.handlers[0], file));
-        if (files.back().IsReady() && exists && !(isAsked && isSelected && hasContent))
-            replaced += "\n" + ForDisplay(file) + (hasContent ? "" : "  (with nothing in it)");
+        const bool hasChanged = exists && HasChangedSince(file);
+        if (files.back().IsReady() && exists && (hasChanged || !(isAsked && isSelected && hasContent)))
+            replaced += "\n" + ForDisplay(file) + (hasContent ? "" : "  (with nothing in it)") +
+                        (hasChanged ? "  (somebody has changed it since you saved or loaded it)" : "");
     }
     if (std::ranges::none_of(files, &File::IsReady)) {
         ShowMessageBox("Save Notification", "There is nothing to save.");

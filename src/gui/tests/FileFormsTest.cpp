@@ -338,6 +338,14 @@ TEST_F(FileFormsTest, AsksBeforeItReplacesFilesThatWereNotNamed)
     EXPECT_EQ(save("case7.draw").Find("Your work was saved"), 0u) << "the dialog has asked about this one";
     box->Hide();
     EXPECT_EQ(save("Case7.draw").Find("These files exist"), 0u) << "the same file in other letters";
+    box->Hide();
+
+    std::ofstream(folder + "/case7.draw") << "a colleague's";
+    EXPECT_NE(save("case7.draw").Find("somebody has changed it since"), String::npos);
+    Press(box, "Button_YES");
+    NextMessage();
+    box->Hide();
+    EXPECT_EQ(save("case7.draw").Find("somebody has changed it since"), String::npos);
 }
 
 }
