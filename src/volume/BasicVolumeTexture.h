@@ -52,6 +52,7 @@ public:
     void AllocateVoxels();   // one float a voxel; new ones are 0
     // For voxels that a caller wrote: stretches them to 0..1 and uploads, now or with the next frame.
     void UpdateFromVoxels();
+    glm::vec2 valuesInside{0, 1};   // the smallest and the largest, of one that keeps the scale of what it was cut from
     float ToRawValue(float normalized) const;
     float ToNormalizedValue(float raw) const;
     String GetDataHash();   // of the voxels as they were at the first call, or when the file was written

@@ -20,6 +20,7 @@
 #include <vtkPolyData.h>
 
 #include <algorithm>
+#include <span>
 
 namespace osmara {
 namespace {
@@ -62,14 +63,17 @@ Volume CutOut(const BasicVolumeTexture& source, const PlacedMesh& mesh, const St
     const VoxelGrid grid{source.dimensions, source.spacingMm};
     const size_t channels = source.GetChannelCount();
     stencil->voxels.resize(source.voxels.size());
-    bool isEmpty = true;
+    float lowest = 1, highest = 0;
     grid.ForEachRunInside(mesh, [&](const glm::ivec3& first, int count) {
-        isEmpty = false;
-        const size_t start = grid.Index(first) * channels;
-        std::copy_n(&source.voxels[start], count * channels, &stencil->voxels[start]);
+        const std::span run(&source.voxels[grid.Index(first) * channels], count * channels);
+        std::ranges::copy(run, &stencil->voxels[grid.Index(first) * channels]);
+        const auto [low, high] = std::ranges::minmax(run);
+        lowest = std::min(lowest, low);
+        highest = std::max(highest, high);
     });
-    if (isEmpty)
+    if (lowest > highest)
         return nullptr;
+    stencil->valuesInside = {lowest, highest};
     stencil->GetDataHash();
     return stencil;
 }

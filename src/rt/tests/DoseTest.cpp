@@ -194,6 +194,9 @@ TEST_F(PlanTest, ATemplateStructureGetsDoseAndStencilWhereItIsDrawn)
     const size_t inside = grid.Index({123, 80, 20}), outside = grid.Index({126, 80, 20});   // x = 43.5 and 46.5
     EXPECT_EQ(stencil->ToRawValue(stencil->voxels[inside]), scan->ToRawValue(scan->voxels[inside]));
     EXPECT_EQ(stencil->voxels[outside], 0);
+    const float hottest = std::ranges::max(stencil->voxels);
+    EXPECT_LT(hottest, std::ranges::max(scan->voxels));
+    EXPECT_EQ(stencil->valuesInside.y, hottest) << "which \"Volumes\" tells";
 }
 
 // Which a mixture with the empty slices beside it would darken.

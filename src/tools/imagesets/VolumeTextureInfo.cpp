@@ -75,7 +75,8 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
     const auto title = label("ImageName", "Name: \t" + volume.GetTitle(), 0);
     const auto size = label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm"));
     const auto dimensions = label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions));
-    const auto range = label("ImageMaximums", "Range: \t[" + raw(0) + " to " + raw(1) + "]");
+    const auto [lowest, highest] = std::pair(raw(volume.valuesInside.x), raw(volume.valuesInside.y));
+    const auto range = label("ImageMaximums", "Range: \t[" + lowest + " to " + highest + "]");
     const auto kind = label("ImageType", KindText(volume.shaderKind));
     const ControlPtr buttons = Row({Column({moveUp, moveDown}), Column({visible, deform, remove})}, DoubleSpacer());
 
