@@ -102,7 +102,7 @@ void DiagnosticForm::Clear()
 
 bool DiagnosticForm::Warn()
 {
-    return warning->Tell(ground ? ground->GetWarning() : String());
+    return warning->Tell(ground ? ground->GetReportWarning() : String());
 }
 
 const String& DiagnosticForm::GetWarning() const

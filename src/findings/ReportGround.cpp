@@ -1,5 +1,6 @@
 #include "findings/ReportGround.h"
 
+#include "structures/ElementGroup.h"
 #include "template/MeshState.h"
 #include "template/OpenScene.h"
 #include "template/StructurePlace.h"
@@ -14,9 +15,12 @@ ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, const std::sha
     : area(area), opening(area->GetGeometry())
 {
     const auto set = area->sceneVolume.Get();
-    for (const auto& volume : set ? set->GetTextures() : Volumes())
+    for (const auto& volume : set ? set->GetTextures() : Volumes()) {
         if (volume == set->FindScan(*volume->mark))
             places.emplace_back(*area, nullptr, volume.get());
+        hasPlan |= std::ranges::any_of(volume->toolGroup->GetElements(),
+                                       [](const auto& structure) { return structure->scan != nullptr; });
+    }
     if (tool) {
         places.emplace_back(*area, tool, nullptr);
         if (const auto volume = FindVolumeOf(*area, *tool))
@@ -62,6 +66,15 @@ String ReportGround::GetWarning() const
         if (String notice = UnalignedNotice(volume); !notice.empty())
             return notice;
     return {};
+}
+
+String ReportGround::GetReportWarning() const
+{
+    const String warning = GetWarning();
+    if (!hasPlan)
+        return warning;
+    return warning + (warning.empty() ? "" : "\n") +
+           "The plan's structures are not searched: \"Proximity\" tells how near they are.";
 }
 
 }

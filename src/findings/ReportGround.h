@@ -27,6 +27,8 @@ public:
     bool Holds() const;
     // Empty while the template is aligned with the scans on which the report was asked for and with those in sight.
     String GetWarning() const;
+    // And what a report of touched structures leaves out.
+    String GetReportWarning() const;
 
 private:
     std::shared_ptr<BodyArea> area;
@@ -35,6 +37,7 @@ private:
     // On which it was asked for, unless the template was aligned with all of them: they are looked at in every frame.
     std::vector<std::shared_ptr<const ScanMark>> doubtful;
     int imprints = 0;
+    bool hasPlan = false;   // whose structures no knowledge file knows
 };
 
 }

@@ -45,7 +45,7 @@ void ShowFindings(const Job& job, std::vector<OverlapInfo> findings)
             job.Explain("The template or the images have changed since the search began. Please ask for the report "
                         "again.");
         else if (findings.empty())
-            job.Explain((NothingTouched + ("\n" + job.ground.GetWarning())).Trim());
+            job.Explain((NothingTouched + ("\n" + job.ground.GetReportWarning())).Trim());
         else
             report->SetFindings(findings, job.ground);
     });

@@ -181,6 +181,9 @@ TEST_F(Findings, AStructureOfAScanTouchesWhatLiesWhereItIsSeen)
     EXPECT_EQ(search(), "");
     area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 35; });
     EXPECT_EQ(search(), "\r\nOrgans\r\n\tThe right lobe\r\n");
+    EXPECT_EQ(report->GetWarning(), "");
+    tumour->scan = scan->mark;   // as a plan's
+    EXPECT_NE(search().Find("The plan's structures are not searched"), String::npos);
     scan->toolGroup->RemoveElement(tumour);
     report->Update();
     EXPECT_TRUE(report->IsHidden()) << "a plan was removed";

@@ -58,7 +58,7 @@ void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, Strin
             AppendHeadingText(heading, text);
     ReportWindow->SetText(
         text, text.empty() ? TextWindow3D::Notice() : [ground] {   // without a tool nothing is told
-            return ground.Holds() ? std::optional(ground.GetWarning()) : std::nullopt;
+            return ground.Holds() ? std::optional(ground.GetReportWarning()) : std::nullopt;
         });
     lastElementId = 0;   // the page that was read last may be asked for again from this one
 }
