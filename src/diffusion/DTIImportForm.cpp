@@ -1,5 +1,6 @@
 #include "diffusion/DTIImportForm.h"
 
+#include "browser/OpenPrompt.h"
 #include "browser/PACSImport.h"
 #include "dicom/ImportDicomSeries.h"
 #include "diffusion/DTICalculator.h"
@@ -17,6 +18,9 @@
 #include "template/DataSynk.h"
 #include "views/VolumeSliceView.h"
 #include "volume/RGBVolume.h"
+#include "volume/VolumeTexture.h"
+
+#include <algorithm>
 
 namespace osmara {
 namespace {
@@ -67,6 +71,13 @@ void AddToScene(const DTICalculator::Results& results, const SceneTicket& ticket
         if (ticket.IsValid())
             Raise(ToolForm::KeyAlign);
     });
+}
+
+bool IsSceneEmpty()   // but for the template's own picture
+{
+    const auto scene = DataSynkInstance.Get();
+    return std::ranges::all_of(OpenSceneVolumes()->GetTextures(),
+                               [&](const auto& volume) { return scene->IsOwnPicture(*volume); });
 }
 
 void ImportSeries(const std::shared_ptr<ImportDicomSeries>& series, ImportMode mode)
@@ -160,13 +171,20 @@ void DTIImportForm::OnFinish()
     const DTICalculator::Results results = working->GetResults();
     if (!results.pictures.colours)
         return;
-    const ImportMode chosenMode = askedFor == CaseNumber ? mode : ImportMode(ImportMode::Replace);
-    StartSceneLoad(
-        chosenMode, "DTIImportForm::OnFinish", [results](const SceneTicket& ticket) { AddToScene(results, ticket); },
-        [self = SharedFromThisAs<DTIImportForm>()] {
-            self->SetCalculator(nullptr);   // a second click finds nothing
-            self->Hide();
-        });
+    const auto load = [results, self = SharedFromThisAs<DTIImportForm>()](const ImportMode& chosen) {
+        StartSceneLoad(
+            chosen, "DTIImportForm::OnFinish", [results](const SceneTicket& ticket) { AddToScene(results, ticket); },
+            [self] {
+                self->SetCalculator(nullptr);   // a second click finds nothing
+                self->Hide();
+            });
+    };
+    if (askedFor == CaseNumber)
+        load(mode);
+    else if (IsSceneEmpty())
+        load(ImportMode::Replace);
+    else   // the answer was about the scans of a patient who has left
+        OpenPrompt::AskImportMode("PACSPromptForm", "Image Series Import", load);
 }
 
 // The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the

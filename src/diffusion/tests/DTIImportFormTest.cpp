@@ -221,6 +221,14 @@ TEST_F(DTIImportFormTest, WhatWasToBeAppendedForAPatientWhoHasLeftJoinsNobodysSc
     CaseNumber += 1;
     Finish();
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
+
+    const auto next = scene->GetVolumeTexture()->GetTextures();
+    Import(ImportMode::Append);
+    CaseNumber += 1;
+    Finish();
+    EXPECT_EQ(scene->GetVolumeTexture()->GetTextures(), next) << "they go only when the user says so";
+    EXPECT_TRUE(FindControl(root, "PACSPromptForm"));
+    Click("ButtonCancel");
 }
 
 TEST_F(DTIImportFormTest, TheImagesWaitUntilTheDrawingMayGo)
