@@ -121,8 +121,7 @@ String ChooseTreeName(const std::string& patientFolder, const String& studyUid, 
 // Gives the index's name, or throws.
 String Save(const ImportDicomStudy& study, const String& folder, ArchivedStudy archived, ArchiveProgress& progress)
 {
-    const auto patient = study.GetParent();
-    if (!patient)
+    if (!study.GetParent())
         throw std::runtime_error("its patient is no longer listed");
     const String studyUid = study.GetTag(DCM_StudyInstanceUID);
 
@@ -152,7 +151,7 @@ String Save(const ImportDicomStudy& study, const String& folder, ArchivedStudy a
     archived.tree = ChooseTreeName(archive.Real(archived.key), studyUid, archived.key);
     const String indexName = archived.key + ".xml";
     const bool replaces = PathExists(archive.Real(indexName));
-    TreeChange(archive, archived.key, archived.tree).Make(tree.path, WriteArchiveIndex(*patient, study, archived));
+    TreeChange(archive, archived.key, archived.tree).Make(tree.path, WriteArchiveIndex(study, archived));
     progress.hasReplaced = replaces;
     for (const auto& [path, instance] : copy.Instances())
         progress.instances.emplace(path, instance.substr(0, instance.find(' ')));

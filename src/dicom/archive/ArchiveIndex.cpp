@@ -148,13 +148,12 @@ String ArchivedFileName(size_t series, size_t file)
     return String(series) + "\\" + String(file) + ".dcm";
 }
 
-String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study,
-                         const ArchivedStudy& archived)
+String WriteArchiveIndex(const ImportDicomStudy& study, const ArchivedStudy& archived)
 {
     tinyxml2::XMLPrinter index;   // a document would take a kilobyte for each image
     index.OpenElement("Patient");
     index.PushAttribute("PatientUID", archived.key.c_str());
-    WriteTags(index, patientAttributes, patient, {archived.patientId, archived.patientName});
+    WriteTags(index, patientAttributes, study, {archived.patientId, archived.patientName});   // as old as at that time
     index.PushAttribute("ArchiveDate", DateTime::Now().Format("%Y-%m-%d %H:%M:%S").c_str());
     if (!archived.person.empty())
         index.PushAttribute("Person", archived.person.c_str());

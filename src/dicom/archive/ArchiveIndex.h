@@ -33,8 +33,7 @@ struct ArchivedStudy {
 };
 
 String ArchivedFileName(size_t series, size_t file);   // below the study's folder
-String WriteArchiveIndex(const ImportDicomPatient& patient, const ImportDicomStudy& study,
-                         const ArchivedStudy& archived);
+String WriteArchiveIndex(const ImportDicomStudy& study, const ArchivedStudy& archived);
 
 // A patient with one study, whole, in no collection yet; no DICOM file is opened. Null, with a line in the log, when
 // the index is damaged.

@@ -203,6 +203,22 @@ TEST_F(Archive, AnotherPatientsImagesOfTheSameUidsTakeNobodysPlace)
     }
 }
 
+TEST_F(Archive, AFollowUpIsListedWithItsOwnAge)
+{
+    SampleSeries first, later;
+    later.studyUid += "9";
+    later.seriesUid += "9";
+    first.elements = {{DCM_PatientAge, "045Y"}};
+    later.elements = {{DCM_PatientAge, "055Y"}};
+    const auto patient = List({first, later})->GetParent();
+    std::multiset<String> ages;
+    for (const auto& study : patient->GetChildren())
+        ASSERT_TRUE(Save(*study));
+    for (const auto& row : Rows())
+        ages.insert(row->GetTag(DCM_PatientAge));
+    EXPECT_EQ(ages, (std::multiset<String>{"045Y", "055Y"}));
+}
+
 // A copy that was relabelled or anonymised has the same pixels.
 TEST_F(Archive, AnEntryGivesWayOnlyToItsOwnPerson)
 {
