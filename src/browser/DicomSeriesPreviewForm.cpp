@@ -60,9 +60,13 @@ void DicomSeriesPreviewForm::SetSeries(std::shared_ptr<ImportDicomSeries> series
 void DicomSeriesPreviewForm::OnUpdate()
 {
     Form::OnUpdate();
-    if (const auto series = view->GetSeries())
-        if (const String title = SeriesCaption(*series, series->GetShownImage()); title != GetText())
-            SetText(title);
+    const auto series = view->GetSeries();
+    if (!series)
+        return;
+    // Another patient's study may be open below it.
+    const String title = PatientCaption(*series) + "\n" + SeriesCaption(*series, series->GetShownImage());
+    if (title != GetText())
+        SetText(title);
 }
 
 }

@@ -4,6 +4,7 @@
 #include "browser/ArchiveTasks.h"
 #include "browser/CompleteStudy.h"
 #include "browser/PACSImport.h"
+#include "browser/SeriesCaption.h"
 #include "browser/SeriesPreview.h"
 #include "dicom/ImportDicomPatient.h"
 #include "dicom/ImportDicomSeries.h"
@@ -47,8 +48,7 @@ void VisibleStudiesForm::SetPatient(const std::shared_ptr<ImportDicomPatient>& n
     shown.clear();
     patient = newPatient;
     if (patient) {
-        patientLabel->SetText(patient->GetDisplayText(DCM_PatientID) + " - " +
-                              patient->GetDisplayText(DCM_PatientName));
+        patientLabel->SetText(PatientCaption(*patient));
         const std::weak_ptr<VisibleStudiesForm> self = SharedFromThisAs<VisibleStudiesForm>();
         connection = patient->StudyAdded.connect(
             [self, patient = patient.get()](const std::shared_ptr<ImportDicomStudy>& study) {
