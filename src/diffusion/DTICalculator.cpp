@@ -138,10 +138,11 @@ void DTICalculator::DoSetSeries(ImportDicomSeries& series)
     }
     series.ReadImages();
     ProgressWindow progress;
-    const DiffusionTensors found = ComputeDiffusionTensors(series.GetImages(), GetBaseDirectory(), progress);
+    const DicomImages images = series.GetImages();
+    const DiffusionTensors found = ComputeDiffusionTensors(images, GetBaseDirectory(), progress);
     if (!found.tensors)
         throw DiffusionFailure(found.failure);
-    const Results first{{nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeMark(found), {}};
+    const Results first{{nullptr, found.b0, nullptr, nullptr}, FindValueRange(*found.b0), MakeMark(found), images, {}};
     {
         MutexLock guard(lock);
         tensorImage = found.tensors;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dicom/InstanceCopies.h"
 #include "diffusion/TensorPictures.h"
 #include "foundation/Mutex.h"
 #include "foundation/Relaxed.h"
@@ -35,7 +36,8 @@ public:
         TensorPictures pictures;   // before the first mask only b0, which is then whole
         ValueRange b0Range;        // of the whole one
         std::shared_ptr<ScanMark> mark;
-        String failure;   // why no more will come
+        DicomImages images;   // of which all is made
+        String failure;       // why no more will come
     };
     Results GetResults() const;
 

@@ -980,7 +980,8 @@ TEST_F(PACSImportTest, TellsOfAStudyThatHasComeUnderAnotherNameBefore)
     const TemporaryFolder folder;
     directory = std::make_shared<DicomDirectory>();
     for (const char* name : {"Sample^Adam", "Sample^Eve"}) {
-        SampleSeries scan = Scan();
+        SampleSeries scan = Named("Head", "1.9");
+        scan.studyUid = "1.90";
         scan.patientName = name;
         for (const std::string& path : WriteSeries(scan, folder.Path() + "/" + name))
             directory->AddFile(LoadDatasetHeader(FromNativePath(path)), FromNativePath(path));

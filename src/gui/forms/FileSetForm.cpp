@@ -144,8 +144,9 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
             RunGuarded(file.path, [&] { result = file.finish(); });
         const FileStamp after = GetFileStamp(NativePath(file.path));
         if (result)   // where the step has written nothing, it gave what was read at first
-            knownFiles.Change(
-                [&](auto& known) { known[file.path] = {file.caseNumber, after == before ? file.read : after}; });
+            knownFiles.Change([&](auto& known) {
+                known[file.path] = {file.caseNumber, after == before ? file.read : after};
+            });
         if (!result.remark.empty())
             outcome.remarks += "\n" + result.remark;
         String& list = result ? outcome.success : outcome.failure;
