@@ -57,6 +57,12 @@ private:
         glm::dmat4 way{1};   // from the millimetres of the first one
     };
     using Chain = std::vector<Step>;
+    struct KnownImage {   // one of a scan's, always the same; no name for what has none
+        String name;
+        glm::dmat4 box{1};
+    };
+    static KnownImage FindKnownImage(const BasicVolumeTexture& volume);
+    bool HasOtherPlace(const KnownImage& image) const;   // than when a hand has aligned its scan
     static Link Parse(const String& text);
     void Write(const String& name, const Link& link, AlignmentFiles::Saving saving) const;
     Chain Follow(const String& scan, const String& frame = {}) const;
