@@ -33,7 +33,7 @@ String LoadReport::DescribeFlaws() const
             String(leftOut) + ".\n";
     if (doubled > 0)
         lines += "Images that were left out, since another one lies at the same place: " + String(doubled) + ".\n";
-    if (superseded > 0)
+    if (superseded > 0 && !isSentAnew)
         lines +=
             "Images that were left out, since a later one at another place has the same UID: " + String(superseded) +
             ".\n";
@@ -44,9 +44,11 @@ String LoadReport::DescribeFlaws() const
 
 String LoadReport::DescribeSets() const
 {
+    const String latest = isSentAnew ? "All images were sent again, at other places. Shown are the latest.\n" : "";
     if (atEachPlace <= 1)
-        return "";
-    return String::Format("%zu images lie at each place, as echoes, b-values or time points do. ", atEachPlace) +
+        return latest;
+    return latest +
+           String::Format("%zu images lie at each place, as echoes, b-values or time points do. ", atEachPlace) +
            (common.empty() ? String("Shown is the first of each.\n") : "Shown are those with " + common + ".\n");
 }
 

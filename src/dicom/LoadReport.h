@@ -29,6 +29,7 @@ struct LoadReport {
     // Images that lie at each place, such as echoes, and what those have in common that the volume shows.
     size_t atEachPlace = 1;
     String common{};
+    bool isSentAnew = false;   // all have come again at other places, and the latest are shown
 
     // Where the volume is not true to the images; all 0 for a clean one.
     size_t leftOut = 0;          // images of another direction or size, or without a place

@@ -481,10 +481,21 @@ TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)
     ASSERT_TRUE(Save(*study));
 
     LoadReport report;
-    ASSERT_TRUE(Rows()[0]->GetChild(0)->GetChild(0)->LoadVolume(&report));
+    const auto series = Rows()[0]->GetChild(0)->GetChild(0);
+    ASSERT_TRUE(series->LoadVolume(&report));
     EXPECT_EQ(report.slices.size(), sample.slices);
     EXPECT_NEAR(report.slices[0].positionMm[2], sample.firstPositionMm[2], 0.001);
-    EXPECT_NE(report.DescribeFlaws().Find("same UID: 3"), String::npos);
+    EXPECT_EQ(report.DescribeFlaws(), "") << "the volume is true";
+    EXPECT_NE(report.DescribeSets().Find("sent again"), String::npos);
+
+    const auto mistaken = List({Second()});
+    sample = Second();
+    sample.slices = 1;   // its UID was given twice
+    sample.firstPositionMm[2] -= 5;
+    WriteSeries(sample, "disc/twice");
+    ImportFolder(discs.back(), "disc\\twice");
+    ASSERT_TRUE(mistaken->GetChild(0)->LoadVolume(&report));
+    EXPECT_NE(report.DescribeFlaws().Find("same UID: 1"), String::npos);
 }
 
 TEST_F(Archive, WhatWasSentTwiceIsKeptOnce)
