@@ -156,6 +156,8 @@ void RTStructSelectionForm::ShowNextOffer()
     std::erase_if(offers, [](const Offer& offer) { return !offer.IsOpen(); });
     setName->SetText(offers.empty() ? String() : NameSet(*offers.front().series));
     RTStructureMap structures = offers.empty() ? RTStructureMap() : offers.front().structures;
+    for (auto& [number, structure] : structures)   // our own exports mark none
+        structure.isOuterContour |= structure.name.ToLower().starts_with("body outline");
     if (structures.size() == 1)   // it hides nothing that one could have meant
         structures.begin()->second.isOuterContour = false;
     {

@@ -445,11 +445,11 @@ TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
     SamplePlan plan = MakePhantom();
     const auto contours = plan.regions[0].contours;
     const SamplePlan::Region outer{"BODY", "", contours, "EXTERNAL"}, target{"PTV", "", contours, "PTV"},
-        unmarked{"Body", "", contours};
+        unmarked{"Body", "", contours}, ours{"Body outline", "", contours};
     const struct {
         std::vector<SamplePlan::Region> regions;
         std::vector<bool> ticks;
-    } cases[] = {{{outer, target, unmarked}, {false, true, true}}, {{outer}, {true}}};
+    } cases[] = {{{outer, target, unmarked}, {false, true, true}}, {{outer}, {true}}, {{ours, target}, {false, true}}};
     for (const auto& c : cases) {
         plan.regions = c.regions;
         RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(plan)), ImportMode::Replace);
