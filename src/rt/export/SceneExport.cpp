@@ -79,7 +79,8 @@ StructureSetExport::Study Describe(const ImportDicomStudy& study)
             .id = FindBytes(study, DCM_StudyID),
             .date = FindBytes(study, DCM_StudyDate),
             .time = FindBytes(study, DCM_StudyTime),
-            .accessionNumber = FindBytes(study, DCM_AccessionNumber)};
+            .accessionNumber = FindBytes(study, DCM_AccessionNumber),
+            .description = FindBytes(study, DCM_StudyDescription)};
 }
 
 // A long name may be cut off, but never its side: another program would take the half for the whole.

@@ -86,7 +86,7 @@ String CharacterSetOfStudy(const Content& content, const String& texts)
 String CharacterSet(const Content& content)
 {
     const Content::Study& study = content.study;
-    const String texts = study.patientName + study.patientId + study.id + study.accessionNumber;
+    const String texts = study.patientName + study.patientId + study.id + study.accessionNumber + study.description;
     const String set = CharacterSetOfStudy(content, texts);
     const auto loses = [&](const String& name) {
         return AsUtf8(FromCharacterSet(ToCharacterSet(name, set), set)) != AsUtf8(name);
@@ -123,6 +123,7 @@ void PutHeader(DcmItem& dataset, const Content& content)
          {DCM_Manufacturer, ExportManufacturer},
          {DCM_ReferringPhysicianName, ""},
          {DCM_StationName, ""},
+         {DCM_StudyDescription, study.description},
          {DCM_SeriesDescription, "Osmara RT Exported Contours"},
          {DCM_OperatorsName, ""},
          {DCM_ManufacturerModelName, "Viewer"},

@@ -27,7 +27,7 @@ struct StructureSetExport {
     // own.
     struct Study {
         String characterSet, patientName, patientId, patientSex;
-        String uid, id, date, time, accessionNumber;
+        String uid, id, date, time, accessionNumber, description;
     };
     Study study;
     String seriesUid;

@@ -8,6 +8,7 @@
 #include "gui/FormParts.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/FileDialog.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/CaseNumber.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/PictureControl.h"
@@ -117,19 +118,21 @@ void OverlayImportForm::OnFileSelected(const String& path)
 
 void OverlayImportForm::FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded)
 {
-    // Only the upload tells whether the driver can hold it.
-    picture = decoded->Texture() != 0 ? std::move(decoded) : nullptr;
-    preview->SetDecodedPicture(picture);
-    if (picture) {
-        const OverlayPlace place = OverlayPlace::Centred(PictureSize(), WindowSize());
-        Place(place);
-        ShowInBoxes(place);
-        ShowOnSliders(place);
-        overlayToggle->Check(false);
-        ShowControls();
-    } else {
+    if (decoded->Texture() == 0) {   // only the upload tells whether the driver can hold it
         Log("Overlay picture could not be loaded: " + path);
+        ShowMessageBox("Overlay Import", "'" + ForDisplay(GetFileName(path)) +
+                                             "' cannot be shown. It must be a PNG, baseline JPEG, BMP or TGA file of "
+                                             "at most 16 million pixels.");
+        return;
     }
+    picture = std::move(decoded);
+    preview->SetDecodedPicture(picture);
+    const OverlayPlace place = OverlayPlace::Centred(PictureSize(), WindowSize());
+    Place(place);
+    ShowInBoxes(place);
+    ShowOnSliders(place);
+    overlayToggle->Check(false);
+    ShowControls();
     OnToggleOverlay();
 }
 

@@ -730,6 +730,17 @@ TEST_F(CaseTools, TheOverlayGoesWithThePatient)
     RunGuiTasks();
     const auto toggles = FindControls<CheckBox>(form, "ButtonImport");
     ASSERT_TRUE(toggles.size() == 1 && toggles[0]->GetState());
+
+    const auto message = MakeForm<MessageBoxForm>();
+    MessageBoxFormInstance.Set(message);
+    const String damaged = BaseDirectory + "\\damaged.jpg";
+    ASSERT_TRUE(ReplaceFile(damaged, "no picture"));
+    form->OnFileSelected(damaged);
+    RunGuiTasks();
+    EXPECT_TRUE(toggles[0]->GetState()) << "the former picture stays";
+    EXPECT_FALSE(message->IsHidden());
+    MessageBoxFormInstance.Set(nullptr);
+
     form->OnFileSelected(path);
     scene->ChangeBodyArea(-1);
     RunGuiTasks();
