@@ -265,7 +265,7 @@ void RTExportConfigForm::OnButtonSave()
     if (!area || !HasVolume())
         return Hide();
     if (ticked.empty())
-        return Close();
+        return Hide();
 
     auto content = GatherExport(*area, ticked, *study, uid);
     if (!content)
@@ -314,17 +314,9 @@ void RTExportConfigForm::ConfirmOverwriting(const Export& content, const String&
         [form = Self(), content, path] { form->Write(content, path); });
 }
 
-// Only once all matrices are taken.
-void RTExportConfigForm::Close()
-{
-    Hide();
-    if (const auto scene = DataSynkInstance.Get())
-        scene->ReorientToImages();
-}
-
 void RTExportConfigForm::Write(const Export& content, const String& path)
 {
-    Close();
+    Hide();
     RunSaving("RTExportConfigForm::OnButtonSave", [form = Self(), content, path, ticket = SceneTicket()] {
         const ShownProgress progress("RTExportProgressBarForm", "Exporting RT Structures...");
         std::vector<String> uncut;

@@ -51,7 +51,6 @@ private:
     void ConfirmPatient(const Export& content, const String& path);
     void ConfirmPlace(const Export& content, const String& path);
     void ConfirmOverwriting(const Export& content, const String& path);
-    void Close();
     void Write(const Export& content, const String& path);
 
     const std::shared_ptr<VerticalControlGroup> list;

@@ -68,6 +68,7 @@ TEST_F(PlanTest, StructuresComeBackAsTheyWent)
     TurnAndShiftScans();
     const Histograms before = Calculate(structures);
     TakeMessage();
+    const glm::dmat4 place = SceneFromVolume(*area, *Volume(0));
 
     table.structureActions[StructureAction::Export]({nullptr, structures, ""});
     RunGuiTasks();
@@ -80,6 +81,7 @@ TEST_F(PlanTest, StructuresComeBackAsTheyWent)
     Press(form, "Save");
     WaitForMessage();
     ASSERT_TRUE(Has(TakeMessage(), "RT Export Sucess"));
+    EXPECT_EQ(SceneFromVolume(*area, *Volume(0)), place) << "a scan that a hand has turned stays so";
     for (const auto& [number, region] : ReadBack(folder, uid))
         for (const auto& [z, points] : region.contours)
             EXPECT_LE(points.size(), region.name == "Ring" ? 2 * 97u + 2 : 97u) << "a circle of 96 needs no more";

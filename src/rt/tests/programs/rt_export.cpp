@@ -74,7 +74,6 @@ String Export(const Path& folder, const Path& file, const std::vector<Path>& mes
         area->anatomicalStructures->AddElement(structures.emplace_back(structure));
     }
     const auto content = GatherExport(*area, structures, *images.study, MakeSeriesUid());
-    DataSynkInstance.Get()->ReorientToImages();
     return WriteStructureSet(content.value(), FromNativePath(file));
 }
 
