@@ -119,7 +119,8 @@ ImageGeometry GeometryOf(const ImageRecord& record)
     // The first value of Pixel Spacing is the distance between rows, which is y.
     geometry.spacingMm = {record.GetTagFloat(DCM_PixelSpacing, 1), record.GetTagFloat(DCM_PixelSpacing, 0),
                           SliceSpacing(record)};
-    RoundToPrecision(geometry.spacingMm.data(), 3, 10000);
+    const bool isMicroscopic = geometry.spacingMm[0] < 0.1;
+    RoundToPrecision(geometry.spacingMm.data(), 3, isMicroscopic ? 10000000 : 10000);
 
     for (size_t i = 0; i < 3; ++i)
         geometry.sliceLocationMm =

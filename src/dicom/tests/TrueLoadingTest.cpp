@@ -365,6 +365,15 @@ TEST(TrueLoading, AVolumeWithoutExtentIsRefusedInPlainWords)
     }
 }
 
+TEST(TrueLoading, AMicroscopicScanIsAsWideAsItsPixels)
+{
+    const auto volume = Load({}, [](int k) {
+        return Elements{{DCM_PixelSpacing, "0.00625\\0.00625"}, AtHeight(0.01 * k)};
+    });
+    ASSERT_TRUE(volume);
+    EXPECT_NEAR(volume->GetSpacing()[0], 0.00625, 1e-8);
+}
+
 TEST(TrueLoading, RescaledValuesKeepTheirFractions)
 {
     const auto volume = Load({}, [](int k) {
