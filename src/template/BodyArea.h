@@ -215,7 +215,8 @@ private:
     bool DrawStroke(Pen::Holder hand, const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     void DrawOutline(Pen::Holder hand, const glm::dvec4& pointInTemplate);
     bool EndStroke(Pen::Holder hand, const MouseEventArgs& event);
-    void AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView);
+    // Whether a tool has taken it.
+    bool AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView);
     void PlaceClick(const glm::dvec4& position);   // without tracking it
     void TrackClick();
     class TrackedClick;

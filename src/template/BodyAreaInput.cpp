@@ -86,7 +86,8 @@ bool IsSelection(const std::vector<std::shared_ptr<Element>>& elements)
 // --- Both views
 
 // The views follow a click only when all who hear of it have taken its point back through the matrices that it was
-// made with.
+// made with. One that a tool has taken they don't follow: who measures clicks on another place of the same picture
+// next.
 class BodyArea::TrackedClick {
 public:
     TrackedClick(BodyArea& area, const glm::dvec4& position) : area(area)
@@ -94,8 +95,14 @@ public:
         if (IsOnPicture(area, position))
             area.PlaceClick(position);
     }
-    ~TrackedClick() { area.TrackClick(); }
+    ~TrackedClick()
+    {
+        if (!isTaken)
+            area.TrackClick();
+    }
     TrackedClick(const TrackedClick&) = delete;
+
+    bool isTaken = false;
 
 private:
     BodyArea& area;
@@ -145,15 +152,17 @@ bool BodyArea::EndStroke(Pen::Holder hand, const MouseEventArgs& event)
 
 // First all tools but one hear of it, then that one, which must know whether they took the event. None hears of who
 // points while another one draws or pushes.
-void BodyArea::AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView)
+bool BodyArea::AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto scene = DataSynkInstance.Get();
     if (!scene || !pen.IsFreeFor(hand))
-        return;
+        return false;
+    const bool wasHandled = event.handled;
     scene->ToolPositionSignal(event, positionInView);
     scene->SmudgePositionSignal(event, positionInView);
     if (event.handled && event.leftDown)
         pen.Take(hand);
+    return event.handled && !wasHandled;
 }
 
 // --- 2D
@@ -180,7 +189,7 @@ void BodyArea::PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNot
 void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 position(event.x, event.y, event.z, 1);
-    const TrackedClick click(*this, position);
+    TrackedClick click(*this, position);
     SetHoverPosition(position);
     const CurrentDrawSettings settings = GetSettings();
     if (event.handled)
@@ -201,7 +210,7 @@ void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
     }
     Deselect();
     ClickCaption.Set({});
-    AnnouncePosition(view.hand, inTemplate, position);
+    click.isTaken = AnnouncePosition(view.hand, inTemplate, position);
     event.handled = inTemplate.handled;
 }
 
@@ -358,7 +367,7 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
 
 // --- 3D
 
-// The structure under the pointer tells of the click and stays selected.
+// The structure under the pointer tells of the click and stays selected. The notice tells whether a tool has taken it.
 template <class Notify>
 void BodyArea::Click3D(MouseEventArgs& event, bool enabled, Notify notify)
 {
@@ -368,8 +377,8 @@ void BodyArea::Click3D(MouseEventArgs& event, bool enabled, Notify notify)
     const Picked picked = PickAtScreenPoint(event);
     if (!picked.element)
         return;
-    const TrackedClick click(*this, picked.point);
-    notify(picked);
+    TrackedClick click(*this, picked.point);
+    click.isTaken = notify(picked);
     ElementManager::Select(picked.element, true, false);
     event.handled = true;
 }
@@ -379,15 +388,18 @@ void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
     Click3D(event, enabled, [&](const Picked& picked) {
         picked.element->NotifyLeftClicked(event);
         if (event.handled)
-            return;
+            return false;
         ClickCaption.Set({});
-        AnnouncePosition(Pen::Mouse, event, picked.point);
+        return AnnouncePosition(Pen::Mouse, event, picked.point);
     });
 }
 
 void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
 {
-    Click3D(event, enabled, [&](const Picked& picked) { picked.element->NotifyRightClicked(event); });
+    Click3D(event, enabled, [&](const Picked& picked) {
+        picked.element->NotifyRightClicked(event);
+        return false;
+    });
 }
 
 void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)

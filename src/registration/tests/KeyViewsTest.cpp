@@ -234,6 +234,15 @@ TEST_F(KeyViews, TrackingBringsTheClickToTheMiddleAndKeepsItsSlice)
     EXPECT_EQ(area->GetCurrentSliceIndex(), slice);
     area->SliceUp();
     EXPECT_EQ(area->GetCurrentSliceIndex(), slice + 1);
+
+    // Who measures clicks on another place of the same picture next.
+    const boost::signals2::scoped_connection tool =
+        scene->ToolPositionSignal.connect([](MouseEventArgs& event, const glm::dvec4&) { event.handled = true; });
+    const glm::dvec4 views = area->placement.Get().viewTranslate;
+    mouse.Click(middle + away);
+    RunFrames();
+    EXPECT_FALSE(IsNear(area->GetClickPosition(), glm::dvec3(0)));
+    EXPECT_EQ(area->placement.Get().viewTranslate, views);
 }
 
 TEST_F(KeyViews, StructuresStayFilledAtAnyZoom)
