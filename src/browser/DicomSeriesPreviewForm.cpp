@@ -5,8 +5,10 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/WindowGeometry.h"
+#include "gui/layouts/Arrange.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/widgets/Button.h"
+#include "gui/widgets/Label.h"
 
 namespace osmara {
 
@@ -25,6 +27,7 @@ int Advance(int offset, int room)
 
 DicomSeriesPreviewForm::DicomSeriesPreviewForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top + topOffset, left + leftOffset, width, height, true),
+      patientLabel(MakeControl<Label>("LabelPatient", 0, 0, 0, "", Label::Left)),
       view(MakeControl<ImagesView>("ImagePreview", 0, 0, width - 20, height - 20, false))
 {
     leftOffset = Advance(leftOffset, GuiWidth() - width);
@@ -41,9 +44,7 @@ void DicomSeriesPreviewForm::Connect()
 {
     Form::Connect();
     Listen(closeBox->clicked, [this](auto) { ClearSeries(); });
-    const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(MakeControl<StretchFullLayout>(view));
-    SetContent(layout);
+    SetContent(Column({Stretched(patientLabel), MakeControl<StretchFullLayout>(view)}));
 }
 
 int DicomSeriesPreviewForm::NextNumber()
@@ -54,19 +55,16 @@ int DicomSeriesPreviewForm::NextNumber()
 
 void DicomSeriesPreviewForm::SetSeries(std::shared_ptr<ImportDicomSeries> series)
 {
+    patientLabel->SetText(series ? PatientCaption(*series) : String());
     view->SetSeries(std::move(series));
 }
 
 void DicomSeriesPreviewForm::OnUpdate()
 {
     Form::OnUpdate();
-    const auto series = view->GetSeries();
-    if (!series)
-        return;
-    // Another patient's study may be open below it.
-    const String title = PatientCaption(*series) + "\n" + SeriesCaption(*series, series->GetShownImage());
-    if (title != GetText())
-        SetText(title);
+    if (const auto series = view->GetSeries())
+        if (const String title = SeriesCaption(*series, series->GetShownImage()); title != GetText())
+            SetText(title);
 }
 
 }

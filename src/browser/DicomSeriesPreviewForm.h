@@ -6,6 +6,7 @@ namespace osmara {
 
 class ImagesView;
 class ImportDicomSeries;
+class Label;
 
 // A window of its own for one series. Each new one opens a little below and to the right of the one before.
 class DicomSeriesPreviewForm : public Form {
@@ -22,6 +23,7 @@ public:
     void OnUpdate() override;
 
 private:
+    const std::shared_ptr<Label> patientLabel;   // another patient's study may be open below
     const std::shared_ptr<ImagesView> view;
 };
 
