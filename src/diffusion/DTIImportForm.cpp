@@ -3,6 +3,8 @@
 #include "browser/LateArrivals.h"
 #include "browser/OpenPrompt.h"
 #include "browser/PACSImport.h"
+#include "browser/SeriesCaption.h"
+#include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomSeries.h"
 #include "diffusion/DTICalculator.h"
 #include "diffusion/DiffusionTensors.h"
@@ -186,8 +188,11 @@ void DTIImportForm::OnFinish()
         load(mode);
     else if (IsSceneEmpty())
         load(ImportMode::Replace);
-    else   // the answer was about the scans of a patient who has left
-        OpenPrompt::AskImportMode("PACSPromptForm", "Image Series Import", load);
+    else {   // the answer was about the scans of a patient who has left
+        const auto series = results.images.front()->GetParent();   // gone once the list was cleared
+        OpenPrompt::AskImportMode("PACSPromptForm",
+                                  "DTI Import" + (series ? " of " + PatientCaption(*series) : String()), load);
+    }
 }
 
 // The browser comes back at once, and not with the task: the toolbar presses "Cancel" on its way to closing the

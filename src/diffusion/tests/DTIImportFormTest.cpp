@@ -248,11 +248,16 @@ TEST_F(DTIImportFormTest, WhatWasToBeAppendedForAPatientWhoHasLeftJoinsNobodysSc
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 2u);
 
     const auto next = scene->GetVolumeTexture()->GetTextures();
-    Import(ImportMode::Append);
+    const auto directory = std::make_shared<DicomDirectory>();
+    for (const std::string& path : sample.Write("series"))
+        directory->AddFile(LoadDatasetHeader(FromNativePath(path)), FromNativePath(path));
+    Import(directory->FindSeries(sample.seriesUid), ImportMode::Append);
     CaseNumber += 1;
     Finish();
     EXPECT_EQ(scene->GetVolumeTexture()->GetTextures(), next) << "they go only when the user says so";
-    EXPECT_TRUE(FindControl(root, "PACSPromptForm"));
+    const auto question = FindControl(root, "PACSPromptForm");
+    ASSERT_TRUE(question);
+    EXPECT_NE(question->GetText().Find("Sample^Diffusion"), String::npos) << "whose they are";
     Click("ButtonCancel");
 }
 
