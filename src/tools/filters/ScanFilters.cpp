@@ -90,6 +90,8 @@ void TakeValueRange(BasicVolumeTexture& result, const BasicVolumeTexture& input)
     result.minimum = input.minimum;
     result.maximum = input.maximum;
     result.histogramBins = input.histogramBins;
+    const auto [lowest, highest] = std::ranges::minmax(result.voxels);
+    result.valuesInside = {lowest, highest};
     result.threshold = float(input.threshold);
     result.SetWindow(input.GetLower(), input.GetUpper());
 }

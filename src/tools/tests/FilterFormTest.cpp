@@ -7,6 +7,8 @@
 #include "tools/filters/ScanFilters.h"
 #include "volume/tests/TestVolumes.h"
 
+#include <algorithm>
+
 namespace osmara {
 namespace {
 
@@ -127,6 +129,7 @@ TEST_F(FilterFormTest, ResultIsAWholeVolumeInThePlaceOfTheSelectedInput)
     EXPECT_EQ(result->GetModelMatrix(), head->GetModelMatrix());
     EXPECT_EQ(result->minimum, -1000);
     EXPECT_EQ(result->GetUpper(), upper);
+    EXPECT_EQ(result->valuesInside.y, std::ranges::max(result->voxels)) << "which \"Volumes\" tells";
     EXPECT_NE(result->GetDataHash(), head->GetDataHash());
     ASSERT_EQ(result->voxels.size(), head->voxels.size());
     const float besideEdge = result->voxels[(3 * 13 + 6) * 21 + 10];
