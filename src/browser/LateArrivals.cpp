@@ -109,7 +109,7 @@ public:
             return "";
         const Copy& former = known->second;
         if (former.isTrueName && series->person != former.person)
-            return "under another name or ID";
+            return "under another name or ID, where the list has it now";
         const bool isCorrected =
             (!former.texts.empty() && TextsOf(image) != former.texts) || HoldOtherContent(image.GetPath(), former.path);
         return isCorrected ? "with other texts, places or values" : "";
@@ -279,8 +279,7 @@ void TellOfCorrections(const std::shared_ptr<BasicVolumeTexture>& scan, const St
             !taken.Has(image->GetTag(DCM_SOPInstanceUID)) || !notice->IsDue())
             return;
         if (const String correction = taken.FindCorrection(*image); !correction.empty() && notice->Take())
-            ShowMessageBox("Load Notification", "The study of '" + name +
-                                                    "' has been sent again since, " + correction +
+            ShowMessageBox("Load Notification", "The study of '" + name + "' has been sent again since, " + correction +
                                                     ". The scene shows it as it was. It can be imported again.");
     };
     ImportDicomSeries::ImageArrived.connect(
