@@ -510,6 +510,11 @@ TEST_F(Archive, OfAnInstanceThatCameTwiceTheLaterOneIsLoaded)
     ImportFolder(discs.back(), "disc\\twice");
     ASSERT_TRUE(mistaken->GetChild(0)->LoadVolume(&report));
     EXPECT_NE(report.DescribeFlaws().Find("same UID: 1"), String::npos);
+
+    ImportFolder(discs.back(), "disc\\twice");   // the part of a correction, whose sender tries again and again
+    ImportFolder(discs.back(), "disc\\twice");
+    ASSERT_TRUE(mistaken->GetChild(0)->LoadVolume(&report));
+    EXPECT_NE(report.DescribeFlaws().Find("same UID"), String::npos) << "the others lie where they did";
 }
 
 TEST_F(Archive, WhatWasSentTwiceIsKeptOnce)
