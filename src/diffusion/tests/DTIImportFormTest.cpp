@@ -168,12 +168,14 @@ TEST_F(DTIImportFormTest, WhatComesLaterIsTold)
         message->Hide();
         return told;
     };
-    const size_t all = sample.Write("sent").size(), slices = sample.size.z;
-    add("sent", 0, all - slices);
+    sample.measurements.push_back({1000});   // the scanner's mean image
+    const size_t slices = sample.size.z, last = sample.Write("sent").size() - 2 * slices;
+    add("sent", 0, last);
     Import(directory->FindSeries(sample.seriesUid), ImportMode::Replace);
     Finish();
     directory->reading = DicomDirectory::Reading::Arriving;
-    EXPECT_NE(add("sent", all - slices, all).Find("More images of 'RGB FA'"), String::npos);
+    EXPECT_EQ(add("sent", last + slices, slices), "");
+    EXPECT_NE(add("sent", last, slices).Find("More images of 'RGB FA'"), String::npos);
     sample.elements = {{DCM_ImagePositionPatient, "50\\0\\0"}};
     EXPECT_NE(add("again", 0, 1).Find("has been sent again"), String::npos);
 }
