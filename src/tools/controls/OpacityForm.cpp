@@ -54,6 +54,7 @@ void OpacityForm::FollowTools(CurrentDrawSettings& settings)
         toggle->disabled = !FindForm(tool);
     }
     settings.DrawingMode &= IsShown(ToolForm::DrawTools);
+    settings.EraseMode &= IsShown(ToolForm::DrawTools);   // or its circle would go on following the pointer
     settings.RoiDrawMode &= IsShown(ToolForm::AreaOfInterest);
 }
 
