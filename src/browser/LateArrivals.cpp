@@ -315,7 +315,7 @@ void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const Scene
         }
     };
     const auto sending = std::make_shared<Sending>();
-    sending->lastFileMs = study->lastFileMs.load();
+    sending->lastFileMs = Milliseconds();   // the first scan may have waited long for its reader, and not for the next
     static boost::signals2::scoped_connection latest;   // the scene holds one study that was imported whole
     latest.disconnect();
     if (!IsReceived(study))
