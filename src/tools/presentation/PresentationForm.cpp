@@ -146,9 +146,15 @@ void PresentationForm::RegisterHotkey(int key)
 void PresentationForm::TellWhenElsewhere()
 {
     const PresentationSetting* preset = presets->Current();
-    const auto area = OpenArea();
-    if (preset && area && area->GetNumber() != preset->bodyArea)
-        ShowMessageBox("Presentation", "\"" + preset->title + "\" was made in another body area.");
+    const auto scene = DataSynkInstance.Get();
+    if (!preset || !scene || !scene->GetBodyArea())
+        return;
+    const String title = "\"" + preset->title + "\"";
+    if (scene->GetBodyAreaNumber() != preset->bodyArea)
+        ShowMessageBox("Presentation", title + " was made in another body area.");
+    else if (preset->LacksItsScan(*scene))
+        ShowMessageBox("Presentation",
+                       "The scan that " + title + " shows is not there now: what is seen is another one.");
 }
 
 void PresentationForm::TellTitle()

@@ -15,6 +15,7 @@ class DataSynk;
 struct PresentationSetting {
     static PresentationSetting Take(const DataSynk& scene);
     void Apply(const DataSynk& scene) const;   // nothing in another body area: it has other places and structures
+    bool LacksItsScan(const DataSynk& scene) const;   // the one that it showed has gone, but not those that it hid
     void GoToSlice(const BodyArea& area, int number);
 
     String title;

@@ -540,10 +540,17 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
         EXPECT_EQ(shown(), std::vector{june});
         EXPECT_EQ(set->GetSelectedTexture()->voxels[0], june);
     }
-    import({december});
-    form->Next();
-    Frame();
-    EXPECT_EQ(shown(), std::vector{december}) << "of what it showed nothing is there";
+    const auto messages = MakeForm<MessageBoxForm>();
+    MessageBoxFormInstance.Set(messages);
+    for (const float back : {december, 0.5f}) {   // the other scan, or another patient's
+        import({back});
+        messages->Hide();
+        form->Next();
+        Frame();
+        EXPECT_EQ(shown(), std::vector{back}) << "of what it showed nothing is there";
+        EXPECT_EQ(messages->IsHidden(), back != december) << "the title would name the wrong one";
+    }
+    MessageBoxFormInstance.Set(nullptr);
 }
 
 TEST_F(CaseTools, APresetGoesToItsSliceOfAScanThatLiesElsewhere)
