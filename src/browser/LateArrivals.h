@@ -29,7 +29,8 @@ void TellOfLateImages(const std::shared_ptr<BasicVolumeTexture>& scan, const Dic
 // once for each sending, however many scans of the study that concerns.
 void TellOfCorrections(const std::shared_ptr<BasicVolumeTexture>& scan, const String& name, const DicomImages& images);
 
-// When all scans of a study are imported: the same for those of which nothing has arrived yet.
+// When all of a study is imported: the same for scans, doses and contours of which nothing has arrived yet. On the
+// OpenGL worker.
 void TellOfLateScans(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket);
 
 // When a study is archived, under this name: the same for whatever of it comes later, new or corrected. What was kept

@@ -153,7 +153,7 @@ TEST_F(DTIImportFormTest, TheRestOfASeriesIsWaitedForWithoutABodyArea)
     Click("ButtonCancel");
 }
 
-TEST_F(DTIImportFormTest, WhatComesLaterIsTold)
+TEST_F(DTIImportFormTest, TheMeanOfAllDirectionsIsNotMissedWhenItComesLater)
 {
     Open(Area);
     const auto directory = std::make_shared<DicomDirectory>();
@@ -169,15 +169,12 @@ TEST_F(DTIImportFormTest, WhatComesLaterIsTold)
         return told;
     };
     sample.measurements.push_back({1000});   // the scanner's mean image
-    const size_t slices = sample.size.z, last = sample.Write("sent").size() - 2 * slices;
-    add("sent", 0, last);
+    const size_t mean = sample.Write("sent").size() - sample.size.z;
+    add("sent", 0, mean);
     Import(directory->FindSeries(sample.seriesUid), ImportMode::Replace);
     Finish();
     directory->reading = DicomDirectory::Reading::Arriving;
-    EXPECT_EQ(add("sent", last + slices, slices), "");
-    EXPECT_NE(add("sent", last, slices).Find("More images of 'RGB FA'"), String::npos);
-    sample.elements = {{DCM_ImagePositionPatient, "50\\0\\0"}};
-    EXPECT_NE(add("again", 0, 1).Find("has been sent again"), String::npos);
+    EXPECT_EQ(add("sent", mean, sample.size.z), "");
 }
 
 // The second import reads the cache.

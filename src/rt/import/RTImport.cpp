@@ -1,6 +1,7 @@
 #include "rt/import/RTImport.h"
 
 #include "browser/CompleteStudy.h"
+#include "browser/LateArrivals.h"
 #include "browser/OpenPrompt.h"
 #include "browser/PACSImport.h"
 #include "browser/SeriesImport.h"
@@ -125,6 +126,8 @@ void NoteOtherPatient(PlanLoad& load, const ScanMark& scan)
 void LoadScans(PlanLoad& load)
 {
     PlanSources& sources = load.sources;
+    if (!load.asked)
+        TellOfLateScans(load.study, load.import.ticket);
     for (const auto& [volume, series] : sources.scansInScene)
         load.loaded.push_back({volume, volume->mark, series ? series->GetParent() : nullptr});
     std::ranges::stable_sort(sources.scans, {}, [&](const Series& scan) {

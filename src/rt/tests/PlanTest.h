@@ -16,6 +16,16 @@
 
 namespace osmara {
 
+inline SamplePlan MakeSmallPhantom()
+{
+    SamplePlan plan = MakePhantom();
+    plan.scan.size = {40, 40, 25};
+    plan.scan.spacing = {4, 4, 4};
+    plan.scan.first = {-78, -78, -48};
+    plan.regions = {{"PTV", "255\\0\\0", plan.Ball({0, 0, 0}, 18)}, {"GTV", "0\\255\\0", plan.Ball({0, 0, 0}, 12)}};
+    return plan;
+}
+
 // An open body area with the forms of radiotherapy and a message box. One suite, since the workers start only once.
 class PlanTest : public SceneTest {
 protected:

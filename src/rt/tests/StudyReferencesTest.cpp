@@ -24,16 +24,6 @@ struct Case {
 
 constexpr double None = -1;
 
-SamplePlan MakeSmallPhantom()
-{
-    SamplePlan plan = MakePhantom();
-    plan.scan.size = {40, 40, 25};
-    plan.scan.spacing = {4, 4, 4};
-    plan.scan.first = {-78, -78, -48};
-    plan.regions = {{"PTV", "255\\0\\0", plan.Ball({0, 0, 0}, 18)}, {"GTV", "0\\255\\0", plan.Ball({0, 0, 0}, 12)}};
-    return plan;
-}
-
 void AddRevisedPlan(StudyFiles& study)
 {
     study.AddScan("ct", "frame");
@@ -379,9 +369,11 @@ TEST_F(PlanTest, TellsThatADoseOrContoursHaveComeAgainChanged)
         return TakeMessage();
     };
     const std::pair<const char*, DicomChange> cases[] = {
-        {"dose", [](DcmDataset& dose) { Put(dose, {{DCM_DoseGridScaling, "0.002"}}); }},
-        {"structures",
-         [](DcmDataset& set) {
+        {"dose",
+         [](DcmDataset& dose) {
+             Put(dose, {{DCM_DoseGridScaling, "0.002"}});
+         }},
+        {"structures", [](DcmDataset& set) {
              DcmItem* region = nullptr;
              Require(set.findAndGetSequenceItem(DCM_StructureSetROISequence, region));
              Put(*region, {{DCM_ROIName, "PTV 2"}});
