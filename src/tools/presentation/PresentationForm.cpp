@@ -12,6 +12,7 @@
 #include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/TextBox.h"
 #include "template/DataSynk.h"
+#include "template/alignment/Alignment.h"
 #include "tools/presentation/PresetList.h"
 
 namespace osmara {
@@ -155,6 +156,9 @@ void PresentationForm::TellWhenElsewhere()
     else if (preset->LacksItsScan(*scene))
         ShowMessageBox("Presentation",
                        "The scan that " + title + " shows is not there now: what is seen is another one.");
+    else if (!IsSamePlace(preset->viewRotate, scene->GetBodyArea()->placement.Get().viewRotate, 0.01))
+        ShowMessageBox("Presentation",
+                       "The views have been turned since " + title + " was made: its slice is another plane.");
 }
 
 void PresentationForm::TellTitle()

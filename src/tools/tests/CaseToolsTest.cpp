@@ -516,7 +516,10 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
         set->ClearTextures();
         Frame();
         for (const float value : values) {
-            set->AddTexture(MakeVolume("CT", glm::ivec3(8), [value](auto) { return value; }), false);
+            const auto scan = MakeVolume("CT", glm::ivec3(8), [value](auto) { return value; });
+            scan->mark->person = value == 0.5f ? "Another" : "Patient";
+            scan->mark->slices.resize(8);
+            set->AddTexture(scan, false);
             Frame();
         }
     };
@@ -549,6 +552,16 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
         Frame();
         EXPECT_EQ(shown(), std::vector{back}) << "of what it showed nothing is there";
         EXPECT_EQ(messages->IsHidden(), back != december) << "the title would name the wrong one";
+    }
+    import({june});
+    for (const double angle : {0.0, 1.0}) {
+        messages->Hide();
+        area->placement.Change([&](TemplatePlacement& place) {
+            place.viewRotate = glm::rotate(glm::dmat4(1), angle, {1, 0, 0});
+        });
+        form->Next();
+        Frame();
+        EXPECT_EQ(messages->IsHidden(), angle == 0) << "its slice is another plane";
     }
     MessageBoxFormInstance.Set(nullptr);
 }
