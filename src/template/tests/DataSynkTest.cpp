@@ -440,10 +440,15 @@ TEST_F(SceneInput, AnOutlineEndsWhereverTheButtonIsLetGo)
         area->ClearRegionsOfInterest();
         const double middle = in3D ? Width / 2.0 : 441;
         for (const glm::dvec2& corner : {glm::dvec2(-15, -10), {15, -10}, {15, 10}, {-15, 10}}) {
-            MouseEventArgs drag = At(middle + corner.x, 356 + corner.y, MouseEventArgs::LeftDrag);
-            drag.leftDown = true;
-            Send(drag);
+            const bool isFirst = corner == glm::dvec2(-15, -10);   // where the button goes down, and no drag yet
+            MouseEventArgs event =
+                At(middle + corner.x, 356 + corner.y, isFirst ? MouseEventArgs::Move : MouseEventArgs::LeftDrag);
+            event.leftDown = true;
+            event.leftChanged = isFirst;
+            Send(event);
         }
+        const auto outline = area->roiStrokes.GetLastStrokePoints();
+        EXPECT_NEAR(outline.front().x, outline.back().x, 8) << "it begins where the button went down. 3D: " << in3D;
         MouseEventArgs release = At(20, 20, MouseEventArgs::LeftReleased);
         release.wasDragging = release.leftChanged = true;
         Send(release);
