@@ -104,6 +104,15 @@ public:
 
     bool Has(const String& uid) const { return copies.contains(uid); }
 
+    // "" for an image of the archive that nobody has read yet.
+    static String TextsOf(ImportDicomImage& image)
+    {
+        String texts;
+        if (const auto record = image.GetWhole()->GetKeptImageRecord())
+            record->Read([&](DcmDataset& dataset) { texts = DescribeTexts(dataset); });
+        return texts;
+    }
+
     // What a copy that has come since tells otherwise; "" where that is nothing. May read both files.
     String FindCorrection(ImportDicomImage& image) const
     {
@@ -120,15 +129,6 @@ public:
     }
 
 private:
-    // "" for an image of the archive that nobody has read yet.
-    static String TextsOf(ImportDicomImage& image)
-    {
-        String texts;
-        if (const auto record = image.GetWhole()->GetKeptImageRecord())
-            record->Read([&](DcmDataset& dataset) { texts = DescribeTexts(dataset); });
-        return texts;
-    }
-
     // "" for an older entry of the archive, which doesn't tell it.
     static String PersonOf(const ImportDicomSeries& series)
     {
@@ -147,19 +147,29 @@ private:
 // One for all that a sender brings at once; what it corrects later is told of again.
 class Notice {
 public:
-    // To be asked for each file that it may concern: these tell how long the sending lasts.
-    bool IsDue()
+    // To be asked for each file that it may concern: these tell how long the sending lasts. Another one has also begun
+    // where an image comes again otherwise, unless two senders bring it at once.
+    bool IsDue(ImportDicomImage& image)
     {
+        const String texts = image.GetParent()->person + TakenCopies::TextsOf(image);
         MutexLock guard(lock);
         const int64_t now = Milliseconds();
-        if (now - std::exchange(lastFileMs, now) > LongestPauseOfSendingMs)
+        const bool hasPaused = now - std::exchange(lastFileMs, now) > LongestPauseOfSendingMs;
+        const auto former = sent.find(image.GetTag(DCM_SOPInstanceUID));
+        const bool isOtherwise =
+            former != sent.end() && former->second != texts && now - toldMs > LongestPauseOfSendingMs / 30;
+        if (hasPaused || isOtherwise) {
             hasTold = false;
+            sent.clear();
+        }
+        sent[image.GetTag(DCM_SOPInstanceUID)] = texts;
         return !hasTold;
     }
     // False when another thread was faster.
     bool Take()
     {
         MutexLock guard(lock);
+        toldMs = Milliseconds();
         return !std::exchange(hasTold, true);
     }
     // What has just been imported may be corrected by the same sending.
@@ -170,15 +180,17 @@ public:
     }
 
 private:
-    Mutex lock;   // guards both
+    Mutex lock;   // guards all of these
     int64_t lastFileMs = 0;
+    int64_t toldMs = 0;
+    std::map<String, String> sent;   // whose it is said to be and its texts, by SOP Instance UID
     bool hasTold = false;
 };
 
 // Of a scan: what was there when it was imported, and what has come since.
 struct ImportedImages {
     size_t count = 0;
-    std::set<String> uids;   // sent again, they are no news
+    std::set<String> uids;                              // sent again, they are no news
     std::function<bool(ImportDicomImage&)> isMissing;   // asked of each new one
     bool hasTold = false;
 
@@ -203,8 +215,7 @@ static void TellOfMissing(const std::shared_ptr<BasicVolumeTexture>& scan, const
             return;
         bool isNews = false, isListed = false;
         imported->Change([&](ImportedImages& now) {
-            isNews = !now.hasTold && !now.uids.contains(image->GetTag(DCM_SOPInstanceUID)) &&
-                     now.isMissing(*image);
+            isNews = !now.hasTold && !now.uids.contains(image->GetTag(DCM_SOPInstanceUID)) && now.isMissing(*image);
             now.hasTold |= isNews;
             isListed = from->GetChildCount() > now.count;
         });
@@ -286,7 +297,7 @@ void TellOfCorrections(const std::shared_ptr<BasicVolumeTexture>& scan, const St
                          shown = std::weak_ptr(scan)](const std::shared_ptr<ImportDicomImage>& image) {
         const auto from = image->GetParent();
         if (image->GetFrame().value_or(0) > 0 || !from || !IsReceived(from->GetParent()) || !IsListed(shown.lock()) ||
-            !taken.Has(image->GetTag(DCM_SOPInstanceUID)) || !notice->IsDue())
+            !taken.Has(image->GetTag(DCM_SOPInstanceUID)) || !notice->IsDue(*image))
             return;
         if (const String correction = taken.FindCorrection(*image); !correction.empty() && notice->Take())
             ShowMessageBox("Load Notification", "The study of '" + name + "' has been sent again since, " + correction +
@@ -385,7 +396,7 @@ void TellOfLateFiles(const ImportDicomStudy& study, const String& name, const st
         const bool isMore = !taken.Has(image->GetTag(DCM_SOPInstanceUID));
         if (isMore && StudyKeyOf(*series) != key)
             return;
-        const bool isDue = notice->IsDue();
+        const bool isDue = notice->IsDue(*image);
         String news;
         if (isMore) {   // also after a correction: who deletes the study at the scanner would lose them
             if (hasToldOfMore->exchange(true))

@@ -1037,6 +1037,15 @@ TEST_F(PACSImportTest, TellsOnceForEachSendingThatAStudyHasComeAgainCorrected)
 
         send("at once");
         EXPECT_TRUE(takeMessages().empty());
+        if (*c.told) {
+            LongestPauseOfSendingMs = 3000;
+            std::this_thread::sleep_for(std::chrono::milliseconds(150));
+            SampleSeries twice = further;
+            twice.description = "Corrected twice";
+            add(twice, "twice");
+            EXPECT_EQ(takeMessages().size(), 2u);
+            LongestPauseOfSendingMs = 60000;
+        }
         SampleSeries late = Named("Late", "1.7");
         late.slices = 1;
         add(late, "late");
