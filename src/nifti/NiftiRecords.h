@@ -21,6 +21,7 @@ public:
 
     // Below the scanned folder, from a backslash on; else the full path.
     const String& GetName() const { return name; }
+    const String& GetPath() const { return path; }
 
     struct Listing {
         FloatImage::Pointer middleSlice;   // its regions tell the size of the whole

@@ -2,6 +2,7 @@
 
 #include "foundation/Hash.h"
 #include "foundation/Log.h"
+#include "foundation/Paths.h"
 #include "gl/GLContext.h"
 #include "gl/mesh/BoxCorners.h"
 #include "gl/textures/TextureFormats.h"
@@ -229,8 +230,10 @@ String BasicVolumeTexture::GetTitle() const
         others = set->GetTextures();
     std::erase_if(others, [&](const auto& other) {   // what was made of a scan needs its day as much as that does
         const bool isAlike = other->name == name || other->mark->name == mark->name;
-        return !isAlike || other->mark->taken == taken;
+        return !isAlike || (other->mark->taken == taken && other->mark->folder == mark->folder);
     });
+    if (!others.empty() && !mark->folder.empty())
+        return name + " (" + ForDisplay(mark->folder) + ")";
     if (others.empty() || taken.empty())
         return name;
     const bool isOfOneDay = std::ranges::any_of(

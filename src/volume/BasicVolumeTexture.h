@@ -66,8 +66,8 @@ public:
     std::shared_ptr<ScanMark> mark;
     Relaxed<bool> isDerived{false};   // computed from the scan, and not the scan itself
     Relaxed<bool> isBlank{false};     // a grid that bends nothing: it stays when a deformation is taken back
-    String GetTitle() const;          // for lists: its name, and when its scan was taken where others are called alike
-    void SettleMark();                // by name and voxels, unless the loader has told them; when it joins a set
+    String GetTitle() const;   // for lists: its name, and when or whence its scan came where others are called alike
+    void SettleMark();         // by name and voxels, unless the loader has told them; when it joins a set
 
     static bool SaveSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);
     static bool LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume);   // does not upload

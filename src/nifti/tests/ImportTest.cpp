@@ -73,6 +73,21 @@ TEST_F(NiftiImportTest, AScanComesBeforeItsMasksAndMapsAndIsInSight)
     EXPECT_TRUE(box->IsHidden());
 }
 
+TEST_F(NiftiImportTest, FilesOfOneNameTellTheirFolders)
+{
+    Open(Area);
+    for (const char* patient : {"a", "b"}) {
+        std::filesystem::create_directories(std::string("study/") + patient);
+        Write(String(patient) + "\\t1.nii.gz", 0, 60, true);
+    }
+    const auto first = ImportAll(*ScanNiftiFolder("study\\a")).front();
+    EXPECT_EQ(first->GetTitle(), "\\t1.nii.gz");
+    const auto second = ImportAll(*ScanNiftiFolder("study\\b")).front();
+    scene->GetVolumeTexture()->AddTexture(first, false);
+    EXPECT_NE(first->GetTitle().Find("study\\a"), String::npos) << first->GetTitle();
+    EXPECT_NE(second->GetTitle().Find("study\\b"), String::npos) << second->GetTitle();
+}
+
 TEST_F(NiftiImportTest, AFileThatWasSavedAgainKeepsItsAlignment)
 {
     const auto area = Open(Area);
