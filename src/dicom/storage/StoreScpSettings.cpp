@@ -1,9 +1,12 @@
 #include "dicom/StoreSCP.h"
 
 #include "foundation/FileReplacement.h"
+#include "foundation/Log.h"
 #include "foundation/Paths.h"
 
 #include <tinyxml2.h>
+
+#include <algorithm>
 
 namespace osmara {
 
@@ -44,9 +47,13 @@ void StoreSCP::LoadSettings(const String& path)
     const bool isWhole = document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS;
     const tinyxml2::XMLElement* const root = document.FirstChildElement("Settings");
     if (isWhole && root)
-        for (auto* element = root->FirstChildElement("Setting"); element; element = element->NextSiblingElement())
-            for (const StoreScpSettingsEntry& entry : ReadEntry(*element))
-                SettingsList.push_back(entry);
+        for (auto* element = root->FirstChildElement("Setting"); element; element = element->NextSiblingElement()) {
+            const auto entry = ReadEntry(*element);
+            if (entry.empty())   // another one's port is taken then
+                Log(path + ": the entry '" + String(element->Attribute("Alias")) +
+                    "' has a value that cannot be used, and is " + "passed over");
+            std::ranges::copy(entry, std::back_inserter(SettingsList));
+        }
     if (!SettingsList.empty())
         return;
     ResetSettings();
