@@ -97,7 +97,9 @@ String ChooseKey(const String& folder, const String& studyUid, const String& per
     for (int number = 1;; ++number) {
         const String key = Sha1Hex(number == 1 ? studyUid : studyUid + "#" + String(number));
         const String index = key + ".xml";
-        if (!PathExists(archive.Real(index)) || MayReplace(folder, archive.Inner(index), person, instances))
+        // Images without an index may have lost it, and give way to nothing.
+        if (PathExists(archive.Real(index)) ? MayReplace(folder, archive.Inner(index), person, instances)
+                                            : ListFolder(archive.Real(key)).empty())
             return key;
     }
 }

@@ -219,6 +219,20 @@ TEST_F(Archive, AFollowUpIsListedWithItsOwnAge)
     EXPECT_EQ(ages, (std::multiset<String>{"045Y", "055Y"}));
 }
 
+TEST_F(Archive, ImagesWhoseIndexIsMissingGiveWayToNothing)
+{
+    const auto study = List({SampleSeries()});
+    ASSERT_TRUE(Save(*study));
+    const std::string index = "Archive/" + key + ".xml";
+    fs::rename(index, "disc/index");
+    const auto before = Snapshot();
+    ASSERT_TRUE(Save(*study));
+    for (const auto& [path, contents] : before)
+        EXPECT_TRUE(fs::exists(path.c_str())) << path;
+    fs::rename("disc/index", index);
+    EXPECT_EQ(Rows().size(), 2u);
+}
+
 TEST_F(Archive, StudiesOfTwoPatientsUnderOneIdAreBothFound)
 {
     SampleSeries rex, polly;
