@@ -75,14 +75,23 @@ std::shared_ptr<SeriesVolume> SeriesImport::Add(ImportDicomSeries& series, const
     return first;
 }
 
-// A flaw weighs most, and a scan comes before a scout. Not all scanners call theirs a localizer: such have three to
-// seven slices of each plane.
+static bool IsCalledLocalizer(const ImportDicomSeries& series)
+{
+    String words = " " + series.GetTag(DCM_SeriesDescription).ToLower() + " ";
+    std::ranges::replace_if(
+        words, [](unsigned char ch) { return !std::isalpha(ch); }, ' ');
+    constexpr const char* names[] = {" loc ", " localizer ", " localiser ", " scout ", " survey ", " topogram "};
+    return std::ranges::any_of(names, [&](const char* name) { return words.Find(name) != String::npos; });
+}
+
+// A flaw weighs most, and a scan comes before a scout. Not all scanners mark theirs as a localizer: such have a name
+// that says so, or three to seven slices of each plane.
 static int RankOf(const ImportDicomSeries& series, const LoadReport& report)
 {
     constexpr size_t mostOfScout = 7;
     if (!report.DescribeFlaws().empty())
         return 1;
-    return IsLocalizer(series) || report.slices.size() <= mostOfScout ? 2 : 3;
+    return IsLocalizer(series) || IsCalledLocalizer(series) || report.slices.size() <= mostOfScout ? 2 : 3;
 }
 
 std::shared_ptr<SeriesVolume> SeriesImport::AddPart(const Part& part, const Options& options, LoadReport& report)
@@ -125,9 +134,8 @@ std::shared_ptr<SeriesVolume> SeriesImport::AddPart(const Part& part, const Opti
 
 void TellThatNothingLoads()
 {
-    ShowMessageBox("Error",
-                   "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
-                   "dicom image series.");
+    ShowMessageBox("Error", "Unable to load selected volume. Make sure the images are a properly formatted and aligned "
+                            "dicom image series.");
 }
 
 bool IsScan(const ImportDicomSeries& series)

@@ -2,7 +2,10 @@
 
 #include "rt/StructureSides.h"
 #include "rt/dose/DoseCounts.h"
+#include "structures/ElementGroup.h"
 #include "template/DataSynk.h"
+#include "template/OpenScene.h"
+#include "volume/VolumeTexture.h"
 
 #include <algorithm>
 #include <cmath>
@@ -78,6 +81,13 @@ Remarks DoseVolumeHistogram::GetRemarks() const
 String DoseVolumeHistogram::GetName() const
 {
     return structure->GetName() + SideText(sides);
+}
+
+String DoseVolumeHistogram::GetGroup() const
+{
+    const auto scans = structure->scan ? SceneScans() : nullptr;
+    const auto scan = scans ? scans->FindScan(*structure->scan) : nullptr;
+    return scan ? scan->toolGroup->groupName : String();
 }
 
 // From one bin to the next the curves change evenly.

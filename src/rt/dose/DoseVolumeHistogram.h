@@ -31,6 +31,8 @@ public:
 
     // As the user reads it, and with its side where only that one counts, such as "Hippocampus (left)".
     String GetName() const;
+    // As the list of structures calls its plan's; empty for an organ of the template. Two plans may have a "PTV" each.
+    String GetGroup() const;
 
     std::shared_ptr<Element> structure;
     OverlapInfo::Sides sides = OverlapInfo::Both;

@@ -27,6 +27,8 @@ Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
     const Element& structure = *histogram.structure;
     Tree tree;
     tree.put("structure.name", AsUtf8(structure.name.Trim() + SideText(histogram.sides)));
+    if (const String group = histogram.GetGroup(); !group.empty())
+        tree.put("structure.group", AsUtf8(group));
     tree.put("structure.id", std::to_string(uint32_t(structure.id) - uint32_t(FirstStructureId)));
     tree.put<std::string>("structure.color", ToHex(Color(structure.colour)));
 

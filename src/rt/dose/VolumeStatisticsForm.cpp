@@ -183,10 +183,8 @@ static String ShortName(const DoseVolumeHistogram& histogram)
 // The whole name, where the list of structures has it, and the dose that was counted.
 static String FullName(const DoseVolumeHistogram& histogram)
 {
-    const auto& mark = histogram.structure->scan;   // an organ of the template has none
-    const auto scans = SceneScans();
-    const auto scan = mark && scans ? scans->FindScan(*mark) : nullptr;
-    return histogram.GetName() + (scan ? "\n" + scan->toolGroup->groupName : String()) + "\n" + histogram.doseName;
+    const String group = histogram.GetGroup();
+    return histogram.GetName() + (group.empty() ? "" : "\n" + group) + "\n" + histogram.doseName;
 }
 
 // A curve may also come from a dose that was removed since.
