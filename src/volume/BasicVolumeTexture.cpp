@@ -304,6 +304,13 @@ bool BasicVolumeTexture::Upload()
     return uploaded;
 }
 
+void BasicVolumeTexture::DrawWholeVoxels()
+{
+    for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+        glTextureParameteri(volumeTexture.Texture(), filter, GL_NEAREST);
+    glFinish();   // another context draws it
+}
+
 int BasicVolumeTexture::HistogramBinCount() const
 {
     const int most = std::max(GetMaxTextureSize(), 4);

@@ -119,6 +119,7 @@ public:
     // Everything from here on needs a current OpenGL context.
     bool Upload();   // once; later calls return true at once
     bool IsUploaded() const { return uploaded; }
+    void DrawWholeVoxels();   // from now on: no value between those of two neighbours
     GLTexture volumeTexture;
     void ComputeHistogram();                   // of the texture, for instance after a filter wrote it
     std::vector<glm::vec4> CountHistogram();   // the same, but it leaves `histogram` alone; empty when it fails
