@@ -33,6 +33,9 @@ String LoadReport::DescribeFlaws() const
             String(leftOut) + ".\n";
     if (doubled > 0)
         lines += "Images that were left out, since another one lies at the same place: " + String(doubled) + ".\n";
+    if (woven > 0)
+        lines += "The slices of " + String(woven) +
+                 " acquisitions alternate: what has moved between them is seen at several places.\n";
     if (superseded > 0 && !isSentAnew)
         lines +=
             "Images that were left out, since a later one at another place has the same UID: " + String(superseded) +

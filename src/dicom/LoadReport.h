@@ -37,6 +37,7 @@ struct LoadReport {
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if that or a gap between two
                                  // is wrong by half a step
     double spacingErrorMm = 0;   // the farthest that a pixel is off because its image has another pixel spacing
+    size_t woven = 0;            // acquisitions whose slices alternate, each from another moment
     size_t superseded = 0;       // images that gave way to a later one of the same UID, which lies elsewhere
 
     String failure;   // why there is no volume

@@ -132,6 +132,16 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          "left out", 11},
         {"spacing is no number", only(11, {DCM_PixelSpacing, "inf\\1"}), "left out", 11},
         {"an odd size first", only(0, {DCM_Rows, "2"}), "left out", 11},
+        {"two moments of a biopsy",
+         [](int k) {
+             return Elements{AtHeight(2 * k), {DCM_Modality, "CT"}, {DCM_AcquisitionNumber, k % 2 ? "4" : "1"}};
+         },
+         "The slices of 2 acquisitions alternate"},
+        {"one rotation after the other",
+         [](int k) {
+             return Elements{AtHeight(2 * k), {DCM_Modality, "CT"}, {DCM_AcquisitionNumber, String(k / 4)}};
+         },
+         ""},
         {"undecodable", only(3, {DCM_BitsAllocated, ""}), "could not be decoded"},
     };
     for (const auto& c : cases) {
