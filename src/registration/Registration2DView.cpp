@@ -36,7 +36,7 @@ void Registration2DView::ChangeScan(Gesture gesture, Change change)
     const auto area = OpenArea();
     const auto scan = GetTexture();
     const auto set = scan ? scan->GetParent() : nullptr;
-    if (!scene || !area || !set)
+    if (!scene || !area || !set || scan->hidden)   // nobody would see it move
         return;
     scene->ChangeAlignment(
         [&] {

@@ -83,6 +83,11 @@ TEST_F(VolumeRegistration, TheScanFollowsTheHandAndTurnsAboutItsMiddle)
     mouse.Click(PlaceOf("VolumeAxial", "RotateRight"), Pointer::Right);
     mouse.Click(PlaceOf("VolumeAxial", "ResizeLeft"), Pointer::Right);
     EXPECT_TRUE(IsNear(Seen({30, 20, 10}), start + arm)) << "where the scanner put it";
+
+    moving->Hide();   // as a preset does
+    mouse.Drag(PlaceOf("VolumeAxial"), {-7, 4});
+    RunFrames();
+    EXPECT_TRUE(IsNear(Seen({30, 20, 10}), start + arm)) << "nobody would see it move";
 }
 
 TEST_F(VolumeRegistration, RightClicksTakeAMaskBackToItsScanWhereverThatWasLaid)
