@@ -106,8 +106,7 @@ DcmItem& AppendImage(DcmItem& parent, const ScanMark::Slice& image)
 void PutHeader(DcmItem& dataset, const Content& content)
 {
     const Content::Study& study = content.study;
-    const DateTime now = DateTime::Now();
-    const String date = now.Format("%Y%m%d"), time = now.Format("%H%M%S.000");
+    const String now = LocalTimeStamp(), date = now.Substring(0, 8), time = now.Substring(9) + ".000";
     if (const String characterSet = CharacterSet(content); !characterSet.empty())
         Put(dataset, {{DCM_SpecificCharacterSet, characterSet}});
     Put(dataset,

@@ -7,6 +7,7 @@
 #include "dicom/ImportDicomSeries.h"
 #include "dicom/ImportDicomStudy.h"
 #include "document/GLDocument.h"
+#include "foundation/Log.h"
 #include "gui/widgets/TextBox.h"
 #include "rt/StudyTexts.h"
 #include "rt/export/ContourText.h"
@@ -579,8 +580,11 @@ TEST_F(PlanTest, AStructureKeepsTheLettersThatItsPatientLeavesRoomFor)
         content.study.patientName = c.patient;
         content.study.uid = "1.2.3";
         content.seriesUid = MakeSeriesUid();
+        setenv("TZ", "Etc/GMT-9", 1);
         ASSERT_EQ(WriteStructureSet(content, "letters.dcm"), "");
         const ImageRecord file("letters.dcm");
+        EXPECT_EQ(file.GetTagString(DCM_StructureSetTime).Substring(0, 2), LocalTimeStamp().Substring(9, 2));
+        unsetenv("TZ");
         EXPECT_EQ(file.GetTagBytes(DCM_SpecificCharacterSet), c.writtenSet);
         EXPECT_EQ(file.GetTagBytes(DCM_PatientName), c.patient);
         const DicomItemHandle rois = GetItemSequence(file.GetDataset().get(), DCM_StructureSetROISequence);
