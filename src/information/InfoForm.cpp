@@ -218,7 +218,10 @@ static String TumourTitle(const GLDocument& document)
     const auto stage = stages->find(document.GlobalRiskUID);
     if (stage == stages->end())
         return "";
-    return (document.TumorModeTargetSex != 0 ? "Female " : "Male ") + DescribeTumorStage(stage->second);
+    const int side = document.TumorModeDataOrientation;
+    const char* const sides[] = {"Left ", "Right "};
+    return String(document.TumorModeTargetSex != 0 ? "Female " : "Male ") +
+           (side == 0 || side == 1 ? sides[side] : "") + DescribeTumorStage(stage->second);
 }
 
 void AddInformationPanel(FeatureTable& table)
