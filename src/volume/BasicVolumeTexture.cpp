@@ -77,6 +77,14 @@ float BasicVolumeTexture::ToRawValue(float normalized) const
     return static_cast<float>(minimum + normalized * (maximum - minimum));
 }
 
+// A diffusivity in mm²/s has its first digit behind three zeros.
+String BasicVolumeTexture::TellValue(float normalized) const
+{
+    const double value = ToRawValue(normalized);
+    const bool isMinute = std::max(std::abs(minimum), std::abs(maximum)) < 0.1;
+    return isMinute ? String::Format("%.6g", value) : String(value);
+}
+
 float BasicVolumeTexture::ToNormalizedValue(float raw) const
 {
     return maximum == minimum ? 0 : static_cast<float>((raw - minimum) / (maximum - minimum));

@@ -55,6 +55,7 @@ public:
     glm::vec2 valuesInside{0, 1};   // the smallest and the largest, of one that keeps the scale of what it was cut from
     float ToRawValue(float normalized) const;
     float ToNormalizedValue(float raw) const;
+    String TellValue(float normalized) const;   // the raw one, as a text
     String GetDataHash();   // of the voxels as they were at the first call, or when the file was written
 
     struct VoxelBox {

@@ -71,7 +71,7 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
     const auto label = [](const char* labelName, const String& caption, int labelWidth = 400) {
         return MakeControl<Label>(labelName, 0, 0, labelWidth, caption, Label::Left);
     };
-    const auto raw = [&](float normalised) { return String(double(volume.ToRawValue(normalised))); };
+    const auto raw = [&](float normalised) { return volume.TellValue(normalised); };
     const auto title = label("ImageName", "Name: \t" + volume.GetTitle(), 0);
     const auto size = label("ImageSize", "Size: \t" + FormatDVec3(volume.GetExtentMm(), "%x mm x %y mm x %z mm"));
     const auto dimensions = label("ImageDimensions", "Dims: \t" + VectorToText("(%x, %y, %z)", volume.dimensions));

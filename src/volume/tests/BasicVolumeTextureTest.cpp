@@ -131,6 +131,9 @@ TEST(PresetFile, FitsScansWithAnotherRange)
     volume->maximum = 3071;
     volume->SetPresets({std::make_shared<TransferFunctionPreset>(0.5f, 0.25f, Color::Red)});
     ASSERT_TRUE(volume->SaveTransferFunction("ct.presets"));
+    BasicVolumeTexture diffusivity("MD");
+    diffusivity.maximum = 3.4e-9f;
+    EXPECT_EQ(diffusivity.TellValue(1), "3.4e-09") << "and not 0.00000";
     const String text = BytesToString(ReadFileBytes("ct.presets"));
     EXPECT_NE(text.Find("location=\"1023.50000\" alpha=\"0.25000\" color=\"FF0000FF\""), String::npos) << text;
     EXPECT_FALSE(volume->SaveTransferFunction("no such folder\\ct.presets"));
