@@ -9,6 +9,7 @@
 #include "dicom/LoadReport.h"
 #include "dicom/PackedFrames.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "foundation/StopFlag.h"
 
 #include <dcmtk/dcmdata/dcpxitem.h>
 #include <gtest/gtest.h>
@@ -155,6 +156,15 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         EXPECT_EQ(flaws.Split('\n').size(), *c.flaw ? 1u : 0u) << c.name << ": " << flaws;
         EXPECT_NE(flaws.Find(c.flaw), String::npos) << c.name << ": " << flaws;
     }
+}
+
+TEST(TrueLoading, ACalledOffLoadGivesNothingAndIsNoFailure)
+{
+    const StopScope scope([] { return true; });
+    LoadReport report;
+    EXPECT_FALSE(Load(
+        SampleSeries(), [](int) { return Elements(); }, &report));
+    EXPECT_EQ(report.failure, "");
 }
 
 TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
