@@ -97,9 +97,10 @@ String ChooseKey(const String& folder, const String& studyUid, const String& per
     for (int number = 1;; ++number) {
         const String key = Sha1Hex(number == 1 ? studyUid : studyUid + "#" + String(number));
         const String index = key + ".xml";
-        // Images without an index may have lost it, and give way to nothing.
-        if (PathExists(archive.Real(index)) ? MayReplace(folder, archive.Inner(index), person, instances)
-                                            : ListFolder(archive.Real(key)).empty())
+        const bool hasIndex = PathExists(archive.Real(index));
+        // Images that no index names may have lost theirs, or have an older one back, and give way to nothing.
+        const auto trees = std::ranges::count_if(ListFolder(archive.Real(key)), &FolderEntry::isFolder);
+        if (trees <= (hasIndex ? 1 : 0) && (!hasIndex || MayReplace(folder, archive.Inner(index), person, instances)))
             return key;
     }
 }

@@ -233,6 +233,21 @@ TEST_F(Archive, ImagesWhoseIndexIsMissingGiveWayToNothing)
     EXPECT_EQ(Rows().size(), 2u);
 }
 
+TEST_F(Archive, ImagesThatCameAfterARestoredBackupGiveWayToNothing)
+{
+    SampleSeries more;
+    const auto study = List({more});
+    ASSERT_TRUE(Save(*study));
+    fs::copy("Archive", "disc/backup", fs::copy_options::recursive);
+    more.slices += 2;
+    ASSERT_TRUE(Save(*List({more})));
+    const auto before = Snapshot();
+    fs::copy("disc/backup", "Archive", fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    ASSERT_TRUE(Save(*study));
+    for (const auto& [path, contents] : before)
+        EXPECT_TRUE(fs::exists(path.c_str())) << path;
+}
+
 TEST_F(Archive, StudiesOfTwoPatientsUnderOneIdAreBothFound)
 {
     SampleSeries rex, polly;
