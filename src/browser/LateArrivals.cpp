@@ -148,17 +148,16 @@ private:
 class Notice {
 public:
     // To be asked for each file that it may concern: these tell how long the sending lasts. Another one has also begun
-    // where an image comes again otherwise, unless two senders bring it at once.
+    // where an image comes again otherwise, and after a pause: two senders may bring the study at once.
     bool IsDue(ImportDicomImage& image)
     {
         const String texts = image.GetParent()->person + TakenCopies::TextsOf(image);
         MutexLock guard(lock);
-        const int64_t now = Milliseconds();
-        const bool hasPaused = now - std::exchange(lastFileMs, now) > LongestPauseOfSendingMs;
+        const int64_t now = Milliseconds(), pause = now - std::exchange(lastFileMs, now);
+        hasPaused |= pause > LongestPauseOfSendingMs / 30;
         const auto former = sent.find(image.GetTag(DCM_SOPInstanceUID));
-        const bool isOtherwise =
-            former != sent.end() && former->second != texts && now - toldMs > LongestPauseOfSendingMs / 30;
-        if (hasPaused || isOtherwise) {
+        const bool isOtherwise = former != sent.end() && former->second != texts;
+        if (pause > LongestPauseOfSendingMs || (hasPaused && isOtherwise)) {
             hasTold = false;
             sent.clear();
         }
@@ -169,7 +168,7 @@ public:
     bool Take()
     {
         MutexLock guard(lock);
-        toldMs = Milliseconds();
+        hasPaused = false;
         return !std::exchange(hasTold, true);
     }
     // What has just been imported may be corrected by the same sending.
@@ -182,9 +181,9 @@ public:
 private:
     Mutex lock;   // guards all of these
     int64_t lastFileMs = 0;
-    int64_t toldMs = 0;
     std::map<String, String> sent;   // whose it is said to be and its texts, by SOP Instance UID
     bool hasTold = false;
+    bool hasPaused = false;   // since the user was told
 };
 
 // Of a scan: what was there when it was imported, and what has come since.
