@@ -18,6 +18,7 @@
 #include <itkImage.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 namespace osmara::NiftiImport {
@@ -62,11 +63,21 @@ bool IsMap(const NiftiFile& file)
     return file.GetListing().highest <= 2;
 }
 
-// Between the labels 0 and 2 of an atlas lies none, and not 1. A mask has a soft edge.
+// Between the labels 0 and 2 of an atlas lies none, and not 1. A mask has a soft edge, and its voxels may hold that:
+// shares, which are no whole numbers.
 bool HasSeveralLabels(const BasicVolumeTexture& mask)
 {
-    const auto isLabel = [&](float value) { return value != 0 && value != 1; };   // normalised
-    return std::ranges::any_of(mask.voxels, isLabel);
+    const double range = mask.maximum - mask.minimum, rounding = std::max(0.001, range * 1e-7);
+    bool hasMore = false;
+    for (const float value : mask.voxels) {   // normalised
+        if (value == 0 || value == 1)
+            continue;
+        const double label = mask.minimum + value * range;
+        if (std::abs(label - std::round(label)) > rounding)
+            return false;
+        hasMore = true;
+    }
+    return hasMore;
 }
 
 // One after the other, on the OpenGL worker.

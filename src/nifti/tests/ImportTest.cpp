@@ -77,12 +77,17 @@ TEST_F(NiftiImportTest, AScanComesBeforeItsMasksAndMapsAndIsInSight)
 TEST_F(NiftiImportTest, BetweenTwoLabelsOfAnAtlasLiesNoThird)
 {
     Open(Area);
-    for (const int labels : {1, 2}) {
-        Write("atlas.nii.gz", 20, 30, false, 0, 60, 1, labels);
+    const struct {
+        int labels;
+        float slope;
+        bool areWhole;
+    } cases[] = {{1, 1, false}, {2, 1, true}, {1, 255, false}, {2, 0.5, false /* a mask's soft edge */}};
+    for (const auto& [labels, slope, areWhole] : cases) {
+        Write("atlas.nii.gz", 20, 30, false, 0, 60, slope, labels);
         const auto volume = ImportAll(*ScanNiftiFolder("study")).front();
         GLint filter = 0;
         glGetTextureParameteriv(volume->volumeTexture.Texture(), GL_TEXTURE_MAG_FILTER, &filter);
-        EXPECT_EQ(filter, labels > 1 ? GL_NEAREST : GL_LINEAR);
+        EXPECT_EQ(filter, areWhole ? GL_NEAREST : GL_LINEAR) << labels << " times " << slope;
     }
 }
 
