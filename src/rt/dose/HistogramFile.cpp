@@ -35,6 +35,8 @@ Tree Describe(const DoseVolumeHistogram& histogram, double maximumGy)
     const std::pair<const char*, double> numbers[] = {
         {"structure.volume", histogram.structureVolumeMm3},
         {"mean", histogram.meanGy},
+        {"minimum", histogram.lowestGy},   // the curves begin at 0
+        {"maximum", histogram.highestGy},
         {"stddev", histogram.deviationGy},
         {"bin_size", 1 / histogram.binCount},
         {"bin_count", histogram.binCount},

@@ -527,7 +527,7 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     std::ifstream file(temporary.Path() + "/json/dvh.json");
     const String text(std::string(std::istreambuf_iterator<char>(file), {}));
     for (const char* part : {"\"histograms\": \"6\"", "\"histograms\": [", "Sehnerv \xc3\xa4",
-                             "\"color\": \"FF0000FF\"", "\"group\": \"RT Series Objects\""})
+                             "\"color\": \"FF0000FF\"", "\"group\": \"RT Series Objects\"", "\"minimum\": \"11."})
         EXPECT_TRUE(Has(text, part)) << part;
     EXPECT_FALSE(form->ExportHistograms(FromNativePath(temporary.Path() + "/missing/dvh")));
     EXPECT_TRUE(Has(TakeMessage(), "Unable to save"));
