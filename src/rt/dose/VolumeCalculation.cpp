@@ -109,7 +109,8 @@ void BeginStencil(const Element& structure)
         return;
     }
     const SceneTicket ticket;
-    PostSceneTask("DataSynk::CreateStencilVolume", ticket, [source, mesh, name, ticket] {
+    const String notice = IsOrgan(structure) ? UnalignedNotice(source) : String();
+    PostSceneTask("DataSynk::CreateStencilVolume", ticket, [source, mesh, name, notice, ticket] {
         const ShownProgress progress("StencilProgressBarForm", "Calculating Stencil...");
         const Volume stencil = CutOut(*source, mesh, name + " Image Stencil From (" + name + ")");
         if (!stencil || !stencil->Upload()) {
@@ -121,9 +122,12 @@ void BeginStencil(const Element& structure)
         if (mesh.isRegion)
             stencil->DrawWholeVoxels();
         WaitForHand();
-        PostToGuiThread("DataSynk::CreateStencilVolume", [stencil, source, ticket] {
-            if (ticket.IsValid())
-                PutInFront(stencil, source);
+        PostToGuiThread("DataSynk::CreateStencilVolume", [stencil, source, name, notice, ticket] {
+            if (!ticket.IsValid())
+                return;
+            PutInFront(stencil, source);
+            if (!notice.empty())   // its range is a figure as good as a volume
+                ShowMessageBox("Stencil", "'" + name + "': " + notice);
         });
     });
 }

@@ -312,8 +312,11 @@ TEST_F(PlanTest, AStencilIsAPieceOfThePatientAlsoBehindTheTemplatesOwnPicture)
     EXPECT_EQ(cut(), own->mark);
     Import(MakePhantom(), false);
     const auto scan = scene->GetVolumeTexture()->GetTextureByKind(DoseVolume)->mark->plannedOn;
-    EXPECT_EQ(cut(), scan);
-    EXPECT_EQ(cut(), scan);
+    EXPECT_EQ(TakeMessage(), "");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(cut(), scan);
+        EXPECT_TRUE(Has(TakeMessage(), "not aligned")) << "its range tells of an organ, too";
+    }
 
     scene->GetVolumeTexture()->RemoveTexturesFrom(1);
     cut();
