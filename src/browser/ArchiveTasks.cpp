@@ -46,8 +46,12 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
                        "The study has failed to be archived.  Possibly the study hasn't finished "
                        "loading or some of the files are corrupt.");
     } else {
-        ShowMessageBox("Study Archived", "The study has been archived for viewing next time the program runs.");
-        TellOfLateFiles(*study, ForDisplay(description.empty() ? patientId : description), progress.instances);
+        // The next one may be on the screen by now, and a description stands for many.
+        const String name = description.empty() ? "'" + ForDisplay(patientId) + "'"
+                                                : "'" + ForDisplay(description) + "' (" + ForDisplay(patientId) + ")";
+        ShowMessageBox("Study Archived",
+                       "The study has been archived for viewing next time the program runs.\n" + name);
+        TellOfLateFiles(*study, name, progress.instances);
     }
     form->SetMessage("Done!");
 }

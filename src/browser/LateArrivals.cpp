@@ -401,13 +401,13 @@ void TellOfLateFiles(const ImportDicomStudy& study, const String& name, const st
             if (hasToldOfMore->exchange(true))
                 return;
             notice->Take();
-            news = "More images have arrived since '" + name +
-                   "' was archived, and are missing in the archive. Archive the study again to keep them.";
+            news = "More images have arrived since " + name +
+                   " was archived, and are missing in the archive. Archive the study again to keep them.";
         } else {
             const String correction = isDue ? taken.FindCorrection(*image) : String();
             if (correction.empty() || !notice->Take())
                 return;
-            news = "'" + name + "' has been sent again since, " + correction +
+            news = name + " has been sent again since, " + correction +
                    ". The archive has it as it was. Archive the study again to keep the change.";
         }
         ShowMessageBox("Study Archived", news);
