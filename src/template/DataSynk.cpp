@@ -274,8 +274,11 @@ void DataSynk::LoadPicture(int number, int tumourKey, int side)
         return;
     }
     const auto slices = std::make_shared<BMPSet>();
-    if (!slices->LoadArea(String(number)))
+    if (!slices->LoadArea(String(number))) {
+        Log("The body area has no picture: Viewer\\Scans holds none for number " + String(number) +
+            ", or a damaged one");
         return;
+    }
     slices->ApplyDynamicTextures(number, tumourKey, side);
     Show(slices);
 }
