@@ -15,11 +15,18 @@ public:
 
     PromptForm(String name, Callback callback, String caption, String title, std::vector<String> answers);
     void Connect() override;
+    void DrawOverlay() override { isSeen = true; }
+    // No answer before the question has been on the screen: a click that came before was for something else.
+    std::shared_ptr<Control> GetControlAt(const MouseEventArgs& event) override
+    {
+        return isSeen ? Form::GetControlAt(event) : shared_from_this();
+    }
 
 private:
     const Callback callback;
     const String caption;
     const std::vector<String> answers;
+    Relaxed<bool> isSeen{false};
 };
 
 }

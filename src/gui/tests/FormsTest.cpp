@@ -433,6 +433,13 @@ TEST_F(FormsTest, APromptTellsTheTextOfItsButton)
     EXPECT_EQ(Child(prompt, "Button_1")->top - Child(prompt, "Button_0")->top, 16 + 8);
     Child(prompt, "Button_1")->PerformClick();
     EXPECT_EQ(heard, "Replace");
+
+    MouseEventArgs click;
+    click.x = prompt->left + Child(prompt, "Button_2")->left + 5;
+    click.y = prompt->top + Child(prompt, "Button_2")->top + 5;
+    EXPECT_EQ(prompt->GetControlAt(click), prompt) << "meant for what was there before it was drawn";
+    prompt->DrawOverlay();
+    EXPECT_EQ(prompt->GetControlAt(click), Child(prompt, "Button_2"));
 }
 
 // --- Progress
