@@ -35,7 +35,7 @@ public:
 }
 
 MessageBoxForm::MessageBoxForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, false),
+    : QuestionForm(std::move(name), top, left, width, height, false),
       icon(MakeControl<PictureControl>("MessageIcon", 0, 0, 32, 32)),
       label(MakeControl<Label>("MessageLabel", 0, 0, width - 20, "", Label::Left)),
       scroller(MakeControl<MessageScroller>("MessageScroller", 0, 0, 0, 0))
@@ -114,6 +114,7 @@ void MessageBoxForm::PresentNext()
 void MessageBoxForm::Present(Message message)
 {
     SetText(message.caption);
+    AskAnew();
     MakeButtons(message.buttons);
     Arrange(FitMessage(message.text));
     CentreInWindow();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/Instance.h"
-#include "gui/forms/Form.h"
+#include "gui/forms/QuestionForm.h"
 
 #include <array>
 #include <atomic>
@@ -27,7 +27,7 @@ inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3
 
 // The program's one message box. While it is shown nothing behind it takes clicks. A message waits until the one before
 // it is answered. Who asks the same question again before that gets the answer in place of the one who asked first.
-class MessageBoxForm : public Form {
+class MessageBoxForm : public QuestionForm {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);
     void Connect() override;

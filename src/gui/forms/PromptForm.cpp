@@ -8,7 +8,7 @@
 namespace osmara {
 
 PromptForm::PromptForm(String name, Callback callback, String caption, String title, std::vector<String> answers)
-    : Form(std::move(name), 0, 0, 0, 0, false), callback(std::move(callback)), caption(std::move(caption)),
+    : QuestionForm(std::move(name), 0, 0, 0, 0, false), callback(std::move(callback)), caption(std::move(caption)),
       answers(std::move(answers))
 {
     StoreText(std::move(title));

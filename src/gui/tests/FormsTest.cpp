@@ -42,6 +42,14 @@ protected:
         Release(toX, toY);
     }
 
+    // The message that is due, and the next frame, from which on it can be answered.
+    static void DrawMessage()
+    {
+        RunGuiTasks();
+        MessageBoxFormInstance.Get()->DrawOverlay();
+        RunGuiTasks();
+    }
+
     static std::shared_ptr<Control> Child(const std::shared_ptr<Control>& parent, const String& name)
     {
         for (const auto& child : parent->GetChildren())
@@ -276,7 +284,7 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     };
     std::thread(ask, "first", YesButton | NoButton).join();
     EXPECT_TRUE(box->hidden);
-    RunGuiTasks();
+    DrawMessage();
     EXPECT_FALSE(box->hidden);
     EXPECT_EQ(box->GetText(), "Question");
     EXPECT_EQ(box->left, (400 - box->width) / 2);
@@ -290,7 +298,7 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     ask("second", YesButton | NoButton);   // never takes the place of what was read
     Release(x, y);
     EXPECT_EQ(std::exchange(heard, ""), "first2");
-    RunGuiTasks();
+    DrawMessage();
     ask("second", YesButton | NoButton);   // asks once
     Click(x, y);
     RunGuiTasks();
@@ -305,7 +313,10 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     Press(x, y);
     ask("second", YesButton | NoButton);
     Release(x, y);
+    box->DrawOverlay();
+    Click(x, y);   // the main loop hears it after the frame
     EXPECT_EQ(heard, "");
+    DrawMessage();
     Click(x, y);
     EXPECT_EQ(heard, "second2");
 
@@ -317,7 +328,7 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
         ask(name, YesButton | NoButton);
     ask("e", OkButton);
     for (const char* button : {"Button_OK", "Button_OK", "Button_NO", "Button_YES", "Button_OK"}) {
-        RunGuiTasks();
+        DrawMessage();
         const auto shown = Child(box, button);
         Click(box->left + shown->left + 5, box->top + shown->top + 5);
     }
@@ -329,11 +340,11 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     heard.clear();
     for (const char* name : {"a", "b"})
         ask(name, OkButton);
-    RunGuiTasks();
+    DrawMessage();
     const auto ok = Child(box, "Button_OK");
     const int okX = box->left + ok->left + 5, okY = box->top + ok->top + 5;
     Click(okX, okY);
-    RunGuiTasks();
+    DrawMessage();
     Send(Message::LeftDoubleClick, okX, okY, MouseFlag::Left);
     Release(okX, okY);
     EXPECT_EQ(heard, "a0");
@@ -350,7 +361,7 @@ TEST_F(FormsTest, AMessageStandsBeforeAnOpenMenu)
     menu->AddItem("item");
     menu->Show(true);
     ShowMessageBox("Told", "meanwhile");
-    RunGuiTasks();
+    DrawMessage();
     const auto ok = Child(box, "Button_OK");
     Click(box->left + ok->left + 5, box->top + ok->top + 5);
     EXPECT_TRUE(box->hidden);
@@ -370,7 +381,7 @@ TEST_F(FormsTest, AMessageThatComesDuringADragStandsBeforeWhatIsDragged)
     Press(200, 12);
     Move(210, 12);
     ShowMessageBox("Told", "meanwhile");
-    RunGuiTasks();
+    DrawMessage();
     Move(220, 12);
     EXPECT_EQ(form->left, 20) << "the drag goes on";
     EXPECT_EQ(root->GetChildren()[0], box);
@@ -401,7 +412,7 @@ TEST_F(FormsTest, AMessageCanAlwaysBeAnswered)
         for (int i = 0; i < words; ++i)
             message += "word ";
         ShowMessageBox("Long", message);
-        RunGuiTasks();
+        DrawMessage();
         progress->Start(0);
         EXPECT_TRUE(box->top >= 0 && box->left >= 0 && box->Right() <= 400 && box->Bottom() <= 300) << box->ToString();
         const auto ok = Child(box, "Button_OK");
@@ -437,8 +448,9 @@ TEST_F(FormsTest, APromptTellsTheTextOfItsButton)
     MouseEventArgs click;
     click.x = prompt->left + Child(prompt, "Button_2")->left + 5;
     click.y = prompt->top + Child(prompt, "Button_2")->top + 5;
-    EXPECT_EQ(prompt->GetControlAt(click), prompt) << "meant for what was there before it was drawn";
     prompt->DrawOverlay();
+    EXPECT_EQ(prompt->GetControlAt(click), prompt) << "from before the frame was on the screen";
+    RunGuiTasks();
     EXPECT_EQ(prompt->GetControlAt(click), Child(prompt, "Button_2"));
 }
 
