@@ -51,7 +51,7 @@ void StoreSCP::LoadSettings(const String& path)
             const auto entry = ReadEntry(*element);
             if (entry.empty())   // another one's port is taken then
                 Log(path + ": the entry '" + String(element->Attribute("Alias")) +
-                    "' has a value that cannot be used, and is " + "passed over");
+                    "' has a value that cannot be used, and is passed over");
             std::ranges::copy(entry, std::back_inserter(SettingsList));
         }
     if (!SettingsList.empty())

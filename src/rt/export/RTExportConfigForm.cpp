@@ -262,9 +262,7 @@ void RTExportConfigForm::OnButtonSave()
         if (row->IsTicked())
             ticked.push_back(row->element);
     const auto area = OpenArea();
-    if (!area || !HasVolume())
-        return Hide();
-    if (ticked.empty())
+    if (!area || !HasVolume() || ticked.empty())
         return Hide();
 
     auto content = GatherExport(*area, ticked, *study, uid);

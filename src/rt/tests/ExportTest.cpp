@@ -581,10 +581,12 @@ TEST_F(PlanTest, AStructureKeepsTheLettersThatItsPatientLeavesRoomFor)
         content.study.uid = "1.2.3";
         content.seriesUid = MakeSeriesUid();
         setenv("TZ", "Etc/GMT-9", 1);
+        tzset();
         ASSERT_EQ(WriteStructureSet(content, "letters.dcm"), "");
         const ImageRecord file("letters.dcm");
         EXPECT_EQ(file.GetTagString(DCM_StructureSetTime).Substring(0, 2), LocalTimeStamp().Substring(9, 2));
         unsetenv("TZ");
+        tzset();
         EXPECT_EQ(file.GetTagBytes(DCM_SpecificCharacterSet), c.writtenSet);
         EXPECT_EQ(file.GetTagBytes(DCM_PatientName), c.patient);
         const DicomItemHandle rois = GetItemSequence(file.GetDataset().get(), DCM_StructureSetROISequence);
