@@ -41,14 +41,15 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
     else if (const auto collection = panel ? panel->GetDirectory() : nullptr; collection && !index.empty())
         collection->LoadArchive(ArchiveFolder(), ArchiveFolder() + "\\" + index);
 
+    // The next one may be on the screen by now, and a description stands for many.
+    const String name = description.empty() ? "'" + ForDisplay(patientId) + "'"
+                                            : "'" + ForDisplay(description) + "' (" + ForDisplay(patientId) + ")";
     if (index.empty()) {
         ShowMessageBox("Study Archival Failed",
                        "The study has failed to be archived.  Possibly the study hasn't finished "
-                       "loading or some of the files are corrupt.");
+                       "loading or some of the files are corrupt.\n" +
+                           name);
     } else {
-        // The next one may be on the screen by now, and a description stands for many.
-        const String name = description.empty() ? "'" + ForDisplay(patientId) + "'"
-                                                : "'" + ForDisplay(description) + "' (" + ForDisplay(patientId) + ")";
         ShowMessageBox("Study Archived",
                        "The study has been archived for viewing next time the program runs.\n" + name);
         TellOfLateFiles(*study, name, progress.instances);
