@@ -150,6 +150,31 @@ void BodyArea::PresentViews()
     }
 }
 
+// `reach` is half the size of what is to stand at that pixel.
+static bool IsUnderPanel(const glm::dvec2& pixel, const glm::dvec2& reach)
+{
+    const glm::dvec2 scale(GetGuiScaleX(), GetGuiScaleY()), from = (pixel - reach) / scale,
+                                                            to = (pixel + reach) / scale;
+    for (const ToolForm tool : {ToolForm::Info, ToolForm::Key, ToolForm::Opacity})
+        if (const auto panel = FindForm(tool); panel && !panel->IsHidden() && to.x > panel->left &&
+                                               from.x < panel->Right() && to.y > panel->top && from.y < panel->Bottom())
+            return true;
+    return false;
+}
+
+// Beside the point, or as far to the left as the window's edge or a panel would hide the end, which is a number.
+static glm::dvec2 PlaceCaption(const glm::dvec2& point, const glm::dvec2& size)
+{
+    const glm::dvec2 beside = glm::round(point) + glm::dvec2(8, 4);
+    constexpr double margin = 4;
+    for (double gone = 0; gone < std::min(beside.x - TileOffsetX(), beside.x - point.x + size.x); gone += margin) {
+        const glm::dvec2 place = beside - glm::dvec2(gone, 0);
+        if (place.x + size.x + margin < TileOffsetX() + TileWidth() && !IsUnderPanel(place + size / 2.0, size / 2.0))
+            return place;
+    }
+    return beside;
+}
+
 void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
 {
     const auto [caption, marker] = ClickCaption.Get();
@@ -176,22 +201,12 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
 
     const glm::dvec4 point = matrices.flatViewMatrix * matrices.flatRotationMatrix *
                              matrices.flatPlane.ScreenFromView() * glm::dvec4(place, 1);
-    const double x = std::round(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift + point.x) + 8;
-    const double y = std::round(TileOffsetY() + settings.ViewOffsetY + point.y) + 4;
-    GuiFont->DrawText(Color::Black, x + 1, y + 1, caption);   // a shadow keeps it legible on bone
-    GuiFont->DrawText(Color::Yellow, x, y, caption);
-}
-
-// `reach` is half the size of what is to stand at that pixel.
-static bool IsUnderPanel(const glm::dvec2& pixel, const glm::dvec2& reach)
-{
-    const glm::dvec2 scale(GetGuiScaleX(), GetGuiScaleY()), from = (pixel - reach) / scale,
-                                                            to = (pixel + reach) / scale;
-    for (const ToolForm tool : {ToolForm::Info, ToolForm::Key, ToolForm::Opacity})
-        if (const auto panel = FindForm(tool); panel && !panel->IsHidden() && to.x > panel->left &&
-                                               from.x < panel->Right() && to.y > panel->top && from.y < panel->Bottom())
-            return true;
-    return false;
+    const glm::dvec2 offset(TileOffsetX() + settings.ViewOffsetX + settings.StereoEyeShift,
+                            TileOffsetY() + settings.ViewOffsetY);
+    const glm::dvec2 size(GuiFont->GetTextWidth(caption), GuiFont->GetLineHeight());
+    const glm::dvec2 text = PlaceCaption(offset + glm::dvec2(point), size);
+    GuiFont->DrawText(Color::Black, text.x + 1, text.y + 1, caption);   // a shadow keeps it legible on bone
+    GuiFont->DrawText(Color::Yellow, text.x, text.y, caption);
 }
 
 // Only towards the picture's middle, and never past it: a letter must stay on its side of the body.

@@ -208,6 +208,31 @@ TEST_F(SceneViews, ALetterComesOutFromUnderAPanelButStaysOnItsSide)
     Features.forms.erase(ToolForm::Info);
 }
 
+// Its end is a distance, and half of it a false one.
+TEST_F(SceneViews, AClicksCaptionIsReadToItsEnd)
+{
+    const auto area = Open(Area);
+    ASSERT_TRUE(LoadOffscreenFonts());
+    area->ClickCaption.Set({"Optic nerve at 10.45 mm", nullptr});
+    const auto panel = MakeControl<Control>("Info", 0, 0, Width, Height);
+    Features.forms[ToolForm::Info].form.Set(panel);
+    const auto caption = [&](double offset, int panelLeft) {
+        DrawSettings()->ViewOffsetX = offset;
+        panel->SetLeft(panelLeft);
+        DrawFrame();
+        return FindBox([](const Color& colour) { return colour.r > 200 && colour.g > 200 && colour.b < 60; });
+    };
+    const auto width = [](const glm::ivec4& box) { return box.z - box.x; };
+    const glm::ivec4 free = caption(Width / 2, Width), atEdge = caption(Width - 160, Width),
+                     atPanel = caption(Width / 2, free.x + 30);
+    EXPECT_GT(width(free), 100);
+    EXPECT_EQ(width(atEdge), width(free));
+    EXPECT_LT(atEdge.z, Width - 3);
+    EXPECT_EQ(width(atPanel), width(free));
+    EXPECT_LT(atPanel.z, free.x + 30);
+    Features.forms.erase(ToolForm::Info);
+}
+
 TEST_F(SceneViews, ThePictureFollowsEveryChange)
 {
     const auto area = Open(Area);
