@@ -10,6 +10,7 @@
 #include "gui/input/Cursor.h"
 #include "gui/input/KeyboardState.h"
 #include "gui/input/MouseInput.h"
+#include "gui/widgets/TextBox.h"
 #include "structures/ElementManager.h"
 
 #include <utility>
@@ -94,8 +95,13 @@ void DataSynk::FollowPicture(const BodyArea& area)
 void DataSynk::OnMouseEvent(MouseEventArgs& event)
 {
     LastMouseEvent.Set(event);
-    if (!IsSceneCovered())   // what covers it leaves a margin
-        Control::OnMouseEvent(event);
+    if (IsSceneCovered())   // what covers it leaves a margin
+        return;
+    const bool isPress =
+        event.type == MouseEventArgs::Move && (event.leftChanged || event.middleChanged || event.rightChanged);
+    if (isPress && IsTyping())
+        DropKeyboardFocus();   // the keys are for the slices again
+    Control::OnMouseEvent(event);
 }
 
 void DataSynk::OnMouseMove(MouseEventArgs& event)
