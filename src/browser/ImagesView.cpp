@@ -286,7 +286,7 @@ void ImagesView::OnMouseWheel(MouseEventArgs& event)
 void ImagesView::Step(bool forwards)
 {
     const auto shown = GetSeries();
-    const size_t count = shown ? shown->GetChildCount() : 0;
+    const size_t count = shown ? shown->GetPictureCount() : 0;
     if (count == 0)
         return;
     direction = forwards ? 1 : -1;

@@ -13,7 +13,7 @@ namespace osmara {
 String SeriesCaption(const ImportDicomSeries& series, size_t image)
 {
     return series.GetDisplayText(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
-           String(series.GetChildCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
+           String(series.GetPictureCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
            series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
 }
 

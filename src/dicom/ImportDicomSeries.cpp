@@ -222,9 +222,18 @@ void ImportDicomSeries::KeepDecoded(const std::shared_ptr<ImportDicomImage>& ima
         oldest->ReleaseDicomImage();
 }
 
+size_t ImportDicomSeries::GetPictureCount() const
+{
+    MutexLock guard(childLock);
+    const auto last = std::find_if(children.rbegin(), children.rend(), [](const auto& image) {
+        return image->GetGeometry().kind != ImageKind::Note;
+    });
+    return last == children.rend() ? children.size() : size_t(children.rend() - last);
+}
+
 size_t ImportDicomSeries::GetShownImage() const
 {
-    const size_t chosen = currentImage, count = GetChildCount();
+    const size_t chosen = currentImage, count = GetPictureCount();
     return chosen < count ? chosen : count / 2;
 }
 

@@ -124,6 +124,9 @@ public:
     std::atomic<size_t> currentImage{std::numeric_limits<size_t>::max()};
     size_t GetShownImage() const;
 
+    // Without the papers and raw data that some scanners keep behind the images; with them where there is nothing else.
+    size_t GetPictureCount() const;
+
     // Emitted on the adding thread after the image joined the list.
     boost::signals2::signal<void(std::shared_ptr<ImportDicomImage>)> ImageAdded;
 

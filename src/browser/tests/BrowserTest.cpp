@@ -325,6 +325,10 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     view->SetSeries(series);
     for (unsigned slice = 1; slice < 9; ++slice)
         Add(*directory, sample, slice);
+    SampleSeries rawData = sample;   // some scanners keep it among the images: nobody can page to it
+    rawData.elements.insert(rawData.elements.end(), {{DCM_SOPClassUID, UID_RawDataStorage}, {DCM_PixelData, ""}});
+    Add(*directory, rawData, 9);
+    ASSERT_EQ(series->GetChildCount(), 10u);
     EXPECT_EQ(SeriesCaption(*series, series->GetShownImage()), "Sample\t(5/9)\n[4] 20250131 ");
 
     int changes = 0;
