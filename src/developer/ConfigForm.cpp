@@ -145,7 +145,9 @@ void ConfigForm::OnSave()
                                       "program on it is %d %%.",
                                       newScale, nextScale));
     else if (nextScale != Settings::GuiScalePercent)
-        ShowMessageBox("Save Notification", "The new GUI scale holds from the next start of the program on.");
+        ShowMessageBox(
+            "Save Notification",
+            String::Format("The GUI scale of %d %% holds from the next start of the program on.", nextScale));
 }
 
 }

@@ -297,9 +297,9 @@ TEST_F(DeveloperFormsTest, WindowSettingsPromiseWhatTheNextStartUses)
     const struct {
         const char *typed, *message, *next;
         bool isFullScreen;
-    } cases[] = {{"125", "The new GUI scale holds", "125", true},
+    } cases[] = {{"125", "The GUI scale of 125 %", "125", true},
                  {"40", "it is 52 %", "52", true},   // the toolbar takes 1024 of 2000 pixels
-                 {"40", "The new GUI scale holds", "40", false}};
+                 {"40", "The GUI scale of 40 %", "40", false}};
     for (const auto& c : cases) {
         Settings::FullScreen = c.isFullScreen;
         form->Show(true);
