@@ -24,7 +24,7 @@ class ImportDicomSeries;
 // somebody wants it.
 class ImportDicomImage : public std::enable_shared_from_this<ImportDicomImage> {
 public:
-    static inline std::atomic<int32_t> LiveCount{0};   // image records in existence
+    static inline std::atomic<int32_t> LiveCount{0};   // in existence, frames in place of their file
 
     ImportDicomImage();
     ~ImportDicomImage();
@@ -88,6 +88,7 @@ private:
     std::shared_ptr<DicomImage> Decode();
 
     const uint64_t arrival;
+    std::atomic<bool> isCounted{true};
     std::weak_ptr<ImportDicomSeries> parent;   // like the next five, set before others see the image
     String path;
     std::optional<uint64_t> listedSize;

@@ -225,9 +225,8 @@ void ImportDicomSeries::KeepDecoded(const std::shared_ptr<ImportDicomImage>& ima
 size_t ImportDicomSeries::GetPictureCount() const
 {
     MutexLock guard(childLock);
-    const auto last = std::find_if(children.rbegin(), children.rend(), [](const auto& image) {
-        return image->GetGeometry().kind != ImageKind::Note;
-    });
+    const auto last = std::find_if(children.rbegin(), children.rend(),
+                                   [](const auto& image) { return image->GetGeometry().kind != ImageKind::Note; });
     return last == children.rend() ? children.size() : size_t(children.rend() - last);
 }
 

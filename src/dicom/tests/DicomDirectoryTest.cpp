@@ -196,7 +196,11 @@ TEST(DicomDirectory, CountsLivingRecords)
     Add(*directory, Series("1", "9.1", "9.1.1"), 0);
     Add(*directory, Series("1", "9.1", "9.1.2"), 0);
     Add(*directory, Series("2", "9.1", "9.1.1"), 0);
-    EXPECT_EQ(count(), (std::array{patients + 2, studies + 2, series + 3, images + 3}));
+    SampleSeries enhanced = Series("2", "9.1", "9.1.3");
+    enhanced.isEnhanced = true;
+    enhanced.framesPerImage = 5;
+    Add(*directory, enhanced, 0);
+    EXPECT_EQ(count(), (std::array{patients + 2, studies + 2, series + 4, images + 3 + 5}));
     directory.reset();
     EXPECT_EQ(count(), (std::array{patients, studies, series, images}));
 }
