@@ -222,7 +222,7 @@ static void TellOfMissing(const std::shared_ptr<BasicVolumeTexture>& scan, const
             return;
         ShowMessageBox(
             "Load Notification",
-            "More images of '" + shown->name + "' have arrived since it was imported, and are missing in the scene. " +
+            "More images of '" + shown->GetTitle() + "' have arrived since it was imported, and are missing in the scene. " +
                 (isListed ? "It can be imported again."
                           : "The list no longer has the others: have them all sent again, and import it then."));
     };

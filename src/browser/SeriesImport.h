@@ -42,7 +42,7 @@ public:
     std::shared_ptr<SeriesVolume> Add(ImportDicomSeries& series) { return Add(series, Options()); }
 
     void NoteFailure() { hasFailed = true; }   // of something that never came to Add
-    void NoteFlaw(const String& sentence) { flaws += sentence + "\n"; }
+    void NoteFlaw(const String& sentence) { flaws.push_back({nullptr, sentence + "\n"}); }
 
     // Tells the user that a series has failed, or for which one the graphics card has no room, and which volumes are
     // not true to their images: each in one message.
@@ -68,7 +68,12 @@ private:
     int rankOfBest = 0;
     bool hasFailed = false, hasLostFiles = false;
     String tooLarge;   // the name of a volume
-    String flaws;
+    struct Flaw {
+        std::shared_ptr<SeriesVolume>
+            of;   // its title begins the text: only the whole scene tells two of one name apart
+        String text;
+    };
+    std::vector<Flaw> flaws;
 };
 
 // Asked before the scene is emptied for them, on the main thread. False, and the user is told, when the graphics card

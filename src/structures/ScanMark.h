@@ -29,6 +29,7 @@ struct ScanMark {
     String patientId, patientName, person;
     String studyUid, seriesUid, frameOfReferenceUid;
     String taken;   // for the user, such as "2026-12-14 09:30:00": the study's day, and the series' time
+    String seriesNumber;
 
     struct Slice {
         String sopClassUid, sopInstanceUid;

@@ -238,15 +238,19 @@ String BasicVolumeTexture::GetTitle() const
         others = set->GetTextures();
     std::erase_if(others, [&](const auto& other) {   // what was made of a scan needs its day as much as that does
         const bool isAlike = other->name == name || other->mark->name == mark->name;
-        return !isAlike || (other->mark->taken == taken && other->mark->folder == mark->folder);
+        return !isAlike || (other->mark->taken == taken && other->mark->folder == mark->folder &&
+                            other->mark->seriesNumber == mark->seriesNumber);
     });
     if (!others.empty() && !mark->folder.empty())
         return name + " (" + ForDisplay(mark->folder) + ")";
+    // Of time points that a scanner has made series of, all may have begun when the first did.
+    const size_t atOneTime = std::erase_if(others, [&](const auto& other) { return other->mark->taken == taken; });
+    const String number = atOneTime > 0 && !mark->seriesNumber.empty() ? " [" + mark->seriesNumber + "]" : String();
     if (others.empty() || taken.empty())
-        return name;
+        return name + number;
     const bool isOfOneDay = std::ranges::any_of(
         others, [&](const auto& other) { return other->mark->taken.Substring(0, dayLength) == day; });
-    return name + " (" + (isOfOneDay ? taken : day) + ")";
+    return name + " (" + (isOfOneDay ? taken : day) + ")" + number;
 }
 
 // On the graphics card

@@ -88,6 +88,13 @@ TEST_F(ImageSets, ScansOfOneNameTellWhenTheyWereTaken)
     EXPECT_EQ(titleOf(morning), "Name: \tCT (2026-12-22 09:30:00)");
     EXPECT_EQ(titleOf(evening), "Name: \tCT (2026-12-22 18:00:00)");
     SceneScans()->RemoveTexture(evening);
+    // Time points of one run.
+    const auto before = add("Perfusion", "2026-12-22 10:00:00"), after = add("Perfusion", "2026-12-22 10:00:00");
+    before->mark->seriesNumber = "5001";
+    after->mark->seriesNumber = "5002";
+    SceneScans()->NotifyTexturesModified();
+    EXPECT_EQ(titleOf(before), "Name: \tPerfusion [5001]");
+    EXPECT_EQ(titleOf(after), "Name: \tPerfusion [5002]");
     const auto smoothed = MakeVolume("CT Diffusion", {4, 4, 4});
     smoothed->CopySettingsFrom(september);
     SceneScans()->AddTexture(smoothed, false);
