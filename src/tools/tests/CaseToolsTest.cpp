@@ -512,12 +512,13 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
 {
     const auto form = MakeForm<PresentationForm>();
     const auto set = scene->GetVolumeTexture();
+    constexpr float june = 0.25f, december = 0.75f, elsewhere = 0.6f;   // the last in another hospital, under its ID
     const auto import = [&](const std::vector<float>& values) {
         set->ClearTextures();
         Frame();
         for (const float value : values) {
             const auto scan = MakeVolume("CT", glm::ivec3(8), [value](auto) { return value; });
-            scan->mark->person = value == 0.5f ? "Another" : "Patient";
+            scan->mark->person = value == june || value == december ? "Patient" : String(value);
             scan->mark->slices.resize(8);
             set->AddTexture(scan, false);
             Frame();
@@ -530,10 +531,10 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
                 values.push_back(volume->voxels[0]);
         return values;
     };
-    constexpr float june = 0.25f, december = 0.75f;
-    import({june, december});
+    import({june, december, elsewhere});
+    for (const size_t i : {1, 2})
+        set->GetTexture(i)->Hide();
     set->GetTexture(0)->Show();
-    set->GetTexture(1)->Hide();
     VolumeSelectionIndex = 0;
     form->CreatePreset();
     for (const auto& back : {std::vector{june, december}, {december, june}, {december, june, june}}) {
@@ -545,13 +546,13 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
     }
     const auto messages = MakeForm<MessageBoxForm>();
     MessageBoxFormInstance.Set(messages);
-    for (const float back : {december, 0.5f}) {   // the other scan, or another patient's
+    for (const float back : {december, elsewhere, 0.5f}) {   // the other scans, or another patient's
         import({back});
         messages->Hide();
         form->Next();
         Frame();
         EXPECT_EQ(shown(), std::vector{back}) << "of what it showed nothing is there";
-        EXPECT_EQ(messages->IsHidden(), back != december) << "the title would name the wrong one";
+        EXPECT_EQ(messages->IsHidden(), back == 0.5f) << "the title would name the wrong one";
     }
     import({june});
     for (const double angle : {0.0, 1.0}) {
