@@ -616,6 +616,8 @@ TEST_F(PACSImportTest, WaitsForTheRestOfTheStudy)
     const auto before = importNow(DicomDirectory::Reading::Going, DicomDirectory::Reading::BrokenOff);
     EXPECT_TRUE(WaitUntil([&] { return !FindControl(root, "CompleteProgressBarForm"); }, RunGuiTasks));
     EXPECT_EQ(VolumeNames(), before);
+    EXPECT_EQ(box->Form::GetText(), "Load Notification") << "the former patient's scan must not stay without a word";
+    box->Hide();
 
     const auto sliceCount = [&] {
         const bool isAlone = VolumeNames() == std::vector<String>{"Chest"};
