@@ -176,7 +176,8 @@ void AddStructureActions(FeatureTable& table)
     actions[StructureAction::FindSlice] = [](const StructureChoice& choice) {
         if (const auto scene = DataSynkInstance.Get())
             scene->FocusElement(choice.structure->id);
-        Show(choice.structure, true);
+        if (!choice.structure->IsShown())   // of one side, the next time would find the other one
+            Show(choice.structure, true);
     };
     actions[StructureAction::ChangeColor] = [](const StructureChoice& choice) {
         PickColour(choice.structure->colour, {choice.structure});

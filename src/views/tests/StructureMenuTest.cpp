@@ -88,6 +88,11 @@ TEST_F(StructureMenu, ActsOnTheStructuresOfTheClick)
     EXPECT_TRUE(heart->showLeft && heart->showRight);
     Choose(BuildStructureMenu(heart), "Turn Structure Off");
     EXPECT_FALSE(heart->IsShown());
+    Choose(BuildStructureMenu(heart), "Find Slice");
+    EXPECT_TRUE(heart->showLeft && heart->showRight);
+    heart->showLeft = false;
+    Choose(BuildStructureMenu(heart), "Find Slice");
+    EXPECT_FALSE(heart->showLeft) << "who looks for one side must not get the other";
 
     std::shared_ptr<Menu> menu;
     {
