@@ -176,14 +176,17 @@ void ScanVolumeTextureInfo::OnRemove()
     SelectVolume();
 }
 
-// Where the shown one was removed: a black picture tells nobody that there are others.
-static void ShowAnotherScan()
+// Where the shown one was removed: a black picture tells nobody that there are others. Of a filter's result it is what
+// that was made of, and not last year's scan.
+static void ShowAnotherScan(const BasicVolumeTexture& removed)
 {
     const auto scans = SceneScans();
     const auto isHidden = [](const auto& scan) -> bool { return scan->hidden; };
-    if (scans && std::ranges::all_of(scans->GetTextures(), isHidden))
-        if (const auto selected = SelectedOrFirstScan())
-            selected->Show();
+    if (!scans || !std::ranges::all_of(scans->GetTextures(), isHidden))
+        return;
+    const auto source = scans->FindScan(*removed.mark);
+    if (const auto next = source ? source : SelectedOrFirstScan())
+        next->Show();
 }
 
 void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
@@ -194,7 +197,7 @@ void ScanVolumeTextureInfo::OnRemoveConfirmed(int answer)
             self->ChangeList(&VolumeTexture::RemoveTexture);
             self->SetTexture(nullptr);
             if (volume && !volume->hidden)
-                ShowAnotherScan();
+                ShowAnotherScan(*volume);
         });
 }
 

@@ -182,6 +182,19 @@ TEST_F(ImageSets, WhereTheShownScanIsRemovedAnotherIsShown)
     EXPECT_TRUE(large->hidden) << "the user has hidden it";
 }
 
+TEST_F(ImageSets, WhereAFiltersResultIsRemovedItsScanIsShownAgain)
+{
+    const auto smoothed = MakeVolume("Small Diffusion", {4, 4, 4});
+    smoothed->CopySettingsFrom(small);
+    SceneScans()->AddTexture(smoothed, false);
+    Settle();
+    for (const auto& scan : {large, small})
+        scan->Hide();
+    Remove(smoothed, "Yes");
+    EXPECT_TRUE(large->hidden);
+    EXPECT_FALSE(small->hidden) << "the other one may be last year's";
+}
+
 TEST_F(ImageSets, WhoWouldLoseWorkWithAVolumeIsToldSo)
 {
     const auto tellsOfLoss = [&](const auto& button, const char* answer) {
