@@ -253,7 +253,8 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         const glm::dvec2 pixel = glm::dvec2(TileOffsetX(), TileOffsetY()) + places.Take(free, size);
         glLoadMatrixd(
             glm::value_ptr(glm::scale(glm::translate(glm::dmat4(1), glm::dvec3(pixel, 0)), {scale, scale, 1})));
-        font->DrawTextCentered(Color(0, 0, 0, 160), 3, 3 - line / 2, text);   // a shadow, or bone would swallow them
+        for (const glm::dvec2& rim : {glm::dvec2(-4, -4), {4, -4}, {-4, 4}, {4, 4}})   // or bone and brain swallow them
+            font->DrawTextCentered(Color(0, 0, 0, 160), rim.x, rim.y - line / 2, text);
         font->DrawTextCentered(colour, 0, -line / 2, text);
     };
 
