@@ -16,9 +16,10 @@ std::vector<DicomImages> SortIntoPlaces(DicomImages images);
 
 // Echoes, b-values, time points or phases may share a series, which then has several images at each place.
 struct ImageSet {
-    DicomImages images;       // one for each place
-    size_t atEachPlace = 1;   // how many lie there; 1 also where only some places have several
-    String common = {};       // what tells these images from the others, such as "echo time 9"
+    DicomImages images;        // one for each place
+    size_t atEachPlace = 1;    // how many lie there; 1 also where only some places have several
+    String common = {};        // what tells these images from the others, such as "echo time 9"
+    bool mayBeMixed = false;   // some places lack an image, and nothing tells of which set
 };
 
 // The first of the sets that such images are, or else all of them. Images of another set never stand in for missing

@@ -24,6 +24,8 @@ String LoadReport::DescribeFlaws() const
             String::Format("The slices are not evenly spaced, or some are missing: they lie %.1f to %.1f mm apart, "
                            "and are shown up to %.1f mm from their positions.\n",
                            gapsMm[0], gapsMm[1], placeErrorMm);
+    if (mayBeMixed)
+        lines += "Some places have fewer images than others: slices of several echoes or time points may be mixed.\n";
     if (spacingErrorMm > 0)
         lines += String::Format(
             "The slices differ in pixel spacing: pixels are shown up to %.1f mm from their places.\n", spacingErrorMm);

@@ -32,6 +32,7 @@ struct LoadReport {
     bool isSentAnew = false;   // all have come again at other places, and the latest are shown
 
     // Where the volume is not true to the images; all 0 for a clean one.
+    bool mayBeMixed = false;     // of images from several sets, since some places lack one
     size_t leftOut = 0;          // images of another direction or size, or without a place
     size_t doubled = 0;          // images that lie where a shown one does, in some places only
     double placeErrorMm = 0;     // the farthest that a slice lies from its own position, if that or a gap between two

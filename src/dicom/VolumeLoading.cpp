@@ -339,6 +339,7 @@ FloatImage::Pointer LoadStack(const DicomImages& stack, LoadReport& report)
     report.gapsMm = grid.gapsMm;
     report.atEachPlace = shown.atEachPlace;
     report.common = shown.common;
+    report.mayBeMixed = shown.mayBeMixed;
     report.leftOut += images.size() - grid.slices.size();
     report.doubled = shown.atEachPlace > 1 ? 0 : stack.size() - images.size();
     report.placeErrorMm = grid.placeErrorMm;
