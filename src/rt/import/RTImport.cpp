@@ -122,6 +122,16 @@ void NoteOtherPatient(PlanLoad& load, const ScanMark& scan)
                              "' (" + ForDisplay(scan.patientId) + ").");
 }
 
+VolumeTexture::Volumes FindShownDosesOn(const BasicVolumeTexture& scan)
+{
+    const auto set = OpenSceneVolumes();
+    auto doses = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    std::erase_if(doses, [&](const auto& volume) {
+        return volume->shaderKind != DoseVolume || !volume->mark->IsOfSameScan(*scan.mark);
+    });
+    return doses;
+}
+
 // The one that most contours were drawn on comes first, so that the scene stands on it and not on a localizer.
 void LoadScans(PlanLoad& load)
 {
@@ -147,7 +157,11 @@ void LoadScans(PlanLoad& load)
         return FitnessOf(scan.mark->seriesUid, scan.mark->frameOfReferenceUid, sources);
     });
     if (const auto scans = GetLoaded(load); !scans.empty()) {
+        const bool bringsDose = load.answer.loadsDoses && !sources.doses.empty();
+        const auto doses = bringsDose ? VolumeTexture::Volumes() : FindShownDosesOn(*scans[0]);
         ShowAlone(scans[0], load.import.ticket);
+        for (const auto& dose : doses)   // contours that come later lie on scan and dose
+            dose->Show();
         NoteOtherPatient(load, *scans[0]->mark);
     }
     const bool needsPlace =

@@ -404,9 +404,12 @@ TEST_F(PlanTest, APlanThatComesLaterLiesOnTheImagesInTheScene)
                                                               });
     PACSImport::ImportAll(Read(images));
     FinishTasks();
-    for (const auto& file : std::filesystem::directory_iterator(whole))
-        if (file.path().filename().string().starts_with("1."))
-            std::filesystem::remove(file);
+    const auto withoutImages = [](const std::string& folder) {
+        for (const auto& file : std::filesystem::directory_iterator(folder))
+            if (file.path().filename().string().starts_with("1."))
+                std::filesystem::remove(file);
+    };
+    withoutImages(whole);
     ASSERT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     const auto scan = Volume(0);
     for (const ImportMode mode : {ImportMode::Append, ImportMode::Replace}) {
@@ -424,6 +427,13 @@ TEST_F(PlanTest, APlanThatComesLaterLiesOnTheImagesInTheScene)
         EXPECT_NEAR(Calculate({target}).at(0)->meanGy, 60, 0.1);
     }
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 3u) << "the dose has come twice, and no second scan";
+
+    const auto shown = scene->GetVolumeTexture()->GetShownTextures();
+    EXPECT_EQ(shown.size(), 2u) << "scan and dose";
+    const std::string alone = write("contours", [](auto& files) { files.AddStructures("late", "ct", "20240102"); });
+    withoutImages(alone);
+    ImportWholePlan(Read(alone), false);
+    EXPECT_EQ(scene->GetVolumeTexture()->GetShownTextures(), shown) << "contours alone hide no dose";
 }
 
 TEST_F(PlanTest, APlanThatWaitsForOtherImagesHoldsUpNobody)
