@@ -78,7 +78,7 @@ void LogicForm::Update()
 {
     if (hidden) {
         isWanted = true;
-        hasOutputs = false;
+        hasRows = false;
         if (!list->GetChildren().empty())
             list->ClearChildren();
     }
@@ -88,7 +88,7 @@ void LogicForm::Update()
 // What was touched is as doubtful as the report that tells of it.
 bool LogicForm::Warn()
 {
-    const auto report = hasOutputs && ElementManager::HasHighlights() ? DiagnosticFormInstance.Get() : nullptr;
+    const auto report = hasRows && ElementManager::HasHighlights() ? DiagnosticFormInstance.Get() : nullptr;
     return warning->Tell(report ? report->GetWarning() : String());
 }
 
@@ -154,7 +154,7 @@ void LogicForm::FillItems(const Conclusion& conclusion)
             add(link);
         }
     }
-    hasOutputs = !conclusion.outputs.empty();
+    hasRows = !list->GetChildren().empty();
     Warn();
     Relayout();
 }

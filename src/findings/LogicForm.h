@@ -44,7 +44,7 @@ private:
 
     std::atomic<bool> isWanted = true;
     bool isEvaluating = false;   // main thread, like the next two
-    bool hasOutputs = false;
+    bool hasRows = false;
     unsigned evaluations = 0;
 };
 

@@ -571,6 +571,16 @@ TEST_F(Findings, ExpertFollowsWhatIsInvolved)
     Show(Sample::Lobe, Color::Red);
     ElementManager::ClearHighlights();
     comesTo("rule 101;");
+
+    // What no rule speaks of is listed all the same, and as doubtful.
+    ElementManager::HideAll();
+    scan->hidden = false;
+    area->ClearRegionsOfInterest();
+    DrawSquare({140, 10}, {190, 70});
+    Search();
+    ElementManager::GetElement(Sample::Artery, true)->name = "artery";
+    FindControl(expert, "ToggleInputs")->PerformClick();
+    comesTo(doubt + ";artery;");
 }
 
 }
