@@ -153,6 +153,16 @@ TEST_F(PlanTest, PhysicalAndEffectiveDoseOfOnePlanHaveTheirNames)
     EXPECT_EQ(Calculate({Named(structures, "PTV")}).at(0)->doseName, "Dose (plan)");
 }
 
+TEST_F(PlanTest, ADoseOfOneValueCountsLikeAnyOther)
+{
+    SamplePlan plan = MakePhantom();
+    plan.dose.valueAt = [](auto&) { return 20; };
+    const auto histograms = Calculate(Import(plan));
+    ASSERT_FALSE(histograms.empty());
+    for (const auto& histogram : histograms)
+        EXPECT_NEAR(histogram->meanGy, 20, 1e-3) << histogram->structure->name;
+}
+
 TEST_F(PlanTest, ADoseWithoutAPlaceIsRefused)
 {
     const std::string folder = Write(MakePhantom()), dose = folder + "/dose";
