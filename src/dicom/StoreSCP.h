@@ -65,6 +65,9 @@ public:
     // announced changes afterwards; after a failed write the file is missing.
     boost::signals2::signal<void(std::shared_ptr<StoreSCP>, String)> FileReceived;
 
+    // The connection to that sender ended in the middle of an object: what follows it is missing, too.
+    boost::signals2::signal<void(String title)> SenderBrokeOff;
+
 private:
     const std::shared_ptr<StorageServer> server;   // what the service's threads share; they may outlive this object
     Mutex threadLock;                              // guards thread

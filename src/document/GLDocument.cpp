@@ -73,6 +73,11 @@ void GLDocument::StartStorageService()
         // Asked anew for every file: the panels replace the collection.
         FileReceivedInstance(*receivedDirectory.Get(), path);
     });
+    Listen(service->SenderBrokeOff, [](const String& title) {
+        ShowMessageBox("Load Notification", "The sender '" + ForDisplay(title) +
+                                                "' broke off in the middle of an image.  Images of its study may be "
+                                                "missing, and what is there may look whole: have it sent again.");
+    });
     service->StartServer();
 }
 

@@ -232,6 +232,8 @@ OFCondition HandleStore(StorageServer& server, T_ASC_Association* association, T
         if (request.opts & O_STORE_RQ_BLANK_PADDING)
             response.opts = O_STORE_RSP_BLANK_PADDING;
         status = DIMSE_sendStoreResponse(association, context, &request, &response, nullptr);
+    } else {
+        server.AnnounceBreak(association->params->DULparams.callingAPTitle);
     }
     if (status.bad())
         OFLOG_ERROR(StorageLog(), "Store SCP Failed: " << Dump(status));

@@ -75,6 +75,13 @@ void StorageServer::Announce(const String& path)
         target->FileReceived(target, path);
 }
 
+void StorageServer::AnnounceBreak(const String& senderTitle)
+{
+    const auto target = service.lock();
+    if (target && !IsStopping())
+        target->SenderBrokeOff(senderTitle);
+}
+
 bool StorageServer::Serve(const StoreScpSettingsEntry& entry)
 {
     {

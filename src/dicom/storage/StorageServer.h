@@ -28,8 +28,9 @@ public:
 
     bool IsOnAssociationThread() const;
 
-    // Tells the service's listeners of a received file.
+    // Tells the service's listeners of a received file, or of a sender that has gone too early.
     void Announce(const String& path);
+    void AnnounceBreak(const String& senderTitle);
 
     ComingObject::List coming;
 

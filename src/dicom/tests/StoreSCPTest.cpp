@@ -353,6 +353,47 @@ TEST_F(StorageService, CutsOffTheLongestIdleOfACrowd)
     ASC_dropNetwork(&network);
 }
 
+// What is there of the study looks whole.
+TEST_F(StorageService, TellsThatASenderHasBrokenOffInTheMiddleOfAnImage)
+{
+    Start();
+    std::atomic<int> breaks{0};
+    const boost::signals2::scoped_connection listening = service->SenderBrokeOff.connect([&](const String& title) {
+        EXPECT_EQ(title, "SCANNER");
+        ++breaks;
+    });
+    T_ASC_Network* network = nullptr;
+    ASSERT_TRUE(ASC_initializeNetwork(NET_REQUESTOR, 0, 10, &network).good());
+    for (const bool isInTheMiddle : {false, true}) {
+        T_ASC_Parameters* request = nullptr;
+        T_ASC_Association* association = nullptr;
+        ASC_createAssociationParameters(&request, ASC_DEFAULTMAXPDU);
+        ASC_setAPTitles(request, "SCANNER", "TEST", nullptr);
+        ASC_setPresentationAddresses(request, "localhost", ("127.0.0.1:" + std::to_string(port)).c_str());
+        const char* syntax = UID_LittleEndianImplicitTransferSyntax;
+        ASC_addPresentationContext(request, 1, UID_CTImageStorage, &syntax, 1);
+        ASSERT_TRUE(ASC_requestAssociation(network, request, &association).good());
+        T_DIMSE_Message message{};
+        message.CommandField = DIMSE_C_STORE_RQ;
+        message.msg.CStoreRQ.MessageID = 1;
+        message.msg.CStoreRQ.DataSetType = DIMSE_DATASET_PRESENT;
+        OFStandard::strlcpy(message.msg.CStoreRQ.AffectedSOPClassUID, UID_CTImageStorage, 65);
+        OFStandard::strlcpy(message.msg.CStoreRQ.AffectedSOPInstanceUID, "1.2.3", 65);
+        const auto large = MakeInstance(SampleSeries{.columns = 500, .rows = 500}, 0);
+        struct Break {};
+        if (isInTheMiddle)
+            EXPECT_THROW(DIMSE_sendMessageUsingMemoryData(
+                             association, 1, &message, nullptr, large.get(),
+                             [](void*, unsigned long) { throw Break(); }, nullptr),
+                         Break);
+        ASC_abortAssociation(association);
+        ASC_destroyAssociation(&association);
+    }
+    ASC_dropNetwork(&network);
+    WaitUntil([&] { return breaks > 0; });
+    EXPECT_EQ(breaks, 1);
+}
+
 TEST(GrowingMemory, LeavesRoomForTheRestOfTheProgram)
 {
     GrowingMemory small;
