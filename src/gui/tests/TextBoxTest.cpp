@@ -67,6 +67,12 @@ TEST_F(TextBoxTest, KeysThatEditAreTold)
         EXPECT_EQ(heard, c.heard) << c.name;
     }
     EXPECT_EQ(std::static_pointer_cast<Control>(box)->GetText(), "ab");
+
+    const auto number = MakeControl<TextBox>("n", 0, 0, 200, false, false, 0);
+    number->charFilter = IsDecimalChar;
+    for (const unsigned char typed : std::string_view("0,5x"))
+        number->OnKey(typed);
+    EXPECT_EQ(std::static_pointer_cast<Control>(number)->GetText(), "0.5") << "many keyboards have a comma for it";
 }
 
 TEST_F(TextBoxTest, TabLeavesABoxOfOneLine)

@@ -249,8 +249,10 @@ bool TextBox::OnKey(unsigned code)
         {256 + Key::Down, &TextBox::Down, false},
         {256 + Key::Delete, &TextBox::Delete, true},
     };
-    const auto key = std::find_if(std::begin(keys), std::end(keys), [&](const auto& k) { return k.code == code; });
     int (*const accepts)(int) = charFilter;
+    if (code == ',' && accepts == IsDecimalChar)   // many keyboards write it for the point: 0,5 would become 5
+        code = '.';
+    const auto key = std::find_if(std::begin(keys), std::end(keys), [&](const auto& k) { return k.code == code; });
     const bool isTyped = key == std::end(keys);
     if (isTyped && (code > 255 || !accepts(int(code))))
         return false;
