@@ -168,7 +168,7 @@ bool NewestFirst(const Row& a, const Row& b)
 {
     if (HaveDates(a, b))
         return Of(b).archiveDate < Of(a).archiveDate;
-    return Of(a).patientId != Of(b).patientId ? ById(a, b) : ByInfo(a, b);
+    return ById(a, b) || (!ById(b, a) && ByInfo(a, b));
 }
 
 bool ByDate(const Row& a, const Row& b)
@@ -178,11 +178,11 @@ bool ByDate(const Row& a, const Row& b)
 
 bool ById(const Row& a, const Row& b)
 {
-    return Of(a).patientId < Of(b).patientId;
+    return WithoutCapitals(Of(a).patientId) < WithoutCapitals(Of(b).patientId);
 }
 bool ByInfo(const Row& a, const Row& b)
 {
-    return Of(a).info < Of(b).info;
+    return WithoutCapitals(Of(a).info) < WithoutCapitals(Of(b).info);
 }
 
 }
