@@ -14,12 +14,22 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <set>
 
 namespace osmara {
 
 namespace {
 
 constexpr double FarthestMm = 10000;
+
+// By the whole set, not by what is chosen of it: one lesion must have one name, today and next week.
+void TellApart(RTStructureMap& structures)
+{
+    std::set<String> names;
+    for (auto& [number, structure] : structures)
+        while (!names.insert(structure.name).second)
+            structure.name += " " + String(number);
+}
 
 void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)
 {
@@ -31,6 +41,7 @@ void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)
         structure.structureSetUid = ReadItemString(dataset, DCM_SOPInstanceUID);
         structure.frameOfReferenceUid = ReadItemString(item, DCM_ReferencedFrameOfReferenceUID);
     }
+    TellApart(structures);
 
     for (const DicomItemHandle item : GetItems(dataset, DCM_ROIContourSequence)) {
         const auto structure = structures.find(ReadItemSint32(item, DCM_ReferencedROINumber));

@@ -85,6 +85,8 @@ TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
     put(DCM_StructureSetROISequence, 0, DCM_ROIName, "Brain");
     put(DCM_StructureSetROISequence, 1, DCM_ROINumber, "3");
     put(DCM_StructureSetROISequence, 1, DCM_ROIName, "Eye_L");
+    put(DCM_StructureSetROISequence, 2, DCM_ROINumber, "12");
+    put(DCM_StructureSetROISequence, 2, DCM_ROIName, "Brain");
     put(DCM_ROIContourSequence, 0, DCM_ReferencedROINumber, "3");
     put(DCM_ROIContourSequence, 0, DCM_ROIDisplayColor, "10\\20\\30");
     put(DCM_ROIContourSequence, 1, DCM_ReferencedROINumber, "99");
@@ -95,10 +97,11 @@ TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
     structures[7].isWanted = true;
     ReadImageROIs(structures, image);
 
-    ASSERT_EQ(structures.size(), 2u);
+    ASSERT_EQ(structures.size(), 3u);
     EXPECT_EQ(structures.begin()->second.name, "Eye_L");
     EXPECT_EQ(structures[3].color, Color(10, 20, 30));
     EXPECT_EQ(structures[7].name, "Brain");
+    EXPECT_EQ(structures[12].name, "Brain 12") << "also when it is chosen alone";
     EXPECT_EQ(structures[7].color, Color::White);
     EXPECT_FALSE(structures[7].isWanted);
 }
