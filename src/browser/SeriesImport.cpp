@@ -268,6 +268,8 @@ std::shared_ptr<ScanMark> MakeScanMark(const LoadReport& report)
     ImportDicomImage& first = *report.slices.front().image;
     mark->patientId = first.GetTag(DCM_PatientID);
     mark->patientName = first.GetTag(DCM_PatientName);
+    mark->birthDate = first.GetTag(DCM_PatientBirthDate).Trim();
+    mark->sex = first.GetTag(DCM_PatientSex).Trim();
     if (const auto series = first.GetParent())
         mark->person = series->person;
     mark->studyUid = first.GetTag(DCM_StudyInstanceUID);

@@ -2,23 +2,43 @@
 
 namespace osmara {
 
-bool ScanMark::IsSurelyOfSamePatient(const ScanMark& other) const
+static bool Differ(const String& text, const String& other)
 {
-    return IsFromScanner() && other.IsFromScanner() && !person.empty() && person == other.person;
+    return !text.empty() && !other.empty() && text != other;
 }
 
-// By the IDs. Only where one is missing the names speak, and only true ones: in the archive they are descriptions.
+bool ScanMark::IsOfSameStudy(const ScanMark& other) const
+{
+    return !studyUid.empty() && studyUid == other.studyUid && !patientId.empty() && patientId == other.patientId;
+}
+
+bool ScanMark::IsSurelyOfSamePatient(const ScanMark& other) const
+{
+    return IsFromScanner() && other.IsFromScanner() && !person.empty() && person == other.person &&
+           !Differ(birthDate, other.birthDate);
+}
+
+// By the IDs. But two practices may both count from 1, and somebody may type one number for all: of name, birth date
+// and sex one may have been corrected, and not two. Where an ID is missing the names speak, and only true ones: in the
+// archive they are descriptions.
 bool ScanMark::IsSurelyOfOtherPatient(const ScanMark& other) const
 {
     const ScanMark &scan = GetScan(), &otherScan = other.GetScan();
     if (!scan.IsFromScanner() || !otherScan.IsFromScanner() || scan.IsSurelyOfSamePatient(otherScan))
         return false;
+    if (Differ(scan.patientId, otherScan.patientId))
+        return true;
+    const bool areBornApart = Differ(scan.birthDate, otherScan.birthDate);
+    const int differences = Differ(scan.person, otherScan.person) + areBornApart + Differ(scan.sex, otherScan.sex);
+    if (differences >= 2 && !scan.IsOfSameStudy(otherScan))
+        return true;
     if (!scan.patientId.empty() && !otherScan.patientId.empty())
-        return scan.patientId != otherScan.patientId;
+        return false;
     const auto hasTrueName = [](const ScanMark& mark) {
         return !mark.GetPatient().name.empty() && mark.GetStudy().DigestPerson() == mark.person;
     };
-    return hasTrueName(scan) && hasTrueName(otherScan) && scan.GetPatient().name != otherScan.GetPatient().name;
+    return hasTrueName(scan) && hasTrueName(otherScan) &&
+           (areBornApart || scan.GetPatient().name != otherScan.GetPatient().name);
 }
 
 }

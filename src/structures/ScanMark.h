@@ -27,6 +27,7 @@ struct ScanMark {
     // Of the scanner's images; all empty for anything else, such as a NIfTI file or the template's own picture. In the
     // archive ID and name are typed, and only the digest tells whose it is (see StudyKey).
     String patientId, patientName, person;
+    String birthDate, sex;
     String studyUid, seriesUid, frameOfReferenceUid;
     String taken;   // for the user, such as "2026-12-14 09:30:00": the study's day, and the series' time
     String seriesNumber;
@@ -55,6 +56,7 @@ struct ScanMark {
     // questions, and both may be answered with no. What can't be told counts in no figure, and costs no work.
     bool IsSurelyOfSamePatient(const ScanMark& other) const;
     bool IsSurelyOfOtherPatient(const ScanMark& other) const;
+    bool IsOfSameStudy(const ScanMark& other) const;   // as it comes again with the name corrected
 
     // Their millimetres mean the same places, whoever's they are said to be.
     bool SharesFrameWith(const ScanMark& other) const

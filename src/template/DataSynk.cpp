@@ -159,7 +159,7 @@ void DataSynk::FollowScans()
     if (!patient || hasStayed)
         return;
     const auto former = std::exchange(casePatient, patient->mark);
-    if (former && !patient->mark->IsSurelyOfSamePatient(*former))
+    if (former && !patient->mark->IsSurelyOfSamePatient(*former) && !patient->mark->IsOfSameStudy(*former))
         NextPatientCame();
 }
 

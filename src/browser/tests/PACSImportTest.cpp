@@ -616,7 +616,8 @@ TEST_F(PACSImportTest, WaitsForTheRestOfTheStudy)
     const auto before = importNow(DicomDirectory::Reading::Going, DicomDirectory::Reading::BrokenOff);
     EXPECT_TRUE(WaitUntil([&] { return !FindControl(root, "CompleteProgressBarForm"); }, RunGuiTasks));
     EXPECT_EQ(VolumeNames(), before);
-    EXPECT_EQ(box->Form::GetText(), "Load Notification") << "the former patient's scan must not stay without a word";
+    EXPECT_TRUE(WaitUntil([&] { return !box->IsHidden(); }, RunGuiTasks)) << "the former scan stays, with a word";
+    EXPECT_EQ(box->Form::GetText(), "Load Notification");
     box->Hide();
 
     const auto sliceCount = [&] {
