@@ -211,9 +211,8 @@ static size_t CountPlaces(const DicomImages& images)
     if (std::ranges::all_of(images, [](const auto& image) { return image->GetKeptImageRecord() != nullptr; }))
         return SortIntoPlaces(images).size();
     // The archive's are only read when somebody asks for them. They are in slice order, so the first place tells.
-    const auto next = std::ranges::find_if(images, [&](const auto& image) {
-        return !image->ReadGeometry() || SortIntoPlaces({images.front(), image}).size() > 1;
-    });
+    const auto next = std::ranges::find_if(
+        images, [&](const auto& image) { return !image->ReadGeometry() || !MayShareAPlace(images.front(), image); });
     return images.size() / size_t(std::max<ptrdiff_t>(next - images.begin(), 1));
 }
 

@@ -87,12 +87,6 @@ static bool AreAlike(const glm::dvec3& gradient, const glm::dvec3& other)
     return std::abs(glm::dot(gradient, other)) > alike * glm::length(gradient) * glm::length(other);
 }
 
-static bool LieAtOnePlace(const std::shared_ptr<ImportDicomImage>& image,
-                          const std::shared_ptr<ImportDicomImage>& other)
-{
-    return SortIntoPlaces({image, other}).size() == 1;
-}
-
 // Some scanners write b-values alone, and no tensor can be made of that. In slice order, the images of all gradients at
 // one place follow each other.
 static bool LacksGradients(const DicomImages& images)
@@ -100,7 +94,7 @@ static bool LacksGradients(const DicomImages& images)
     bool isWeighted = false;
     for (const auto& image : images) {
         double info[4];
-        if (!image->GetDiffusionInfo(info) || !LieAtOnePlace(images[0], image))
+        if (!image->GetDiffusionInfo(info) || !MayShareAPlace(images[0], image))
             break;
         if (info[0] != 0 || info[1] != 0 || info[2] != 0)
             return false;
@@ -125,7 +119,7 @@ bool ImportDicomSeries::IsDti()
     bool hasUnweighted = false;
     for (const auto& image : images) {
         double info[4];
-        if (!image->GetDiffusionInfo(info) || !LieAtOnePlace(images[0], image))
+        if (!image->GetDiffusionInfo(info) || !MayShareAPlace(images[0], image))
             return false;
         const glm::dvec3 gradient(info[0], info[1], info[2]);
         if (info[3] == 0)

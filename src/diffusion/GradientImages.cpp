@@ -64,9 +64,11 @@ MeasuredSlices SortIntoSlices(const DicomImages& images, const ImageGeometry& gr
 
 bool HaveSamePlaces(const MeasuredSlices& a, const MeasuredSlices& b)
 {
-    return std::ranges::equal(a, b, [](const DicomImages& one, const DicomImages& other) {
-        return glm::distance(PositionMm(*one[0]), PositionMm(*other[0])) <= PlaceToleranceMm;
-    });
+    DicomImages both;
+    for (const MeasuredSlices* const slices : {&a, &b})
+        for (const DicomImages& images : *slices)
+            std::ranges::copy(images, std::back_inserter(both));
+    return a.size() == b.size() && SortIntoPlaces(both).size() == a.size();
 }
 
 // --- Pixels

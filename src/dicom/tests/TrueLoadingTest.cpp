@@ -170,7 +170,7 @@ TEST(TrueLoading, ACalledOffLoadGivesNothingAndIsNoFailure)
 TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
 {
     struct Image {
-        int place;
+        double place;
         const char* value;
     };
     const auto without = [](std::vector<Image> images, std::initializer_list<int> missing) {
@@ -179,11 +179,11 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
         return images;
     };
     std::vector<Image> echoes, scans;
-    for (int place = 0; place < 8; ++place)
+    for (double place = 0; place < 8; ++place)
         for (const char* time : {"80", "9"})
             echoes.push_back({place, time});
     for (const auto& [number, first, last] : {std::tuple("1", 0, 7), std::tuple("2", 6, 9)})
-        for (int place = first; place <= last; ++place)
+        for (double place = first; place <= last; ++place)
             scans.push_back({place, number});
 
     const struct {
@@ -193,6 +193,7 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
         std::vector<int> shown;
         const char* told;
         const char* flaw = "";
+        const char* modality = "CT";
     } cases[] = {
         {"echoes", DCM_EchoTime, echoes, {1, 3, 5, 7, 9, 11, 13, 15}, "2 images.*with echo time 9[.]"},
         {"two sets that each lack an image",
@@ -259,10 +260,38 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
          {0, 1, 2, 3, 4, 5, 6, 7, 10, 11},
          "^$",
          "at the same place: 2"},
+        {"the scanner follows the head",
+         DCM_AcquisitionNumber,
+         {{0, "1"}, {1, "1"}, {2, "1"}, {0.3, "2"}, {1.3, "2"}, {2.3, "2"}, {0.1, "3"}, {1.1, "3"}},
+         {0, 1, 2},
+         "3 images.*with acquisition number 1[.]",
+         "",
+         "MR"},
+        {"a needle, and the table was moved",
+         DCM_AcquisitionNumber,
+         {{0, "1"}, {1, "1"}, {2, "1"}, {0.3, "2"}, {1.3, "2"}, {2.3, "2"}},
+         {0, 3, 1, 4, 2, 5},
+         "^$",
+         "alternate"},
+        {"slices taken in turns",
+         DCM_AcquisitionNumber,
+         {{0, "1"}, {1, "1"}, {2, "1"}, {0.5, "2"}, {1.5, "2"}, {2.5, "2"}},
+         {0, 3, 1, 4, 2, 5},
+         "^$",
+         "",
+         "MR"},
+        {"thin slices that overlap",
+         DCM_AcquisitionNumber,
+         {{0, "1"}, {0.2, "1"}, {0.4, "1"}, {0.6, "1"}, {0.8, "1"}, {1, "1"}, {1.2, "1"}, {1.4, "1"}, {1.6, "1"}},
+         {0, 1, 2, 3, 4, 5, 6, 7, 8},
+         "^$",
+         "",
+         "MR"},
     };
     for (const auto& c : cases) {
         const auto directory = std::make_shared<DicomDirectory>();
         SampleSeries sample;
+        sample.modality = c.modality;
         for (size_t k = 0; k < c.images.size(); ++k) {
             sample.elements = {AtHeight(2.5 * c.images[k].place), {c.teller, c.images[k].value}};
             if (c.images[k].place >= 0)
