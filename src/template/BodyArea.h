@@ -235,6 +235,7 @@ private:
     void DrawClickCaption(const CurrentDrawSettings& settings) const;
 
     void DrawLabels(const CurrentDrawSettings& settings) const;
+    bool IsSliceBesideScans() const;
     void Render2DView(const View& view);
     void DrawSliceLayers(const View& view, const glm::dvec4& position, const glm::dvec4& normal,
                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);

@@ -75,6 +75,18 @@ SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matrices, c
 
 }
 
+bool BodyArea::IsSliceBesideScans() const
+{
+    const TemplateMatrices matrices = GetCurrentMatrices();
+    const auto set = sceneVolume.Get();
+    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
+    const glm::dvec4 click = GetClickPosition();
+    return std::ranges::none_of(shown, [&](const auto& volume) {
+        const glm::dvec3 way(SeenVolume(*this, matrices, *volume).NearestTo(click) - click);
+        return std::abs(glm::dot(way, matrices.flatPlane.Depth())) < 1e-3;
+    });
+}
+
 void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)
 {
     const TemplateMatrices matrices = GetCurrentMatrices();

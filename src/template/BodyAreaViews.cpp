@@ -137,7 +137,9 @@ void BodyArea::PresentViews()
         if (!settings->Show2DView)
             return;
         PresentLayer("BodyArea2D", 1, true);
-        if (!IsShown(ToolForm::Presentation))
+        // Over the 3D view alone the letters would seem to be its own, and it may have been turned.
+        const bool isEmpty = settings->Show3DView && IsSliceBesideScans();
+        if (!IsShown(ToolForm::Presentation) && !isEmpty)
             DrawLabels(*settings);
         DrawClickCaption(*settings);
     };

@@ -208,6 +208,22 @@ TEST_F(SceneViews, ALetterComesOutFromUnderAPanelButStaysOnItsSide)
     Features.forms.erase(ToolForm::Info);
 }
 
+TEST_F(SceneViews, OverThe3DViewAnEmptySliceHasNoLetters)
+{
+    const auto area = Open(Area);
+    DrawSettings()->ViewZoom = 12;
+    const auto hasLetters = [&](double height, int brightest) {
+        area->SetClickPosition({0, 0, height, 1});
+        DrawFrame();
+        return FindBox([&](const Color& colour) { return colour.r > brightest; }).z >= 0;
+    };
+    for (const bool in3D : {false, true}) {
+        DrawSettings()->Show3DView = in3D;
+        EXPECT_TRUE(hasLetters(0, 160)) << "brighter than the picture";
+        EXPECT_EQ(hasLetters(500, 100), !in3D) << "they would seem to be those of the 3D view";
+    }
+}
+
 // Its end is a distance, and half of it a false one.
 TEST_F(SceneViews, AClicksCaptionIsReadToItsEnd)
 {
