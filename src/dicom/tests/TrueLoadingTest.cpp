@@ -42,6 +42,11 @@ SampleSeries::Element AtHeight(double z)
     return {DCM_ImagePositionPatient, "-20\\-30\\" + String(z)};
 }
 
+SampleSeries::Element BesideIt(double z)
+{
+    return {DCM_ImagePositionPatient, "-20\\-26.8\\" + String(z)};
+}
+
 }
 
 TEST(TrueLoading, ATiltedGantryLeavesEveryPixelAtItsPlace)
@@ -80,7 +85,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         const char* name;
         std::function<Elements(int)> change;
         const char* flaw;
-        size_t slices = 12, images = 12;
+        size_t slices = 12, images = 12, furtherStacks = 0;
     } cases[] = {
         {"last digits differ",
          [](int k) {
@@ -89,6 +94,10 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          },
          ""},
         {"nearly straight", only(3, {DCM_ImagePositionPatient, "-20.05\\-30\\47.5"}), ""},
+        {"two stations beside each other",
+         [](int k) { return Elements{k % 2 ? AtHeight(2.5 * (k / 2)) : BesideIt(2.5 * (k / 2))}; }, "", 6, 12, 1},
+        {"moved on halfway, in a picture that is twice as high",
+         [](int k) { return Elements{k < 6 ? AtHeight(2.5 * k) : BesideIt(2.5 * k)}; }, "", 24},
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
         {"one is missing", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 1))}; },
          "some are missing: they lie 2.5 to 5.0 mm apart"},
@@ -152,6 +161,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
         const auto volume = Load(sample, c.change, &report);
         ASSERT_TRUE(volume) << c.name;
         EXPECT_EQ(volume->GetBufferedRegion().GetNumberOfPixels(), 24 * c.slices) << c.name;
+        EXPECT_EQ(report.furtherStacks.size(), c.furtherStacks) << c.name;
         const String flaws = report.DescribeFlaws();
         EXPECT_EQ(flaws.Split('\n').size(), *c.flaw ? 1u : 0u) << c.name << ": " << flaws;
         EXPECT_NE(flaws.Find(c.flaw), String::npos) << c.name << ": " << flaws;

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "dicom/ImageGeometry.h"
+#include "dicom/InstanceCopies.h"
+
+namespace osmara {
+
+std::vector<ImageGeometry> GeometriesOf(const DicomImages& images);
+
+// The images of a series, by the volumes that they make.
+struct Stacks {
+    std::vector<DicomImages> stacks;   // the largest, and then the others from head to feet
+    DicomImages leftOver;              // single images, and scouts across the first stack
+};
+
+// The slices of a spine lie disc by disc, in directions of their own. Or the table was moved on in between, and the
+// stations share theirs.
+Stacks SortIntoStacks(DicomImages images);
+
+}
