@@ -13,8 +13,8 @@ struct Stacks {
     DicomImages leftOver;              // single images, and scouts across the first stack
 };
 
-// The slices of a spine lie disc by disc, in directions of their own. Or the table was moved on in between, and the
-// stations share theirs.
+// The slices of a spine lie disc by disc, in directions of their own. Others share theirs: those of stations, between
+// which the table was moved on, and those of both jaw joints.
 Stacks SortIntoStacks(DicomImages images);
 
 }

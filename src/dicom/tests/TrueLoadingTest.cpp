@@ -98,6 +98,15 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          [](int k) { return Elements{k % 2 ? AtHeight(2.5 * (k / 2)) : BesideIt(2.5 * (k / 2))}; }, "", 6, 12, 1},
         {"moved on halfway, in a picture that is twice as high",
          [](int k) { return Elements{k < 6 ? AtHeight(2.5 * k) : BesideIt(2.5 * k)}; }, "", 24},
+        {"both joints, with nothing between them", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 8))}; },
+         "", 6, 12, 1},
+        {"all between them was lost",
+         [](int k) {
+             return Elements{AtHeight(2.5 * (k < 6 ? k : k + 8)), {DCM_InstanceNumber, String(k < 6 ? k : k + 8)}};
+         },
+         "some are missing: they lie 2.5 to 22.5 mm apart"},
+        {"turns of three thin slices, through a lung", [](int k) { return Elements{AtHeight(k + 7 * (k / 3))}; },
+         "not evenly spaced"},
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
         {"one is missing", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 1))}; },
          "some are missing: they lie 2.5 to 5.0 mm apart"},
