@@ -4,6 +4,7 @@
 
 #include <vtkSmartPointer.h>
 
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <vector>
@@ -31,7 +32,8 @@ struct PlacedMesh {
         glm::dvec3 low{std::numeric_limits<double>::max()}, high{-low};
         glm::dvec3 Middle() const { return (low + high) / 2.0; }
     };
-    Box Bounds() const;   // in the volume
+    // In the volume, of the points between these heights.
+    Box Bounds(double lowest = -INFINITY, double highest = INFINITY) const;
 
     // For such voxels. Between two slices of a scan a thinner region would lie on neither: as thick as these are, it
     // lies on exactly one at each place, and on the same one everywhere if it slants by less than that.

@@ -277,15 +277,19 @@ void AppendContours(DcmItem& roi, const Content& content, const Content::Structu
     }
 }
 
-// An organ of the template may well go on where the scan ends, but what was drawn there was drawn on images. Around the
-// outermost contours lies half a slab, and more where they were drawn on every other image only.
+// An organ of the template may well go on where the scan ends, but what was drawn there was drawn on images. A contour
+// is a slab, as thick as the contours lie apart: that of the last image reaches out of the scan with one of its two
+// lids.
 bool LosesItsEnds(const Content& content, const Content::Structure& structure)
 {
     const std::vector<double> heights = CuttingHeights(content, structure.isPlanned);
-    const double rimMm = 1.25 * content.grid.spacingMm.z;
-    const PlacedMesh::Box bounds = structure.mesh.Bounds();
-    return structure.isPlanned && !heights.empty() &&
-           (bounds.low.z < heights.front() - rimMm || bounds.high.z > heights.back() + rimMm);
+    if (!structure.isPlanned || heights.empty())
+        return false;
+    constexpr double roundingMm = 0.01;
+    const double rimMm = 0.25 * content.grid.spacingMm.z;
+    const PlacedMesh::Box below = structure.mesh.Bounds(-INFINITY, heights.front() - rimMm),
+                          above = structure.mesh.Bounds(heights.back() + rimMm);
+    return below.high.z - below.low.z > roundingMm || above.high.z - above.low.z > roundingMm;
 }
 
 LostContours PutStructures(DcmItem& dataset, const Content& content)
