@@ -22,13 +22,18 @@ namespace {
 
 constexpr double FarthestMm = 10000;
 
-// By the whole set, not by what is chosen of it: one lesion must have one name, today and next week.
+// By the whole set, not by what is chosen of it: one lesion must have one name, today and next week. A name that the
+// file gives another one is no free one.
 void TellApart(RTStructureMap& structures)
 {
-    std::set<String> names;
+    std::set<String> taken, seen;
+    for (const auto& [number, structure] : structures)
+        taken.insert(structure.name);
     for (auto& [number, structure] : structures)
-        while (!names.insert(structure.name).second)
-            structure.name += " " + String(number);
+        if (!seen.insert(structure.name).second)
+            do
+                structure.name += " " + String(number);
+            while (!taken.insert(structure.name).second);
 }
 
 void ReadROIs(RTStructureMap& structures, DicomItemHandle dataset)

@@ -87,6 +87,10 @@ TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
     put(DCM_StructureSetROISequence, 1, DCM_ROIName, "Eye_L");
     put(DCM_StructureSetROISequence, 2, DCM_ROINumber, "12");
     put(DCM_StructureSetROISequence, 2, DCM_ROIName, "Brain");
+    put(DCM_StructureSetROISequence, 3, DCM_ROINumber, "20");
+    put(DCM_StructureSetROISequence, 3, DCM_ROIName, "Brain");
+    put(DCM_StructureSetROISequence, 4, DCM_ROINumber, "21");
+    put(DCM_StructureSetROISequence, 4, DCM_ROIName, "Brain 20");
     put(DCM_ROIContourSequence, 0, DCM_ReferencedROINumber, "3");
     put(DCM_ROIContourSequence, 0, DCM_ROIDisplayColor, "10\\20\\30");
     put(DCM_ROIContourSequence, 1, DCM_ReferencedROINumber, "99");
@@ -97,11 +101,13 @@ TEST(StructureSet, ListsRegionsByNumberWithTheirColours)
     structures[7].isWanted = true;
     ReadImageROIs(structures, image);
 
-    ASSERT_EQ(structures.size(), 3u);
+    ASSERT_EQ(structures.size(), 5u);
     EXPECT_EQ(structures.begin()->second.name, "Eye_L");
     EXPECT_EQ(structures[3].color, Color(10, 20, 30));
     EXPECT_EQ(structures[7].name, "Brain");
     EXPECT_EQ(structures[12].name, "Brain 12") << "also when it is chosen alone";
+    EXPECT_EQ(structures[20].name, "Brain 20 20");
+    EXPECT_EQ(structures[21].name, "Brain 20") << "as its planner calls it";
     EXPECT_EQ(structures[7].color, Color::White);
     EXPECT_FALSE(structures[7].isWanted);
 }
