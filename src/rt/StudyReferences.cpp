@@ -169,7 +169,7 @@ Doses ListCounted(const VolumeTexture::Volumes& volumes)
     Doses doses;
     for (const auto& volume : volumes)
         if (const auto dose = std::dynamic_pointer_cast<PlanDose>(volume);
-            dose && dose->shaderKind == DoseVolume && !dose->isOnlyShown && !dose->mark->isOutOfPlace)
+            dose && !dose->isOnlyShown && !dose->mark->isOutOfPlace)
             doses.push_back(dose);
     return doses;
 }

@@ -144,7 +144,8 @@ void Begin(const Structures& structures)
     const auto set = OpenSceneVolumes();
     if (!area || !set)
         return;
-    if (!set->GetTextureByKind(DoseVolume)) {
+    const auto isDose = [](const auto& volume) { return std::dynamic_pointer_cast<PlanDose>(volume) != nullptr; };
+    if (std::ranges::none_of(set->GetTextures(), isDose)) {
         ShowMessageBox(Caption, NoDose);
         return;
     }

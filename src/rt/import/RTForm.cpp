@@ -85,6 +85,8 @@ String FindFreeName(const VolumeTexture& set, const String& name)
 void MakeItADose(SeriesVolume& volume)
 {
     volume.SetWindow(0, 1);   // a series' window is one for grey values
+    if (volume.ToRawValue(0) == volume.ToRawValue(1))
+        return;   // it has no colours, but counts
     volume.SelectShader(DoseVolume);
     volume.SetDefaultPresets(0.1f);
 }

@@ -158,6 +158,7 @@ TEST_F(PlanTest, ADoseOfOneValueCountsLikeAnyOther)
     SamplePlan plan = MakePhantom();
     plan.dose.valueAt = [](auto&) { return 20; };
     const auto histograms = Calculate(Import(plan));
+    EXPECT_EQ(Volume(1)->shaderKind, ScanVolume) << "it has no colours";
     ASSERT_FALSE(histograms.empty());
     for (const auto& histogram : histograms)
         EXPECT_NEAR(histogram->meanGy, 20, 1e-3) << histogram->structure->name;
