@@ -23,6 +23,8 @@ RegionPlaces PlaceRegions(const RTStructureMap& regions, const StudyReferences& 
         mark->patientId = scan->mark->patientId;
         mark->patientName = scan->mark->patientName;
         mark->person = scan->mark->person;
+        mark->birthDate = scan->mark->birthDate;
+        mark->sex = scan->mark->sex;
         mark->studyUid = scan->mark->studyUid;
         const bool isOnItsImages =
             !mark->isOutOfPlace &&

@@ -463,6 +463,26 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
     }
 }
 
+// One number, name and frame of reference for all.
+TEST_F(PlanTest, OfACarelessAnonymisersPatientsNoneGetsTheOthersDose)
+{
+    const auto import = [&](SamplePlan plan, const char* birthDate, bool replace) {
+        const std::string folder = Write(plan);
+        for (const auto& file : fs::directory_iterator(folder))
+            CopyFile(file.path().string(), file.path().string(),
+                     {{DCM_PatientBirthDate, birthDate}, {DCM_FrameOfReferenceUID, "1.2.3"}});
+        return ImportWholePlan(Read(folder), replace);
+    };
+    for (const auto& [birthDate, mean] : {std::pair("19500607", 59.97), std::pair("19720103", -1.0)}) {
+        SamplePlan next = MakePlanOf(MakePhantom().patientId.c_str(), 0.5);
+        next.dose.valueAt = nullptr;
+        import(MakePhantom(), "19500607", true);
+        const auto structures = import(next, birthDate, false);
+        EXPECT_NEAR(MeanOf(Calculate({Named(structures, "PTV")})), mean, 0.1) << birthDate;
+        TakeMessage();
+    }
+}
+
 TEST_F(PlanTest, AfterItsScanWasRegisteredATargetHasItsDose)
 {
     const auto expectDoseOnScan = [&](size_t scan, const ElementGroup::Elements& structures) {
