@@ -7,6 +7,19 @@ static bool Differ(const String& text, const String& other)
     return !text.empty() && !other.empty() && text != other;
 }
 
+// Scanners and anonymisers fill in "O" or "***" where nobody has told them, and the first of January for a day that
+// nobody knew.
+static bool AreOfTwoSexes(const ScanMark& one, const ScanMark& other)
+{
+    return (one.sex == "F" && other.sex == "M") || (one.sex == "M" && other.sex == "F");
+}
+
+static bool AreBornApart(const ScanMark& one, const ScanMark& other)
+{
+    const auto isKnown = [](const String& date) { return date.size() == 8 && !date.ends_with("0101"); };
+    return isKnown(one.birthDate) && isKnown(other.birthDate) && one.birthDate != other.birthDate;
+}
+
 bool ScanMark::IsOfSameStudy(const ScanMark& other) const
 {
     return !studyUid.empty() && studyUid == other.studyUid && !patientId.empty() && patientId == other.patientId;
@@ -15,7 +28,7 @@ bool ScanMark::IsOfSameStudy(const ScanMark& other) const
 bool ScanMark::IsSurelyOfSamePatient(const ScanMark& other) const
 {
     return IsFromScanner() && other.IsFromScanner() && !person.empty() && person == other.person &&
-           !Differ(birthDate, other.birthDate);
+           !Differ(birthDate, other.birthDate) && !AreOfTwoSexes(*this, other);
 }
 
 // By the IDs. But two practices may both count from 1, and somebody may type one number for all: of name, birth date
@@ -28,8 +41,8 @@ bool ScanMark::IsSurelyOfOtherPatient(const ScanMark& other) const
         return false;
     if (Differ(scan.patientId, otherScan.patientId))
         return true;
-    const bool areBornApart = Differ(scan.birthDate, otherScan.birthDate);
-    const int differences = Differ(scan.person, otherScan.person) + areBornApart + Differ(scan.sex, otherScan.sex);
+    const bool areBornApart = AreBornApart(scan, otherScan);
+    const int differences = Differ(scan.person, otherScan.person) + areBornApart + AreOfTwoSexes(scan, otherScan);
     if (differences >= 2 && !scan.IsOfSameStudy(otherScan))
         return true;
     if (!scan.patientId.empty() && !otherScan.patientId.empty())
