@@ -75,4 +75,7 @@ std::shared_ptr<BasicVolumeTexture> LayOnItsScan(ScanMark& mark, const PlanPartn
 std::shared_ptr<BasicVolumeTexture> FindDoseOf(const VolumeTexture& set,
                                                const std::shared_ptr<const ScanMark>& structure);
 
+// Whether an organ of the first scan in sight may have got another one's: ID, name, birth date and sex don't tell.
+bool MayBeOfOtherPatient(const VolumeTexture& set, const BasicVolumeTexture& dose);
+
 }

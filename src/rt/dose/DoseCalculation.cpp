@@ -59,6 +59,8 @@ Job MakeJob(const BodyArea& area, const VolumeTexture& set, const std::shared_pt
     job.place.emplace(area, structure, job.dose.get());
     if (IsOrgan(*structure) && !UnalignedNotice(job.dose).empty())
         job.remarks["alignment"] = "template not aligned";   // a row has no room for the whole notice
+    if (!structure->scan && MayBeOfOtherPatient(set, *job.dose))
+        job.remarks["patient"] = "maybe another patient's dose";
     if (sides == OverlapInfo::Both)
         ElementManager::SetVisible(structure, true, true, true, true, true);
     return job;

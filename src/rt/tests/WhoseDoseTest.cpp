@@ -417,6 +417,7 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
          false},
         {"two without an ID of their own", {"0", "Anna"}, {"0", "Bert"}, false, true},
         {"the same, archived alike", {"0", "Anna", "0", "CT"}, {"0", "Bert", "0", "CT"}, false, true},
+        {"one ID typed for two", {"7", "Anna", "T1", "CT"}, {"8", "Bert", "T1", "CT"}, false, true},
         {"two without any ID", {"", "Anna"}, {"", "Bert"}, false, false},
         {"two without any ID, archived", {"", "Anna", "", "before"}, {"", "Anna", "", "after"}, false, true},
         {"nameless", {"0", ""}, {"0", ""}, false, true},
@@ -453,6 +454,12 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
         later->hidden = false;
         const double mean = MeanOf(Calculate({PutBallAt(*planned, {0, 0, 0})}));
         EXPECT_EQ(mean > 10, c.countsDose) << mean;
+        TakeMessage();
+        dose->hidden = false;
+        const Histograms beside = Calculate({PutBallAt(*planned, {0, 0, 0})});
+        ASSERT_EQ(beside.size(), c.keepsWork ? 1u : 0u) << "it counts while it is shown, but never another's";
+        if (c.keepsWork)
+            EXPECT_EQ(beside[0]->remarks.contains("patient"), !c.countsDose) << "where nothing tells whose it is";
         TakeMessage();
 
         const int caseNumber = CaseNumber;
