@@ -220,11 +220,12 @@ static void TellOfMissing(const std::shared_ptr<BasicVolumeTexture>& scan, const
         });
         if (!isNews)
             return;
-        ShowMessageBox(
-            "Load Notification",
-            "More images of '" + shown->GetTitle() + "' have arrived since it was imported, and are missing in the scene. " +
-                (isListed ? "It can be imported again."
-                          : "The list no longer has the others: have them all sent again, and import it then."));
+        ShowMessageBox("Load Notification",
+                       "More images of '" + shown->GetTitle() +
+                           "' have arrived since it was imported, and are missing in the scene. " +
+                           (isListed
+                                ? "It can be imported again."
+                                : "The list no longer has the others: have them all sent again, and import it then."));
     };
     ImportDicomSeries::ImageArrived.connect(
         decltype(ImportDicomSeries::ImageArrived)::slot_type(lookAt).track_foreign(scan));

@@ -69,8 +69,7 @@ private:
     bool hasFailed = false, hasLostFiles = false;
     String tooLarge;   // the name of a volume
     struct Flaw {
-        std::shared_ptr<SeriesVolume>
-            of;   // its title begins the text: only the whole scene tells two of one name apart
+        std::shared_ptr<SeriesVolume> of;   // its title begins the text, and is known once all have come
         String text;
     };
     std::vector<Flaw> flaws;
