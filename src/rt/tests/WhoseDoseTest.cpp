@@ -458,8 +458,8 @@ TEST_F(PlanTest, AFollowUpIsKnownAsTheSamePatientsHoweverItComesIn)
         dose->hidden = false;
         const Histograms beside = Calculate({PutBallAt(*planned, {0, 0, 0})});
         ASSERT_EQ(beside.size(), c.keepsWork ? 1u : 0u) << "it counts while it is shown, but never another's";
-        if (c.keepsWork)
-            EXPECT_EQ(beside[0]->remarks.contains("patient"), !c.countsDose) << "where nothing tells whose it is";
+        for (const auto& histogram : beside)
+            EXPECT_EQ(histogram->remarks.contains("patient"), !c.countsDose) << "where nothing tells whose it is";
         TakeMessage();
 
         const int caseNumber = CaseNumber;
