@@ -84,14 +84,12 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
 void MessageBoxForm::Add(Message message)
 {
     --coming;
-    if (message.buttons != OkButton) {
-        const auto isSame = [&](const Message& m) { return m.caption == message.caption && m.text == message.text; };
-        std::erase_if(waiting, isSame);
-        if (!hidden && isSame(shown)) {
-            MutexLock guard(lock);
-            std::swap(shown, message);
-            return;
-        }
+    const auto isSame = [&](const Message& m) { return m.caption == message.caption && m.text == message.text; };
+    std::erase_if(waiting, isSame);
+    if (!hidden && isSame(shown)) {
+        MutexLock guard(lock);
+        std::swap(shown, message);
+        return;
     }
     waiting.push_back(std::move(message));
     PresentNext();

@@ -26,7 +26,7 @@ enum MessageButtons {
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
 // The program's one message box. While it is shown nothing behind it takes clicks. A message waits until the one before
-// it is answered. Who asks the same question again before that gets the answer in place of the one who asked first.
+// it is answered. The same one again stands there once: a sender may break off all night. Who asks last gets the answer.
 class MessageBoxForm : public QuestionForm {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);

@@ -322,7 +322,7 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
 
     // What the user is told, is seen: whatever comes meanwhile waits.
     heard.clear();
-    for (const char* name : {"a", "b"})
+    for (const char* name : {"a", "b", "a"})
         ask(name, OkButton);
     for (const char* name : {"c", "d", "c"})
         ask(name, YesButton | NoButton);
