@@ -66,13 +66,15 @@ std::vector<DicomImages> SplitIntoStations(const DicomImages& images)
     return stations;
 }
 
-// Whether each number that the scanner has given has its image.
+// Whether each number that the scanner has given has its image. The frames of one file bear its number, and come
+// together.
 bool IsWhole(const DicomImages& series)
 {
     std::set<int64_t> numbers;
     for (const auto& image : series)
         numbers.insert(image->GetGeometry().instanceNumber);
-    return numbers.size() > 1 && *numbers.rbegin() - *numbers.begin() < int64_t(numbers.size());
+    return (numbers.size() > 1 || series.front()->GetFrame()) &&
+           *numbers.rbegin() - *numbers.begin() < int64_t(numbers.size());
 }
 
 // Takes images of one station. Both jaw joints, or the discs of a straight spine, are packets with nothing between
