@@ -88,6 +88,7 @@ std::vector<DicomImages> SplitIntoPackets(const DicomImages& images)
         return glm::dot(way, NormalOf(places[0][0]->GetDirection()));
     };
     std::vector<DicomImages> packets;
+    std::vector<double> gapsMm;
     double gapBeforeMm = INFINITY;
     for (size_t first = 0, next = 1; first < places.size(); first = next++) {
         while (next < places.size() && gapMm(next - 1, next) <= narrowestGapMm)
@@ -96,10 +97,15 @@ std::vector<DicomImages> SplitIntoPackets(const DicomImages& images)
         if (next - first < FewestOfStack || std::min(gapBeforeMm, gapBehindMm) <= gapMm(first, next - 1))
             return {images};
         gapBeforeMm = gapBehindMm;
+        if (next < places.size())
+            gapsMm.push_back(gapBehindMm);
         packets.emplace_back();
         for (size_t i = first; i < next; ++i)
             std::ranges::copy(places[i], std::back_inserter(packets.back()));
     }
+    constexpr size_t mostOfOneGap = 3;   // by chance; the turns of a scan that leaves gaps lie equally far apart
+    if (packets.size() > mostOfOneGap && std::ranges::max(gapsMm) - std::ranges::min(gapsMm) < 0.1)
+        return {images};
     return packets;
 }
 

@@ -107,6 +107,7 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          "some are missing: they lie 2.5 to 22.5 mm apart"},
         {"turns of three thin slices, through a lung", [](int k) { return Elements{AtHeight(k + 7 * (k / 3))}; },
          "not evenly spaced"},
+        {"the same, farther apart", [](int k) { return Elements{AtHeight(k + 17 * (k / 3))}; }, "not evenly spaced"},
         {"two gaps", [](int k) { return Elements{AtHeight(k < 6 ? 2.5 * k : 12.5 + 7.5 * (k - 5))}; }, "up to 13.6 mm"},
         {"one is missing", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 1))}; },
          "some are missing: they lie 2.5 to 5.0 mm apart"},

@@ -185,7 +185,7 @@ void MessageBoxForm::OnButton(int answer)
 {
     Callback called;
     {
-        MutexLock guard(lock);   // before the next message brings its own
+        MutexLock guard(lock);                             // before the next message brings its own
         called = std::exchange(shown.callback, nullptr);   // what it holds goes with the answer
     }
     Hide();
