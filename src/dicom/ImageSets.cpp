@@ -237,10 +237,14 @@ double PlaceToleranceOf(const ImageGeometry& image)
     return pixelMm > 0 ? std::min(mostMm, pixelMm / 4) : mostMm;
 }
 
+double FarthestOfAPlaceMm(ImportDicomImage& image)
+{
+    return std::max(PlaceToleranceOf(image.GetGeometry()), FollowingToleranceMm(image));
+}
+
 bool MayShareAPlace(const std::shared_ptr<ImportDicomImage>& image, const std::shared_ptr<ImportDicomImage>& other)
 {
-    const double toleranceMm = std::max(PlaceToleranceOf(image->GetGeometry()), FollowingToleranceMm(*image));
-    return glm::distance(PositionMm(image), PositionMm(other)) <= toleranceMm;
+    return glm::distance(PositionMm(image), PositionMm(other)) <= FarthestOfAPlaceMm(*image);
 }
 
 Places SortIntoPlaces(DicomImages images)

@@ -10,7 +10,8 @@ struct ImageGeometry;
 // Scanners write the same place with different last digits.
 double PlaceToleranceOf(const ImageGeometry& image);
 
-// A guess, for those who have not read the others yet.
+// Guesses, for those who have not read the others yet.
+double FarthestOfAPlaceMm(ImportDicomImage& image);
 bool MayShareAPlace(const std::shared_ptr<ImportDicomImage>& image, const std::shared_ptr<ImportDicomImage>& other);
 
 // Images of one direction by where they lie, in the order of a volume, and those of one place as they were made. Where
