@@ -233,7 +233,9 @@ size_t ImportDicomSeries::GetPictureCount() const
 size_t ImportDicomSeries::GetShownImage() const
 {
     const size_t chosen = currentImage, count = GetPictureCount();
-    return chosen < count ? chosen : count / 2;
+    if (chosen >= GetChildCount())
+        return count / 2;
+    return std::min(chosen, count - 1);   // the archive's raw data is known as such when it is read
 }
 
 DicomWindow ImportDicomSeries::GetWindow() const

@@ -330,6 +330,9 @@ TEST_F(BrowserTest, PagingAndWindowBelongToTheSeries)
     Add(*directory, rawData, 9);
     ASSERT_EQ(series->GetChildCount(), 10u);
     EXPECT_EQ(SeriesCaption(*series, series->GetShownImage()), "Sample\t(5/9)\n[4] 20250131 ");
+    const size_t unchosen = series->currentImage.exchange(9);   // when nobody had read it
+    EXPECT_EQ(series->GetShownImage(), 8u);
+    series->currentImage = unchosen;
 
     int changes = 0;
     view->ImageChanged.connect([&](auto) { ++changes; });
