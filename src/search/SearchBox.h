@@ -19,6 +19,7 @@ public:
     void Reset();            // empties the box and forgets what was chosen
     void CloseList();
     bool IsListOpen() const;
+    bool HasLines() const override { return IsListOpen(); }
 
     bool HitTest(const MouseEventArgs& event) const override;   // while the list is open also above and below the box
     bool IsPopupOpen() const override;

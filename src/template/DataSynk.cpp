@@ -79,8 +79,8 @@ void DataSynk::Connect()
         HotkeyManager::Get()->Register(key, false, false, false, [step = step](HotkeyInfo&, unsigned) {
             const auto scene = DataSynkInstance.Get();
             const auto area = scene ? scene->GetBodyArea() : nullptr;
-            // Of a text box they choose a line; and as with the wheel, what is being drawn stays in its slice.
-            if (area && !IsTyping() && !LastGuiMouseEvent().leftDown)
+            // They may be for a list of suggestions; and as with the wheel, what is being drawn stays in its slice.
+            if (area && !IsTypingInLines() && !LastGuiMouseEvent().leftDown)
                 (*area.*step)();
         });
 }

@@ -67,9 +67,20 @@ void TextBox::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     edit.SetMetrics(font, width - marginLeft - marginRight);
 }
 
+static std::shared_ptr<TextBox> FocusedTextBox()
+{
+    return std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus());
+}
+
 bool IsTyping()
 {
-    return std::dynamic_pointer_cast<TextBox>(Control::GetKeyboardFocus()) != nullptr;
+    return FocusedTextBox() != nullptr;
+}
+
+bool IsTypingInLines()
+{
+    const auto box = FocusedTextBox();
+    return box && box->HasLines();
 }
 
 void TextBox::OnUpdate()

@@ -31,6 +31,7 @@ public:
     Relaxed<int (*)(int)> charFilter{IsPrintableChar};   // for typing only: what is set or pasted passes
 
     void SetFont(std::shared_ptr<Font> newFont);
+    virtual bool HasLines() const { return multiLine; }   // to go up and down in
 
     // From any thread. SetText and the editing below send no signal.
     virtual void SetText(String newText);
@@ -76,7 +77,8 @@ protected:
     std::shared_ptr<Font> font;
 };
 
-bool IsTyping();   // whether a text box gets the keys
+bool IsTyping();          // whether a text box gets the keys,
+bool IsTypingInLines();   // and has a use for those that go up and down
 
 // Shows stars, and never gives its text to the clipboard.
 class PasswordBox : public TextBox {

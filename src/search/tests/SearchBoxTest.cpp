@@ -78,6 +78,8 @@ TEST_F(SearchBoxTest, AClickOnARowTakesTheStructure)
     EXPECT_FALSE(IsOpen());
     box->OnUpdate();
     ASSERT_TRUE(IsOpen());
+    box->OnUpdate();
+    EXPECT_TRUE(IsTypingInLines()) << "the arrows are not for the slices behind the list";
     Move(x, secondRow);
     EXPECT_TRUE(ElementManager::GetElement(1, false)->selected);
     EXPECT_TRUE(Click(x, secondRow));
@@ -85,6 +87,7 @@ TEST_F(SearchBoxTest, AClickOnARowTakesTheStructure)
     EXPECT_EQ(box->GetText(), "Liver");
     box->OnUpdate();
     EXPECT_FALSE(IsOpen()) << "the chosen name is no new text";
+    EXPECT_TRUE(IsTyping() && !IsTypingInLines());
 
     Type("\r");
     EXPECT_EQ(box->chosen, (std::vector<int>{1, 1})) << "Enter goes there again";
