@@ -235,7 +235,7 @@ private:
     void DrawClickCaption(const CurrentDrawSettings& settings) const;
 
     void DrawLabels(const CurrentDrawSettings& settings) const;
-    bool IsSliceBesideScans() const;
+    bool IsSliceEmpty() const;   // beside all scans and structures that are shown
     void Render2DView(const View& view);
     void DrawSliceLayers(const View& view, const glm::dvec4& position, const glm::dvec4& normal,
                          const std::shared_ptr<BasicVolumeTexture>& singleVolume, bool drawCrossSections);

@@ -3,6 +3,7 @@
 #include "template/BodyArea.h"
 
 #include "gl/mesh/BoxCorners.h"
+#include "structures/ElementGroup.h"
 #include "template/DataSynk.h"
 #include "template/StructurePlace.h"
 #include "template/alignment/SceneRegistration.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <ranges>
 #include <utility>
 
 namespace osmara {
@@ -75,16 +77,27 @@ SeenPart UnderTemplate(const SeenPart& scan, const TemplateMatrices& matrices, c
 
 }
 
-bool BodyArea::IsSliceBesideScans() const
+bool BodyArea::IsSliceEmpty() const
 {
     const TemplateMatrices matrices = GetCurrentMatrices();
-    const auto set = sceneVolume.Get();
-    const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
     const glm::dvec4 click = GetClickPosition();
-    return std::ranges::none_of(shown, [&](const auto& volume) {
-        const glm::dvec3 way(SeenVolume(*this, matrices, *volume).NearestTo(click) - click);
-        return std::abs(glm::dot(way, matrices.flatPlane.Depth())) < 1e-3;
-    });
+    const auto isCut = [&](const BoxCorners& corners, const glm::dmat4& toView) {
+        const auto depthMm = [&](const glm::dvec4& corner) {
+            return glm::dot(glm::dvec3(toView * corner - click), matrices.flatPlane.Depth());
+        };
+        const auto [least, greatest] = std::ranges::minmax(corners | std::views::transform(depthMm));
+        return least < 1e-3 && greatest > -1e-3;
+    };
+    const auto set = sceneVolume.Get();
+    for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes())
+        if (isCut(TransformBoxCorners(volume->GetExtentMm(), SceneFromVolume(*this, *volume)), matrices.viewMatrix))
+            return false;
+    for (const auto& group : {anatomicalStructures, customObjects})
+        for (const auto& structure : group->GetElements())
+            if (const vtkBoundingBox box = structure->GetBounds();
+                structure->IsShown() && box.IsValid() && isCut(BoundingBoxCorners(box), matrices.ViewFromTemplate()))
+                return false;
+    return true;
 }
 
 void BodyArea::BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes)

@@ -138,8 +138,7 @@ void BodyArea::PresentViews()
             return;
         PresentLayer("BodyArea2D", 1, true);
         // Over the 3D view alone the letters would seem to be its own, and it may have been turned.
-        const bool isEmpty = settings->Show3DView && IsSliceBesideScans();
-        if (!IsShown(ToolForm::Presentation) && !isEmpty)
+        if (!IsShown(ToolForm::Presentation) && !(settings->Show3DView && IsSliceEmpty()))
             DrawLabels(*settings);
         DrawClickCaption(*settings);
     };

@@ -210,10 +210,11 @@ TEST_F(SceneViews, ALetterComesOutFromUnderAPanelButStaysOnItsSide)
 
 TEST_F(SceneViews, OverThe3DViewAnEmptySliceHasNoLetters)
 {
+    WriteBundle(Area, {{BallId, MakeBall({100, 100, 590}, 15, 2000)}});   // far above the scan
     const auto area = Open(Area);
     DrawSettings()->ViewZoom = 12;
-    const auto hasLetters = [&](double height, int brightest) {
-        area->SetClickPosition({0, 0, height, 1});
+    const auto hasLetters = [&](double height, int brightest, double across = 0) {
+        area->SetClickPosition({0, across, height, 1});
         DrawFrame();
         return FindBox([&](const Color& colour) { return colour.r > brightest; }).z >= 0;
     };
@@ -222,6 +223,13 @@ TEST_F(SceneViews, OverThe3DViewAnEmptySliceHasNoLetters)
         EXPECT_TRUE(hasLetters(0, 160)) << "brighter than the picture";
         EXPECT_EQ(hasLetters(500, 100), !in3D) << "they would seem to be those of the 3D view";
     }
+    Show(BallId, Color::Blue);
+    EXPECT_TRUE(hasLetters(500, 100)) << "they tell the structure's side";
+    EXPECT_FALSE(hasLetters(400, 100));
+    area->placement.Change([](TemplatePlacement& place) {
+        place.viewRotate = glm::rotate(glm::dmat4(1), glm::radians(30.0), {1, 0, 0});
+    });
+    EXPECT_TRUE(hasLetters(60, 160, 110)) << "a click beside a turned scan, whose slice goes through it";
 }
 
 // Its end is a distance, and half of it a false one.
