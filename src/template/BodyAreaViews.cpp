@@ -23,6 +23,7 @@
 #include <GL/glew.h>
 #include <glm/gtc/matrix_transform.hpp>
 #include <glm/gtc/type_ptr.hpp>
+#include <glm/vector_relational.hpp>
 
 namespace osmara {
 
@@ -156,24 +157,27 @@ static bool IsUnderPanel(const glm::dvec2& pixel, const glm::dvec2& reach)
 {
     const glm::dvec2 scale(GetGuiScaleX(), GetGuiScaleY()), from = (pixel - reach) / scale,
                                                             to = (pixel + reach) / scale;
-    for (const ToolForm tool : {ToolForm::Info, ToolForm::Key, ToolForm::Opacity})
+    for (const ToolForm tool : {ToolForm::Info, ToolForm::Key, ToolForm::Opacity, ToolForm::Proximity})
         if (const auto panel = FindForm(tool); panel && !panel->IsHidden() && to.x > panel->left &&
                                                from.x < panel->Right() && to.y > panel->top && from.y < panel->Bottom())
             return true;
     return false;
 }
 
-// Beside the point, or as far to the left as the window's edge or a panel would hide the end, which is a number.
+// Below the point, or above it, and as far to the left as the window's edge or a panel would hide the end, which is a
+// number.
 static glm::dvec2 PlaceCaption(const glm::dvec2& point, const glm::dvec2& size)
 {
-    const glm::dvec2 beside = glm::round(point) + glm::dvec2(8, 4);
     constexpr double margin = 4;
-    for (double gone = 0; gone < std::min(beside.x - TileOffsetX(), beside.x - point.x + size.x); gone += margin) {
-        const glm::dvec2 place = beside - glm::dvec2(gone, 0);
-        if (place.x + size.x + margin < TileOffsetX() + TileWidth() && !IsUnderPanel(place + size / 2.0, size / 2.0))
-            return place;
-    }
-    return beside;
+    const glm::dvec2 below = glm::round(point) + glm::dvec2(2 * margin, margin);
+    const glm::dvec2 corner(TileOffsetX() + TileWidth() - margin, TileOffsetY() + TileHeight() - margin);
+    for (const double rise : {0.0, size.y + 2 * margin})
+        for (double gone = 0; gone < std::min(below.x - TileOffsetX(), 2 * margin + size.x); gone += margin) {
+            const glm::dvec2 place = below - glm::dvec2(gone, rise);
+            if (glm::all(glm::lessThan(place + size, corner)) && !IsUnderPanel(place + size / 2.0, size / 2.0))
+                return place;
+        }
+    return below;
 }
 
 void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const

@@ -238,11 +238,12 @@ TEST_F(SceneViews, AClicksCaptionIsReadToItsEnd)
     const auto area = Open(Area);
     ASSERT_TRUE(LoadOffscreenFonts());
     area->ClickCaption.Set({"Optic nerve at 10.45 mm", nullptr});
-    const auto panel = MakeControl<Control>("Info", 0, 0, Width, Height);
-    Features.forms[ToolForm::Info].form.Set(panel);
-    const auto caption = [&](double offset, int panelLeft) {
+    const auto panel = MakeControl<Control>("Proximity", 0, 0, Width, Height);
+    Features.forms[ToolForm::Proximity].form.Set(panel);
+    const auto caption = [&](double offset, int panelLeft, int panelTop = 0) {
         DrawSettings()->ViewOffsetX = offset;
         panel->SetLeft(panelLeft);
+        panel->SetTop(panelTop);
         DrawFrame();
         return FindBox([](const Color& colour) { return colour.r > 200 && colour.g > 200 && colour.b < 60; });
     };
@@ -254,7 +255,10 @@ TEST_F(SceneViews, AClicksCaptionIsReadToItsEnd)
     EXPECT_LT(atEdge.z, Width - 3);
     EXPECT_EQ(width(atPanel), width(free));
     EXPECT_LT(atPanel.z, free.x + 30);
-    Features.forms.erase(ToolForm::Info);
+    const glm::ivec4 abovePanel = caption(Width / 2, 0, free.w);
+    EXPECT_EQ(abovePanel.w - abovePanel.y, free.w - free.y);
+    EXPECT_LT(abovePanel.w, free.y);
+    Features.forms.erase(ToolForm::Proximity);
 }
 
 TEST_F(SceneViews, ThePictureFollowsEveryChange)
