@@ -10,6 +10,7 @@ std::vector<ImageGeometry> GeometriesOf(const DicomImages& images);
 // The images of a series, by the volumes that they make.
 struct Stacks {
     std::vector<DicomImages> stacks;   // the largest, and then the others from head to feet
+    DicomImages laterTimes;            // of the first stack, where the scanner has turned its slices with the head
     DicomImages leftOver;              // single images, and scouts across the first stack
 };
 

@@ -47,6 +47,9 @@ SampleSeries::Element BesideIt(double z)
     return {DCM_ImagePositionPatient, "-20\\-26.8\\" + String(z)};
 }
 
+const SampleSeries::Element Straight{DCM_ImageOrientationPatient, "1\\0\\0\\0\\1\\0"};
+const SampleSeries::Element Turned{DCM_ImageOrientationPatient, "1\\0\\0\\0\\0.9998\\0.02"};
+
 }
 
 TEST(TrueLoading, ATiltedGantryLeavesEveryPixelAtItsPlace)
@@ -100,6 +103,11 @@ TEST(TrueLoading, TellsWhereTheVolumeIsNotTrue)
          [](int k) { return Elements{k < 6 ? AtHeight(2.5 * k) : BesideIt(2.5 * k)}; }, "", 24},
         {"both joints, with nothing between them", [](int k) { return Elements{AtHeight(2.5 * (k < 6 ? k : k + 8))}; },
          "", 6, 12, 1},
+        {"two discs of a spine",
+         [](int k) {
+             return Elements{{DCM_Modality, "MR"}, AtHeight(2.5 * (k < 7 ? k : k + 4)), k < 7 ? Straight : Turned};
+         },
+         "", 7, 12, 1},
         {"all between them was lost",
          [](int k) {
              return Elements{AtHeight(2.5 * (k < 6 ? k : k + 8)), {DCM_InstanceNumber, String(k < 6 ? k : k + 8)}};
@@ -198,6 +206,7 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
             images[i].place = -1;
         return images;
     };
+    const char *const straight = Straight.value.c_str(), *const turned = Turned.value.c_str();
     std::vector<Image> echoes, scans;
     for (double place = 0; place < 8; ++place)
         for (const char* time : {"80", "9"})
@@ -331,6 +340,21 @@ TEST(TrueLoading, OfSeveralImagesAtEachPlaceOneSetMakesTheVolume)
          {{0, "1"}, {1, "1"}, {2, "1"}, {0.3, "2"}, {1.3, "2"}, {2.3, "2"}, {0.1, "3"}, {1.1, "3"}},
          {0, 1, 2},
          "3 images.*with acquisition number 1[.]",
+         "",
+         "MR"},
+        {"the scanner follows the head, which has turned after the first time point",
+         DCM_ImageOrientationPatient,
+         {{0, straight},
+          {1, straight},
+          {2, straight},
+          {0.1, turned},
+          {1.1, turned},
+          {2.1, turned},
+          {0.1, turned},
+          {1.1, turned},
+          {2.1, turned}},
+         {0, 1, 2},
+         "3 images.*the first of each[.]",
          "",
          "MR"},
         {"a needle, and the table was moved",
