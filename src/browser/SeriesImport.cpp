@@ -9,6 +9,7 @@
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/LoadReport.h"
 #include "dicom/Mosaic.h"
+#include "dicom/Stacks.h"
 #include "foundation/Log.h"
 #include "gl/textures/TextureFormats.h"
 #include "gui/forms/MessageBoxForm.h"
@@ -209,7 +210,7 @@ void SeriesImport::Finish()
 static size_t CountPlaces(const DicomImages& images)
 {
     if (std::ranges::all_of(images, [](const auto& image) { return image->GetKeptImageRecord() != nullptr; }))
-        return SortIntoPlaces(images).size();
+        return SortIntoPlaces(SortIntoStacks(images).stacks[0]).size();
     // The archive's are only read when somebody asks for them. They are in slice order, so the first place tells.
     const auto next = std::ranges::find_if(
         images, [&](const auto& image) { return !image->ReadGeometry() || !MayShareAPlace(images.front(), image); });

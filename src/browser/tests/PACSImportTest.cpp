@@ -344,6 +344,23 @@ TEST_F(PACSImportTest, ArchivedTimePointsFindRoomOnTheCard)
     EXPECT_EQ(scene->GetVolumeTexture()->GetTexture(0)->dimensions, glm::ivec3(4));
 }
 
+// They are more images than the card has slices.
+TEST_F(PACSImportTest, ReformatsInThreeDirectionsFindRoomOnTheCard)
+{
+    Open(Area);
+    std::vector<SampleSeries> directions(3, Scan());
+    for (int i = 0; i < 3; ++i) {
+        SampleSeries& one = directions[i];
+        one.elements.push_back({DCM_SeriesInstanceUID, one.seriesUid});
+        one.seriesUid += i > 0 ? "." + std::to_string(i) : "";   // its images' UIDs begin with it
+        one.slices = 700;
+        one.sliceDistanceMm = 0.1;
+        one.tiltDegrees = 3 * i;
+    }
+    PACSImport::ImportAll(StudyOf(directions));
+    EXPECT_EQ(VolumeNames().size(), 3u);
+}
+
 // A tool's work, such as an imprint, is asked for by the signal.
 TEST_F(PACSImportTest, AHandsWorkGoesOnlyWithAYes)
 {
