@@ -83,7 +83,7 @@ bool IsWhole(const DicomImages& series)
 // them: each gap is wider than the packets beside it.
 std::vector<DicomImages> SplitIntoPackets(const DicomImages& images)
 {
-    constexpr double narrowestGapMm = 10;   // or each turn of a lung scan that leaves gaps would be a packet
+    constexpr double narrowestGapMm = 10;   // within a packet, slices may lie as far apart
     const std::vector<DicomImages> places = SortIntoPlaces(images);
     const auto gapMm = [&](size_t from, size_t to) {
         const glm::dvec3 way = CentreMm(places[to][0]->GetGeometry()) - CentreMm(places[from][0]->GetGeometry());
