@@ -78,7 +78,6 @@ void LogicForm::Update()
 {
     if (hidden) {
         isWanted = true;
-        hasRows = false;
         if (!list->GetChildren().empty())
             list->ClearChildren();
     }
@@ -88,7 +87,8 @@ void LogicForm::Update()
 // What was touched is as doubtful as the report that tells of it.
 bool LogicForm::Warn()
 {
-    const auto report = hasRows && ElementManager::HasHighlights() ? DiagnosticFormInstance.Get() : nullptr;
+    const bool listsTouched = ElementManager::HasHighlights() && !list->GetChildren().empty();
+    const auto report = listsTouched ? DiagnosticFormInstance.Get() : nullptr;
     return warning->Tell(report ? report->GetWarning() : String());
 }
 
@@ -154,7 +154,6 @@ void LogicForm::FillItems(const Conclusion& conclusion)
             add(link);
         }
     }
-    hasRows = !list->GetChildren().empty();
     Warn();
     Relayout();
 }

@@ -43,8 +43,7 @@ private:
     const std::shared_ptr<VerticalControlGroup> list;
 
     std::atomic<bool> isWanted = true;
-    bool isEvaluating = false;   // main thread, like the next two
-    bool hasRows = false;
+    bool isEvaluating = false;   // main thread, like the next
     unsigned evaluations = 0;
 };
 

@@ -184,9 +184,9 @@ void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
 void MessageBoxForm::OnButton(int answer)
 {
     Callback called;
-    {
-        MutexLock guard(lock);                             // before the next message brings its own
-        called = std::exchange(shown.callback, nullptr);   // what it holds goes with the answer
+    {   // before the next message brings its own; and what this one holds goes with the answer
+        MutexLock guard(lock);
+        called = std::exchange(shown.callback, nullptr);
     }
     Hide();
     if (called)

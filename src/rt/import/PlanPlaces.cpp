@@ -20,12 +20,7 @@ RegionPlaces PlaceRegions(const RTStructureMap& regions, const StudyReferences& 
         const auto scan = LayOnItsScan(*mark, partners, scans);
         if (!scan)
             return {};
-        mark->patientId = scan->mark->patientId;
-        mark->patientName = scan->mark->patientName;
-        mark->person = scan->mark->person;
-        mark->birthDate = scan->mark->birthDate;
-        mark->sex = scan->mark->sex;
-        mark->studyUid = scan->mark->studyUid;
+        static_cast<Examination&>(*mark) = *scan->mark;
         const bool isOnItsImages =
             !mark->isOutOfPlace &&
             (partners.series.empty() || std::ranges::count(partners.series, scan->mark->seriesUid) > 0);
