@@ -20,10 +20,6 @@ DicomImages WithoutPages(const DicomImages& images);
 // How many of all images lie where none of the kept ones does: no plain repetitions, but a loss to the volume.
 size_t CountLostPlaces(const DicomImages& all, const DicomImages& kept);
 
-// Whether each of them has come again elsewhere, as often as the others. Of a correction that came in part, some images
-// lie where it puts them, and the rest where all lay before.
-bool HaveAllMoved(DicomImages all);
-
 // The copies of each instance change places among each other, so that they stand in their order of arrival. No file is
 // read: an image without a record stays where it is.
 DicomImages WithLaterCopiesLast(DicomImages images);

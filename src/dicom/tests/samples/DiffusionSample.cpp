@@ -65,7 +65,7 @@ SampleSeries Describe(const DiffusionSample& sample, const DiffusionSample::Meas
         {DCM_StudyDescription, "Sample"},
         {DCM_WindowCenter, "2000"},
         {DCM_WindowWidth, "4000"},
-        {DCM_ImagePositionPatient, Joined(PlaceMm(sample, {0, 0, slice}) + measurement.movedMm)},
+        {DCM_ImagePositionPatient, Joined(PlaceMm(sample, {0, 0, slice}))},
         {DCM_ImageOrientationPatient, Joined(sample.axes[0]) + "\\" + Joined(sample.axes[1])},
         {DCM_DiffusionBValue, std::to_string(measurement.bValue)},
         {DCM_DiffusionGradientOrientation, measurement.gradient == glm::dvec3(0) ? "" : Joined(measurement.gradient)},

@@ -16,7 +16,6 @@ struct DiffusionSample {
     struct Measurement {
         double bValue;
         glm::dvec3 gradient{0};   // in the patient's axes; not written where it is 0
-        glm::dvec3 movedMm{0};    // by a scanner that follows the head
     };
     struct Tissue {
         double s0;
