@@ -28,8 +28,7 @@ struct ArchiveProgress {
     StopFlag isCancelled = NeverStop;            // asked for each file, on several threads
     std::function<void()> filesCopied = [] {};   // what is left is to make them safe
     bool hasReplaced = false;   // an older entry is gone: records that were loaded from it have no files any more
-    std::map<String, String> instances;   // what was kept: SOP Instance UIDs by the files that they came from
-    String failure;                       // as in the log
+    String failure;             // as in the log
 };
 
 // A collection of imported patients: the root of the tree patient, study, series, image. Always held by a shared

@@ -407,28 +407,6 @@ TEST_F(Archive, TooManyOpenFilesLoseNoStudy)
     EXPECT_EQ(told, "24");
 }
 
-TEST_F(Archive, TakesInWhatArrivesMeanwhile)
-{
-    SampleSeries sample;
-    const auto study = List({sample});
-    sample.slices = 1;
-    sample.firstPositionMm[2] -= 10;
-    sample.elements = {{DCM_SOPInstanceUID, "1.77"}};
-    ArchiveProgress progress;
-    progress.filesCopied = [&] {
-        WriteSeries(sample, "disc/late/1");
-        WriteSeries(Second(), "disc/late/2");
-        ImportFolder(discs[0], "disc\\late");
-    };
-    ASSERT_NE(DicomDirectory::SaveArchive(*study, "Archive", "A7", "", &progress), "");
-
-    const auto archived = Rows()[0]->GetChild(0)->GetSeries();
-    ASSERT_EQ(archived.size(), 2u);
-    EXPECT_EQ(archived[0]->GetChildCount(), 4u);
-    EXPECT_EQ(archived[0]->GetChild(0)->GetTag(DCM_SOPInstanceUID), "1.77");
-    EXPECT_EQ(archived[1]->GetChild(1)->GetTag(DCM_PatientID), "A7");
-}
-
 TEST_F(Archive, AStudyUidNeverLeadsOutOfIt)
 {
     SampleSeries sample;

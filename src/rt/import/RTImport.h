@@ -1,6 +1,6 @@
 #pragma once
 
-#include "browser/ImportMode.h"
+#include "browser/Scene.h"
 #include "dicom/PatientKey.h"
 #include "foundation/Guarded.h"
 
