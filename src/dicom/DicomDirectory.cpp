@@ -77,16 +77,6 @@ std::shared_ptr<ImportDicomPatient> DicomDirectory::FindPatient(const String& id
     return found == patientsByKey.end() ? nullptr : found->second;
 }
 
-// In an archive several patients may have one ID and one description.
-std::shared_ptr<ImportDicomStudy> DicomDirectory::FindStudy(const StudyKey& key) const
-{
-    for (const auto& patient : GetPatients())
-        if (PatientKey(patient->GetTag(DCM_PatientID), patient->GetTag(DCM_PatientName)) == key.patient)
-            if (auto study = patient->FindStudy(key.uid))
-                return study;
-    return nullptr;
-}
-
 std::shared_ptr<ImportDicomSeries> DicomDirectory::FindSeries(const String& seriesInstanceUid) const
 {
     for (const auto& patient : GetPatients())

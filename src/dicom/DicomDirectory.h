@@ -65,7 +65,6 @@ public:
     std::atomic<Reading> reading{Reading::Done};
 
     std::shared_ptr<ImportDicomPatient> FindPatient(const String& id, const String& name) const;
-    std::shared_ptr<ImportDicomStudy> FindStudy(const StudyKey& key) const;
     std::shared_ptr<ImportDicomSeries> FindSeries(const String& seriesInstanceUid) const;
     std::vector<std::shared_ptr<ImportDicomPatient>> GetPatients() const;
 

@@ -65,11 +65,4 @@ std::optional<glm::dmat4> PlaceAgainst(const BodyArea& area, const Element& stru
            SceneFromStructure(area, structure);
 }
 
-double VolumeInScene(const BodyArea& area, const Element& structure)
-{
-    if (FindVolumeOf(area, structure))   // nothing stretches a scan
-        return structure.GetVolume();
-    return structure.GetVolume() * std::abs(glm::determinant(glm::dmat3(SceneFromStructure(area, structure))));
-}
-
 }

@@ -16,9 +16,6 @@ class Element;
 // box, and the tools of the set of volumes lie in the set. Any thread.
 glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure);
 
-// What it takes up there, and so in the patient: a stretched template's structures are larger than their meshes.
-double VolumeInScene(const BodyArea& area, const Element& structure);
-
 // From the template, and from a volume's box, to the scene, in the same way.
 glm::dmat4 SceneFromTemplate(const BodyArea& area);
 glm::dmat4 SceneFromVolume(const BodyArea& area, const BasicVolumeTexture& volume);

@@ -248,20 +248,6 @@ TEST_F(Archive, ImagesThatCameAfterARestoredBackupGiveWayToNothing)
         EXPECT_TRUE(fs::exists(path.c_str())) << path;
 }
 
-TEST_F(Archive, StudiesOfTwoPatientsUnderOneIdAreBothFound)
-{
-    SampleSeries rex, polly;
-    polly.patientName = "Sample^Polly";
-    polly.studyUid += "9";
-    polly.seriesUid += "9";
-    for (const SampleSeries& sample : {rex, polly})
-        ASSERT_TRUE(Save(*List({sample}), "4711", ""));
-    Rows();
-    for (const SampleSeries& sample : {rex, polly})
-        EXPECT_TRUE(discs.back()->FindStudy({{"4711", ""}, sample.studyUid})) << sample.patientName;
-    EXPECT_FALSE(discs.back()->FindStudy({{"4712", ""}, rex.studyUid}));
-}
-
 // A copy that was relabelled or anonymised has the same pixels.
 TEST_F(Archive, AnEntryGivesWayOnlyToItsOwnPerson)
 {

@@ -18,7 +18,6 @@ public:
     // Not in Gy, or one beam's in a study that has the dose of the whole plan: it is never taken for what an organ
     // gets, even when the plan's own did not load or was removed.
     bool isOnlyShown = false;
-    bool isSum = false;                       // of several plans
     const uint64_t number = ++latestNumber;   // grows from dose to dose, wherever the user moves them in the list
 
     // Refers to the voxels. A dose of no plan is counted on its own grid.
