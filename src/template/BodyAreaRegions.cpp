@@ -51,21 +51,4 @@ void BodyArea::ClearRegionsOfInterest()
     RegionsOfInterestChanged();
 }
 
-void BodyArea::KeepWhatIsBeyond(const glm::dmat4& way)
-{
-    const glm::dvec3 extent = GetExtentMm();
-    const auto isBeyond = [&](const glm::dvec3& point) { return point != glm::clamp(point, glm::dvec3(0), extent); };
-    const glm::dmat4 back = glm::inverse(way);
-    drawing.Move(back, isBeyond);
-    for (const auto& region : roiPool.GetElements())
-        if (const auto solid = region->GetObject()) {
-            glm::dvec3 middle;
-            region->GetBounds().GetCenter(&middle.x);
-            if (!isBeyond(middle))
-                continue;
-            region->ClearObject();
-            ElementManager::AssignObject(region, solid->Transformed(back));
-        }
-}
-
 }

@@ -105,17 +105,6 @@ void DrawMode::Erase(const glm::vec3& location)
     End(strokes);
 }
 
-void DrawMode::Move(const glm::dmat4& way, const std::function<bool(const glm::dvec3&)>& beginsThere)
-{
-    MutexLock guard(lock);
-    for (Stroke& stroke : strokes)
-        if (!stroke.empty() && beginsThere(stroke.front().location)) {
-            version += 1;
-            for (DrawPoint& point : stroke)
-                point.location = way * glm::dvec4(point.location, 1);
-        }
-}
-
 void DrawMode::Clear()
 {
     MutexLock guard(lock);

@@ -40,7 +40,6 @@ public:
 
     void Erase(const glm::vec3& location);   // what lies within eraseRadius; strokes fall apart there
     void Clear();
-    void Move(const glm::dmat4& way, const std::function<bool(const glm::dvec3&)>& beginsThere);   // these strokes
     void Append(const DrawMode& other);
 
     bool IsEmpty() const;
