@@ -33,8 +33,6 @@ public:
         form = MakeControl<ProgressBarForm>(work == Work::Reconstruction ? "DTISeriesProgressBar"
                                                                          : "DoCalculateMaskProgressBar",
                                             GuiHeight() - aboveBottom[int(work)], 100);
-        form->left = std::max<int>(form->left, 0);   // each new one is shifted, and these begin near a corner
-        form->top = std::min<int>(form->top, GuiHeight() - form->height);
         shown.emplace(RootControl.Get(), form);
         form->Start(steps);
     }

@@ -6,7 +6,6 @@
 #include "foundation/Clipboard.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
-#include "gui/WindowGeometry.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBoxGroup.h"
@@ -176,8 +175,7 @@ void DiagnosticForm::FitToRows()
     SetBounds(top, left, width,
               std::min(frame + textGroup->GetHeight() + GuiMetrics().GetLineHeight(), greatestHeight));
     fittedHeight = height;
-    top = std::max(std::min<int>(top, GuiHeight() - height), 0);
-    left = std::max(std::min<int>(left, GuiWidth() - width), 0);
+    BringIntoWindow();
 }
 
 void DiagnosticForm::BuildHeading(const ReportHeading& heading)

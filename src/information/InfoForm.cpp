@@ -2,6 +2,7 @@
 
 #include "document/Features.h"
 #include "document/GLDocument.h"
+#include "foundation/DateTime.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"

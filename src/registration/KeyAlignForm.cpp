@@ -200,11 +200,6 @@ void KeyAlignForm::Hide()
     MinimalForm::Hide();
 }
 
-void KeyAlignForm::ToggleVisible(bool raise)
-{
-    hidden ? Show(raise) : Hide();
-}
-
 // --- Each frame
 
 // A toolbar that doesn't slide away would hide the first buttons and the handles.

@@ -17,8 +17,6 @@ public:
 
     void Show(bool raise) override;
     void Hide() override;
-    void ToggleVisible(bool raise) override;
-    void BringToFront() override {}
     void OnUpdate() override;
     void DrawOverlay() override;
     void OnLeftClick(MouseEventArgs& event) override { event.handled = true; }

@@ -222,11 +222,6 @@ void VolumeRegistrationForm::Hide()
     });
 }
 
-void VolumeRegistrationForm::ToggleVisible(bool raise)
-{
-    hidden ? Show(raise) : Hide();
-}
-
 void VolumeRegistrationForm::OnClose()
 {
     const auto moving = views.front()->GetTexture();

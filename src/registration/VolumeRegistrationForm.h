@@ -25,7 +25,6 @@ public:
     virtual void OpenForVolume(const std::shared_ptr<BasicVolumeTexture>& volume);   // main thread
 
     void Hide() override;
-    void ToggleVisible(bool raise) override;
     void OnUpdate() override;
 
 private:

@@ -1,5 +1,6 @@
 #include "app/Frame.h"
 #include "document/tests/DocumentTest.h"
+#include "foundation/DateTime.h"
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/FrameRequest.h"
 

@@ -6,7 +6,6 @@
 #include "gui/HeadControl.h"
 #include "gui/WindowConfiguration.h"
 #include "platform/MessageBox.h"
-#include "platform/Window.h"
 
 #include <gtest/gtest.h>
 
@@ -117,35 +116,6 @@ TEST_F(Start, TheWindowIsAsTheFileTellsOrFillsTheScreen)
         EXPECT_EQ(BytesToString(ReadFileBytes("config.cfg")), c.fileAfter) << c.name;
     }
     EXPECT_EQ(BytesToString(ReadFileBytes("config.cfg.old")), "letters");
-}
-
-TEST(Desktop, AFramedWindowEndsWhereTheMonitorsDo)
-{
-    const Area small{0, 0, 1280, 1000}, large{1280, -200, 2560, 1440}, below{100, 1000, 1024, 768},
-        far{5000, 5000, 9, 9};
-    const struct {
-        const char* name;
-        std::vector<Area> desktop;
-        Area monitor;
-        int width, height;
-    } cases[] = {
-        {"one", {small}, small, 1280, 1000},
-        {"one beside it, which is higher", {small, large}, small, 3840, 1000},
-        {"one at its left", {small, large}, large, 2560, 1440},
-        {"one below", {small, below}, small, 1280, 1768},
-        {"one above", {small, below}, below, 1024, 768},
-        {"one that it can't reach", {small, far}, small, 1280, 1000},
-        {"none that is known", {}, small, 1280, 1000},
-    };
-    for (const auto& c : cases) {
-        int width = 9000, height = 9000;
-        KeepOnDesktop(c.desktop, c.monitor, width, height);
-        EXPECT_EQ(width, c.width) << c.name;
-        EXPECT_EQ(height, c.height) << c.name;
-        width = 800, height = 600;
-        KeepOnDesktop(c.desktop, c.monitor, width, height);
-        EXPECT_EQ(width + height, 1400) << c.name;
-    }
 }
 
 TEST_F(Start, AnOldConfigurationMoves)

@@ -3,6 +3,7 @@
 #include "document/ApplicationState.h"
 #include "document/Features.h"
 #include "document/tests/DocumentTest.h"
+#include "foundation/DateTime.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/tasks/GuiTaskQueue.h"

@@ -25,7 +25,7 @@ TEST(CharacterSet, NamesAreReadInTheirOwnLettersAndShownInThoseOfTheProgram)
         {"ISO_IR 148", "\336ahin^I\376\375l", "Şahin^Işıl", "Sahin^Isil"},
         {"ISO_IR 192", "Dvo\305\231\303\241k", "Dvořák", "Dvor\341k"},
         {"ISO_IR 192", "Nguye\314\202\314\203n = Nguy\341\273\205n", "Nguye\314\202\314\203n = Nguyễn",
-         "Nguyen = Nguy\352n"},
+         "Nguyen = Nguyen"},
         {"GB18030", "Wang=\315\365^\320\241\266\253", "Wang=王^小东", "Wang=?^??"},
         {"", "M\374ller", "Müller", "M\374ller"},
         {"", "M\303\274ller \305\241", "Müller š", "M\374ller \232"},

@@ -5,6 +5,7 @@
 #include "findings/ToolSearch.h"
 #include "findings/tests/SampleDiagnostics.h"
 #include "foundation/Clipboard.h"
+#include "foundation/DateTime.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tests/FindControl.h"
 #include "gui/widgets/Button.h"

@@ -3,15 +3,12 @@
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/FormParts.h"
-#include "gui/WindowGeometry.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Slider.h"
-
-#include <algorithm>
 
 namespace osmara {
 
@@ -114,8 +111,7 @@ void ColorForm::Edit(const Color& color, std::function<void(Color)> show, std::f
     ShowNewColor(color);
     wheel->SetColor(color);
     brightness->SetPosition(wheel->GetBrightness(), false);
-    top = std::max(std::min<int>(top, GuiHeight() - height), 0);
-    left = std::max(std::min<int>(left, GuiWidth() - width), 0);
+    BringIntoWindow();
     Show(true);
 }
 

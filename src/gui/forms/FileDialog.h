@@ -2,6 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "foundation/String.h"
+#include "gui/tasks/CaseNumber.h"
 #include "platform/FileDialog.h"
 
 #include <atomic>
@@ -45,7 +46,7 @@ private:
     String title = kind.title, folder = "c:\\";
     std::vector<FileFilter> filters{{"All Files (*.*)", "*.*"}};
     String result;
-    int caseOfResult = 0;
+    ThisCase caseOfResult;
 };
 
 struct OpenFileDialog : FileDialog {

@@ -1,6 +1,5 @@
 #include "gui/forms/FileSetForm.h"
 
-#include "foundation/Guarded.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
@@ -10,8 +9,6 @@
 #include "gui/tasks/RunGuarded.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
-
-#include <map>
 
 namespace osmara {
 
@@ -107,31 +104,7 @@ FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& p
 {
     File file{path};
     RunGuarded(path, [&] { file.finish = handler(path); });
-    file.read = GetFileStamp(NativePath(path));
     return file;
-}
-
-// Of each path that was saved or loaded: for whom it was last, and what was in it then.
-struct KnownFile {
-    int caseNumber = 0;
-    FileStamp stamp;
-};
-static Guarded<std::map<String, KnownFile>> knownFiles;
-
-std::vector<String> FileSetForm::FilesOfThisCase()
-{
-    std::vector<String> files;
-    for (const auto& [path, known] : knownFiles.Get())
-        if (known.caseNumber == CaseNumber)
-            files.push_back(path);
-    return files;
-}
-
-bool FileSetForm::HasChangedSince(const String& path)
-{
-    const auto all = knownFiles.Get();
-    const auto known = all.find(path);
-    return known != all.end() && known->second.stamp != GetFileStamp(NativePath(path));
 }
 
 FileSetForm::Outcome FileSetForm::Finish(const Files& files)
@@ -139,14 +112,8 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
     Outcome outcome;
     for (const File& file : files) {
         FileResult result = false;   // stays so when the step throws
-        const FileStamp before = GetFileStamp(NativePath(file.path));
         if (file.finish)
             RunGuarded(file.path, [&] { result = file.finish(); });
-        const FileStamp after = GetFileStamp(NativePath(file.path));
-        if (result)   // where the step has written nothing, it gave what was read at first
-            knownFiles.Change([&](auto& known) {
-                known[file.path] = {file.caseNumber, after == before ? file.read : after};
-            });
         if (!result.remark.empty())
             outcome.remarks += "\n" + result.remark;
         String& list = result ? outcome.success : outcome.failure;

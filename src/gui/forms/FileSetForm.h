@@ -1,9 +1,7 @@
 #pragma once
 
 #include "gui/forms/Form.h"
-#include "gui/tasks/CaseNumber.h"
 #include "gui/widgets/Button.h"
-#include "platform/Files.h"
 
 #include <functional>
 #include <optional>
@@ -55,8 +53,6 @@ protected:
     struct File {
         String path;
         FileStep finish = {};
-        int caseNumber = CaseNumber;   // of the patient for whom it was chosen
-        FileStamp read = {};           // as it was at the first step
         bool IsReady() const { return bool(finish); }
     };
     using Files = std::vector<File>;
@@ -68,11 +64,6 @@ protected:
     };
     static Outcome Finish(const Files& files);
 
-    // The files that were saved or loaded for the patient who is there now. What else has a set's name may be
-    // another's.
-    static std::vector<String> FilesOfThisCase();
-    // Whether somebody else has written it since it was saved or loaded here.
-    static bool HasChangedSince(const String& path);
     // The path without extension; nothing when the file is of none of these types.
     static std::optional<String> FindBase(const String& path, const FileTypes& types);
 

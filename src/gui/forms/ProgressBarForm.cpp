@@ -1,5 +1,6 @@
 #include "gui/forms/ProgressBarForm.h"
 
+#include "foundation/DateTime.h"
 #include "gl/text/Font.h"
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"

@@ -389,8 +389,6 @@ TEST_F(FormsTest, AMessageThatComesDuringADragStandsBeforeWhatIsDragged)
     const auto ok = Child(box, "Button_OK");
     Click(box->left + ok->left + 5, box->top + ok->top + 5);
     EXPECT_TRUE(box->hidden);
-    Click(220, 12);
-    EXPECT_EQ(root->GetChildren()[0], form);
     MessageBoxFormInstance.Set(nullptr);
 }
 

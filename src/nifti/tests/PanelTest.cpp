@@ -79,14 +79,6 @@ TEST_F(NiftiPanelTest, OnlyThePreviewThatIsLookedThroughHasAllVoxels)
         for (const auto& other : previews)
             EXPECT_EQ(other->GetImage()->GetBufferedRegion().GetSize(2), other == looked ? 4u : 1u);
     }
-
-    ReplaceFile("many\\0.nii", NiftiBytes(SampleHeader(), std::string(24, '\7')));
-    MouseEventArgs event;
-    event.wheel = 1;
-    previews[0]->OnMouseWheel(event);
-    EXPECT_TRUE(
-        WaitUntil([&] { return previews[0]->GetImage()->GetBufferedRegion().GetSize(2) == 4; }, [] { RunGuiTasks(); }));
-    EXPECT_EQ(previews[0]->GetWindow().highest, 7) << "somebody has saved it again";
     panel->OnClear();
     RunGuiTasks();
 }

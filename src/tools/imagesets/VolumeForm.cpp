@@ -149,19 +149,6 @@ void VolumeForm::Hide()
     });
 }
 
-void VolumeForm::StayBehind()
-{
-    const auto root = RootControl.Get();
-    if (root && root->HasChild(shared_from_this()) && root->GetChildren().rbegin()->get() != this)
-        root->SortChildren([this](const auto& a, const auto& b) { return a.get() != this && b.get() == this; });
-}
-
-void VolumeForm::OnLeftClick(MouseEventArgs& event)
-{
-    MinimalForm::OnLeftClick(event);
-    StayBehind();
-}
-
 // Also while hidden, and after going home: rows and previews keep their volumes in memory.
 void VolumeForm::OnTexturesModified()
 {
@@ -173,7 +160,6 @@ void VolumeForm::OnTexturesModified()
 // Neither docks nor slides away.
 void VolumeForm::OnUpdate()
 {
-    StayBehind();
     if (placedFor != glm::ivec2(GuiWidth(), GuiHeight()))
         FillWindow();
     const auto scans = SceneScans();

@@ -20,15 +20,12 @@ public:
 
     void Show(bool raise) override;
     void Hide() override;
-    void BringToFront() override {}
-    void OnLeftClick(MouseEventArgs& event) override;
     void OnUpdate() override;
 
 private:
     void OnTexturesModified();
     void FillWindow();
     void MakeRows(int room);
-    void StayBehind();
 
     const std::shared_ptr<VolumePreview> leftSide;
     const std::shared_ptr<ControlGroup> volumes;

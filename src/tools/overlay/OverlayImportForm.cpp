@@ -106,12 +106,12 @@ void OverlayImportForm::OnFileSelected(const String& path)
 {
     if (!FileExists(path))
         return;
-    const int chosenFor = CaseNumber;
+    const ThisCase chosenFor;
     const auto decoded = std::make_shared<GLTexture>();
     decoded->LoadFile(path);
     PostToGuiThread("OverlayImportForm::FinishImportFile",
                     [self = SharedFromThisAs<OverlayImportForm>(), path, decoded, chosenFor] {
-                        if (chosenFor == CaseNumber)
+                        if (!chosenFor.IsOver())
                             self->FinishImportFile(path, decoded);
                     });
 }

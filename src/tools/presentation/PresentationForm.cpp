@@ -4,7 +4,6 @@
 #include "foundation/Paths.h"
 #include "foundation/Settings.h"
 #include "gui/FormParts.h"
-#include "gui/HeadControl.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/input/HotkeyManager.h"
 #include "gui/tasks/GuiTaskQueue.h"
@@ -134,8 +133,6 @@ void PresentationForm::RegisterHotkey(int key)
     HotkeyManager::Get()->Register(
         key, false, false, false,
         [form = std::weak_ptr(SharedFromThisAs<PresentationForm>())](HotkeyInfo& pressed, unsigned) {
-            if (LastGuiMouseEvent().leftDown)   // what is being drawn stays in its slice
-                return;
             if (const auto self = form.lock(); self && self->presets->GoToHotkey(pressed.virtualKey)) {
                 self->ApplyCurrentPreset();
                 self->TellWhenElsewhere();

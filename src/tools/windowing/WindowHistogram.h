@@ -67,7 +67,6 @@ private:
 
     // Mouse input thread only
     Preset menuPreset;
-    Scan menuScan;
     std::weak_ptr<ColorEdit> colorEdit;   // lasts as long as the colour form works for this editor
 };
 
