@@ -2,7 +2,6 @@
 
 #include "foundation/Settings.h"
 #include "gui/BindWeak.h"
-#include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/GuiTarget.h"
 #include "gui/WindowConfiguration.h"

@@ -1,7 +1,6 @@
 #include "dicom/ImportDicomSeries.h"
 
 #include "dicom/IdentifyingTags.h"
-#include "dicom/ImageRecord.h"
 #include "dicom/ImportDicomImage.h"
 #include "dicom/ImportDicomStudy.h"
 #include "dicom/InstanceCopies.h"

@@ -3,8 +3,8 @@
 #include "gui/Control.h"
 
 #include "foundation/DateTime.h"
+#include "gl/GLScopes.h"
 #include "gl/text/Font.h"
-#include "gui/ControlClip.h"
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"

@@ -6,8 +6,8 @@
 #include "foundation/Settings.h"
 #include "gui/HeadControl.h"
 #include "platform/MessageBox.h"
+#include "platform/Monitors.h"
 #include "platform/Process.h"
-#include "platform/Window.h"
 
 #include <algorithm>
 #include <sstream>

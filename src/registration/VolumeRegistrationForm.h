@@ -1,7 +1,6 @@
 #pragma once
 
 #include "foundation/Instance.h"
-#include "gl/textures/TransferFunction.h"
 #include "gui/forms/Form.h"
 #include "views/SettingsBindings.h"
 

@@ -4,7 +4,6 @@
 #include "structures/ElementGroup.h"
 #include "structures/StructureKnowledge.h"
 #include "template/BodyArea.h"
-#include "template/StructurePlace.h"
 
 namespace osmara {
 

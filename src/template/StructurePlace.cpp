@@ -4,8 +4,6 @@
 #include "template/BodyArea.h"
 #include "volume/VolumeTexture.h"
 
-#include <cmath>
-
 namespace osmara {
 
 std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure)

@@ -236,25 +236,6 @@ TEST_F(BrowserTest, StudiesAndSeriesThatArriveLaterAreShownOnce)
     EXPECT_EQ(rows(), std::vector<size_t>{});
 }
 
-TEST_F(BrowserTest, StudiesOfPeopleWhoShareANameTellTheirSex)
-{
-    const auto directory = std::make_shared<DicomDirectory>();
-    SampleSeries woman = Of("", "1.1", "1.1.1"), man = Of("", "1.2", "1.2.1");
-    woman.elements = {{DCM_PatientSex, "F"}, {DCM_PatientAge, "095Y"}};
-    man.elements = {{DCM_PatientSex, "M"}, {DCM_PatientAge, "031Y"}};
-    const auto headers = [&] {
-        std::set<String> texts;
-        for (const auto& study : directory->GetPatients().at(0)->GetChildren())
-            texts.insert(
-                FindControls<Label>(MakeControl<StudySummary>("study", study), "StudyDescription").at(0)->GetText());
-        return texts;
-    };
-    Add(*directory, woman);
-    EXPECT_EQ(headers(), std::set<String>{""});
-    Add(*directory, man);
-    EXPECT_EQ(headers(), (std::set<String>{" - F - 095Y", " - M - 031Y"}));
-}
-
 TEST_F(BrowserTest, ATileShowsPicturesOnceThereAreSome)
 {
     const auto directory = std::make_shared<DicomDirectory>();

@@ -6,7 +6,6 @@
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/Workers.h"
-#include "gui/widgets/CheckBox.h"
 
 #include <algorithm>
 

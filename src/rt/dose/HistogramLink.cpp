@@ -2,7 +2,6 @@
 
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
-#include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
 #include "gui/input/KeyboardState.h"
 #include "gui/layouts/Arrange.h"

@@ -398,9 +398,11 @@ TEST_F(PlanTest, AStructureHasTheVolumeThatItTakesOnTheScan)
         return volumeCm3;
     };
     const double ofBall = measure(ball);
-    area->placement.Change([](TemplatePlacement& place) {
-        place.templateScale = {1.3, 1.2, 0.8, 1};
-        place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+    scene->ChangeAlignment([&] {
+        area->placement.Change([](TemplatePlacement& place) {
+            place.templateScale = {1.3, 1.2, 0.8, 1};
+            place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+        });
     });
     EXPECT_NEAR(measure(ball), ofBall * 1.3 * 1.2 * 0.8, 1e-5);
     EXPECT_DOUBLE_EQ(measure(target), target->GetVolume() / 1000);

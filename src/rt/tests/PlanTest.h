@@ -52,9 +52,11 @@ protected:
     void TurnScansAndTemplate()
     {
         TurnAndShiftScans();
-        area->placement.Change([](TemplatePlacement& place) {
-            place.templateScale = {1.3, 1.2, 0.8, 1};
-            place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+        scene->ChangeAlignment([&] {
+            area->placement.Change([](TemplatePlacement& place) {
+                place.templateScale = {1.3, 1.2, 0.8, 1};
+                place.templateRotate = glm::rotate(glm::dmat4(1), 0.3, {1, 2, 3});
+            });
         });
     }
 
@@ -91,10 +93,11 @@ protected:
     std::shared_ptr<Element> PutBallAt(const BasicVolumeTexture& scan, const glm::dvec3& placeMm)
     {
         const auto ball = ElementManager::GetElement(BallId, false);
-        const glm::dvec4 wanted = SceneFromVolume(*area, scan) * scan.GetScannerMatrix() * glm::dvec4(placeMm, 1);
-        const glm::dvec4 now = SceneFromStructure(*area, *ball) * glm::dvec4(area->GetExtentMm() / 2.0, 1);
-        area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate += wanted - now; });
-        scene->SaveAlignment();
+        scene->ChangeAlignment([&] {
+            const glm::dvec4 wanted = SceneFromVolume(*area, scan) * scan.GetScannerMatrix() * glm::dvec4(placeMm, 1);
+            const glm::dvec4 now = SceneFromStructure(*area, *ball) * glm::dvec4(area->GetExtentMm() / 2.0, 1);
+            area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate += wanted - now; });
+        });
         return ball;
     }
 

@@ -198,7 +198,6 @@ String Alignment::Write() const
             .Set("Scale", place.templateScale);
         if (place.templateShear != glm::dmat4(1))
             bodyArea.Set("Shear", place.templateShear);
-        bodyArea.element.SetAttribute("ByHand", area->lastDeed != Deed::Looked);
         if (area->lastDeed == Deed::Reset)
             bodyArea.element.SetAttribute("Reset", true);
         Writer view(document, "View");

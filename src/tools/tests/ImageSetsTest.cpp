@@ -50,10 +50,11 @@ protected:
 
     void TurnTheScans()
     {
-        SceneScans()->placement.Change([](VolumePlacement& place) {
-            place.rotation = glm::rotate(glm::dmat4(1), glm::radians(20.0), glm::dvec3(0, 0, 1));
+        scene->ChangeAlignment([] {
+            SceneScans()->placement.Change([](VolumePlacement& place) {
+                place.rotation = glm::rotate(glm::dmat4(1), glm::radians(20.0), glm::dvec3(0, 0, 1));
+            });
         });
-        scene->SaveAlignment();
         Settle();
     }
 
