@@ -1,7 +1,7 @@
 // From a diffusion series to its colours, against the toolkit's reconstruction of the tensors alone.
 
 #include "bench/Bench.h"
-#include "dicom/ImportDicomImage.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "dicom/tests/samples/DiffusionSample.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"

@@ -2,7 +2,7 @@
 
 #include "app/Frame.h"
 #include "app/GLWindow.h"
-#include "dicom/StoreSCP.h"
+#include "dicom/storage/StoreSCP.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "document/ApplicationState.h"
 #include "document/EULAForm.h"

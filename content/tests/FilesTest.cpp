@@ -13,7 +13,7 @@
 #include "knowledge/Intelligence.h"
 #include "knowledge/TumorStages.h"
 #include "structures/ElementManager.h"
-#include "template/BodyAreaRecords.h"
+#include "template/picture/BodyAreaRecords.h"
 #include "volume/SetFile.h"
 
 #include <gtest/gtest.h>

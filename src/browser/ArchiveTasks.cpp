@@ -3,7 +3,7 @@
 #include "browser/CompleteStudy.h"
 #include "browser/LateArrivals.h"
 #include "browser/PatientPanels.h"
-#include "dicom/DicomDirectory.h"
+#include "dicom/list/DicomDirectory.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/forms/MessageBoxForm.h"

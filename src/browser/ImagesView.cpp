@@ -4,7 +4,7 @@
 #include "browser/PACSImport.h"
 #include "browser/PictureLoader.h"
 #include "browser/SeriesCaption.h"
-#include "dicom/ImportDicomImage.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "document/GLDocument.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"

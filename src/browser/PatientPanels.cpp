@@ -1,9 +1,9 @@
 #include "browser/PatientPanels.h"
 
 #include "browser/ArchiveTasks.h"
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
-#include "dicom/StoreSCP.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
+#include "dicom/storage/StoreSCP.h"
 #include "foundation/Log.h"
 #include "foundation/SystemReport.h"
 #include "gl/text/TextMetrics.h"

@@ -3,7 +3,7 @@
 #include "browser/PACSPatientForm.h"
 #include "browser/PACSStudyForm.h"
 #include "browser/SeriesPreview.h"
-#include "dicom/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomPatient.h"
 #include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"

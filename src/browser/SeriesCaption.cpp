@@ -1,9 +1,9 @@
 #include "browser/SeriesCaption.h"
 
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dcdeftag.h>

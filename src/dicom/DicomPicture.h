@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomSeries.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "dicom/Toolkit.h"
 
-#include "dicom/Jpeg2000.h"
+#include "dicom/pixels/Jpeg2000.h"
 #include "dicom/storage/StorageLog.h"
 #include "foundation/Log.h"
 #include "platform/Memory.h"
@@ -20,7 +20,7 @@ namespace osmara {
 namespace {
 
 // Which the toolkit's own list lacks. In this form it holds for whichever block the file reserves for this maker. One
-// without a maker would hold for all whom the toolkit doesn't know: for those see dicom/MakerElements.h.
+// without a maker would hold for all whom the toolkit doesn't know: for those see dicom/files/MakerElements.h.
 void AddPlacesOfMosaics()
 {
     dcmDataDict.wrlock().addEntry(new DcmDictEntry(0x0065, 0x0051, EVR_SQ, "Places of a mosaic's slices", 1, 1,

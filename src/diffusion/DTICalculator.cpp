@@ -2,8 +2,8 @@
 
 #include "browser/CompleteStudy.h"
 #include "browser/SeriesImport.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"
 #include "foundation/Hash.h"

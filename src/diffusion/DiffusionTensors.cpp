@@ -1,6 +1,6 @@
 #include "diffusion/DiffusionTensors.h"
 
-#include "dicom/ImportDicomImage.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "diffusion/NrrdFiles.h"
 #include "foundation/Hash.h"
 #include "foundation/Log.h"

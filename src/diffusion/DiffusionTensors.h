@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/LoadReport.h"
+#include "dicom/volumes/LoadReport.h"
 #include "diffusion/GradientImages.h"
 
 namespace osmara {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/InstanceCopies.h"
+#include "dicom/volumes/InstanceCopies.h"
 #include "diffusion/DiffusionImages.h"
 #include "diffusion/DiffusionProgress.h"
 #include "diffusion/TensorFit.h"

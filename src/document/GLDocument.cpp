@@ -2,9 +2,9 @@
 
 #include "devices/Controller.h"
 #include "devices/capture/CaptureBase.h"
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/StoreSCP.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/pixels/ImageRecord.h"
+#include "dicom/storage/StoreSCP.h"
 #include "document/ApplicationState.h"
 #include "document/EULAForm.h"
 #include "document/Features.h"

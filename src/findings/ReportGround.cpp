@@ -3,8 +3,8 @@
 #include "structures/ElementGroup.h"
 #include "template/MeshState.h"
 #include "template/OpenScene.h"
-#include "template/StructurePlace.h"
-#include "template/UnalignedNotice.h"
+#include "template/alignment/StructurePlace.h"
+#include "template/alignment/UnalignedNotice.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gui/tasks/CaseNumber.h"
-#include "template/KnownPlace.h"
+#include "template/alignment/KnownPlace.h"
 
 #include <memory>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "registration/KeyView.h"
-#include "template/ViewPlane.h"
+#include "template/views/ViewPlane.h"
 
 namespace osmara {
 

@@ -5,7 +5,7 @@
 #include "gui/WindowGeometry.h"
 #include "registration/BodyArea2DView.h"
 #include "template/DataSynk.h"
-#include "template/SceneLook.h"
+#include "template/views/SceneLook.h"
 
 #include <GL/glew.h>
 

@@ -4,7 +4,7 @@
 #include "platform/Memory.h"
 #include "structures/Element.h"
 #include "template/DataSynk.h"
-#include "template/StructurePlace.h"
+#include "template/alignment/StructurePlace.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/TextureTools.h"
 #include "volume/filters/Diffusion.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "template/TemplatePlacement.h"
+#include "template/alignment/TemplatePlacement.h"
 #include "volume/VolumePlacement.h"
 
 namespace osmara {

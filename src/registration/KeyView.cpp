@@ -7,7 +7,7 @@
 #include "gui/WindowGeometry.h"
 #include "gui/tasks/FrameRequest.h"
 #include "template/DataSynk.h"
-#include "template/SceneLook.h"
+#include "template/views/SceneLook.h"
 
 #include <GL/glew.h>
 

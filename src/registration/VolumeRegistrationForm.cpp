@@ -12,8 +12,8 @@
 #include "registration/ToolButtons.h"
 #include "template/ChangeSettings.h"
 #include "template/OpenScene.h"
-#include "template/StructurePlace.h"
 #include "template/alignment/SceneRegistration.h"
+#include "template/alignment/StructurePlace.h"
 #include "volume/VolumeTexture.h"
 
 #include <glm/common.hpp>

@@ -2,8 +2,8 @@
 
 #include "browser/PACSImport.h"
 #include "browser/Scene.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"

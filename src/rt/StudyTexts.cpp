@@ -1,10 +1,10 @@
 #include "rt/StudyTexts.h"
 
 #include "browser/SeriesImport.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
-#include "dicom/InstanceCopies.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
+#include "dicom/volumes/InstanceCopies.h"
 #include "foundation/Paths.h"
 #include "structures/ScanMark.h"
 

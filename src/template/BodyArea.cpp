@@ -7,9 +7,9 @@
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
-#include "template/BodyAreaPictures.h"
 #include "template/DataSynk.h"
-#include "template/StructurePlace.h"
+#include "template/alignment/StructurePlace.h"
+#include "template/views/BodyAreaPictures.h"
 #include "volume/VolumeTexture.h"
 
 #include <glm/common.hpp>

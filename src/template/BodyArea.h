@@ -6,7 +6,7 @@
 #include "gl/view/DrawSettings.h"
 #include "gui/input/MouseEventArgs.h"
 #include "template/TemplateGeometry.h"
-#include "template/TemplatePlacement.h"
+#include "template/alignment/TemplatePlacement.h"
 #include "template/drawing/DrawMode.h"
 #include "template/drawing/Pen.h"
 #include "template/drawing/RoiPool.h"

@@ -19,11 +19,11 @@
 #include "platform/Memory.h"
 #include "structures/ElementManager.h"
 #include "structures/ElementShaders.h"
-#include "template/BMPSet.h"
 #include "template/MeshState.h"
-#include "template/SeriesSet.h"
 #include "template/alignment/AlignmentFiles.h"
 #include "template/alignment/SceneAlignment.h"
+#include "template/picture/BMPSet.h"
+#include "template/picture/SeriesSet.h"
 #include "volume/RendererState.h"
 #include "volume/VolumeRenderer.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "template/BodyAreaRecords.h"
+#include "template/picture/BodyAreaRecords.h"
 
 #include <glm/mat4x4.hpp>
 #include <glm/vec3.hpp>

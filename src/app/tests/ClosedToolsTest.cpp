@@ -1,6 +1,6 @@
 #include "app/tests/ProgramTest.h"
 #include "gui/widgets/CheckBox.h"
-#include "template/StructurePlace.h"
+#include "template/alignment/StructurePlace.h"
 
 namespace osmara {
 namespace {

@@ -1,6 +1,6 @@
 #include "browser/ImagesView.h"
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "gui/tasks/Workers.h"
 #include "gui/tests/DrawingTest.h"

@@ -1,6 +1,6 @@
 #include "structures/ScanMark.h"
 
-#include "dicom/PatientKey.h"
+#include "dicom/list/PatientKey.h"
 
 #include <gtest/gtest.h>
 

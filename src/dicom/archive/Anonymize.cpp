@@ -1,7 +1,7 @@
 #include "dicom/archive/Anonymize.h"
 
-#include "dicom/CharacterSet.h"
-#include "dicom/DicomItem.h"
+#include "dicom/files/CharacterSet.h"
+#include "dicom/files/DicomItem.h"
 
 #include <dcmtk/config/osconfig.h>
 #include <dcmtk/dcmdata/dcdatset.h>

@@ -1,14 +1,14 @@
 // The archive's folder. It holds for each study an index KEY.xml and the files KEY\STUDY\SERIES\IMAGE.dcm. Only what an
 // index names counts, so putting an index in place is the one moment at which the archive changes.
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
 #include "dicom/archive/Require.h"
 #include "dicom/archive/StudyCopy.h"
 #include "dicom/archive/TreeChange.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "foundation/FileList.h"
 #include "foundation/Hash.h"
 #include "foundation/Log.h"

@@ -1,14 +1,14 @@
 #include "dicom/archive/StudyCopy.h"
 
-#include "dicom/DicomFile.h"
-#include "dicom/DicomItem.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
-#include "dicom/InstanceContent.h"
-#include "dicom/InstanceCopies.h"
 #include "dicom/archive/Anonymize.h"
+#include "dicom/archive/InstanceContent.h"
+#include "dicom/files/DicomFile.h"
+#include "dicom/files/DicomItem.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
+#include "dicom/pixels/ImageRecord.h"
+#include "dicom/volumes/InstanceCopies.h"
 #include "foundation/Parallel.h"
 
 #include <dcmtk/dcmdata/dcdeftag.h>

@@ -1,8 +1,8 @@
 #include "dicom/storage/Association.h"
 
-#include "dicom/DicomFile.h"
-#include "dicom/DicomItem.h"
-#include "dicom/GrowingMemory.h"
+#include "dicom/files/DicomFile.h"
+#include "dicom/files/DicomItem.h"
+#include "dicom/files/GrowingMemory.h"
 #include "dicom/storage/Peer.h"
 #include "dicom/storage/PeerThreads.h"
 #include "dicom/storage/ReceivedFile.h"

@@ -1,6 +1,6 @@
 #include "dicom/storage/ReceivedFile.h"
 
-#include "dicom/DicomFile.h"
+#include "dicom/files/DicomFile.h"
 #include "dicom/storage/StorageLog.h"
 #include "foundation/Hash.h"
 #include "foundation/Mutex.h"

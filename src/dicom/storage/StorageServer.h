@@ -1,8 +1,8 @@
 #pragma once
 
-#include "dicom/StoreSCP.h"
 #include "dicom/storage/ComingObject.h"
 #include "dicom/storage/ReceivingFolder.h"
+#include "dicom/storage/StoreSCP.h"
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
-#include "dicom/CharacterSet.h"
+#include "dicom/files/CharacterSet.h"
 
-#include "dicom/DicomItem.h"
+#include "dicom/files/DicomItem.h"
 #include "foundation/Paths.h"
 #include "platform/WindowsText.h"
 

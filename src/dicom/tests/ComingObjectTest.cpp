@@ -1,6 +1,6 @@
 #include "dicom/storage/ComingObject.h"
 
-#include "dicom/DicomFile.h"
+#include "dicom/files/DicomFile.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/Paths.h"
 

@@ -1,9 +1,9 @@
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/DiffusionSample.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
-#include "dicom/DicomFile.h"
+#include "dicom/files/DicomFile.h"
 
-#include "dicom/ImageRecord.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/Paths.h"
 

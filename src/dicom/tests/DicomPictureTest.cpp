@@ -1,8 +1,8 @@
 #include "dicom/DicomPicture.h"
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImportDicomImage.h"
 #include "dicom/Toolkit.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <dcmtk/dcmdata/dccodec.h>

@@ -1,8 +1,8 @@
-#include "dicom/FolderImport.h"
+#include "dicom/list/FolderImport.h"
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <gtest/gtest.h>

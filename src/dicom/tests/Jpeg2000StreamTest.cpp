@@ -1,4 +1,4 @@
-#include "dicom/Jpeg2000Stream.h"
+#include "dicom/pixels/Jpeg2000Stream.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "dicom/SliceOrder.h"
+#include "dicom/volumes/SliceOrder.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "dicom/StoreSCP.h"
+#include "dicom/storage/StoreSCP.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "dicom/StructureSet.h"
 
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/SampleSeries.h"
 
 #include <gtest/gtest.h>

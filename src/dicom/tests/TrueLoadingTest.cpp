@@ -1,14 +1,14 @@
 // Series that are not what a plain stack of slices assumes.
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
-#include "dicom/LoadReport.h"
-#include "dicom/PackedFrames.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
+#include "dicom/pixels/ImageRecord.h"
+#include "dicom/pixels/PackedFrames.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "dicom/volumes/LoadReport.h"
 #include "foundation/StopFlag.h"
 
 #include <dcmtk/dcmdata/dcpxitem.h>

@@ -1,9 +1,9 @@
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/LoadReport.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/SampleSeries.h"
+#include "dicom/volumes/LoadReport.h"
 
 #include <gtest/gtest.h>
 #include <itkGDCMImageIO.h>

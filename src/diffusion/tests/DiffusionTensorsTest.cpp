@@ -1,6 +1,6 @@
 #include "diffusion/DiffusionTensors.h"
 
-#include "dicom/ImportDicomImage.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "dicom/tests/samples/DiffusionSample.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/SampleChannelFilter.h"

@@ -13,7 +13,7 @@
 #include "gui/widgets/Label.h"
 #include "knowledge/Intelligence.h"
 #include "template/MeshState.h"
-#include "template/UnalignedNotice.h"
+#include "template/alignment/UnalignedNotice.h"
 #include "template/tests/SceneTest.h"
 #include "volume/tests/TestVolumes.h"
 

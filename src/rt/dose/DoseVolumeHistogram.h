@@ -1,7 +1,7 @@
 #pragma once
 
 #include "structures/Element.h"
-#include "template/KnownPlace.h"
+#include "template/alignment/KnownPlace.h"
 
 #include <map>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "rt/export/ExportRTPatientSelectionForm.h"
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/layouts/ListRow.h"

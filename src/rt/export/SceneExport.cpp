@@ -1,6 +1,6 @@
 #include "rt/export/SceneExport.h"
 
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "foundation/Paths.h"
 #include "gui/HeadControl.h"
 #include "rt/StructureSides.h"

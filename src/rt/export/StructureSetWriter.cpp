@@ -1,6 +1,6 @@
 #include "rt/export/StructureSetWriter.h"
 
-#include "dicom/CharacterSet.h"
+#include "dicom/files/CharacterSet.h"
 #include "foundation/DateTime.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"

@@ -1,9 +1,9 @@
 #include "rt/import/RTForm.h"
 
 #include "browser/SeriesImport.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/InstanceCopies.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/volumes/InstanceCopies.h"
 #include "foundation/Log.h"
 #include "rt/StudyTexts.h"
 #include "rt/dose/PlanDose.h"

@@ -1,7 +1,7 @@
 #include "rt/import/RTStructSelectionForm.h"
 
 #include "browser/Scene.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gl/text/TextMetrics.h"

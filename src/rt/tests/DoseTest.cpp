@@ -1,7 +1,7 @@
 #include "rt/tests/PlanTest.h"
 #include "rt/tests/StudyFiles.h"
 
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "gui/Projection.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "rt/StructureSides.h"

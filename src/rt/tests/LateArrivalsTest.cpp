@@ -3,8 +3,8 @@
 #include "rt/tests/StudyFiles.h"
 
 #include "browser/ArchiveTasks.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/DiffusionSample.h"
 #include "diffusion/DTIImportForm.h"
 #include "document/GLDocument.h"

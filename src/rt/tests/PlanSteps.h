@@ -1,9 +1,9 @@
 #pragma once
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "document/Features.h"
 #include "foundation/Paths.h"
 #include "gui/HeadControl.h"

@@ -7,7 +7,7 @@
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/PlanSteps.h"
-#include "template/StructurePlace.h"
+#include "template/alignment/StructurePlace.h"
 #include "template/tests/SceneTest.h"
 #include "testing/TemporaryFolder.h"
 

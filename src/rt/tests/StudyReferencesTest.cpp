@@ -3,9 +3,9 @@
 #include "rt/tests/StudyFiles.h"
 
 #include "browser/CompleteStudy.h"
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "rt/export/RTExportConfigForm.h"
 #include "testing/WaitUntil.h"
 

@@ -2,7 +2,7 @@
 #include "rt/tests/PlanTest.h"
 #include "rt/tests/StudyFiles.h"
 
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "gui/tasks/CaseNumber.h"
 #include "rt/VoxelGrid.h"
 #include "rt/export/RTExportConfigForm.h"

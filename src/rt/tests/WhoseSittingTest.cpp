@@ -2,8 +2,8 @@
 #include "rt/tests/PlanTest.h"
 #include "rt/tests/StudyFiles.h"
 
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "rt/export/RTExportConfigForm.h"
 
 #include <random>

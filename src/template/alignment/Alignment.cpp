@@ -1,7 +1,7 @@
 #include "template/alignment/Alignment.h"
 
 #include "foundation/VectorText.h"
-#include "template/ScenePlacement.h"
+#include "template/alignment/ScenePlacement.h"
 
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/matrix.hpp>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/String.h"
-#include "template/TemplatePlacement.h"
+#include "template/alignment/TemplatePlacement.h"
 #include "volume/VolumePlacement.h"
 
 #include <optional>

@@ -1,4 +1,4 @@
-#include "template/BodyAreaRecords.h"
+#include "template/picture/BodyAreaRecords.h"
 
 #include "foundation/EncryptedFile.h"
 #include "foundation/Paths.h"

@@ -4,7 +4,7 @@
 #include "foundation/Paths.h"
 #include "gl/mesh/ComplexObject.h"
 #include "structures/ElementManager.h"
-#include "template/BodyAreaRecords.h"
+#include "template/picture/BodyAreaRecords.h"
 #include "volume/SetFile.h"
 
 #include <bit>

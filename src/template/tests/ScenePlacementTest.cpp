@@ -1,4 +1,4 @@
-#include "template/ScenePlacement.h"
+#include "template/alignment/ScenePlacement.h"
 
 #include "volume/VolumeTexture.h"
 

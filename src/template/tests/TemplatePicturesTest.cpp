@@ -3,8 +3,8 @@
 #include "dicom/tests/samples/SampleSeries.h"
 #include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
-#include "template/BMPSet.h"
-#include "template/SeriesSet.h"
+#include "template/picture/BMPSet.h"
+#include "template/picture/SeriesSet.h"
 
 #include <png.h>
 

@@ -15,7 +15,7 @@
 #include "gui/widgets/Slider.h"
 #include "net/ServerInterface.h"
 #include "template/DataSynk.h"
-#include "template/UnalignedNotice.h"
+#include "template/alignment/UnalignedNotice.h"
 #include "template/drawing/DrawingFile.h"
 
 namespace osmara {

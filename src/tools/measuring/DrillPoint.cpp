@@ -1,7 +1,7 @@
 #include "tools/measuring/DrillPoint.h"
 
 #include "template/BodyArea.h"
-#include "template/StructurePlace.h"
+#include "template/alignment/StructurePlace.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 #include "gui/tasks/LatestJob.h"
-#include "template/ToolMarker.h"
+#include "template/views/ToolMarker.h"
 
 #include <glm/vec4.hpp>
 

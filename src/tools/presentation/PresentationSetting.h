@@ -3,7 +3,7 @@
 #include "gl/view/Camera.h"
 #include "gl/view/DrawSettings.h"
 #include "structures/ElementManager.h"
-#include "template/ViewPlane.h"
+#include "template/views/ViewPlane.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {

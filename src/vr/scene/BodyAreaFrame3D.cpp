@@ -6,7 +6,7 @@
 #include "gui/input/MouseInput.h"
 #include "structures/ElementManager.h"
 #include "template/BodyArea.h"
-#include "template/ViewPlane.h"
+#include "template/views/ViewPlane.h"
 #include "vr/VRDocument.h"
 #include "vr/scene/SceneInRoom.h"
 

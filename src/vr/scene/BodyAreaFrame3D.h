@@ -2,7 +2,7 @@
 
 #include "foundation/String.h"
 #include "gui/input/MouseEventArgs.h"
-#include "template/SceneLook.h"
+#include "template/views/SceneLook.h"
 #include "vr/kit/Frame3D.h"
 
 namespace osmara {

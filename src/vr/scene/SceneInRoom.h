@@ -1,7 +1,7 @@
 #pragma once
 
 #include "gl/view/Camera.h"
-#include "template/TemplatePlacement.h"
+#include "template/alignment/TemplatePlacement.h"
 
 #include <optional>
 

@@ -5,7 +5,7 @@
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "template/DataSynk.h"
-#include "template/ViewPlane.h"
+#include "template/views/ViewPlane.h"
 #include "tools/controls/OpacityForm.h"
 #include "vr/VRSettings.h"
 #include "vr/kit/Button3D.h"

@@ -1,7 +1,7 @@
 // dicom_browser_picture FOLDER OUT.png: shows the studies of the first patient below a folder, without a window.
 #include "browser/PACSStudyForm.h"
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/HeadControl.h"
 #include "gui/Projection.h"

@@ -1,11 +1,11 @@
 // dicom_archive ARCHIVE [FOLDER ID DESCRIPTION]: does what the program does at its start, archives every study below
 // the folder, and prints the archive as a new start would load it. The exit code is 1 when a study failed.
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomPatient.h"
-#include "dicom/ImportDicomSeries.h"
-#include "dicom/ImportDicomStudy.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomPatient.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomStudy.h"
 #include "platform/Files.h"
 
 #include <dcmtk/config/osconfig.h>

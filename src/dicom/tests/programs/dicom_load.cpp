@@ -1,10 +1,10 @@
 // dicom_load FOLDER [OUT.nrrd]: files every file below a folder, prints the tree, and loads each greyscale series. The
 // last volume is written to the file.
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/LoadReport.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/programs/AllSeries.h"
 #include "dicom/tests/programs/DicomTree.h"
+#include "dicom/volumes/LoadReport.h"
 #include "foundation/DateTime.h"
 #include "foundation/FileList.h"
 #include "platform/Files.h"

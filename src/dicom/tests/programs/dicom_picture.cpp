@@ -1,7 +1,7 @@
 // dicom_picture FILE CENTRE WIDTH OUT.pgm: writes what a view shows of an image through that window.
 #include "dicom/DicomPicture.h"
-#include "dicom/ImportDicomImage.h"
 #include "dicom/Toolkit.h"
+#include "dicom/list/ImportDicomImage.h"
 #include "platform/Files.h"
 
 #include <cstdlib>

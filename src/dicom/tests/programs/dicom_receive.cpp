@@ -1,7 +1,7 @@
 // dicom_receive SETTINGS.xml FOLDER: runs the storage service, which receives into FOLDER/Scratch and empties and
 // deletes that folder. Prints each file that arrives; on Enter or SIGTERM it prints the tree and ends.
-#include "dicom/ImageRecord.h"
-#include "dicom/StoreSCP.h"
+#include "dicom/pixels/ImageRecord.h"
+#include "dicom/storage/StoreSCP.h"
 #include "dicom/tests/programs/DicomTree.h"
 #include "platform/Files.h"
 

@@ -2,9 +2,9 @@
 // LOWER as the mask's threshold. Keeps its caches below OUT, and writes tensors.nrrd, b0.nrrd, mask.nrrd and rgba.nrrd
 // there. Prints "computed" or "cached"; or the reason why not, with exit code 1.
 
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
+#include "dicom/list/ImportDicomSeries.h"
 #include "dicom/tests/programs/AllSeries.h"
 #include "diffusion/BrainMask.h"
 #include "diffusion/DiffusionTensors.h"

@@ -1,8 +1,8 @@
 // rt_dvh FOLDER OUT.json: the dose-volume histograms of all structures of the folder's study, as the window would save
 // them. Exit code 1 without any, and when a dose is not whole: another one would stand in for it.
-#include "dicom/ImageRecord.h"
-#include "dicom/ImportDicomImage.h"
-#include "dicom/ImportDicomSeries.h"
+#include "dicom/list/ImportDicomImage.h"
+#include "dicom/list/ImportDicomSeries.h"
+#include "dicom/pixels/ImageRecord.h"
 #include "rt/PlacedMesh.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/programs/EmptyScene.h"

@@ -9,8 +9,8 @@
 
 #include "browser/PACSImport.h"
 #include "browser/Scene.h"
-#include "dicom/DicomDirectory.h"
-#include "dicom/FolderImport.h"
+#include "dicom/list/DicomDirectory.h"
+#include "dicom/list/FolderImport.h"
 #include "dicom/tests/programs/AllSeries.h"
 #include "gl/tests/host/PortablePixmap.h"
 #include "gl/textures/FrameBufferObject.h"

@@ -1,0 +1,86 @@
+#include "dicom/volumes/InstanceCopies.h"
+
+#include "dicom/list/ImportDicomImage.h"
+
+#include <dcmtk/config/osconfig.h>
+#include <dcmtk/dcmdata/dcdeftag.h>
+
+#include <algorithm>
+#include <bit>
+#include <map>
+#include <set>
+
+namespace osmara {
+
+// The frames of an enhanced image share its UID.
+using Instance = std::pair<String, std::optional<size_t>>;
+
+static Instance InstanceOf(ImportDicomImage& image)
+{
+    return {image.GetTag(DCM_SOPInstanceUID), image.GetFrame()};
+}
+
+bool AreCopies(ImportDicomImage& image, ImportDicomImage& other)
+{
+    return InstanceOf(image) == InstanceOf(other);
+}
+
+DicomImages WithoutOlderCopies(const DicomImages& images)
+{
+    std::map<Instance, uint64_t> latest;
+    for (const auto& image : images) {
+        uint64_t& arrival = latest[InstanceOf(*image)];
+        arrival = std::max(arrival, image->GetArrival());
+    }
+
+    DicomImages kept;
+    std::copy_if(images.begin(), images.end(), std::back_inserter(kept), [&](const auto& image) {
+        const Instance instance = InstanceOf(*image);
+        return instance.first.empty() || latest[instance] == image->GetArrival();
+    });
+    return kept;
+}
+
+DicomImages WithoutPages(const DicomImages& images)
+{
+    DicomImages kept;
+    std::ranges::copy_if(images, std::back_inserter(kept), [](const auto& image) {
+        const ImageKind kind = image->GetGeometry().kind;
+        return kind != ImageKind::Note && kind != ImageKind::Page;
+    });
+    return kept.empty() ? images : kept;
+}
+
+size_t CountLostPlaces(const DicomImages& all, const DicomImages& kept)
+{
+    if (all.size() == kept.size())
+        return 0;
+    // Compared as bits, since a position may be no number.
+    const auto placeOf = [](const auto& image) {
+        return std::bit_cast<std::array<uint64_t, 3>>(image->GetGeometry().positionMm);
+    };
+    std::set<std::array<uint64_t, 3>> places;
+    for (const auto& image : kept)
+        places.insert(placeOf(image));
+    return std::ranges::count_if(all, [&](const auto& image) { return !places.contains(placeOf(image)); });
+}
+
+DicomImages WithLaterCopiesLast(DicomImages images)
+{
+    std::map<Instance, std::vector<size_t>> placesOfInstance;
+    for (size_t i = 0; i < images.size(); ++i)
+        if (images[i]->GetKeptImageRecord())
+            placesOfInstance[InstanceOf(*images[i])].push_back(i);
+
+    for (const auto& [uid, places] : placesOfInstance) {
+        DicomImages copies;
+        for (const size_t place : places)
+            copies.push_back(images[place]);
+        std::ranges::sort(copies, {}, &ImportDicomImage::GetArrival);
+        for (size_t i = 0; i < places.size(); ++i)
+            images[places[i]] = copies[i];
+    }
+    return images;
+}
+
+}

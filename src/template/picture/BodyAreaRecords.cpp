@@ -1,0 +1,67 @@
+#include "template/picture/BodyAreaRecords.h"
+
+#include "foundation/Instance.h"
+#include "foundation/KnowledgeFile.h"
+#include "foundation/Log.h"
+#include "foundation/Paths.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace osmara {
+
+static Instance<const BodyAreaRecords> registry;
+
+std::shared_ptr<const BodyAreaRecords> BodyAreaRegistry()
+{
+    const auto records = registry.Get();
+    return records ? records : std::make_shared<const BodyAreaRecords>();
+}
+
+String GetBodyAreaDataPath()
+{
+    return GetBaseDirectory() + "\\Viewer\\Data\\BodyAreas.tss";
+}
+
+static std::pair<int32_t, BodyAreaRecord> ReadBodyArea(KnowledgeReader& reader)
+{
+    const int32_t number = reader.Number();
+    BodyAreaRecord area;
+    area.identifier = reader.Number();
+    area.text1 = reader.Text();
+    area.text2 = reader.Text();
+    for (int32_t* value : {&area.value1, &area.value2, &area.firstSlice, &area.lastSlice})
+        *value = reader.Number();
+    for (double* length : {&area.sliceThicknessMm, &area.extentMm.x, &area.extentMm.y, &area.extentMm.z})
+        *length = reader.Real();
+    for (int32_t* value : {&area.value3, &area.value4, &area.value5})
+        *value = reader.Number();
+    reader.Repeat([&] { area.existingSlices.insert(reader.Number()); });
+    return {number, std::move(area)};
+}
+
+// Others divide by these lengths.
+static bool HasUsableGeometry(const BodyAreaRecord& area)
+{
+    const double lengths[] = {area.sliceThicknessMm, area.extentMm.x, area.extentMm.y, area.extentMm.z};
+    return std::ranges::all_of(lengths, [](double length) { return std::isfinite(length) && length > 0; });
+}
+
+void LoadBodyAreaData()
+{
+    auto areas = std::make_shared<BodyAreaRecords>();
+    const String path = GetBodyAreaDataPath();
+    if (!ReadKnowledgeFile(path, dataFileTexts.bodyAreas, [&](KnowledgeReader& reader) {
+            reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); });
+        }))
+        return;
+    std::erase_if(*areas, [&](const auto& entry) {
+        if (HasUsableGeometry(entry.second))
+            return false;
+        Log("Body area " + String(entry.first) + " without usable slice thickness and extents left out: " + path);
+        return true;
+    });
+    registry.Set(areas);
+}
+
+}

@@ -1,0 +1,65 @@
+// What a tool touches, and what lies near a point.
+
+#include "template/BodyArea.h"
+
+#include "gui/tasks/ProgressIndicator.h"
+#include "structures/ElementGroup.h"
+#include "template/alignment/StructurePlace.h"
+#include "volume/VolumeTexture.h"
+
+namespace osmara {
+
+void BodyArea::FindTouched(ProgressIndicator& progress,
+                           const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
+                           const FindingsCallback& callback) const
+{
+    // Tools and structures meet in the template, so the plane stays there too. Its negative side is the patient's left.
+    const glm::dvec4 midline = -FindMidline(glm::dmat4(1), GetExtentMm());
+    const DividingPlane middle{midline.x, midline.y, midline.z, midline.w};
+
+    std::vector<OverlapInfo> findings, ofOneTool;
+    for (const auto& tool : toolsInTemplate) {
+        progress.ResetCount();
+        anatomicalStructures->ParallelProcess(progress, tool, middle, ofOneTool);
+        findings.insert(findings.end(), ofOneTool.begin(), ofOneTool.end());
+    }
+    callback(std::move(findings));
+}
+
+void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const FindingsCallback& callback,
+                                          const std::shared_ptr<Element>& tool) const
+{
+    if (!tool || !sceneVolume.Get())
+        return;
+    const auto mesh = tool->GetReferenceObject();
+    const glm::dmat4 templateFromTool = glm::inverse(SceneFromTemplate(*this)) * SceneFromStructure(*this, *tool);
+    FindTouched(progress, {mesh ? mesh->Transformed(templateFromTool) : nullptr}, callback);
+}
+
+void BodyArea::CheckRoiIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const
+{
+    std::vector<std::shared_ptr<ComplexObject>> regions;
+    for (const auto& region : roiPool.GetElements())
+        regions.push_back(region->GetObject());
+    FindTouched(progress, regions, callback);
+}
+
+void BodyArea::CalculateDrillIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const
+{
+    FindTouched(progress, {drillShape.Get()}, callback);
+}
+
+// Searched and measured in the scene: a template that is stretched has other millimetres, and other nearest points.
+void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& found) const
+{
+    const TemplateMatrices matrices = GetMatrices();
+    const glm::dvec3 point = matrices.ToScene(pointInView);
+    std::multimap<int32_t, glm::dvec3> nearest;
+    anatomicalStructures->FindNearby(point, nearest, true, matrices.placementMatrix);
+    for (const auto& [id, place] : nearest)
+        found.emplace(glm::distance(point, place), id);
+    if (const auto scans = sceneVolume.Get())
+        scans->FindElementsAt({point, 1}, found);
+}
+
+}

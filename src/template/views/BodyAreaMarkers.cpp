@@ -1,0 +1,55 @@
+// The marks that the body area puts beside its structures: its own box, and in a headset the two positions.
+
+#include "template/BodyArea.h"
+
+#include "devices/Headset.h"
+#include "gl/mesh/MeshShapes.h"
+#include "structures/Element.h"
+#include "structures/ElementGroup.h"
+#include "structures/ElementManager.h"
+#include "template/views/BodyAreaPictures.h"
+#include "volume/BoxFrame.h"
+
+namespace osmara {
+
+void BodyArea::UpdateBoundingBox()
+{
+    std::shared_ptr<Element>& box = kept->boundingBox;
+    if (!box) {
+        box = ElementManager::CreateToolElement("Bounding Box");
+        box->SetColor(Color::Red);
+        bodyAreaTools->AddElement(box);
+    }
+    const glm::dvec3 extent = GetExtentMm();
+    if (!box->showLeft || !box->showRight || !box->selected || extent == kept->boundingBoxExtent)
+        return;
+    kept->boundingBoxExtent = extent;
+    box->ClearObject();
+    box->AppendObject(MakeBoxFrame(TransformBoxCorners(extent, glm::dmat4(1))));
+}
+
+void BodyArea::UpdateCrosshairs()
+{
+    const auto update = [&](BodyAreaPictures::Crosshair& crosshair, const char* name, const Color& colour,
+                            const glm::dvec4& position) {
+        if (!crosshair.element) {
+            const bool inHeadset = VRConnection.Get() != nullptr;
+            crosshair.element = ElementManager::CreateToolElement(name);
+            crosshair.element->SetColor(colour);
+            crosshair.element->SetVisible(true, true, inHeadset, inHeadset);
+            bodyAreaTools->AddElement(crosshair.element);
+        }
+        const auto& element = crosshair.element;
+        const glm::dvec4 inTemplate = GetMatrices().ToTemplate(position);
+        if ((!element->IsShown() && !element->selected) || crosshair.builtFor == inTemplate)
+            return;
+        crosshair.builtFor = inTemplate;
+        element->ClearObject();
+        element->AppendObject(MakePolylineObject(inTemplate, 25, 0.1f));
+        element->outlineColour = colour;   // it is so thin that a slice shows nothing but its outline
+    };
+    update(kept->clickCrosshair, "Click Crosshair", Color::Green, GetClickPosition());
+    update(kept->hoverCrosshair, "Hover Crosshair", Color::Orange, GetHoverPosition());
+}
+
+}

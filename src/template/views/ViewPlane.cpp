@@ -1,0 +1,34 @@
+#include "template/views/ViewPlane.h"
+
+#include <glm/common.hpp>
+#include <glm/gtc/matrix_transform.hpp>
+#include <glm/vector_relational.hpp>
+
+namespace osmara {
+
+ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
+{
+    ViewPlane plane{orientation};
+    plane.flipVertical = plane.Along().z > 0.5;
+    plane.negateNormal = glm::determinant(plane.ScreenFromView()) < 0;
+    return plane;
+}
+
+int ViewPlane::DepthAxis() const
+{
+    const glm::dvec3 along = glm::abs(Depth());
+    return along.z >= along.x && along.z >= along.y ? 2 : along.y >= along.x ? 1 : 0;
+}
+
+glm::dmat4 ViewPlane::ScreenFromView() const
+{
+    return glm::scale(glm::dmat4(1), {1, flipVertical ? -1 : 1, 1}) * orientation;
+}
+
+glm::dvec3 ViewPlane::PointAt(const glm::dvec2& fromMiddleMm, const glm::dvec3& onSlice) const
+{
+    const glm::dvec3 point = Way(fromMiddleMm) + glm::dot(onSlice, Depth()) * Depth();
+    return glm::any(glm::isnan(point)) ? glm::dvec3(0) : point;
+}
+
+}
