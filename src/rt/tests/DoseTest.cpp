@@ -452,11 +452,14 @@ TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
     SamplePlan plan = MakePhantom();
     const auto contours = plan.regions[0].contours;
     const SamplePlan::Region outer{"BODY", "", contours, "EXTERNAL"}, target{"PTV", "", contours, "PTV"},
-        unmarked{"Body", "", contours}, ours{"Body outline", "", contours};
+        unmarked{"Body", "", contours}, ours{"Body outline", "", contours}, loop{"Custom Object", "", contours};
     const struct {
         std::vector<SamplePlan::Region> regions;
         std::vector<bool> ticks;
-    } cases[] = {{{outer, target, unmarked}, {false, true, true}}, {{outer}, {true}}, {{ours, target}, {false, true}}};
+    } cases[] = {{{outer, target, unmarked}, {false, true, true}},
+                 {{outer}, {true}},
+                 {{ours, target}, {false, true}},
+                 {{ours, loop, loop}, {false, true, true}}};
     for (const auto& c : cases) {
         plan.regions = c.regions;
         RTImport::PromptCallback("Load Images, Structures, and Doses", Read(Write(plan)), ImportMode::Replace);
@@ -466,6 +469,13 @@ TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
             ticks.push_back(box->GetState());
         EXPECT_EQ(ticks, c.ticks);
     }
+
+    const auto form = RTStructSelectionFormInstance.Get();
+    for (const auto& box : FindControls<CheckBox>(form, "ToggleImport"))
+        box->Uncheck(true);
+    form->OnButtonAccept();
+    EXPECT_TRUE(Has(TakeMessage(), "Nothing is ticked"));
+    EXPECT_FALSE(form->IsHidden());
 }
 
 TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
