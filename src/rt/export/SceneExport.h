@@ -21,4 +21,7 @@ std::optional<StructureSetExport> GatherExport(const BodyArea& area,
 // The study's first folder. Not that of received files, which is deleted when the program ends.
 String FindDestination(const ImportDicomStudy& study);
 
+// The study has the written file from then on, as if its folder had been listed anew: its archive will have it, too.
+void AddToStudy(const std::shared_ptr<ImportDicomStudy>& study, const String& path);
+
 }
