@@ -1,6 +1,5 @@
 #include "browser/PatientSelectionForm.h"
 
-#include "browser/CompleteStudy.h"
 #include "browser/PACSPatientForm.h"
 #include "browser/PatientSummary.h"
 #include "dicom/list/DicomDirectory.h"
@@ -129,8 +128,8 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
         Log("Clearing Loaded Patients");
         auto old = panel->GetDirectory();
         const auto fresh = std::make_shared<DicomDirectory>();
-        if (old)
-            KeepArrivals(*old, fresh);
+        if (old && old->reading == DicomDirectory::Reading::Arriving)
+            fresh->reading = DicomDirectory::Reading::Arriving;
         panel->SetDirectory(fresh);
         panel->ConnectDirectory();
         // It may hold thousands of datasets: let go of it where nobody waits.

@@ -1,7 +1,6 @@
 #include "dicom/storage/Association.h"
 
 #include "dicom/files/DicomFile.h"
-#include "dicom/files/DicomItem.h"
 #include "dicom/files/GrowingMemory.h"
 #include "dicom/storage/Peer.h"
 #include "dicom/storage/PeerThreads.h"
@@ -137,7 +136,7 @@ OFCondition HandleEcho(T_ASC_Association* association, T_DIMSE_Message& message,
 // Collects a dataset as it was sent.
 class MemoryStream : private DcmConsumer, public DcmOutputStream {
 public:
-    explicit MemoryStream(ComingObject& object) : DcmOutputStream(static_cast<DcmConsumer*>(this)), object(object) {}
+    MemoryStream() : DcmOutputStream(static_cast<DcmConsumer*>(this)) {}
 
     OFBool good() const override { return memory.HasRoom() && !hasFailed; }
     OFCondition status() const override { return good() ? EC_Normal : EC_MemoryExhausted; }
@@ -152,9 +151,7 @@ public:
         } catch (const std::bad_alloc&) {
             hasFailed = true;
         }
-        if (good())
-            object.Advance(bytes);
-        else
+        if (!good())
             std::string().swap(bytes);
         return good() ? length : 0;
     }
@@ -162,7 +159,6 @@ public:
     std::string bytes;
 
 private:
-    ComingObject& object;
     GrowingMemory memory;
     bool hasFailed = false;   // to get what there should have been
 };
@@ -176,19 +172,18 @@ E_TransferSyntax SyntaxOf(T_ASC_Association* association, T_ASC_PresentationCont
 }
 
 // First all of it, then its meaning: the toolkit's own way would parse whatever comes, however deep it nests.
-OFCondition ReceiveDataset(T_ASC_Association* association, T_ASC_PresentationContextID context, ComingObject& object,
-                           DcmDataset& dataset)
+OFCondition ReceiveDataset(T_ASC_Association* association, T_ASC_PresentationContextID context, DcmDataset& dataset)
 {
-    MemoryStream stream(object);
+    const E_TransferSyntax syntax = SyntaxOf(association, context);
+    MemoryStream stream;
     T_ASC_PresentationContextID contextOfData = 0;
     const OFCondition status = DIMSE_receiveDataSetInFile(association, DIMSE_NONBLOCKING, secondsForMessage,
                                                           &contextOfData, &stream, nullptr, nullptr);
     if (status.bad())
         return status;
-    if (contextOfData != context || object.syntax == EXS_Unknown)
+    if (contextOfData != context || syntax == EXS_Unknown)
         return DIMSE_NOVALIDPRESENTATIONCONTEXTID;
-    const OFCondition read = ReadDataset(dataset, stream.bytes, object.syntax);
-    object.Complete(ReadItemString(&dataset, DCM_StudyInstanceUID));
+    const OFCondition read = ReadDataset(dataset, stream.bytes, syntax);
     return read == EC_MemoryExhausted ? DIMSE_OUTOFRESOURCES : read;
 }
 
@@ -224,8 +219,7 @@ OFCondition HandleStore(StorageServer& server, T_ASC_Association* association, T
     DcmFileFormat file;
     file.getMetaInfo()->putAndInsertString(DCM_SourceApplicationEntityTitle,
                                            association->params->DULparams.callingAPTitle);
-    ComingObject object(server.coming, SyntaxOf(association, context));   // until the sender is answered
-    OFCondition status = ReceiveDataset(association, context, object, *file.getDataset());
+    OFCondition status = ReceiveDataset(association, context, *file.getDataset());
     if (status.good() || status == DIMSE_OUTOFRESOURCES) {
         T_DIMSE_C_StoreRSP response{};   // the toolkit fills in what it repeats of the request
         response.DimseStatus = status.good() ? Store(server, file, request) : STATUS_STORE_Refused_OutOfResources;

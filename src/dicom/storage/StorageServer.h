@@ -1,6 +1,5 @@
 #pragma once
 
-#include "dicom/storage/ComingObject.h"
 #include "dicom/storage/ReceivingFolder.h"
 #include "dicom/storage/StoreSCP.h"
 
@@ -31,8 +30,6 @@ public:
     // Tells the service's listeners of a received file, or of a sender that has gone too early.
     void Announce(const String& path);
     void AnnounceBreak(const String& senderTitle);
-
-    ComingObject::List coming;
 
 private:
     bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried

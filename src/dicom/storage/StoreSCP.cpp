@@ -48,11 +48,6 @@ StoreSCP::State StoreSCP::GetState() const
     return server->GetState();
 }
 
-int64_t StoreSCP::LastBytesMs(const String& studyUid) const
-{
-    return server->coming.LastBytesMs(studyUid);
-}
-
 StoreScpSettingsEntry StoreSCP::GetSettings() const
 {
     return server->GetSettings();

@@ -55,9 +55,6 @@ public:
     enum class State { Trying, Listening, NoFolder, Failed };
     State GetState() const;   // Trying also before the start; Failed when no entry works, and after the end
 
-    // When the last bytes came of an object of this study that is not announced yet; 0 without one.
-    int64_t LastBytesMs(const String& studyUid) const;
-
     // The entry in use, or the one tried last.
     StoreScpSettingsEntry GetSettings() const;
 
