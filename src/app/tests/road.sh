@@ -49,10 +49,11 @@ open_the_brain() {
     press BodyAreaSelectionForm.ButtonFinish
     await shown "$(row Cerebellum)"
 }
+count_the_study() { ls plan/* Viewer/Tess/SaveFiles/RS.*.dcm 2>/dev/null | wc -l; }   # with what was exported
 view_the_study() {   # view_the_study TAB
     toolbar PACSPreviewButton
     press "$1"
-    press_for ButtonView ready "PACSStudyForm_[0-9]+	.*Images: $(ls plan | wc -l)"
+    press_for ButtonView ready "PACSStudyForm_[0-9]+	.*Images: $(count_the_study)"
 }
 view_the_folder() {   # view_the_folder FOLDER
     toolbar PACSPreviewButton
@@ -211,7 +212,7 @@ archive_the_study() {
     press ButtonArchive
     await logged "Study Archived"
     press Button_OK
-    expect "the archive has every file" [ "$(find Archive -type f ! -name '*.xml' | wc -l)" = "$(ls plan | wc -l)" ]
+    expect "the archive has every file" [ "$(find Archive -type f ! -name '*.xml' | wc -l)" = "$(count_the_study)" ]
     close_the_browser "PACSStudyForm_[0-9]+"
 }
 go_home() {
