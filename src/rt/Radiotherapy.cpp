@@ -7,7 +7,6 @@
 #include "document/Features.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
-#include "rt/StructureSides.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "rt/export/RTExportConfigForm.h"
@@ -16,6 +15,7 @@
 #include "rt/import/RTStructSelectionForm.h"
 #include "structures/Element.h"
 #include "template/DataSynk.h"
+#include "template/touch/StructureSides.h"
 
 namespace osmara {
 namespace {

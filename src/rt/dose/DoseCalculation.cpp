@@ -7,7 +7,6 @@
 #include "gui/forms/ShownProgress.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/tasks/Workers.h"
-#include "rt/StructureSides.h"
 #include "rt/StudyReferences.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "rt/dose/PlanDose.h"
@@ -15,6 +14,7 @@
 #include "rt/dose/VolumeStatisticsForm.h"
 #include "structures/ElementManager.h"
 #include "template/OpenScene.h"
+#include "template/touch/StructureSides.h"
 
 namespace osmara {
 namespace {

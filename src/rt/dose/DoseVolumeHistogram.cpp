@@ -1,10 +1,10 @@
 #include "rt/dose/DoseVolumeHistogram.h"
 
-#include "rt/StructureSides.h"
 #include "rt/dose/DoseCounts.h"
 #include "structures/ElementGroup.h"
 #include "template/DataSynk.h"
 #include "template/OpenScene.h"
+#include "template/touch/StructureSides.h"
 #include "volume/VolumeTexture.h"
 
 #include <algorithm>

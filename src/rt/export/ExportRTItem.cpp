@@ -3,9 +3,9 @@
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
-#include "rt/StructureSides.h"
 #include "structures/Element.h"
 #include "template/DataSynk.h"
+#include "template/touch/StructureSides.h"
 
 namespace osmara {
 

@@ -4,13 +4,13 @@
 #include "dicom/list/ImportDicomSeries.h"
 #include "gui/Projection.h"
 #include "knowledge/DiagnosticInformation.h"
-#include "rt/StructureSides.h"
 #include "rt/dose/DoseCounts.h"
 #include "rt/dose/HistogramCollection.h"
 #include "rt/import/StructureSlabs.h"
 #include "structures/ScanMark.h"
 #include "structures/StructureKnowledge.h"
 #include "template/drawing/RegionSolid.h"
+#include "template/touch/StructureSides.h"
 
 #include <vtkPolyData.h>
 

@@ -5,6 +5,7 @@
 #include "gui/tasks/ProgressIndicator.h"
 #include "structures/ElementGroup.h"
 #include "template/alignment/StructurePlace.h"
+#include "template/touch/StructureSides.h"
 #include "volume/VolumeTexture.h"
 
 namespace osmara {
@@ -54,10 +55,13 @@ void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<d
 {
     const TemplateMatrices matrices = GetMatrices();
     const glm::dvec3 point = matrices.ToScene(pointInView);
-    std::multimap<int32_t, glm::dvec3> nearest;
-    anatomicalStructures->FindNearby(point, nearest, true, matrices.placementMatrix);
-    for (const auto& [id, place] : nearest)
-        found.emplace(glm::distance(point, place), id);
+    for (const auto& organ : anatomicalStructures->GetElements()) {
+        if (!organ->IsShown() && !organ->selected)
+            continue;
+        const auto shape = ShapeOfSides(*this, *organ, FindShownSides(*this, *organ));
+        if (const auto closest = shape ? shape->FindClosestPlacedPoint(point, matrices.placementMatrix) : std::nullopt)
+            found.emplace(glm::distance(point, *closest), organ->id);
+    }
     if (const auto scans = sceneVolume.Get())
         scans->FindElementsAt({point, 1}, found);
 }

@@ -1,7 +1,6 @@
 #include "tools/measuring/ProximityLink.h"
 
 #include "gui/FormParts.h"
-#include "structures/ElementManager.h"
 #include "tools/measuring/PointText.h"
 
 namespace osmara {
@@ -14,13 +13,12 @@ Color ProximityColor(double distanceMm)
     return distanceMm < stepMm * std::size(steps) ? steps[size_t(std::max(distanceMm, 0.0) / stepMm)] : Color::White;
 }
 
-ProximityLink::ProximityLink(String name, int32_t elementId, double distanceMm)
-    : StructureRow(std::move(name)), distanceMm(distanceMm),
+ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
+    : StructureRow(std::move(name)), distanceMm(neighbour.distanceMm),
       distanceLabel(MakeControl<Label>("LabelDistance", 0, 0, 100, DistanceText(distanceMm), Label::Left)),
-      elementLabel(
-          MakeControl<Label>("LabelElementInfo", 0, 0, 0, ElementManager::GetElementName(elementId), Label::Left))
+      elementLabel(MakeControl<Label>("LabelElementInfo", 0, 0, 0, neighbour.name, Label::Left))
 {
-    element = elementId == 0 ? nullptr : ElementManager::GetElement(elementId, true);
+    element = neighbour.structure;
     distanceLabel->textColor = ProximityColor(distanceMm);
     drawBorder = false;
     margin = 0;

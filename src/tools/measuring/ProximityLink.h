@@ -7,10 +7,16 @@ namespace osmara {
 
 class Label;
 
+struct Neighbour {
+    std::shared_ptr<Element> structure;
+    String name;   // with the side that is meant
+    double distanceMm = 0;
+};
+
 // A structure and how far it lies, in a colour that tells how near that is.
 class ProximityLink : public StructureRow<ListRow> {
 public:
-    ProximityLink(String name, int32_t elementId, double distanceMm);
+    ProximityLink(String name, const Neighbour& neighbour);
     void Connect() override;
 
     const double distanceMm;

@@ -417,6 +417,33 @@ TEST_F(CaseTools, ProximityIsSearchedInTheScene)
     EXPECT_TRUE(rows().empty());
 }
 
+TEST_F(CaseTools, ProximityOfAnOrganIsThatOfItsShownSide)
+{
+    SampleDiagnostics::Load();
+    const auto form = MakeForm<ProximityForm>();
+    Show(BallId, Color::Red);
+    const auto ball = ElementManager::GetElement(BallId, false);
+    ball->name = "Lobe";
+    const struct {
+        const char* name;
+        bool isRightShown, isLeftShown;   // the patient's
+        double x, expectedMm;             // left of the middle, which is at 100
+    } cases[] = {{"Lobe", true, true, 140, 15},          {"Lobe", true, true, 110, 0},
+                 {"Lobe (right)", true, false, 140, 40}, {"Lobe (right)", true, false, 110, 10},
+                 {"Lobe (left)", false, true, 140, 15},  {"Lobe (left)", false, true, 60, 40}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name + String(", ") + String(c.x));
+        ball->SetVisible(true, true, c.isRightShown, c.isLeftShown);
+        form->SetLocation(InView({c.x, 100, 90}));
+        Frame();
+        const auto rows = FindControls<ProximityLink>(form, "ProximityLink");
+        ASSERT_EQ(rows.size(), 1u);
+        EXPECT_NEAR(rows[0]->distanceMm, c.expectedMm, 0.05);
+        EXPECT_EQ(FindControls<Label>(rows[0], "LabelElementInfo").at(0)->GetText(), c.name);
+        EXPECT_TRUE(area->ClickCaption.Get().text.starts_with(c.name));
+    }
+}
+
 TEST_F(CaseTools, NoFileCostsTheDrawing)
 {
     const String server = BaseDirectory + "\\Viewer\\Server", path = BaseDirectory + "\\Images\\plan.draw";
