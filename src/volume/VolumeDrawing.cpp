@@ -92,6 +92,17 @@ void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& matrix, double opaci
         DrawPlane(matrix, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
+// A reader takes what is missing for air. So of a scan in greys only what is black anyway is clear, wherever its rays
+// begin. Colours lie over another scan, and end at the threshold.
+static void ClearOnlyWhatIsBlack(BasicVolumeTexture& scan)
+{
+    if (scan.shaderKind != ScanVolume || scan.GetSortedPresets().size() > 1)
+        return;
+    const float black = std::max(glm::mix(scan.GetLower(), scan.GetUpper(), 0.01f), 0.0f);
+    glUniform1f(FindVolumeProgram(SlicePrograms[ScanVolume])->GetUniformLocation("Threshold"),
+                std::min<float>(scan.threshold, black));
+}
+
 void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
                                    const glm::dvec3& normal, float leftOpacity, float rightOpacity,
                                    const glm::dvec4& midline)
@@ -109,6 +120,7 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
     const PushedAttributes attributes(GL_CURRENT_BIT);
     if (!BeginDraw(opacity, matrix, leftOpacity, rightOpacity, midline))
         return;
+    ClearOnlyWhatIsBlack(*this);
     glBegin(GL_QUADS);
     for (const glm::dvec3& corner : {point + t + s, point + t - s, point - t - s, point - t + s}) {
         glTexCoord3dv(glm::value_ptr(corner));

@@ -393,6 +393,25 @@ TEST_F(VolumeSlices, ADoseLiesOverAScanThatCameLater)
     EXPECT_GT(DrawAt(5).r, 0.3f);
 }
 
+TEST_F(VolumeSlices, AScanInGreysIsWholeForTheReaderWhereverRaysBegin)
+{
+    ASSERT_TRUE(LoadShaders());
+    const auto scan = MakeVolume("Scan", glm::ivec3(16));   // all 0.5
+    set->AddTexture(scan, false);
+    set->Update();
+    scan->threshold = 0.7f;
+    EXPECT_NEAR(DrawAt(5, true).r, 0.5, 0.01);
+    EXPECT_EQ(DrawAt(5).a, 0) << "in space, what hides the patient goes";
+    scan->SetDefaultPresets(1);
+    scan->UpdateTransferFunction();
+    EXPECT_EQ(DrawAt(5, true).a, 0) << "colours lie over another scan";
+
+    const auto mask = MakeVolume("Mask", glm::ivec3(16), [](glm::ivec3) { return 0.0f; });
+    set->AddTexture(mask, false);
+    set->Update();
+    EXPECT_EQ(DrawAt(5, true).a, 0) << "nothing covers nothing";
+}
+
 TEST(ViewSlices, FillTheBoxFromBackToFront)
 {
     const vtkBoundingBox box(0, 10, 0, 20, 0, 30);
