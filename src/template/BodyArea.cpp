@@ -81,7 +81,8 @@ void BodyArea::ResetView()
     const auto set = sceneVolume.Get();
     const auto shown = set ? set->GetShownTextures() : VolumeTexture::Volumes();
     BringIntoSight(shown);
-    if (!shown.empty())
+    const auto scene = DataSynkInstance.Get();
+    if (!shown.empty() && scene && !scene->IsOwnPicture(*shown.front()))
         CutScan(*shown.front(), glm::ivec3(0), shown.front()->dimensions - 1);
 }
 

@@ -113,10 +113,10 @@ public:
 
     // Changes of the views
     void ResetView();
-    // Unless the views look at one of these already: to the point that was clicked on them last, or else to the middle
-    // of the first. Another scanner may have had the patient half a metre away.
+    // Unless the point that is looked at lies in one of these: back to the last one that did, or else to the middle of
+    // the first. Another scanner may have had the patient half a metre away.
     void BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
-    // Each plane that misses these voxels goes to their middle, also one that the user has yet to turn to.
+    // Each plane that misses these voxels goes to their middle; where a scene begins, all do.
     void CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel);
     // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
     void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,

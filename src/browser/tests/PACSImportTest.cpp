@@ -923,7 +923,7 @@ TEST_F(PACSImportTest, ALoadFromBeforeTheLastClearingIsDropped)
     EXPECT_EQ(std::count(afterGoingHome.begin(), afterGoingHome.end(), "Late"), 0);
 }
 
-TEST_F(PACSImportTest, GoesToTheMiddleOnlyOfAScanThatTheSliceMisses)
+TEST_F(PACSImportTest, ASceneBeginsInTheMiddleOfItsScanAndStaysWhereTheNextOneIsSeen)
 {
     const auto area = Open(Area);
     SampleSeries scan = Scan();
@@ -934,9 +934,6 @@ TEST_F(PACSImportTest, GoesToTheMiddleOnlyOfAScanThatTheSliceMisses)
     area->SetClickPosition({0, 0, -85, 1});
     Import(scan, "Append To Images");
     EXPECT_NEAR(area->GetClickPosition().z, -85, 1e-3);
-    Import(scan, "Replace All Images");
-    EXPECT_NEAR(area->GetClickPosition().z, -83.75, 1e-3) << "between two slices both would be seen";
-    area->SetClickPosition({0, 0, -88.75, 1});
     Import(scan, "Replace All Images");
     EXPECT_NEAR(area->GetClickPosition().z, -78.75, 1e-3) << "the edge of a scan is mostly air";
     scan.slices = 8;

@@ -124,7 +124,7 @@ TEST_F(Sight, AScanIsStillSeenWhenTheAlignmentWasReset)
     EXPECT_TRUE(IsSeen());
 }
 
-TEST_F(Sight, WhoeverLooksBesideAScanIsLeftThere)
+TEST_F(Sight, WhoeverLooksAtAScanIsLeftThere)
 {
     const auto other = AddScan("Last year's", {0, 0, 10});
     const auto far = AddScan("MR", {0, 0, 600});
@@ -156,10 +156,10 @@ TEST_F(Sight, WhoeverLooksBesideAScanIsLeftThere)
         near->Show();
         expectSame("without it");
     };
-    area->SetClickPosition({0, 0, 110, 1});
-    expectStill("past the end");
+    area->SetClickPosition({0, 0, 88, 1});
+    expectStill("on the last slice");
     area->placement.Change([](TemplatePlacement& place) { place.BringClickToOrigin(); });   // as "Track" does
-    expectStill("past the end, tracked");
+    expectStill("on the last slice, tracked");
     area->SetClickPosition({95, 95, -60, 1});
     area->placement.Change([](TemplatePlacement& place) { place.BringClickToOrigin(); });
     expectStill("in a corner");
