@@ -91,8 +91,19 @@ void MessageBoxForm::Add(Message message)
         std::swap(shown, message);
         return;
     }
-    waiting.push_back(std::move(message));
+    if (!hidden && !IsSeen() && waiting.empty() && shown.IsNotice() && message.IsNotice())
+        return Present(Join(shown, message));
+    if (!waiting.empty() && waiting.back().IsNotice() && message.IsNotice())
+        waiting.back() = Join(waiting.back(), message);
+    else
+        waiting.push_back(std::move(message));
     PresentNext();
+}
+
+MessageBoxForm::Message MessageBoxForm::Join(const Message& former, const Message& further)
+{
+    const bool isKnown = former.text.find(further.text) != String::npos;
+    return {former.caption, former.text.Trim() + (isKnown ? String() : "\n\n" + further.text), OkButton, {}};
 }
 
 void MessageBoxForm::PresentNext()

@@ -25,8 +25,9 @@ enum MessageButtons {
 };
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
-// The program's one message box. While it is shown nothing behind it takes clicks. A message waits until the one before
-// it is answered. The same one again stands there once: a sender may break off all night. Who asks last gets the answer.
+// The program's one message box. While it is shown nothing behind it takes clicks. What comes meanwhile waits until it is
+// answered, and notices that nobody has seen yet stand in one box. The same one again stands there once: a sender may
+// break off all night. Who asks last gets the answer.
 class MessageBoxForm : public QuestionForm {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);
@@ -49,8 +50,10 @@ private:
         String caption, text;
         int buttons = 0;
         Callback callback;
+        bool IsNotice() const { return buttons == OkButton && !callback; }
     };
     void Add(Message message);
+    static Message Join(const Message& former, const Message& further);
     void PresentNext();
     void Present(Message message);
     void MakeButtons(int shownButtons);

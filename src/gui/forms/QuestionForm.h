@@ -14,6 +14,7 @@ public:
 
 protected:
     void AskAnew();   // main thread, like drawing
+    bool IsSeen() const { return isDrawn; }
 
 private:
     void TakeClicks();

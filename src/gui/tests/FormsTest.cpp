@@ -11,6 +11,7 @@
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/DropDownBox.h"
+#include "gui/widgets/Label.h"
 #include "gui/widgets/Menu.h"
 
 #include <thread>
@@ -350,6 +351,31 @@ TEST_F(FormsTest, OnlyTheMessageOnScreenIsAnswered)
     EXPECT_EQ(heard, "a0");
     Click(okX, okY);
     EXPECT_EQ(heard, "a0b0");
+}
+
+TEST_F(FormsTest, WhatIsToldAtOnceStandsInOneBox)
+{
+    MessageBoxFormInstance.Set(MakeControl<MessageBoxForm>("MessageBox", 0, 0, 200, 150));
+    const auto box = MessageBoxFormInstance.Get();
+    root->AddChild(box);
+    const auto tell = [](std::initializer_list<const char*> texts) {
+        for (const char* text : texts)
+            ShowMessageBox("Told", text);
+    };
+    const auto read = [&] {
+        DrawMessage();
+        const String text = std::static_pointer_cast<Label>(Child(box, "MessageLabel"))->GetText();
+        const auto ok = Child(box, "Button_OK");
+        Click(box->left + ok->left + 5, box->top + ok->top + 5);
+        return text;
+    };
+    tell({"one", "two", "one"});
+    DrawMessage();
+    tell({"three", "four"});   // what somebody reads does not change under his eyes
+    EXPECT_EQ(read(), "one\n\ntwo");
+    EXPECT_EQ(read(), "three\n\nfour");
+    EXPECT_TRUE(box->hidden);
+    MessageBoxFormInstance.Set(nullptr);
 }
 
 TEST_F(FormsTest, AMessageStandsBeforeAnOpenMenu)
