@@ -7,7 +7,7 @@
 #include "dicom/list/ImportDicomPatient.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/list/ImportDicomStudy.h"
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 #include "foundation/DateTime.h"
 #include "foundation/Guarded.h"
 #include "gui/forms/MessageBoxForm.h"

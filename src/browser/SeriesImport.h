@@ -2,7 +2,7 @@
 
 #include "browser/LateArrivals.h"
 #include "browser/Scene.h"
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 #include "foundation/String.h"
 
 #include <functional>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "browser/LateArrivals.h"
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 #include "diffusion/TensorPictures.h"
 #include "foundation/Mutex.h"
 #include "foundation/Relaxed.h"

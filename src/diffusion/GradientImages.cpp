@@ -16,8 +16,6 @@
 namespace osmara {
 namespace {
 
-constexpr double Tolerance = 0.001;   // scanners write the same numbers with different last digits
-
 [[noreturn]] void Refuse(ImportDicomImage& image, const String& reason)
 {
     throw DiffusionFailure(image.GetLongName() + " " + reason);
@@ -47,17 +45,10 @@ glm::dvec3 PositionMm(const ImportDicomImage& image)
     return {position[0], position[1], position[2]};
 }
 
-bool HaveOneGrid(const ImageGeometry& a, const ImageGeometry& b)
-{
-    const auto isClose = [](double x, double y) { return std::abs(x - y) <= Tolerance; };
-    return a.size == b.size && std::ranges::equal(a.direction, b.direction, isClose) &&
-           isClose(a.spacingMm[0], b.spacingMm[0]) && isClose(a.spacingMm[1], b.spacingMm[1]);
-}
-
 MeasuredSlices SortIntoSlices(const DicomImages& images, const ImageGeometry& grid)
 {
     for (const auto& image : images)
-        if (!HaveOneGrid(image->GetGeometry(), grid) || !std::isfinite(glm::length(PositionMm(*image))))
+        if (!LookAlike(image->GetGeometry(), grid) || !std::isfinite(glm::length(PositionMm(*image))))
             Refuse(*image, "differs from the others in size or direction, or has no position.");
     return SortIntoPlaces(images);
 }

@@ -4,7 +4,7 @@
 #include "dicom/list/ImportDicomImage.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/list/ImportDicomStudy.h"
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 #include "foundation/Paths.h"
 #include "structures/ScanMark.h"
 

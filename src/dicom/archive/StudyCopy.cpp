@@ -7,8 +7,8 @@
 #include "dicom/list/ImportDicomImage.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/list/ImportDicomStudy.h"
+#include "dicom/list/InstanceCopies.h"
 #include "dicom/pixels/ImageRecord.h"
-#include "dicom/volumes/InstanceCopies.h"
 #include "foundation/Parallel.h"
 
 #include <dcmtk/dcmdata/dcdeftag.h>

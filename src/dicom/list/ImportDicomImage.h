@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/files/ImageGeometry.h"
+#include "dicom/pixels/ImageGeometry.h"
 #include "foundation/Mutex.h"
 #include "foundation/String.h"
 

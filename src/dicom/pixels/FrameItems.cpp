@@ -1,8 +1,8 @@
 #include "dicom/pixels/FrameItems.h"
 
 #include "dicom/files/DicomItem.h"
-#include "dicom/files/ImageGeometry.h"
 #include "dicom/pixels/EnhancedFrames.h"
+#include "dicom/pixels/ImageGeometry.h"
 #include "dicom/pixels/Mosaic.h"
 #include "dicom/pixels/PackedFrames.h"
 #include "dicom/pixels/RequirePixels.h"

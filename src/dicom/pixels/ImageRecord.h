@@ -17,7 +17,7 @@ namespace osmara {
 // else.
 class ImageRecord {
 public:
-    // Loads the file whole. One that cannot be read gives a record without dataset, which answers with defaults.
+    // A file that cannot be read gives a record without dataset, which answers with defaults.
     explicit ImageRecord(const String& path);
     explicit ImageRecord(std::shared_ptr<DcmDataset> dataset);
 

@@ -1,7 +1,7 @@
 #include "dicom/pixels/Jpeg2000.h"
 
 #include "dicom/files/DicomItem.h"
-#include "dicom/files/ImageGeometry.h"
+#include "dicom/pixels/ImageGeometry.h"
 #include "dicom/pixels/Jpeg2000Stream.h"
 #include "dicom/pixels/PackedFrames.h"
 #include "dicom/pixels/RequirePixels.h"

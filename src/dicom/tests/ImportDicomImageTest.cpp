@@ -1,5 +1,5 @@
-#include "dicom/Toolkit.h"
 #include "dicom/list/ImportDicomImage.h"
+#include "dicom/Toolkit.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/pixels/ImageRecord.h"
 #include "dicom/tests/samples/SampleSeries.h"
@@ -84,8 +84,10 @@ TEST(ImportDicomImage, LoadsItsFileOnFirstUseAndOnce)
     const auto image = std::make_shared<ImportDicomImage>();
     image->SetFile(nullptr, path);
     EXPECT_EQ(image->GetTag(DCM_PatientID), "P1");
+    EXPECT_TRUE(image->LoadDicomImage());
     std::filesystem::remove_all("lazy");
-    EXPECT_TRUE(image->LoadDicomImage());   // the file is not needed again
+    EXPECT_NE(image->GetKeptDicomImage(), nullptr);
+    EXPECT_EQ(image->GetTag(DCM_PatientID), "P1");
 
     const auto missing = std::make_shared<ImportDicomImage>();
     missing->SetFile(nullptr, "lazy\\gone");

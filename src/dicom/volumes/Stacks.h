@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 
 namespace osmara {
 

@@ -3,7 +3,7 @@
 #include "browser/SeriesImport.h"
 #include "dicom/list/ImportDicomImage.h"
 #include "dicom/list/ImportDicomSeries.h"
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 #include "foundation/Log.h"
 #include "rt/StudyTexts.h"
 #include "rt/dose/PlanDose.h"

@@ -1,4 +1,4 @@
-#include "dicom/volumes/InstanceCopies.h"
+#include "dicom/list/InstanceCopies.h"
 
 #include "dicom/list/ImportDicomImage.h"
 

@@ -1,0 +1,20 @@
+#pragma once
+
+namespace itk {
+template <class Pixel, unsigned int Dimension>
+class Image;
+template <class Object>
+class SmartPointer;
+}
+
+namespace osmara {
+
+struct SliceGrid;
+
+// A volume whose voxels are still to be filled in. Throws the reason when the grid is impossible, or too large for this
+// machine.
+itk::SmartPointer<itk::Image<float, 3>> MakeEmptyVolume(const SliceGrid& grid);
+
+inline constexpr char NoUsablePlace[] = "The images' position, direction or spacing is no usable number";
+
+}
