@@ -113,7 +113,7 @@ private:
 // elements there. The toolkit can only be told so for all that is read meanwhile, and so that file is read alone.
 std::shared_mutex parsing;
 
-// At some kinds of damage the toolkit throws. Until transferEnd the elements tell whether they are whole.
+// At some kinds of damage the toolkit throws.
 OFCondition Read(DcmObject& object, DcmInputStream& stream, E_TransferSyntax syntax, E_GrpLenEncoding groupLengths,
                  Uint32 longestValueInMemory)
 {
@@ -121,6 +121,7 @@ OFCondition Read(DcmObject& object, DcmInputStream& stream, E_TransferSyntax syn
     try {
         object.transferInit();
         const OFCondition status = object.read(stream, syntax, groupLengths, longestValueInMemory);
+        object.transferEnd();
         return stream.good() ? status : stream.status();
     } catch (const std::exception& error) {
         return Error(error.what());
@@ -166,9 +167,7 @@ OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLen
         return Error("No readable file");
     const auto read = [&] {
         BoundedStream<InputFile> stream(path.c_str());
-        const OFCondition status = Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
-        file.transferEnd();
-        return status;
+        return Read(file, stream, EXS_Unknown, groupLengths, longestValueInMemory);
     };
     {
         const std::shared_lock guard(parsing);
@@ -194,13 +193,7 @@ OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferS
     stream.setBuffer(bytes.data(), offile_off_t(bytes.size()));
     stream.setEos();
     const std::shared_lock guard(parsing);
-    const OFCondition status = Read(dataset, stream, syntax, EGL_noChange, DCM_MaxReadLength);
-    // One that was cut off has all the length that it claims, perhaps gigabytes, with whatever lay in that memory.
-    for (unsigned long i = status.bad() ? dataset.card() : 0; i-- > 0;)
-        if (dataset.getElement(i)->transferState() != ERW_ready)
-            delete dataset.remove(i);
-    dataset.transferEnd();
-    return status;
+    return Read(dataset, stream, syntax, EGL_noChange, DCM_MaxReadLength);
 }
 
 OFCondition WriteDicomFile(DcmFileFormat& file, const std::string& path, E_PaddingEncoding padding)

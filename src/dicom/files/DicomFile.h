@@ -15,7 +15,6 @@ namespace osmara {
 // error.
 OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLenEncoding groupLengths,
                           Uint32 longestValueInMemory);
-// Of bytes that end too early it keeps the elements that are whole.
 OFCondition ReadDataset(DcmDataset& dataset, std::string_view bytes, E_TransferSyntax syntax);
 
 // In the transfer syntax that the dataset came in. Good only when the very last byte found room.
