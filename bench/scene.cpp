@@ -109,7 +109,6 @@ static void MeasureAligning()
     Scene().WriteAlignmentsNow();
 
     Alignment alignment;
-    alignment.area.emplace().scans.emplace();
     const auto timeOf = [](const auto& action) {
         return Seconds([&] {
             for (int i = 0; i < 200; ++i)

@@ -246,8 +246,8 @@ void DataSynk::OpenBodyArea(int number, int tumourKey, int side)
         sceneVolume.Set(std::make_shared<VolumeTexture>());
     const auto area = GetBodyArea();
     HandOver(*area);
-    alignment->Leave();
     area->SetBodyArea(number);
+    alignment->Leave();
     MakeElementShaders();
     ForgetFormerArea();
 

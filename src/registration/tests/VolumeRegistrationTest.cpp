@@ -122,7 +122,7 @@ TEST_F(VolumeRegistration, RightClicksTakeASeriesBackToItsExaminationWhereverTha
 {
     const auto first = scene->GetVolumeTexture()->GetTexture(0), later = moving;
     for (const auto& series : {first, later})
-        series->mark->frameOfReferenceUid = "1";
+        series->mark->studyUid = series->mark->frameOfReferenceUid = "1";
     AddScan("Last year's", AxialPlane, 0.5f);
     const auto fromFirst = [&] {
         RunFrames();

@@ -35,13 +35,14 @@ void DataSynk::ChangeAlignment(const std::function<void()>& change, const std::s
                                Gesture gesture)
 {
     const glm::dmat4 before = ViewFromScans(*this);
-    alignment->Change(change, moved, gesture);
+    alignment->Change(change, moved);
     if (gesture == Gesture::Click && !IsAsWritten(before, ViewFromScans(*this)))
         haveViewsMoved = true;
 }
 glm::dmat4 DataSynk::FindFormerPlace(const BasicVolumeTexture& volume) const
 {
-    return alignment->FindFormerPlace(volume);
+    const auto on = SceneVolumes(*this).FindReference(volume);
+    return WayIntoSet(on ? *on : volume);
 }
 void DataSynk::WriteAlignmentsNow()
 {
@@ -134,7 +135,7 @@ void DataSynk::Straighten(void (ScenePlacement::*straighten)()) const
 void DataSynk::Reorient(void (ScenePlacement::*straighten)())
 {
     RunOnGuiThread("DataSynk::Reorient", [scene = SharedFromThisAs<DataSynk>(), straighten] {
-        scene->ChangeAlignment([&] { scene->Straighten(straighten); }, nullptr, Gesture::Look);
+        scene->ChangeAlignment([&] { scene->Straighten(straighten); });
         scene->WriteAlignmentsNow();
     });
 }

@@ -31,6 +31,7 @@ protected:
     {
         const auto scan = MakeScan(name, value);
         scan->mark->patientId = "Patient";
+        scan->mark->studyUid = "1";
         scan->mark->frameOfReferenceUid = frame;
         scan->mark->slices.resize(18);
         return scan;
