@@ -62,10 +62,10 @@ void ArchiveStudyForm::Connect()
     SetContent(Column({Stretched(caption), texts, Centred(Row({archive, cancel}))}, DoubleSpacer()));
 }
 
-void ArchiveStudyForm::Prompt(const String& patientId, Callback callback)
+void ArchiveStudyForm::Prompt(const String& patientId, Callback callback, const String& description)
 {
     idBox->BeginText(patientId);
-    descriptionBox->BeginText("");
+    descriptionBox->BeginText(description);
     Accepted.disconnect_all_slots();
     Accepted.connect(std::move(callback));
     Relayout();

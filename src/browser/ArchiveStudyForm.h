@@ -15,7 +15,7 @@ public:
 
     // Main thread, like the callback. That runs once at most, and only the latest one.
     using Callback = std::function<void(String patientId, String description)>;
-    void Prompt(const String& patientId, Callback callback);
+    void Prompt(const String& patientId, Callback callback, const String& description = "");
     void Hide() override;
 
     void OnMouseMove(MouseEventArgs& event) override { event.handled = true; }

@@ -107,15 +107,16 @@ void StudySummary::OnImportAll()
 void StudySummary::OnSaveStudy()
 {
     PostToGuiThread("ArchiveStudyForm::Prompt", [study = study] {
-        const auto patient = study->GetParent();
+        const auto archived = FindArchived(*study), patient = archived ? archived : study->GetParent();
         const auto form = ArchiveStudyFormInstance.Get();
         if (!patient || !form)
             return;
         const String known = patient->GetTag(DCM_PatientID), shown = ForDisplay(known);
-        form->Prompt(shown, [=](const String& typed, String description) {
+        const auto archive = [=](const String& typed, const String& description) {
             const String id = typed == shown ? known : typed;   // which may have letters that no form can show
             RunSaving("StudySummary::DoArchive", [=] { ArchiveStudyTask(study, id, description); });
-        });
+        };
+        form->Prompt(shown, archive, archived ? archived->GetDisplayText(DCM_PatientName) : String());
     });
 }
 

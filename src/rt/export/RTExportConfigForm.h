@@ -4,6 +4,7 @@
 #include "gui/forms/Form.h"
 #include "gui/tasks/LatestJob.h"
 #include "rt/PlacedMesh.h"
+#include "structures/ScanMark.h"
 
 namespace osmara {
 
@@ -30,7 +31,7 @@ public:
     void OnFolderSelected(const String& folder);   // scans it for studies, in place of any scan that runs
 
     // Main thread
-    void SelectStudy(const std::weak_ptr<ImportDicomStudy>& study);
+    void SelectStudy(const PatientMark& study);   // which the file joins; nobody's is none
     void OnButtonSave();
     void OnUpdate() override;
 
@@ -58,7 +59,7 @@ private:
     std::shared_ptr<OpenFolderDialog> ActiveDialog;
 
     std::vector<std::shared_ptr<ExportRTItem>> rows;
-    std::weak_ptr<ImportDicomStudy> chosenStudy;
+    PatientMark chosen;
     std::shared_ptr<DicomDirectory> scanDirectory;   // keeps the studies that can be chosen
     LatestJob scan;
 };

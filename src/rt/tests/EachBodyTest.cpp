@@ -1,4 +1,5 @@
 // One truth about what a body holds, whichever tool tells it.
+#include "rt/StudyTexts.h"
 #include "rt/export/RTExportConfigForm.h"
 #include "rt/export/SceneExport.h"
 #include "rt/tests/PlanTest.h"
@@ -86,7 +87,7 @@ protected:
         RunGuiTasks();
         RTExportConfigFormInstance.Get()->Hide();
         const TemporaryFolder folder;
-        const auto content = GatherExport(*area, {body}, *study, "1.2.3");
+        const auto content = GatherExport(*area, {body}, FindPatientMark(*study), "1.2.3");
         EXPECT_EQ(WriteStructureSet(content.value(), FromNativePath(folder.Path() + "/export")), "");
         const StudyFolder written(folder.Path());
         RTStructureMap structures;
@@ -198,7 +199,7 @@ TEST_F(EachBody, AnExportedHalfSaysSoHoweverLongItsNameIs)
     const Body half = Organ(true, false);
     for (const size_t length : {5, 60, 70}) {
         half->name = String(std::string(length, 'x'));
-        const String name = GatherExport(*area, {half}, *study, "1.2.3").value().structures[0].name;
+        const String name = GatherExport(*area, {half}, FindPatientMark(*study), "1.2.3").value().structures[0].name;
         EXPECT_TRUE(name.ends_with("x (left)") && name.size() <= LongestRoiName) << name;
     }
 }

@@ -2,6 +2,7 @@
 // first image series.
 #include "browser/SeriesImport.h"
 #include "dicom/list/ImportDicomSeries.h"
+#include "rt/StudyTexts.h"
 #include "rt/export/SceneExport.h"
 #include "rt/tests/programs/EmptyScene.h"
 #include "template/alignment/StructurePlace.h"
@@ -73,7 +74,7 @@ String Export(const Path& folder, const Path& file, const std::vector<Path>& mes
         structure->AppendObject(mesh);
         area->anatomicalStructures->AddElement(structures.emplace_back(structure));
     }
-    const auto content = GatherExport(*area, structures, *images.study, MakeSeriesUid());
+    const auto content = GatherExport(*area, structures, FindPatientMark(*images.study), MakeSeriesUid());
     return WriteStructureSet(content.value(), FromNativePath(file));
 }
 
