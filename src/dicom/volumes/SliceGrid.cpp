@@ -145,7 +145,7 @@ void MakeEven(const SliceGrid& grid, const float* images, float* slices)
         const double heightMm = double(slice) * grid.spacingMm[2];
         while (below + 2 < heightsMm.size() && heightsMm[below + 1] < heightMm)
             ++below;
-        const double gapMm = heightsMm[below + 1] - heightsMm[below];
+        const double gapMm = std::max(heightsMm[below + 1] - heightsMm[below], 1e-6);   // one may lie beside the other
         const auto share = float(std::min((heightMm - heightsMm[below]) / gapMm, 1.0));
         const float *lower = images + below * pixels, *upper = lower + pixels;
         std::transform(lower, upper, upper, slices + slice * pixels,
