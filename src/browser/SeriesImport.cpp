@@ -31,7 +31,7 @@ namespace osmara {
 std::shared_ptr<SeriesVolume> SeriesImport::MakeVolume(const Part& part, const Options& options, LoadReport& report)
 {
     ImportDicomSeries& series = part.series;
-    auto image = options.multiFrameImage ? series.LoadMultiFrameVolume(*options.multiFrameImage, &report)
+    auto image = options.multiFrameImage ? series.LoadMultiFrameVolume(options.multiFrameImage, &report)
                  : part.number > 1       ? series.LoadFurtherStack(part.furtherStack, &report)
                                          : series.LoadVolume(&report);
     if (!image)

@@ -7,7 +7,6 @@
 
 #include <functional>
 #include <map>
-#include <optional>
 #include <vector>
 
 namespace osmara {
@@ -32,11 +31,11 @@ public:
     explicit SeriesImport(const SceneTicket& ticket = SceneTicket()) : ticket(ticket) {}
 
     struct Options {
-        String objectsName = "Imported Volume Objects";   // of the volume's tool group
-        std::shared_ptr<SeriesVolume> volume;             // an empty one of a kind of its own, to load into
-        std::optional<size_t> multiFrameImage;            // the frames of this image, instead of the whole series
-        std::function<void()> loaded;                     // the images are read: time for the next progress text
-        std::function<void(SeriesVolume&)> prepare;       // last changes (name, kind, window) before it joins
+        String objectsName = "Imported Volume Objects";      // of the volume's tool group
+        std::shared_ptr<SeriesVolume> volume;                // an empty one of a kind of its own, to load into
+        std::shared_ptr<ImportDicomImage> multiFrameImage;   // whose frames to load, instead of the whole series
+        std::function<void()> loaded;                        // the images are read: time for the next progress text
+        std::function<void(SeriesVolume&)> prepare;          // last changes (name, kind, window) before it joins
     };
 
     // Loads the series, gives the volume its name, origin and window, uploads it and adds it to the scene. Null when

@@ -104,8 +104,9 @@ public:
     itk::SmartPointer<itk::Image<float, 3>>
     LoadFurtherStack(const std::vector<std::shared_ptr<ImportDicomImage>>& stack, LoadReport* report = nullptr);
 
-    // The frames of one image as a volume, doses in their unit.
-    itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(size_t imageIndex, LoadReport* report = nullptr);
+    // The frames of one of its images as a volume, doses in their unit.
+    itk::SmartPointer<itk::Image<float, 3>> LoadMultiFrameVolume(const std::shared_ptr<ImportDicomImage>& image,
+                                                                 LoadReport* report = nullptr);
 
     // Of the decoded pictures that views have asked for, only the latest 32 are kept.
     void KeepDecoded(const std::shared_ptr<ImportDicomImage>& image);

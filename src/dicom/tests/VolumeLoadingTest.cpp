@@ -321,6 +321,6 @@ TEST(LoadVolume, FramesBecomeSlicesInDoseUnits)
             EXPECT_FLOAT_EQ(ValueAt(dose, *volume, 1, 2, z), ExpectedAt(dose, 1, 2, std::lround(frame)) * 0.0001f)
                 << c.name;
         }
-        EXPECT_EQ(series->LoadMultiFrameVolume(1), nullptr);
+        EXPECT_EQ(series->LoadMultiFrameVolume(nullptr), nullptr);
     }
 }

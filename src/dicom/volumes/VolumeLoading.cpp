@@ -224,10 +224,10 @@ FloatImage::Pointer ImportDicomSeries::LoadFurtherStack(const DicomImages& stack
     return TellingFailures(*this, report, [&](LoadReport& outcome) { return LoadStack(stack, outcome); });
 }
 
-FloatImage::Pointer ImportDicomSeries::LoadMultiFrameVolume(size_t imageIndex, LoadReport* report)
+FloatImage::Pointer ImportDicomSeries::LoadMultiFrameVolume(const std::shared_ptr<ImportDicomImage>& image,
+                                                            LoadReport* report)
 {
     return TellingFailures(*this, report, [&](LoadReport& outcome) {
-        const auto image = GetChild(imageIndex);
         if (!image || !image->ReadGeometry() || image->GetGeometry().frames < 2)
             throw std::runtime_error("Unable to load multi-frame image.");
         return LoadFrames(image, outcome);
