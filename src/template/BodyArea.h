@@ -209,9 +209,7 @@ private:
     void PickIn2D(const SliceView& view, MouseEventArgs& event, ElementNotice notify, bool isHover) const;
     template <class Notify>
     void Click3D(MouseEventArgs& event, bool enabled, Notify notify);
-    void PutPenDown(Pen::Holder hand, const glm::dvec4& pointInTemplate);
-    bool DrawStroke(Pen::Holder hand, const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
-    void DrawOutline(Pen::Holder hand, const glm::dvec4& pointInTemplate);
+    bool Draw(Pen::Holder hand, const MouseEventArgs& event, const glm::dvec4& pointInTemplate);
     bool EndStroke(Pen::Holder hand, const MouseEventArgs& event);
     // Whether a tool has taken it.
     bool AnnouncePosition(Pen::Holder hand, MouseEventArgs& event, const glm::dvec4& positionInView);
