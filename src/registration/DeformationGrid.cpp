@@ -101,10 +101,8 @@ bool DeformationGrid::AddTo(DataSynk& scene)
 {
     constexpr double bytesPerVoxel = 8;
     if (bytesPerVoxel * extentMm.x * extentMm.y * extentMm.z < double(AvailableMemory())) {
-        const int64_t selectedScan = VolumeSelectionIndex;   // all sets share it
         scene.overlayVolume->AddTexture(volume, false);
         scene.overlayVolume->HideTexture(volume);
-        VolumeSelectionIndex = selectedScan;
         if (Clear())
             return true;
         RemoveFromScene();

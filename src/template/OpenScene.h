@@ -31,13 +31,4 @@ inline std::shared_ptr<BasicVolumeTexture> SelectedScan()
     return scans ? scans->GetSelectedTexture() : nullptr;
 }
 
-// Selects the first one when none is selected.
-inline std::shared_ptr<BasicVolumeTexture> SelectedOrFirstScan()
-{
-    const auto scans = SceneScans();
-    if (scans && !scans->GetSelectedTexture() && scans->Count() > 0)
-        scans->SetSelectedIndex(0);
-    return SelectedScan();
-}
-
 }

@@ -24,7 +24,6 @@ VolumeTexture::VolumeTexture()
 
 VolumeTexture::~VolumeTexture()
 {
-    VolumeSelectionIndex = -1;
     NotifyTexturesModified();
 }
 
@@ -78,7 +77,7 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
             children.push_back(volume);
             if (!hasContext)
                 attached = false;
-            VolumeSelectionIndex = moveToFront ? 0 : index;
+            SelectTexture(volume);
             if (index == 0)
                 placement.Change([origin = FindOrigin(*volume)](VolumePlacement& place) { place.origin = origin; });
             ++notices;
@@ -118,7 +117,6 @@ void VolumeTexture::RemoveTexturesFrom(size_t first)
             removed.assign(children.begin() + first, children.end());
             children.resize(first);
         }
-        VolumeSelectionIndex = -1;
     }
     bodyAreaExtentMm = nullptr;
     transition.Set({});   // it would cut the next scans as it was to cut these
@@ -208,18 +206,12 @@ std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetTextureByKind(int kind) co
     return found == volumes.end() ? nullptr : *found;
 }
 
-void VolumeTexture::SetSelectedIndex(int64_t index)
-{
-    VolumeSelectionIndex = index;
-}
-void VolumeTexture::SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume)
-{
-    VolumeSelectionIndex = IndexOf(volume);
-}
-
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetSelectedTexture() const
 {
-    return GetTexture(static_cast<size_t>(int64_t(VolumeSelectionIndex)));
+    if (const auto chosen = selected.Get().lock(); IndexOf(chosen) >= 0)
+        return chosen;
+    const Volumes shown = GetShownTextures();
+    return shown.empty() ? GetTexture(0) : shown.front();
 }
 
 String VolumeTexture::GetDataHash() const

@@ -20,9 +20,9 @@ struct VolumeSetState {
         bool hidden = false;
         float band = 0, threshold = 0;
         float lower = 0, upper = 1;
+        bool isSelected = false;
     };
 
-    int64_t selection = 0;
     RendererClipState clip{false, {0, 0, 0, 1}, {0.5, 0.5, 0.5, 1}};
     std::vector<TextureState> entries;
 };
@@ -41,8 +41,8 @@ public:
     VolumeTexture(const VolumeTexture&) = delete;
     VolumeTexture& operator=(const VolumeTexture&) = delete;
 
-    // A new volume is shown, the others are hidden, and it becomes the selected one. One that is there already only
-    // moves to the front, when asked. It is uploaded now, or with the next frame when this thread has no context.
+    // A new volume is shown and selected, and the others are hidden. One that is there already only moves to the front,
+    // when asked. It is uploaded now, or with the next frame when this thread has no context.
     void AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront);
     void RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume);
     void RemoveTexturesFrom(size_t first);
@@ -66,9 +66,8 @@ public:
     std::shared_ptr<BasicVolumeTexture> FindMarked(const ScanMark& mark) const;
     std::shared_ptr<BasicVolumeTexture> FindScan(const ScanMark& mark) const { return FindMarked(mark.GetScan()); }
 
-    // One selection for all sets, -1 for none. Removing and moving volumes leaves it alone.
-    void SetSelectedIndex(int64_t index);
-    void SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume);
+    // The selected volume is the one that was chosen last, wherever it moves, or else the first in sight.
+    void SelectTexture(const std::shared_ptr<BasicVolumeTexture>& volume) { selected.Set(volume); }
     std::shared_ptr<BasicVolumeTexture> GetSelectedTexture() const;
 
     // Place of the whole set. The model matrix maps the scene to the space in which the volumes stand.
@@ -148,6 +147,8 @@ private:
     Volumes children;
     bool attached = true;   // false: volumes wait for their upload by the next Update
 
+    Guarded<std::weak_ptr<BasicVolumeTexture>> selected;
+
     mutable Mutex matrixLock;   // guards the next two
     glm::dmat4 localMatrix{1};
     vtkBoundingBox boxBounds{0, 0, 0, 0, 0, 0};
@@ -163,8 +164,6 @@ private:
     };
     std::map<const Camera*, CameraSlices> cameraSlices;
 };
-
-inline Relaxed<int64_t> VolumeSelectionIndex{-1};
 
 inline boost::signals2::signal<void()> TexturesModifiedSignal;
 

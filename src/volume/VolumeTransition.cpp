@@ -61,10 +61,12 @@ void VolumeTexture::RestoreState(const VolumeSetState& state)
         return;
     std::for_each(target.entries.begin(), target.entries.end(), MakeReachable);
 
-    VolumeSelectionIndex = target.selection;
     HideTexturesFrom(0);
-    for (const auto& entry : target.entries)
+    for (const auto& entry : target.entries) {
         entry.texture->hidden = entry.hidden;
+        if (entry.isSelected)
+            SelectTexture(entry.texture);
+    }
     transition.Set(std::move(target));
 }
 

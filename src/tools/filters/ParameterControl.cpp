@@ -72,7 +72,7 @@ ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& par
             const String text = String(index + 1) + ") " + volume->GetTitle();
             box->AddItem(DropDownItem{text, volume->name, {}});
             byText.emplace(text, volume);
-            if (volume->name == parameter.value && (selectedText.empty() || index == VolumeSelectionIndex))
+            if (volume->name == parameter.value && (selectedText.empty() || volume == set->GetSelectedTexture()))
                 selectedText = text;
             ++index;
         }

@@ -185,7 +185,7 @@ static void ShowAnotherScan(const BasicVolumeTexture& removed)
     if (!scans || !std::ranges::all_of(scans->GetTextures(), isHidden))
         return;
     const auto source = scans->FindScan(*removed.mark);
-    if (const auto next = source ? source : SelectedOrFirstScan())
+    if (const auto next = source ? source : SelectedScan())
         next->Show();
 }
 

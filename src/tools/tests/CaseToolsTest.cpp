@@ -562,7 +562,7 @@ TEST_F(CaseTools, APresetFindsItsScansAgainWhenTheirPatientComesBack)
     for (const size_t i : {1, 2})
         set->GetTexture(i)->Hide();
     set->GetTexture(0)->Show();
-    VolumeSelectionIndex = 0;
+    set->SelectTexture(set->GetTexture(0));
     form->CreatePreset();
     for (const auto& back : {std::vector{june, december}, {december, june}, {december, june, june}}) {
         import(back);

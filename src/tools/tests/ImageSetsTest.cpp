@@ -115,7 +115,9 @@ TEST_F(ImageSets, RowsTellOfTheirVolumesAndSelectThem)
     scene->overlayVolume->AddTexture(object, false);
     Settle();
     Click(RowOf(small));
-    EXPECT_EQ(SelectedScan(), small) << "though there are fewer objects";
+    Click(RowOf(object));
+    EXPECT_TRUE(RowOf(object)->drawBorder);
+    EXPECT_EQ(SelectedScan(), small) << "and not the scan that has the object's number";
     Click(Find("ButtonRemoveAllObjects"));
     EXPECT_FALSE(RowOf(object));
     EXPECT_EQ(SelectedScan(), small);
@@ -194,6 +196,7 @@ TEST_F(ImageSets, WhereAFiltersResultIsRemovedItsScanIsShownAgain)
     Remove(smoothed, "Yes");
     EXPECT_TRUE(large->hidden);
     EXPECT_FALSE(small->hidden) << "the other one may be last year's";
+    EXPECT_EQ(SelectedScan(), small) << "its colours are changed";
 }
 
 TEST_F(ImageSets, WhoWouldLoseWorkWithAVolumeIsToldSo)

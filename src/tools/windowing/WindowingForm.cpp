@@ -116,10 +116,11 @@ void WindowingForm::OnPlayToggled(bool isOn)
     if (isOn)
         return;
     scans->HideTexturesFrom(0);
-    scans->SetSelectedIndex(0);
     scans->cine.frame = 0;
-    if (const auto first = scans->GetTexture(0))
+    if (const auto first = scans->GetTexture(0)) {
         first->Show();
+        scans->SelectTexture(first);
+    }
 }
 
 void WindowingForm::OnSynchronizeToggled(bool isOn)
@@ -182,7 +183,7 @@ void WindowingForm::OnUpdate()
     const auto scans = SceneScans();
     if (!scans || !OpenArea())
         return;
-    if (const auto scan = SelectedOrFirstScan(); scan && band != scan->band) {
+    if (const auto scan = SelectedScan(); scan && band != scan->band) {
         band = scan->band;
         RequestFrame();
     }

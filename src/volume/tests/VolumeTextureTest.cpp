@@ -87,7 +87,7 @@ TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
     set->AddTexture(a, false);
     EXPECT_EQ(Notices(), 1);
     set->AddTexture(b, false);
-    EXPECT_EQ(VolumeSelectionIndex, 1);
+    EXPECT_EQ(set->GetSelectedTexture(), b);
     EXPECT_EQ(set->placement.Get().origin, glm::dvec4(-0.5, -0.5, -0.5, 1)) << "the corner of A's box";
     EXPECT_EQ(NamesInOrder(), (Names{"A", "B*"}));
     Notices();
@@ -96,7 +96,7 @@ TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
     EXPECT_EQ(Notices(), 0) << "it is there already";
     set->AddTexture(b, true);
     EXPECT_EQ(Notices(), 1);
-    EXPECT_EQ(VolumeSelectionIndex, 1);
+    EXPECT_EQ(set->GetSelectedTexture(), b);
     set->AddTexture(c, true);
     EXPECT_EQ(Notices(), 3);
     EXPECT_EQ(NamesInOrder(), (Names{"C*", "B", "A"}));
@@ -105,13 +105,16 @@ TEST_F(VolumeSet, KeepsItsOrderAndTellsOfChanges)
     set->MoveTextureUp(c);
     set->MoveTextureDown(b);
     EXPECT_EQ(NamesInOrder(), (Names{"C*", "A", "B"}));
-    EXPECT_EQ(Notices(), 2);
+    set->SelectTexture(a);
+    set->MoveTextureUp(a);
+    EXPECT_EQ(set->GetSelectedTexture(), a) << "wherever it moves";
+    set->MoveTextureDown(a);
+    EXPECT_EQ(Notices(), 4);
     set->RemoveTexture(MakeVolume("Stranger", {1, 1, 1}));
     EXPECT_EQ(Notices(), 1);
     set->SelectTexture(b);
     set->RemoveTexture(b);
-    EXPECT_FALSE(set->GetSelectedTexture());
-    EXPECT_EQ(VolumeSelectionIndex, 2) << "it may be that of a longer set";
+    EXPECT_EQ(set->GetSelectedTexture(), c) << "the one in sight, since it has gone";
     set->RemoveTexturesFrom(1);
     EXPECT_EQ(NamesInOrder(), (Names{"C*"}));
     EXPECT_EQ(set->FindTexture("C"), c);
@@ -199,7 +202,6 @@ TEST_F(VolumeSet, GlidesToAStoredSetting)
     set->AddTexture(a, false);
     set->AddTexture(b, false);
     VolumeSetState state;
-    state.selection = 0;
     state.clip = {true, {0, 1, 0, 1}, {0.25, 0.25, 0.25, 1}};
     state.entries = {{a, false, 0.5f, 0.2f, -0.03f, 0.7f}, {nullptr}, {b, true, 0, 0.01f, 0, 1}};
     RendererClip.Set({});
@@ -237,7 +239,6 @@ TEST_F(VolumeSet, ASettingOfOtherScansHidesNone)
     const auto former = MakeVolume("Former", {8, 8, 4}), next = MakeVolume("Next", {8, 8, 4});
     set->AddTexture(next, false);
     VolumeSetState state;
-    state.selection = 3;
     state.entries = {{former}, {nullptr}};
     set->RestoreState(state);
     EXPECT_FALSE(next->hidden);

@@ -40,7 +40,7 @@ void ClipCommands::Cut(Mode axis)
     if (ClipMode == axis)
         ClipFlip = !ClipFlip;
     ClipMode = axis;
-    if (const auto scan = SelectedOrFirstScan())
+    if (const auto scan = SelectedScan())
         scan->band = 0;
     if (const auto form = WindowingFormInstance.Get()) {
         form->clipDirection->SelectByText(directions[axis - RightLeft][ClipFlip], false);
@@ -55,7 +55,7 @@ float ClipCommands::GetValue() const
     if (const auto value = onItsWay.Get())
         return *value;
     if (ClipMode == SBand) {
-        const auto scan = SelectedOrFirstScan();
+        const auto scan = SelectedScan();
         return scan ? float(scan->band) : 0;
     }
     const auto form = WindowingFormInstance.Get();
@@ -77,7 +77,7 @@ void ClipCommands::ApplyValue()
         return;
     if (ClipMode == SBand) {
         UseObliqueFlag = true;
-        if (const auto scan = SelectedOrFirstScan())
+        if (const auto scan = SelectedScan())
             scan->band = *value;
     } else if (const auto form = WindowingFormInstance.Get()) {
         form->clipAmount = *value;
