@@ -25,6 +25,8 @@
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/vector_relational.hpp>
 
+#include <algorithm>
+
 namespace osmara {
 
 // --- Once a frame
@@ -135,13 +137,11 @@ void BodyArea::PresentViews()
             PresentLayer("BodyArea3D", 3, false);
     };
     const auto present2D = [&] {
-        if (!settings->Show2DView)
-            return;
-        PresentLayer("BodyArea2D", 1, true);
-        // Over the 3D view alone the letters would seem to be its own, and it may have been turned.
-        if (!IsShown(ToolForm::Presentation) && !(settings->Show3DView && IsSliceEmpty()))
-            DrawLabels(*settings);
-        DrawClickCaption(*settings);
+        if (settings->Show2DView)
+            PresentLayer("BodyArea2D", 1, true);
+        DrawLabels(*settings);
+        if (settings->Show2DView)
+            DrawClickCaption(*settings);
     };
     if (Settings::StereoSeparation > 0) {
         present2D();
@@ -224,6 +224,16 @@ static glm::dvec2 StepOutFromUnderPanels(const glm::dvec2& pixel, const glm::dve
     return pixel;
 }
 
+// The template's own picture is nobody's, and must not pass for the patient's.
+static bool IsNobodysPicture(const CurrentDrawSettings& settings, const VolumeTexture* set)
+{
+    const auto scene = DataSynkInstance.Get();
+    if (!set || !scene || !(settings.Show2DView || settings.Show3DView))
+        return false;
+    const auto shown = set->GetShownTextures();
+    return !shown.empty() && std::ranges::all_of(shown, [&](const auto& scan) { return scene->IsOwnPicture(*scan); });
+}
+
 // Letters and numbers are placed with the picture and grow with it for a while, but always stand upright and in sight.
 void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 {
@@ -241,11 +251,11 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const glm::dvec3 extent = GetExtentMm(), half = extent / 2.0;
     const glm::dvec2 offset(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY);
     const glm::dvec2 zoom(std::abs(matrices.flatViewMatrix[0][0]), std::abs(matrices.flatViewMatrix[1][1]));
-    const Color colour(255, 255, 255, 128);
+    const Color faint(255, 255, 255, 128);
     const auto toolbar = Settings::FullScreen ? nullptr : FindForm(ToolForm::Search);   // there it does not slide away
     const glm::dvec2 covered(0, toolbar ? toolbar->height * GetGuiScaleX() : 0);
     TextPlaces places;
-    const auto write = [&](const glm::dvec2& wanted, const String& text) {
+    const auto write = [&](const glm::dvec2& wanted, const String& text, const Color& colour) {
         constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
         const double line = font->GetLineHeight(),
                      scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
@@ -263,13 +273,17 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
         font->DrawTextCentered(colour, 0, -line / 2, text);
     };
 
-    for (const SideLetter& side : PlaceSideLetters(matrices, matrices.flatPlane.ScreenFromView(), extent))
-        write(offset + side.pixel, side.letter);
-
     const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);
-    write(corner, String(GetCurrentSliceIndex()));
+    if (IsNobodysPicture(settings, sceneVolume.Get().get()))
+        write(corner, "Template", Color::Yellow);
+    // Over the 3D view alone the letters would seem to be its own, and it may have been turned.
+    if (!settings.Show2DView || IsShown(ToolForm::Presentation) || (settings.Show3DView && IsSliceEmpty()))
+        return;
+    for (const SideLetter& side : PlaceSideLetters(matrices, matrices.flatPlane.ScreenFromView(), extent))
+        write(offset + side.pixel, side.letter, faint);
+    write(corner, String(GetCurrentSliceIndex()), faint);
     if (matrices.flatPlane.DepthAxis() == 2 && IsBetweenSlices(GetCurrentSliceNumber()))
-        write(corner - zoom * glm::dvec2(-10, 20), "Between Osmara Slices");
+        write(corner - zoom * glm::dvec2(-10, 20), "Between Osmara Slices", faint);
 }
 
 }
