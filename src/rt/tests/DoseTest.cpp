@@ -553,9 +553,15 @@ TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
     RunGuiTasks();
     EXPECT_EQ(form->GetHistograms().size(), 5u);
     EXPECT_EQ(form->GetShownHistogram(), all[0]);
+    const auto canSave = [&] {
+        form->OnUpdate();
+        return !FindControl(form, "ButtonSave")->disabled;
+    };
+    EXPECT_TRUE(canSave());
     Press(form, "Clear");
     RunGuiTasks();
     EXPECT_EQ(minimum->GetFullText(), "");
+    EXPECT_FALSE(canSave());
 
     CalculateDVHs(ElementGroup::Elements(65, all[0]->structure));
     EXPECT_TRUE(Has(TakeMessage(), "the value (65 exceeds"));
