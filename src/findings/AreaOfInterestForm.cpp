@@ -4,7 +4,6 @@
 #include "findings/ToolSearch.h"
 #include "gui/FormParts.h"
 #include "gui/forms/ColorForm.h"
-#include "gui/forms/MessageBoxForm.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
 
@@ -12,7 +11,8 @@ namespace osmara {
 
 AreaOfInterestForm::AreaOfInterestForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, true),
-      currentSlice(MakeControl<Label>("LabelCurrentSlice", 0, 0, 35, "", Label::Centred))
+      currentSlice(MakeControl<Label>("LabelCurrentSlice", 0, 0, 35, "", Label::Centred)),
+      reportButton(MakeToolButton("SubmitButton", "Report", 169, "Recreate QEV Report"))
 {
     currentSlice->marginLeft = currentSlice->marginRight = 0;   // room for three digits
 }
@@ -27,11 +27,10 @@ void AreaOfInterestForm::Connect()
     const auto enable =
         MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", 195, "Enables drawing areas of interest.", 194);
     const auto clear = MakeToolButton("ClearArea", "New", 175, "Clear all Regions of Interest");
-    const auto report = MakeToolButton("SubmitButton", "Report", 169, "Recreate QEV Report");
     const auto colour =
         MakeToolButton("ButtonChangeColor", "Color", 128, "Change the color of the Regions of Interest");
     SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(),
-                    enable, QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), report, DefaultSpacer(), colour,
+                    enable, QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), reportButton, DefaultSpacer(), colour,
                     QuadSpacer(), DoubleSpacer()},
                    NullSpacer()));
 
@@ -52,11 +51,7 @@ void AreaOfInterestForm::Connect()
     Listen(up->clicked, onOpenArea(&BodyArea::SliceUp));
     Listen(down->clicked, onOpenArea(&BodyArea::SliceDown));
     Listen(clear->clicked, [](auto) { OnClearArea(); });
-    Listen(report->clicked, [](auto) {
-        AreaCreatedCallback();
-        if (const auto area = OpenArea(); area && area->roiPool.GetElements().empty())
-            ShowMessageBox("QEV Tool", "Please draw a region of interest before requesting a report.");
-    });
+    Listen(reportButton->clicked, [](auto) { AreaCreatedCallback(); });
     Listen(colour->clicked, [](auto) { OnChangeColor(); });
     Listen(RegionsOfInterestChanged, AreaCreatedCallback);
 }
@@ -64,7 +59,9 @@ void AreaOfInterestForm::Connect()
 void AreaOfInterestForm::OnUpdate()
 {
     bindings.Update();
-    if (const auto area = OpenArea())
+    const auto area = OpenArea();
+    reportButton->disabled = !area || area->roiPool.GetElements().empty();
+    if (area)
         currentSlice->SetText(String(area->GetCurrentSliceIndex()));
 }
 

@@ -8,6 +8,7 @@ namespace osmara {
 
 class Element;
 class Label;
+class PictureButton;
 
 // The QEV tool: the user draws regions on the slices, and gets a report whenever they change.
 class AreaOfInterestForm : public Form {
@@ -24,6 +25,7 @@ public:
 
 private:
     const std::shared_ptr<Label> currentSlice;
+    const std::shared_ptr<PictureButton> reportButton;   // grey until a region is drawn
     SettingsBindings bindings;
 };
 

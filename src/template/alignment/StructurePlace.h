@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/String.h"
+
 #include <glm/mat4x4.hpp>
 
 #include <memory>
@@ -25,6 +27,10 @@ glm::dmat4 PatientFromTemplate(const BodyArea& area, const BasicVolumeTexture& s
 // scene.
 std::optional<glm::dmat4> PlaceAgainst(const BodyArea& area, const Element& structure,
                                        const BasicVolumeTexture* volume);
+
+// A loop lies in the template, and goes with it when that is moved on the patient, or to another examination. Empty
+// while it is where it was drawn.
+String MovedLoopNotice(const Element& structure);
 
 // The volume of the scene in whose box the structure lies; null for all other structures.
 std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure);

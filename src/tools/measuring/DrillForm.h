@@ -55,6 +55,7 @@ private:
     void SetPoint(End& end, const glm::dvec4& point);
     std::optional<glm::dvec3> Locate(End& end, const BodyArea& area);
     void Build(BodyArea& area, const Channel& channel);
+    bool HasChannel();                                              // as it lies now; main thread
     std::vector<std::shared_ptr<BasicVolumeTexture>> FindScans();   // on which the two points lie
 
     Mutex pointsLock;
