@@ -7,6 +7,7 @@
 #include "dicom/list/ImportDicomStudy.h"
 #include "dicom/pixels/ImageRecord.h"
 #include "foundation/Log.h"
+#include "gui/forms/FileDialog.h"
 #include "gui/widgets/TextBox.h"
 #include "rt/StudyTexts.h"
 #include "rt/export/ContourText.h"
@@ -324,7 +325,8 @@ TEST_F(PlanTest, AnExportThatIsInDoubtAsksOrFailsAndKeepsTheForm)
     EXPECT_FALSE(fs::exists(folder + "/RS.1.2.3.dcm"));
     save();
     answer("(PHANTOM)", "Yes");
-    answer("Sucess", "OK");
+    RunFramesUntil([&] { return fs::exists(folder + "/RS.1.2.3.dcm") && !IsSaving(); });
+    EXPECT_EQ(TakeMessage(), "") << "the question has told where it goes";
 
     form->Show(true);
     save();
