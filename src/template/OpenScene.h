@@ -7,6 +7,9 @@
 
 namespace osmara {
 
+// Of a file whose structures or lines would lie elsewhere here.
+inline constexpr const char* SavedInAnotherArea = "This was saved in another body area. Open that one first.";
+
 // The scans of the scene at this moment. Each is empty while there is none, as after going home.
 
 inline std::shared_ptr<VolumeTexture> SceneScans()

@@ -111,11 +111,12 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
 {
     Outcome outcome;
     for (const File& file : files) {
-        FileResult result = false;   // stays so when the step throws
+        FileResult result(false, file.finish.reason);   // stays so when the step throws
         if (file.finish)
             RunGuarded(file.path, [&] { result = file.finish(); });
-        if (!result.remark.empty())
+        if (outcome.remarks.Find(result.remark) == String::npos)   // two files may share one
             outcome.remarks += "\n" + result.remark;
+        outcome.isExplained &= result || !result.remark.empty();
         String& list = result ? outcome.success : outcome.failure;
         list += (list.empty() ? "" : ", ") + ForDisplay(file.path);
     }

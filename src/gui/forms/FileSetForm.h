@@ -22,8 +22,18 @@ struct FileResult {
 
 // One file of the set is loaded or saved in two steps, and each tells whether it went well. The first comes at once, on
 // the thread of the file dialog, and returns the second: it reads the file, or takes what is there at that moment, be
-// it empty. No second step: the file cannot be read, or there is nothing that could be saved.
-using FileStep = std::function<FileResult()>;
+// it empty. No second step: the file cannot be read, or there is nothing that could be saved. The first may tell why,
+// in a sentence that helps more than "not successful".
+struct FileStep : std::function<FileResult()> {
+    using std::function<FileResult()>::function;
+    static FileStep Refuse(String reason)
+    {
+        FileStep none;
+        none.reason = std::move(reason);
+        return none;
+    }
+    String reason;
+};
 using FileHandler = std::function<FileStep(String path)>;
 
 // A piece of the user's work is a set of files with one base name, one file for each kind of content. The forms that
@@ -61,6 +71,8 @@ protected:
     // The paths that were loaded or saved, and those that were not, as lists to be read; and all remarks.
     struct Outcome {
         String success, failure, remarks;
+        bool isExplained = true;   // each failure by a remark
+        bool IsAsWished() const { return !success.empty() && failure.empty() && remarks.empty(); }
     };
     static Outcome Finish(const Files& files);
 

@@ -24,7 +24,7 @@ private:
     enum Way { Append, Replace };
     void ChooseFile(Way way);
     static void Load(const FileTypes& types, const String& path, Way way);
-    static void PutIntoScene(const Files& files);
+    static void PutIntoScene(const Files& files, bool wasAsked);   // then only what went otherwise is told
 
     LoadForm(String name, std::shared_ptr<PictureButton> appendButton, std::shared_ptr<PictureButton> replaceButton);
     const std::shared_ptr<PictureButton> appendButton, replaceButton;

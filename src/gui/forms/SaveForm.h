@@ -23,7 +23,7 @@ private:
     explicit SaveForm(String name, std::shared_ptr<PictureButton> saveButton);
     void ChooseFile();
     static void SaveSelected(const FileTypes& all, const FileTypes& selected, const String& path);
-    static void Save(const Files& files);
+    static void Save(const Files& files, bool wasAsked);   // then only what went otherwise is told
 
     const std::shared_ptr<PictureButton> saveButton;
     const std::shared_ptr<SaveFileDialog> dialog;

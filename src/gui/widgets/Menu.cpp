@@ -27,9 +27,11 @@ void Menu::Connect()
     SetContent(items);
 }
 
-void Menu::AddItem(String text, std::function<void()> action)
+std::shared_ptr<MenuItem> Menu::AddItem(String text, std::function<void()> action)
 {
-    items->AddAsChild(MakeControl<MenuItem>(std::move(text), std::move(action)));
+    const auto item = MakeControl<MenuItem>(std::move(text), std::move(action));
+    items->AddAsChild(item);
+    return item;
 }
 
 void Menu::Show(bool)

@@ -7,6 +7,7 @@
 
 namespace osmara {
 
+class MenuItem;
 class VerticalControlGroup;
 
 // The popup menu. Fill it, then show it: it opens at the pointer and lives until the next click.
@@ -18,7 +19,8 @@ public:
     Menu();
     void Connect() override;
 
-    void AddItem(String text, std::function<void()> action = {});   // actions run on the mouse input thread
+    // Actions run on the mouse input thread.
+    std::shared_ptr<MenuItem> AddItem(String text, std::function<void()> action = {});
 
     void Show(bool raise) override;
     void OnMouseEvent(MouseEventArgs& event) override;

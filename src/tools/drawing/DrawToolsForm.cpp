@@ -14,7 +14,7 @@
 #include "gui/widgets/ColorControls.h"
 #include "gui/widgets/Slider.h"
 #include "net/ServerInterface.h"
-#include "template/DataSynk.h"
+#include "template/OpenScene.h"
 #include "template/alignment/UnalignedNotice.h"
 #include "template/drawing/DrawingFile.h"
 
@@ -114,13 +114,17 @@ void DrawToolsForm::OnColorClicked()
 void DrawToolsForm::OnResetClicked()
 {
     LogEnter("DrawToolsForm Reset Drawn File");
-    if (const auto area = OpenArea())
+    const auto area = OpenArea();
+    const auto reset = [self = SharedFromThisAs<DrawToolsForm>(), area](int answer) {
+        if (answer == YesAnswer)
+            self->SetText(Title);   // a kept drawing keeps its file's name
+        area->ResetDrawing(answer);
+    };
+    if (area && area->drawing.IsUnsaved())
         ShowMessageBox("New Drawing?", String("Are you sure you want to clear your drawn structures?") + WorkIsLost,
-                       YesButton | NoButton, [self = SharedFromThisAs<DrawToolsForm>(), area](int answer) {
-                           if (answer == YesAnswer)
-                               self->SetText(Title);   // a kept drawing keeps its file's name
-                           area->ResetDrawing(answer);
-                       });
+                       YesButton | NoButton, reset);
+    else if (area)
+        reset(YesAnswer);
     LogLeave("DrawToolsForm Reset Drawn File");
 }
 
@@ -177,10 +181,8 @@ FileStep DrawToolsForm::Load(const String& path, bool append)
         return {};
     }
     Log("Draw File Exists");
-    if (const int drawnIn = ReadBodyArea(path); drawnIn != 0 && drawnIn != area->GetNumber()) {
-        ShowMessageBox("Load Notification", "This drawing was saved in another body area. Open that one first.");
-        return {};
-    }
+    if (const int drawnIn = ReadBodyArea(path); drawnIn != 0 && drawnIn != area->GetNumber())
+        return FileStep::Refuse(SavedInAnotherArea);
     const auto shape = area->GetGeometry();
     DrawMode loaded;
     if (!loaded.Load(path, shape->gridSize, shape->voxelSizeMm))

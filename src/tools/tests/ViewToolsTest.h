@@ -81,14 +81,20 @@ protected:
         Settle();
     }
 
+    static std::shared_ptr<Control> FindItem(const std::shared_ptr<Control>& menu, const String& text)
+    {
+        if (menu)
+            for (const auto& group : menu->GetChildren())
+                for (const auto& item : group->GetChildren())
+                    if (item->GetText().Trim() == text)
+                        return item;
+        return nullptr;
+    }
     static void Choose(const std::shared_ptr<Control>& menu, const String& text)
     {
-        ASSERT_TRUE(menu);
-        for (const auto& group : menu->GetChildren())
-            for (const auto& item : group->GetChildren())
-                if (item->GetText().Trim() == text)
-                    return item->PerformClick();
-        ADD_FAILURE() << "no item " << text;
+        const auto item = FindItem(menu, text);
+        ASSERT_TRUE(item) << "no item " << text;
+        item->PerformClick();
     }
 
     std::shared_ptr<BodyArea> area;

@@ -143,17 +143,22 @@ TEST_F(Windowing, PointsKeepTheirValuesInAFile)
 {
     const auto messages = MakeControl<MessageBoxForm>("MessageBoxForm", 0, 0, 400, 200);
     MessageBoxFormInstance.Set(messages);
-    ChooseAt(0.5, 0.5, "Save Transfer Function Presets");
-    Settle();
-    EXPECT_FALSE(messages->IsHidden()) << "there are none";
-    messages->Hide();
+    const auto canSave = [&] {
+        Send(&Control::OnMouseMove, 0.5, 0.5);
+        Send(&Control::OnRightClick, 0.5, 0.5);
+        return !FindItem(OpenPopup.Get(), "Save Transfer Function Presets")->disabled;
+    };
+    EXPECT_FALSE(canSave());
     ChooseAt(0.5, 0.5, "Create Heatmap");
+    EXPECT_TRUE(canSave());
     WindowHistogram::SavePresets(SelectedScan(), "heat");
     const auto wider = AddScan("Wider");
     wider->maximum = 8000;
     WindowHistogram::LoadPresets(SelectedScan(), "heat.presets");
     ReplaceFile("heat.presets", "<TransferFunctionDescription><Presets><PresetPoint location=\"x\"");
     WindowHistogram::LoadPresets(SelectedScan(), "heat.presets");
+    Settle();
+    EXPECT_FALSE(messages->IsHidden()) << "that one can't be read";
 
     const float values[] = {-1024, -0.25f, 1023.5f, 2047.25f, 3071};
     const auto presets = wider->GetSortedPresets();

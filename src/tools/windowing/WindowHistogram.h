@@ -5,10 +5,13 @@
 #include "gui/Control.h"
 #include "tools/windowing/HistogramHandles.h"
 
+#include <vector>
+
 namespace osmara {
 
 class BasicVolumeTexture;
 class FileDialog;
+class MenuItem;
 
 // The histogram of the selected scan, and on it the editor of its colours: the two bounds of the window or, from two
 // points on, these points; and the threshold. It holds no scan, and does nothing while none is selected.
@@ -57,6 +60,7 @@ private:
 
     const std::shared_ptr<FileDialog> openDialog, saveDialog;
     std::shared_ptr<Menu> normalMenu, editMenu, presetMenu;
+    std::vector<std::shared_ptr<MenuItem>> saveItems;   // grey while there are no points
     Relaxed<bool> editMode{false};
 
     // What the pointer found when it moved last, and a drag takes along.

@@ -13,7 +13,7 @@ namespace osmara {
 void WindowHistogram::LoadPresets(const Scan& chosen, const String& path)
 {
     if (const auto scan = chosen.lock(); scan && !scan->LoadTransferFunction(path))
-        Log("No transfer function can be read from " + path);
+        ShowMessageBox("File Load Error", "No transfer function can be read from '" + ForDisplay(path) + "'.");
 }
 
 static void Save(const WindowHistogram::Scan& chosen, const String& path)
