@@ -81,8 +81,7 @@ void RunWhenComplete(const std::shared_ptr<ImportDicomStudy>& study, ImportMode 
         const ShownProgress progress("CompleteProgressBarForm", "Waiting for the rest of the study...");
         const bool isWhole = WaitUntilComplete(*study);
         if (!isWhole && !IsStopped())
-            ShowMessageBox("Load Notification", "The images were not imported: their folder was not read to its end, "
-                                                "since its list was cleared.");
+            ShowMessageBox("Load Notification", "The images were not imported, since their list was cleared.");
         if (!isWhole)
             return;
         WaitForHand();

@@ -55,9 +55,14 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes()
     return volumes;
 }
 
-void TellThatCardHasNoRoom(const String& name)
+String NoRoomOnCardFor(const String& volume)
 {
-    ShowMessageBox("Import Error", "The graphics card has no room for \"" + name + "\".");
+    return "The graphics card has no room for \"" + volume + "\".";
+}
+
+void TellThatCardHasNoRoom(const String& volume)
+{
+    ShowMessageBox("Import Error", NoRoomOnCardFor(volume));
 }
 
 void ClearSceneVolumes()

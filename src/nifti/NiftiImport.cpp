@@ -106,16 +106,16 @@ public:
         ShowAlone(first, ticket);
         if (IsStopped())
             return;
-        if (hasFailed)
-            ShowMessageBox("Import Error",
-                           "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
-                           "custom input method might not be defined.");
-        String lines;
+        String message = hasFailed ? "Unable to Import this specific Series Type.  It may be an unrecognized type or a "
+                                     "custom input method might not be defined.\n\n"
+                                   : "";
+        if (!leftOut.empty())
+            message += "Not imported:\n";
         for (const auto& [reason, files] : leftOut)
-            lines += "\n" + files.first + (files.count > 1 ? " and " + String(files.count - 1) + " more" : "") + ": " +
-                     reason + ".";
-        if (!lines.empty())
-            ShowMessageBox("Import Error", "Not imported:\n" + lines);
+            message += "\n" + files.first + (files.count > 1 ? " and " + String(files.count - 1) + " more" : "") +
+                       ": " + reason + ".";
+        if (!message.empty())
+            ShowMessageBox("Import Error", message);
     }
 
 private:

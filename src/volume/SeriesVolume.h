@@ -20,6 +20,8 @@ public:
     template <class Pixel>
     using ImagePointer = itk::SmartPointer<itk::Image<Pixel, 3>>;
 
+    String shownOfEachPlace;   // for the user, where several images lie at each: which of them
+
     using BasicVolumeTexture::BasicVolumeTexture;
     static std::shared_ptr<SeriesVolume> Create(const String& name) { return std::make_shared<SeriesVolume>(name); }
     static std::shared_ptr<SeriesVolume> CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> image);

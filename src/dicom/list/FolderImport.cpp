@@ -160,12 +160,11 @@ String ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const Stri
     if (!isCancelled())
         directory->reading = DicomDirectory::Reading::Done;
     if (hasFiles && IsGone(folder))
-        return "The chosen folder has disappeared while it was read: images may be missing in the list.  Please choose "
-               "it again.";
-    if (damaged > 0)
-        return String::Format("Damaged or unreadable DICOM files in the chosen folder: %d.  They are left out, and the "
-                              "log names them.",
-                              damaged);
+        return "The folder disappeared while it was read. Please choose it again.";
+    if (damaged == 1)
+        return "One damaged file was left out; the log names it.";
+    if (damaged > 1)
+        return String(damaged) + " damaged files were left out; the log names them.";
     return directory->GetPatients().empty() ? "Unable to find any DICOM files to list in the chosen folder." : "";
 }
 

@@ -80,7 +80,7 @@ TEST(FolderImport, CountsWhatIsLeftOfADamagedDisc)
     std::filesystem::resize_file("disc/images/DICOMDIR", std::filesystem::file_size("disc/DICOMDIR") - 2);
 
     const auto directory = std::make_shared<DicomDirectory>();
-    EXPECT_NE(ImportFolder(directory, "disc").Find("folder: 250."), String::npos);
+    EXPECT_NE(ImportFolder(directory, "disc").Find("250 damaged files were left out"), String::npos);
     EXPECT_EQ(directory->FindSeries(sample.seriesUid)->GetChildCount(), 50u);
 }
 
@@ -98,10 +98,12 @@ TEST(FolderImport, TellsWhatGoesMeanwhile)
     } cases[] = {
         {"nothing", 1, [] {}, ""},
         {"what nobody misses", 1, [] { fs::remove("disc/images/notes.txt"); }, ""},
-        {"some images", 1, [] { fs::remove("disc/images/image7"), fs::remove("disc/images/image250"); }, "folder: 2."},
-        {"a stick", 1, [] { fs::rename("disc", "away"); }, "has disappeared"},
-        {"a stick, later", 400, [] { fs::rename("disc", "away"); }, "has disappeared"},
-        {"a share, whose place stays", 400, [] { fs::remove_all("disc/images"); }, "has disappeared"},
+        {"some images", 1, [] { fs::remove("disc/images/image7"), fs::remove("disc/images/image250"); },
+         "2 damaged files"},
+        {"an image", 1, [] { fs::remove("disc/images/image7"); }, "One damaged file was"},
+        {"a stick", 1, [] { fs::rename("disc", "away"); }, "folder disappeared"},
+        {"a stick, later", 400, [] { fs::rename("disc", "away"); }, "folder disappeared"},
+        {"a share, whose place stays", 400, [] { fs::remove_all("disc/images"); }, "folder disappeared"},
     };
     for (const auto& c : cases) {
         fs::remove_all("disc");

@@ -193,7 +193,9 @@ FloatImage::Pointer TellingFailures(const ImportDicomSeries& series, LoadReport*
         const FloatImage::Pointer volume = load(report);
         if (!volume)
             return nullptr;   // it was called off
-        if (const String notes = report.DescribeSets() + report.DescribeFlaws(); !notes.empty())
+        if (const String shown = report.DescribeShown(); !shown.empty())
+            Log(name + "shown is " + shown);
+        if (const String notes = report.DescribeFlaws() + report.DescribeReplaced(); !notes.empty())
             Log(name + notes);
         return volume;
     } catch (const std::exception& error) {

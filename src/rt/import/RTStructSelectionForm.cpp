@@ -49,10 +49,11 @@ public:
         SetContent(Row({box, FixedSize(colour), label}));
     }
 
+    bool IsWanted() const { return box->GetState(); }
     RTStructure GetStructure() const
     {
         RTStructure chosen = structure;
-        chosen.isWanted = box->GetState();
+        chosen.isWanted = IsWanted();
         chosen.color = colour->color;
         return chosen;
     }
@@ -120,6 +121,8 @@ void RTStructSelectionForm::MakeButtons()
         buttons->AddContent(button);
         buttons->AddContent(DefaultSpacer());
         AddChild(button);
+        if (row.answer == &RTStructSelectionForm::OnButtonAccept)
+            acceptButton = button;
     }
 }
 
@@ -196,6 +199,8 @@ void RTStructSelectionForm::OnUpdate()
 {
     if (!offers.empty() && !offers.front().IsOpen())
         ShowNextOffer();
+    if (acceptButton)
+        acceptButton->disabled = std::ranges::none_of(rows, [](const auto& row) { return row.second->IsWanted(); });
 }
 
 void RTStructSelectionForm::OnButtonCancel()
@@ -215,8 +220,7 @@ void RTStructSelectionForm::OnButtonAccept()
         if (RTStructure structure = row->GetStructure(); structure.isWanted)
             selection.structures.emplace(number, std::move(structure));
     if (selection.structures.empty())
-        return ShowMessageBox("RT Structure Selection",
-                              "Nothing is ticked.  Please tick the structures that you want.");
+        return;
     OnButtonCancel();
     PostSceneTask("RTStructSelectionForm::OnButtonAccept", SceneTicket(),
                   [selection] { LoadSelectedStructures(selection); });

@@ -41,6 +41,7 @@ private:
     const std::shared_ptr<Label> setName;
     const std::shared_ptr<VerticalControlGroup> list;
     const std::shared_ptr<HorizontalLayout> buttons;
+    std::shared_ptr<Control> acceptButton;                       // grey while nothing is ticked
     std::map<int32_t, std::shared_ptr<StructureSetting>> rows;   // by ROI number
     std::deque<Offer> offers;                                    // the first is shown
 };

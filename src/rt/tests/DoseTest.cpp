@@ -471,11 +471,12 @@ TEST_F(PlanTest, TheOuterContourIsOfferedWithoutATickUnlessItIsAllThereIs)
     }
 
     const auto form = RTStructSelectionFormInstance.Get();
+    form->OnUpdate();
+    EXPECT_FALSE(FindControl(form, "ButtonAccept")->disabled);
     for (const auto& box : FindControls<CheckBox>(form, "ToggleImport"))
         box->Uncheck(true);
-    form->OnButtonAccept();
-    EXPECT_TRUE(Has(TakeMessage(), "Nothing is ticked"));
-    EXPECT_FALSE(form->IsHidden());
+    form->OnUpdate();
+    EXPECT_TRUE(FindControl(form, "ButtonAccept")->disabled) << "nothing is ticked";
 }
 
 TEST_F(PlanTest, DamageCostsOnlyWhatIsDamaged)
