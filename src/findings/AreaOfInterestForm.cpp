@@ -68,9 +68,9 @@ void AreaOfInterestForm::OnUpdate()
 void AreaOfInterestForm::AreaCreatedCallback()
 {
     const auto area = OpenArea();
+    const auto regions = area ? area->roiPool.GetElements() : RoiPool::Elements();
     StartSearch({"AreaOfInterestForm::AreaCreatedCallback", "AreaOfInterestOverlapForm",
-                 "Checking QEV Tool Intersections...", &BodyArea::CheckRoiIntersections,
-                 area && !area->roiPool.GetElements().empty()});
+                 "Checking QEV Tool Intersections...", &BodyArea::CheckRoiIntersections, !regions.empty(), regions});
 }
 
 void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
@@ -85,7 +85,7 @@ void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure
          [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
              area.CalculateToolIntersections(progress, callback, structure);
          },
-         true, structure});
+         true, {structure}});
 }
 
 void AreaOfInterestForm::OnClearArea()

@@ -17,8 +17,8 @@ struct ToolSearch {
     String taskName, progressFormName, progressMessage;
     std::function<void(const BodyArea&, ProgressIndicator&, const BodyArea::FindingsCallback&)> operation;
     bool hasTool = true;                    // without one, nobody waits for a report
-    std::shared_ptr<Element> structure{};   // the tool, when it is one
-    ReportGround::Volumes scans{};          // on which any other tool was laid; none where it lies in the template
+    ReportGround::Tools tools{};            // those that are structures or loops
+    ReportGround::Volumes scans{};          // on which any other was laid
     // When the search begins anew: lays the tool where it belongs now, unless that has gone. Main thread.
     std::function<bool()> follow = [] { return true; };
 };

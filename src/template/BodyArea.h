@@ -130,8 +130,9 @@ public:
     void SetDrawColor(const Color& color);
     void SetRoiColor(const Color& color);
     RoiPool roiPool;
-    void FinalizeDrawnElement();   // makes a region of the outline drawn last
+    void FinalizeDrawnElement();   // makes a region of the outline drawn last, on the scan under the template
     void ClearRegionsOfInterest();
+    void RemoveRegionsOfLeftScans();
 
     // What a tool touches. Each takes its time, and gives the findings to the callback on the calling thread, in no
     // particular order. The first one does nothing without a tool or a scene volume.
@@ -226,8 +227,10 @@ private:
     void UpdateBoundingBox();
     void UpdateCrosshairs();
     void ShowDrill(const ComplexObject& shapeInScene, const Color& colour);
+    void RemoveRegions(const RoiPool::Elements& removed);
     void FindTouched(ProgressIndicator& progress, const std::vector<std::shared_ptr<ComplexObject>>& toolsInTemplate,
                      const FindingsCallback& callback) const;
+    void DrawCustomObjects(const glm::dmat4& viewFromScene, const std::function<void(Element&)>& draw) const;
     void DrawClickCaption(const CurrentDrawSettings& settings) const;
 
     void DrawLabels(const CurrentDrawSettings& settings) const;

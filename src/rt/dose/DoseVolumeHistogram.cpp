@@ -85,7 +85,7 @@ String DoseVolumeHistogram::GetName() const
 
 String DoseVolumeHistogram::GetGroup() const
 {
-    const auto scans = structure->scan ? SceneScans() : nullptr;
+    const auto scans = IsPlanned(*structure) ? SceneScans() : nullptr;
     const auto scan = scans ? scans->FindScan(*structure->scan) : nullptr;
     return scan ? scan->toolGroup->groupName : String();
 }

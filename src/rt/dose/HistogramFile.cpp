@@ -2,7 +2,6 @@
 
 #include "foundation/FileReplacement.h"
 #include "platform/WindowsText.h"
-#include "rt/PlacedMesh.h"
 #include "rt/dose/DoseVolumeHistogram.h"
 #include "structures/Element.h"
 #include "template/touch/StructureSides.h"

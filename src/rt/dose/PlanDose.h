@@ -20,8 +20,7 @@ public:
     bool isOnlyShown = false;
     const uint64_t number = ++latestNumber;   // grows from dose to dose, wherever the user moves them in the list
 
-    // Refers to the voxels. A dose of no plan is counted on its own grid.
-    static DoseField FieldOf(const BasicVolumeTexture& dose);
+    DoseField GetField() const;   // refers to the voxels
 
 private:
     static inline std::atomic<uint64_t> latestNumber{0};

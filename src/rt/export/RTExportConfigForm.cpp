@@ -21,6 +21,7 @@
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
+#include "rt/StructureGround.h"
 #include "rt/StudyTexts.h"
 #include "rt/export/ExportRTItem.h"
 #include "rt/export/ExportRTPatientSelectionForm.h"

@@ -3,13 +3,13 @@
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 #include "gui/tasks/LatestJob.h"
-#include "rt/PlacedMesh.h"
 #include "structures/ScanMark.h"
 
 namespace osmara {
 
 class Button;
 class DicomDirectory;
+class Element;
 class ExportRTItem;
 class ExportRTPatientSelectionForm;
 class ImportDicomStudy;

@@ -1,6 +1,7 @@
 #include "rt/import/PlanPlaces.h"
 
 #include "browser/SeriesImport.h"
+#include "rt/StructureGround.h"
 #include "rt/StudyReferences.h"
 #include "rt/StudyTexts.h"
 #include "rt/dose/PlanDose.h"

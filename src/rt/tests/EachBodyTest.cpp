@@ -132,7 +132,7 @@ TEST_F(EachBody, CountsTheSameInEveryTool)
          }},
         {"a sagittal loop",
          [&] {
-             return Loop({2.5, 20, 0}, z);
+             return Loop({2.3, 20, 0}, z);   // 2.5 would meet the same places of the voxels in each eighth row
          }},
         {"a channel along the slices", [&] { return Channel(-x, x + y); }},
         {"a channel across them", [&] { return Channel(-z, z); }},

@@ -73,6 +73,10 @@ void DataSynk::ResetAlignment()
     ChangeAlignment([this] { LayStraight(); }, nullptr, Gesture::Click);
 }
 
+bool DataSynk::LieTogether(const BasicVolumeTexture& volume, const BasicVolumeTexture& other) const
+{
+    return alignment->LieTogether(volume, other);
+}
 std::shared_ptr<BasicVolumeTexture> DataSynk::FindScanUnderTemplate() const
 {
     return alignment->FindScanUnderTemplate();

@@ -236,6 +236,15 @@ bool SceneAlignment::IsAligned(const Volume& volume)
            }));
 }
 
+bool SceneAlignment::LieTogether(const BasicVolumeTexture& volume, const BasicVolumeTexture& other)
+{
+    MutexLock guard(lock);
+    const SceneVolumes now(scene);
+    places.Look(now);
+    const Volume scan = now.FindScanUnder(volume), otherScan = now.FindScanUnder(other);
+    return places.FindWay(scan ? *scan : volume, otherScan ? *otherScan : other).has_value();
+}
+
 bool SceneAlignment::IsLaidByHand()
 {
     MutexLock guard(lock);

@@ -27,21 +27,25 @@ void BodyArea::FindTouched(ProgressIndicator& progress,
     callback(std::move(findings));
 }
 
+// Null without a mesh.
+static std::shared_ptr<ComplexObject> PlaceInTemplate(const BodyArea& area, const Element& tool)
+{
+    const auto mesh = tool.GetReferenceObject();
+    return mesh ? mesh->Transformed(glm::inverse(SceneFromTemplate(area)) * SceneFromStructure(area, tool)) : nullptr;
+}
+
 void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const FindingsCallback& callback,
                                           const std::shared_ptr<Element>& tool) const
 {
-    if (!tool || !sceneVolume.Get())
-        return;
-    const auto mesh = tool->GetReferenceObject();
-    const glm::dmat4 templateFromTool = glm::inverse(SceneFromTemplate(*this)) * SceneFromStructure(*this, *tool);
-    FindTouched(progress, {mesh ? mesh->Transformed(templateFromTool) : nullptr}, callback);
+    if (tool && sceneVolume.Get())
+        FindTouched(progress, {PlaceInTemplate(*this, *tool)}, callback);
 }
 
 void BodyArea::CheckRoiIntersections(ProgressIndicator& progress, const FindingsCallback& callback) const
 {
     std::vector<std::shared_ptr<ComplexObject>> regions;
     for (const auto& region : roiPool.GetElements())
-        regions.push_back(region->GetObject());
+        regions.push_back(PlaceInTemplate(*this, *region));
     FindTouched(progress, regions, callback);
 }
 

@@ -1,14 +1,26 @@
 #pragma once
 
 #include "structures/Element.h"
+#include "structures/ScanMark.h"
 
 namespace osmara {
 
 class BodyArea;
 
+// The template's structures go by their id less this, in files that others read.
+inline constexpr int32_t FirstStructureId = 5000000;
+
 inline bool IsOrgan(const Element& structure)   // of the template, and neither a plan's nor drawn
 {
     return structure.id > 0;
+}
+inline bool IsPlanned(const Element& structure)
+{
+    return structure.scan && structure.scan->plannedOn;
+}
+inline bool IsLoop(const Element& structure)   // drawn by hand on a scan
+{
+    return structure.scan && !structure.scan->plannedOn;
 }
 
 // An organ of the template may be a left and a right one under one name, and the user ticks one of them: then that is

@@ -9,6 +9,7 @@
 #include "structures/ElementGroup.h"
 #include "structures/ElementShaders.h"
 #include "template/DataSynk.h"
+#include "template/alignment/StructurePlace.h"
 #include "template/views/SceneLight.h"
 #include "volume/VolumeTexture.h"
 
@@ -144,23 +145,20 @@ void BodyArea::DrawCrossSections(const View& view, const glm::dvec4& position, c
     state.volumeSize = GetExtentMm();
     state.midline = FindMidline(state.alignmentMatrix, state.volumeSize);
     const bool isPlain = Settings::StereoMode != Settings::HeadsetStereo;
-    const auto draw = [&](ElementGroup& group, float leftOpacity, float rightOpacity, const DisplacementGrid& grid) {
+    const auto setState = [&](float leftOpacity, float rightOpacity, const DisplacementGrid& grid) {
         state.leftOpacity = leftOpacity;
         state.rightOpacity = rightOpacity;
         state.displacementGrid = grid;
         SetElementShaderState(state);
-        group.Draw(view, isPlain);
     };
-    draw(*anatomicalStructures, settings.LeftOpacity2D, settings.RightOpacity2D, GetDisplacement());
-    draw(*customObjects, settings.LeftOpacity2D, settings.RightOpacity2D, {});
-    draw(*bodyAreaTools, 1, 1, {});
-
-    if (const auto volumes = sceneVolume.Get()) {
-        state.leftOpacity = settings.LeftOpacity2D;
-        state.rightOpacity = settings.RightOpacity2D;
-        SetElementShaderState(state);
+    setState(settings.LeftOpacity2D, settings.RightOpacity2D, GetDisplacement());
+    anatomicalStructures->Draw(view, isPlain);
+    setState(1, 1, {});
+    bodyAreaTools->Draw(view, isPlain);
+    setState(settings.LeftOpacity2D, settings.RightOpacity2D, {});
+    DrawCustomObjects(matrices.viewMatrix, [&](Element& element) { element.Draw(view, false); });
+    if (const auto volumes = sceneVolume.Get())
         volumes->DrawTools(view, matrices.viewMatrix);
-    }
 
     view->Bind();
     view->SelectTarget(1, 0);
@@ -173,6 +171,18 @@ void BodyArea::DrawCrossSections(const View& view, const glm::dvec4& position, c
     DrawStrokes(state);
     Shader::Disable();
     FrameBufferObject::Unbind();
+}
+
+// Loops lie on their scans, and the drill's channel in the template.
+void BodyArea::DrawCustomObjects(const glm::dmat4& viewFromScene, const std::function<void(Element&)>& draw) const
+{
+    const ElementPass pass;
+    const glm::dmat4 former = CurrentElementState.alignmentMatrix;
+    for (const auto& element : customObjects->GetElements()) {
+        CurrentElementState.alignmentMatrix = viewFromScene * SceneFromStructure(*this, *element);
+        draw(*element);
+    }
+    CurrentElementState.alignmentMatrix = former;
 }
 
 // With the program in use.

@@ -140,7 +140,7 @@ void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<st
     setOpacity(1);
     state.displacementGrid = {};
     SetElementShaderState(state);
-    customObjects->DrawPlain();
+    DrawCustomObjects(sceneMatrix, &Element::DrawPlain);
     bodyAreaTools->DrawPlain();
 
     setOpacity(settings.StructureOpacity3D);

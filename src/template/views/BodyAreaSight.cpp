@@ -100,11 +100,10 @@ bool BodyArea::IsSliceEmpty() const
     for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes())
         if (isCut(TransformBoxCorners(volume->GetExtentMm(), SceneFromVolume(*this, *volume)), matrices.viewMatrix))
             return false;
-    for (const auto& group : {anatomicalStructures, customObjects})
-        for (const auto& structure : group->GetElements())
-            if (const vtkBoundingBox box = structure->GetBounds();
-                structure->IsShown() && box.IsValid() && isCut(BoundingBoxCorners(box), matrices.ViewFromTemplate()))
-                return false;
+    for (const auto& structure : anatomicalStructures->GetElements())
+        if (const vtkBoundingBox box = structure->GetBounds();
+            structure->IsShown() && box.IsValid() && isCut(BoundingBoxCorners(box), matrices.ViewFromTemplate()))
+            return false;
     return true;
 }
 

@@ -156,7 +156,7 @@ void DrillForm::OnDrillButton()
             self->isReportOver =
                 StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm",
                              "Checking Drill Tool Intersections...", &BodyArea::CalculateDrillIntersections, true,
-                             nullptr, self->FindScans(), [self] { return self->HasChannel(); }});
+                             {}, self->FindScans(), [self] { return self->HasChannel(); }});
     });
 }
 

@@ -26,11 +26,12 @@ static void AppendHeadingText(const ReportHeading& heading, String& text)
 // The worker runs one check after the other, so the last page is that of the last change.
 void VRDocument::AreaCreatedCallback()
 {
-    if (const auto area = ShownArea())
-        PostBackgroundOpenGLTask("VRDocument::AreaCreatedCallback",
-                                 [self = shared_from_this(), area, ground = ReportGround(area)] {
-                                     self->CheckIntersections(*area, ground);
-                                 });
+    if (const auto area = ShownArea()) {
+        const ReportGround ground(area, area->roiPool.GetElements());
+        PostBackgroundOpenGLTask("VRDocument::AreaCreatedCallback", [self = shared_from_this(), area, ground] {
+            self->CheckIntersections(*area, ground);
+        });
+    }
 }
 
 void VRDocument::CheckIntersections(const BodyArea& area, ReportGround ground)

@@ -564,8 +564,9 @@ TEST_F(Anatomy, FindingsWarnWhileAnotherScanIsSeenAndGoWithTheAlignment)
         return blocks->empty() ? String() : blocks->front().text;
     };
     alignAt(1);
-    area->roiPool.Create({{Ball - glm::dvec3(5, 5, 0)}, {Ball + glm::dvec3(5, -5, 0)}, {Ball + glm::dvec3(0, 5, 0)}},
-                         glm::dvec3(1), Color::White);
+    const std::vector<glm::dvec3> outline{Ball - glm::dvec3(5, 5, 0), Ball + glm::dvec3(5, -5, 0),
+                                          Ball + glm::dvec3(0, 5, 0)};
+    area->customObjects->AddElement(area->roiPool.Create(outline, glm::dvec3(1), Color::White));
     RegionsOfInterestChanged();
     WaitForWorker();
     EXPECT_EQ(firstLine(), "Organs");

@@ -3,7 +3,7 @@
 #include "dicom/list/ImportDicomImage.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/pixels/ImageRecord.h"
-#include "rt/PlacedMesh.h"
+#include "rt/StructureGround.h"
 #include "rt/dose/StructureCalculations.h"
 #include "rt/tests/programs/EmptyScene.h"
 #include "testing/Trial.h"
