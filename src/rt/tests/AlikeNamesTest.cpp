@@ -1,6 +1,6 @@
 // Scanners and planning systems give one name to many things. Whoever reads it in the program must know which is meant.
 #include "rt/tests/PlanTest.h"
-#include "rt/tests/StudyFiles.h"
+#include "rt/tests/WrittenStudy.h"
 
 #include <set>
 
@@ -12,7 +12,7 @@ TEST_F(PlanTest, WhatHasOneNameIsToldApart)
     SamplePlan plan = MakeSmallPhantom();
     for (SamplePlan::Region& region : plan.regions)
         region.name = "Lesion";
-    StudyFiles files(Write(plan), temporary.Path() + "/study", true, false);
+    WrittenStudy files(Write(plan), temporary.Path() + "/study", true, false);
     for (const char* const scan : {"first", "second"})
         files.AddScan(scan, "frame");
     files.AddStructures("contours", "first", "20240101");

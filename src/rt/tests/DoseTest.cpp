@@ -1,5 +1,5 @@
 #include "rt/tests/PlanTest.h"
-#include "rt/tests/StudyFiles.h"
+#include "rt/tests/WrittenStudy.h"
 
 #include "dicom/list/ImportDicomSeries.h"
 #include "gui/Projection.h"

@@ -1,6 +1,6 @@
 // Whichever way a scan came into the scene, or a study into the archive, the user is told of what comes later.
 #include "rt/tests/PlanTest.h"
-#include "rt/tests/StudyFiles.h"
+#include "rt/tests/WrittenStudy.h"
 
 #include "browser/ArchiveTasks.h"
 #include "dicom/list/ImportDicomSeries.h"

@@ -1,6 +1,6 @@
 // Which dose, which structures and whose scan, where there are several.
 #include "rt/tests/PlanTest.h"
-#include "rt/tests/StudyFiles.h"
+#include "rt/tests/WrittenStudy.h"
 
 #include "dicom/list/ImportDicomSeries.h"
 #include "gui/tasks/CaseNumber.h"

@@ -41,11 +41,11 @@ inline void CopyFile(const std::string& from, const std::string& to, const std::
 
 // One study with several scans, structure sets, plans and doses, made of copies of one plan's. Each object has a name
 // here, and names its partners as the standard wants.
-class StudyFiles {
+class WrittenStudy {
 public:
     // Of a study without references nothing tells what belongs together. Reversed, the later objects have the lower
     // numbers, UIDs and file names.
-    StudyFiles(const std::string& source, const std::string& folder, bool hasReferences, bool isReversed)
+    WrittenStudy(const std::string& source, const std::string& folder, bool hasReferences, bool isReversed)
         : source(source), folder(folder), hasReferences(hasReferences), isReversed(isReversed)
     {
         std::filesystem::create_directories(folder);
