@@ -275,7 +275,7 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
 
     const glm::dvec2 corner = offset + glm::dvec2(half) - zoom * (glm::dvec2(half) + LabelDistanceMm);
     if (IsNobodysPicture(settings, sceneVolume.Get().get()))
-        write(corner, "Template", Color::Yellow);
+        write(corner, "Template", Color(255, 160, 0));
     // Over the 3D view alone the letters would seem to be its own, and it may have been turned.
     if (!settings.Show2DView || IsShown(ToolForm::Presentation) || (settings.Show3DView && IsSliceEmpty()))
         return;
