@@ -204,6 +204,8 @@ protected:
                     });
                 },
                 moved);
+        if (IsPart(on))   // a mask that is there alone stands for no scan
+            return;
         const int one = SampleOf(moved), other = SampleOf(on), former = group[one], now = group[other];
         for (const int area : {Area, OtherArea}) {
             const auto own = aligned.find({now, area});

@@ -608,20 +608,20 @@ TEST_F(CaseTools, APresetGoesToItsSliceOfAScanThatLiesElsewhere)
         Frame();
         return scan;
     };
-    const auto shownInTemplate = [&] { return area->GetCurrentMatrices().ToTemplate(area->GetClickPosition()); };
+    const auto shownInScene = [&] { return area->GetCurrentMatrices().ToScene(area->GetClickPosition()); };
     Settings::FrameSeconds = 0.1f;
     const auto near = addScan("CT", 0);
     area->SetClickPosition({20, 30, -40, 1});
-    const glm::dvec4 inTemplate = shownInTemplate();
+    const glm::dvec3 inScene = shownInScene();
     form->CreatePreset();
     Frame();
     const auto far = addScan("MR", 700);
-    EXPECT_GT(glm::distance(shownInTemplate(), inTemplate), 500);
+    EXPECT_GT(glm::distance(shownInScene(), inScene), 500);
 
     form->Next();
     Frame();
     EXPECT_TRUE(!near->hidden && far->hidden);
-    EXPECT_LT(glm::distance(shownInTemplate(), inTemplate), 1e-3) << "at once: it would glide for half a minute";
+    EXPECT_LT(glm::distance(shownInScene(), inScene), 1e-3) << "at once: it would glide for half a minute";
     EXPECT_LT(glm::length(glm::dvec3(area->GetClickPosition())), 1e-3);
 }
 
