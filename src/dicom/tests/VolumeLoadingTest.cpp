@@ -252,7 +252,9 @@ TEST(LoadVolume, ImpossibleSeriesGiveNothing)
         {"no pixel spacing", {{DCM_PixelSpacing, ""}}},
         {"no place", {{DCM_ImagePositionPatient, "nan\\0\\0"}}},
         {"no position", {{DCM_ImagePositionPatient, ""}}},
-        {"several doses", {{DCM_ImagePositionPatient, "0\\0\\5"}, {DCM_Modality, "RTDOSE"}}},
+        {"a dose in no unit", {{DCM_Modality, "RTDOSE"}}},
+        {"several doses",
+         {{DCM_ImagePositionPatient, "0\\0\\5"}, {DCM_Modality, "RTDOSE"}, {DCM_DoseGridScaling, "1"}}},
         {"no pixels", {{DCM_PixelData, ""}}},
     };
     for (const auto& c : cases) {

@@ -15,8 +15,11 @@ namespace osmara {
 // Doses are stored as whole numbers of a unit that each file chooses.
 static float DoseUnitOf(ImportDicomImage& image)
 {
+    if (image.GetTag(DCM_Modality) != "RTDOSE")
+        return 1;
     const String scaling = image.GetTag(DCM_DoseGridScaling);
-    return scaling.IsDouble() && scaling.ToDouble() > 0 ? scaling.ToFloat() : 1;
+    RequirePixels(scaling.IsDouble() && scaling.ToFloat() > 0, "it has no Dose Grid Scaling");
+    return scaling.ToFloat();
 }
 
 ImageValues::ImageValues(ImportDicomImage& image) : picture(image.BorrowDicomImage())

@@ -37,8 +37,7 @@ StoredDose Describe(const std::shared_ptr<ImportDicomSeries>& series, const std:
             FindOtherMeaning(first)};
 }
 
-std::vector<StoredDose> ListDosesOf(const std::shared_ptr<ImportDicomSeries>& series, const StudyReferences& references,
-                                    SeriesImport& import)
+std::vector<StoredDose> ListDosesOf(const std::shared_ptr<ImportDicomSeries>& series, const StudyReferences& references)
 {
     DicomImages images = WithoutOlderCopies(series->GetImages());
     if (images.empty())
@@ -55,14 +54,8 @@ std::vector<StoredDose> ListDosesOf(const std::shared_ptr<ImportDicomSeries>& se
         return std::pair(image->GetTag(DCM_InstanceNumber).ToDouble(), image->GetTag(DCM_SOPInstanceUID));
     });
     std::vector<StoredDose> doses;
-    for (const auto& image : images) {
-        if (image->GetTag(DCM_DoseGridScaling).ToDouble() > 0) {
-            doses.push_back(Describe(series, image, references));
-        } else {
-            Log(image->GetLongName() + " has no Dose Grid Scaling");
-            import.NoteFailure();
-        }
-    }
+    for (const auto& image : images)
+        doses.push_back(Describe(series, image, references));
     return doses;
 }
 
@@ -98,13 +91,12 @@ String StoredDose::Name() const
 }
 
 std::vector<StoredDose> RTForm::ListDoses(const std::vector<std::shared_ptr<ImportDicomSeries>>& all,
-                                          const StudyReferences& references, const RTStructureMap& regions,
-                                          SeriesImport& import)
+                                          const StudyReferences& references, const RTStructureMap& regions)
 {
     std::vector<StoredDose> doses;
     bool hasPlanDose = false;
     for (const auto& series : all) {
-        std::ranges::move(ListDosesOf(series, references, import), std::back_inserter(doses));
+        std::ranges::move(ListDosesOf(series, references), std::back_inserter(doses));
         for (const auto& image : series->GetImages())   // also of one that is damaged
             hasPlanDose |= StoredDose::IsWhole(image->GetTag(DCM_DoseSummationType));
     }

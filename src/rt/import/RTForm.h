@@ -32,10 +32,9 @@ struct StoredDose {
 // Makes scene volumes of a plan's doses. It has no window.
 class RTForm {
 public:
-    // Those of whole plans first, and among them those of the regions' plans. The import hears of damaged ones.
+    // Those of whole plans first, and among them those of the regions' plans.
     static std::vector<StoredDose> ListDoses(const std::vector<std::shared_ptr<ImportDicomSeries>>& series,
-                                             const StudyReferences& references, const RTStructureMap& regions,
-                                             SeriesImport& import);
+                                             const StudyReferences& references, const RTStructureMap& regions);
 
     // On the OpenGL worker, onto its own of the scans that came with it. Null when that fails, and without scans.
     std::shared_ptr<PlanDose> ImportDose(const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans,
