@@ -179,12 +179,17 @@ void SceneAlignment::Lay(const Scene& now, const BasicVolumeTexture& moved, cons
     if (!on)
         return;
     const String name = places.NameOf(*now.FindScanUnder(moved)), other = places.NameOf(*on);
-    if (!Examinations::IsFile(name) && !Examinations::IsFile(other) && !places.registrations.FindWay(name, other))
+    const bool maySharePlace = !Examinations::IsFile(name) && !Examinations::IsFile(other);
+    places.Move(now, moved, *on, [&] {
+        change();
+        if (!maySharePlace || places.registrations.FindWay(name, other) ||
+            SceneRegistration::AreAsScanned(moved, *on))
+            return;
         for (const auto bodyAreas = BodyAreaRegistry(); const auto& [bodyArea, record] : *bodyAreas) {
             const auto laid = FindByHand(other, bodyArea);
             LayOn(laid && laid->isAligned ? name : other, bodyArea, {});
         }
-    places.Move(now, moved, *on, change);
+    });
 }
 
 // --- The template on a scan

@@ -46,7 +46,8 @@ TEST(Alignment, ComesBackFromItsText)
     read = Alignment::Read(written.Write());
     EXPECT_EQ(read->bodyArea.templateShear[1][0], 0.25);
     EXPECT_FALSE(read->isAligned);
-    for (const String& broken : {String(), text.Substring(0, 300), String("<Template/><View/>")})
+    for (const String& broken : {String(), text.Substring(0, 300), String("<Template/><View/>"),
+                                 String("<Template/><View/><Scans><Global/></Scans>")})
         EXPECT_FALSE(Alignment::Read(broken)) << broken;
 }
 

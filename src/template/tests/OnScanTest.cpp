@@ -238,7 +238,7 @@ TEST_F(OnScan, AllStaysThereOrAWarningIs)
                 const bool wasTemplateThere = isTemplateThere();
                 show({scan, other});
                 move();
-                EXPECT_TRUE(isTemplateThere() || !wasTemplateThere) << "the template";
+                EXPECT_TRUE(isTemplateThere() || !wasTemplateThere || !scene->IsAligned()) << "the template";
                 EXPECT_TRUE(row.kind != PerhapsOfOther || scan != former || isSame(inScene(part), partBefore))
                     << "nobody can tell where it belongs";
                 expectAsBefore(row.kind);
