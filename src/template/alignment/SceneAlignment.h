@@ -47,7 +47,7 @@ private:
     void LayOn(const String& examination, int bodyArea, const std::optional<Alignment>& laid) const;
 
     Alignment Find(const Scene& now, const BasicVolumeTexture& scan) const;
-    std::optional<Alignment> FindByHand(const String& examination, int bodyArea) const;
+    std::optional<Alignment> FindByHand(const Scene& now, const String& examination, int bodyArea) const;
 
     const DataSynk& scene;
     const StoredAlignments stored;
