@@ -22,10 +22,11 @@ public:
     void OnMouseMove(MouseEventArgs& event) override;
     void OnLeftClick(MouseEventArgs& event) override;
 
+    const Histogram histogram;
+
 private:
     class ChildLabel;
 
-    const Histogram histogram;
     const std::weak_ptr<VolumeStatisticsForm> form;
     const String caption;
     const std::shared_ptr<CheckBox> shownBox;

@@ -9,6 +9,7 @@
 #include "gui/HeadControl.h"
 #include "gui/forms/FileDialog.h"
 #include "gui/forms/MessageBoxForm.h"
+#include "gui/layouts/ScrollingControl.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -50,7 +51,8 @@ VolumeStatisticsForm::VolumeStatisticsForm(String newName, int newTop, int newLe
       cumulative(MakeControl<ToggleButton>("ButtonCumulative", 0, 0, "Cumulative")),
       saveButton(MakeControl<Button>("ButtonSave", 0, 0, "Save")),
       plot(MakeControl<HistogramCollection>("HistogramView")),
-      rows(MakeControl<VerticalControlGroup>("StatisticGroup", 0, 0, 0, 0, false))
+      rows(MakeControl<VerticalControlGroup>("StatisticGroup", 0, 0, 0, 0, false)),
+      scroller(MakeControl<ScrollingControl>("ScrollList", 0, 0, 0, 0))
 {
 }
 
@@ -64,7 +66,9 @@ void VolumeStatisticsForm::Connect()
     Listen(TexturesModifiedSignal, [this] { ForgetCurves(false); });
     Listen(PatientLeft, [this] { ForgetCurves(true); });
 
-    const auto rightSide = MakeControl<BottomPriorityLayout>(Scrolled("ScrollList", rows), MakeStatistics(), 4);
+    scroller->SetContent(rows);
+    const auto rightSide =
+        MakeControl<BottomPriorityLayout>(MakeControl<StretchFullLayout>(scroller), MakeStatistics(), 4);
     const auto centre = MakeControl<RightPriorityLayout>(MakeControl<StretchFullLayout>(plot), rightSide, 0);
     SetContent(Column({MakeTopRow(), centre}));
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
@@ -140,6 +144,7 @@ void VolumeStatisticsForm::AddHistograms(const Histograms& added)
     for (const Histogram& histogram : added)   // the shown one was calculated anew, after an imprint or an alignment
         if (histogram->structure == GetShownHistogram()->structure)
             ShowStatistics(histogram);
+    ScrollToShown();
 }
 
 void VolumeStatisticsForm::RemoveHistogram(const Histogram& histogram)
@@ -201,6 +206,14 @@ void VolumeStatisticsForm::RebuildRows()
         }
     }
     Relayout();
+}
+
+void VolumeStatisticsForm::ScrollToShown()
+{
+    for (const auto& child : rows->GetChildren())
+        if (const auto row = std::dynamic_pointer_cast<HistogramLink>(child);
+            row && row->histogram == GetShownHistogram())
+            scroller->ScrollToY(row->top);
 }
 
 // --- What it tells

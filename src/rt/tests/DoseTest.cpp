@@ -3,9 +3,11 @@
 
 #include "dicom/list/ImportDicomSeries.h"
 #include "gui/Projection.h"
+#include "gui/layouts/ScrollingControl.h"
 #include "knowledge/DiagnosticInformation.h"
 #include "rt/dose/DoseCounts.h"
 #include "rt/dose/HistogramCollection.h"
+#include "rt/dose/HistogramLink.h"
 #include "rt/import/StructureSlabs.h"
 #include "structures/ScanMark.h"
 #include "structures/StructureKnowledge.h"
@@ -527,6 +529,24 @@ TEST_F(PlanTest, GoingHomeDuringALoadLeavesNothingBehind)
     FinishTasks();
     EXPECT_EQ(scene->GetVolumeTexture()->Count(), 1u);
     EXPECT_TRUE(RTStructSelectionFormInstance.Get()->IsHidden());
+}
+
+TEST_F(PlanTest, TheRowWhoseFiguresAreToldIsInSight)
+{
+    const auto structures = Import(MakePhantom());
+    for (int i = 0; i < 3; ++i) {   // the latest curve of a structure is told, far down the list
+        table.structureActions[StructureAction::CalculateDoses]({nullptr, structures, ""});
+        FinishTasks();
+    }
+    TakeMessage();
+    const auto form = VolumeStatisticsFormInstance.Get();
+    const auto list = FindControls<ScrollingControl>(form, "ScrollList").at(0);
+    const auto rows = FindControls<HistogramLink>(form, "HistogramLink");
+    const auto told = std::ranges::find(rows, form->GetShownHistogram(), [](auto& row) { return row->histogram; });
+    ASSERT_NE(told, rows.end());
+    EXPECT_GT((*told)->top, list->height);
+    EXPECT_GE((*told)->top, list->ScrollY());
+    EXPECT_LE((*told)->top + (*told)->height, list->ScrollY() + list->height);
 }
 
 TEST_F(PlanTest, TheFormShowsRemovesAndSaves)
