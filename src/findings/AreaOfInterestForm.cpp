@@ -81,11 +81,14 @@ void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure
     }
     ElementManager::SetVisible(structure, true, true, true, true, true);
     StartSearch(
-        {"AreaOfInterestForm::CustomQEVTool", "AreaOfInterestOverlapForm", "Calculating QEV Tool Intersections...",
+        {"AreaOfInterestForm::CustomQEVTool",
+         "AreaOfInterestOverlapForm",
+         "Calculating QEV Tool Intersections...",
          [structure](const BodyArea& area, ProgressIndicator& progress, const BodyArea::FindingsCallback& callback) {
              area.CalculateToolIntersections(progress, callback, structure);
          },
-         true, {structure}});
+         true,
+         {structure}});
 }
 
 void AreaOfInterestForm::OnClearArea()

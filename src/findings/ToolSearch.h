@@ -16,9 +16,9 @@ inline constexpr const char* NothingTouched = "The tool touches no structure.";
 struct ToolSearch {
     String taskName, progressFormName, progressMessage;
     std::function<void(const BodyArea&, ProgressIndicator&, const BodyArea::FindingsCallback&)> operation;
-    bool hasTool = true;                    // without one, nobody waits for a report
-    ReportGround::Tools tools{};            // those that are structures or loops
-    ReportGround::Volumes scans{};          // on which any other was laid
+    bool hasTool = true;             // without one, nobody waits for a report
+    ReportGround::Tools tools{};     // those that are structures or loops
+    ReportGround::Volumes scans{};   // on which any other was laid
     // When the search begins anew: lays the tool where it belongs now, unless that has gone. Main thread.
     std::function<bool()> follow = [] { return true; };
 };

@@ -99,4 +99,5 @@ std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const Sto
             collection->AddFile(entry.file);
     return collection;
 }
+
 }

@@ -68,4 +68,5 @@ private:
 
 // All files below a folder, read side by side.
 std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped = NeverStop);
+
 }

@@ -14,4 +14,5 @@ class DicomDirectory;
 // must know: that images may be missing in the list, or that there are none.
 String ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
                     const StopFlag& isCancelled = NeverStop);
+
 }

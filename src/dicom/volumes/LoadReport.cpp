@@ -48,4 +48,5 @@ String LoadReport::DescribeShown() const
     return (common.empty() ? String("the first") : common + ",") +
            String::Format(" of up to %zu images at each place", atEachPlace);
 }
+
 }

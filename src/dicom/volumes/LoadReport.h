@@ -37,8 +37,8 @@ struct LoadReport {
     String failure;   // why there is no volume
 
     size_t CountUndecoded() const;
-    bool HasLostFiles() const;      // of some slices: no longer those that were listed
-    String DescribeFlaws() const;   // a line for each; empty for a clean volume
+    bool HasLostFiles() const;         // of some slices: no longer those that were listed
+    String DescribeFlaws() const;      // a line for each; empty for a clean volume
     String DescribeReplaced() const;   // a line, or none
 
     // Which of several images at each place the volume shows, such as "echo time 9, of up to 2 images at each place";

@@ -1,3 +1,4 @@
+#include "document/tests/DocumentTest.h"
 #include "dicom/list/DicomDirectory.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/storage/StoreSCP.h"
@@ -8,7 +9,6 @@
 #include "document/PageText.h"
 #include "document/Screenshot.h"
 #include "document/UnsavedWork.h"
-#include "document/tests/DocumentTest.h"
 #include "foundation/Paths.h"
 #include "gui/ControlGroup.h"
 #include "gui/forms/FileDialog.h"

@@ -25,9 +25,9 @@ enum MessageButtons {
 };
 inline constexpr int OkAnswer = 0, YesAnswer = 1, NoAnswer = 2, CancelAnswer = 3, AcceptAnswer = 4, DeclineAnswer = 5;
 
-// The program's one message box. While it is shown nothing behind it takes clicks. What comes meanwhile waits until it is
-// answered, and notices that nobody has seen yet stand in one box. The same one again stands there once: a sender may
-// break off all night. Who asks last gets the answer.
+// The program's one message box. While it is shown nothing behind it takes clicks. What comes meanwhile waits until it
+// is answered, and notices that nobody has seen yet stand in one box. The same one again stands there once: a sender
+// may break off all night. Who asks last gets the answer.
 class MessageBoxForm : public QuestionForm {
 public:
     MessageBoxForm(String name, int top, int left, int width, int height);

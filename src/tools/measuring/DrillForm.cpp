@@ -153,10 +153,14 @@ void DrillForm::OnDrillButton()
         if (!self->HasChannel())
             ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
         else
-            self->isReportOver =
-                StartSearch({"DrillForm::OnDrillButton", "DrillObjectOverlapForm",
-                             "Checking Drill Tool Intersections...", &BodyArea::CalculateDrillIntersections, true,
-                             {}, self->FindScans(), [self] { return self->HasChannel(); }});
+            self->isReportOver = StartSearch({"DrillForm::OnDrillButton",
+                                              "DrillObjectOverlapForm",
+                                              "Checking Drill Tool Intersections...",
+                                              &BodyArea::CalculateDrillIntersections,
+                                              true,
+                                              {},
+                                              self->FindScans(),
+                                              [self] { return self->HasChannel(); }});
     });
 }
 

@@ -209,8 +209,8 @@ TEST_F(ImageSets, WhoWouldLoseWorkWithAVolumeIsToldSo)
     };
     const auto grid = MakeVolume("Grid", {4, 4, 4});   // with a deformation that is not imprinted
     scene->overlayVolume->AddTexture(grid, false);
-    const boost::signals2::scoped_connection tool =
-        LookForWorkIn.connect([&](const BasicVolumeTexture& volume, bool& hasWork) { hasWork |= &volume == grid.get(); });
+    const boost::signals2::scoped_connection tool = LookForWorkIn.connect(
+        [&](const BasicVolumeTexture& volume, bool& hasWork) { hasWork |= &volume == grid.get(); });
     Settle();
     EXPECT_TRUE(tellsOfLoss(RowOf(grid)->remove, "Cancel"));
     for (const char* answer : {"No", "Yes"}) {
@@ -273,4 +273,5 @@ TEST_F(ImageSets, ClearedAlignmentsStayCleared)
 }
 
 }
+
 }
