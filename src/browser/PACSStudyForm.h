@@ -15,6 +15,7 @@ public:
 
     // Main thread. Without a patient the window is emptied and hidden.
     void ViewPatient(const std::shared_ptr<ImportDicomPatient>& patient);
+    void Hide() override;
 
     void OnUpdate() override;
 
