@@ -88,7 +88,8 @@ void Run(Job job)
         job.Explain(MissingStructures);
         return;
     }
-    job.ground.ReadMeshes();
+    if (!job.ground.ReadMeshes())
+        return BeginAnew(job);
     ProgressIndicator unseen;
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {
