@@ -115,7 +115,7 @@ public:
             message += "\n" + files.first + (files.count > 1 ? " and " + String(files.count - 1) + " more" : "") +
                        ": " + reason + ".";
         if (!message.empty())
-            ShowMessageBox("Import Error", message);
+            ShowMessageBox(first ? "Load Notification" : "Import Error", message);
     }
 
 private:
