@@ -1,4 +1,4 @@
-// What keeping a study costs, and what the archive costs at the start.
+// What listing and keeping a study cost, and what the archive costs at the start.
 
 #include "bench/Bench.h"
 #include "bench/InNewProcess.h"
@@ -59,8 +59,11 @@ void MeasureArchiving()
         fs::copy(study.Real("disc"), study.Real(std::to_string(++run)));
         FlushTreeToDisk(study.Real(std::to_string(run)));
     };
-    const double archiving = Seconds([&] { study.Archive(std::to_string(++run)); }, 3);
-    Report("archiving 500 slices / copying them", archiving / Seconds(copy, 3), 1.5);
+    const auto list = [&] { ImportFolder(std::make_shared<DicomDirectory>(), study.Inner("disc")); };
+    const double archiving = Seconds([&] { study.Archive(std::to_string(++run)); }, 3), copying = Seconds(copy, 3);
+    Report("archiving 500 slices / copying them", archiving / copying, 1.5);
+    // Above that the list of a disc with 5,000 images takes more than a second.
+    Report("listing 500 slices / copying them", Seconds(list, 3) / copying, 0.5);
 }
 
 double PeakGrowth(unsigned slices)

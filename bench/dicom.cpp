@@ -1,9 +1,8 @@
-// What filing, loading and receiving scans costs.
+// What loading and receiving scans costs.
 
 #include "bench/Bench.h"
 #include "bench/Memory.h"
 #include "dicom/list/DicomDirectory.h"
-#include "dicom/list/FolderImport.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "dicom/pixels/ImageRecord.h"
 #include "dicom/storage/StoreSCP.h"
@@ -93,22 +92,6 @@ void MeasureEnhanced(const std::string& folder)
     Report("500 slices in one enhanced file / in files of their own", seconds[1] / seconds[0], 1.1);
 }
 
-void MeasureFolderImport(const std::string& folder)
-{
-    constexpr int patients = 400, files = 10;
-    std::vector<std::string> paths;
-    for (int i = 0; i < patients; ++i) {
-        SampleSeries sample;
-        sample.patientId = std::to_string(i);
-        sample.slices = files;
-        const auto written = WriteSeries(sample, folder + "/disc/" + sample.patientId);
-        paths.insert(paths.end(), written.begin(), written.end());
-    }
-    const double reading = Seconds([&] { Headers(paths); }, 3);
-    const auto import = [&] { ImportFolder(std::make_shared<DicomDirectory>(), FromNativePath(folder) + "\\disc"); };
-    Report("importing a folder / reading its headers one by one", Seconds(import, 3) / reading, 0.5);
-}
-
 // Seconds that so many senders at once need for their files.
 double Sending(int port, const std::string& folder, int senders)
 {
@@ -182,7 +165,6 @@ int main()
     const std::string& folder = temporary.Path();
     MeasureLoading(folder);
     MeasureEnhanced(folder);
-    MeasureFolderImport(folder);
     MeasureReceiving(folder);
     MeasureLongReceiving(folder);
 }
