@@ -165,6 +165,15 @@ void LayInSet(VolumeTexture& set, BasicVolumeTexture& volume, const glm::dmat4& 
         });
 }
 
+void LayInScene(VolumeTexture& set, const BasicVolumeTexture& scan, const Alignment& wanted)
+{
+    const glm::dmat4 way = WayIntoSet(scan);
+    const glm::dvec4 middle = set.GetCenter() + set.placement.Get().origin;   // about which the set turns
+    VolumePlacement place{.origin = way * glm::dvec4(wanted.originInPatient, 1)};
+    SetMatrix(place, wanted.sceneFromPatient * glm::inverse(way), glm::dvec3(middle - place.origin));
+    set.placement.Set(place);
+}
+
 SceneRegistration::SceneRegistration(AlignmentFiles& files) : registrations(files), examinations(files) {}
 
 static String NameByItself(const String& examination, const BasicVolumeTexture& series)
