@@ -100,24 +100,26 @@ static void MeasureAligning()
         set->AddTexture(scan, false);
     }
     DrawFrame();
-    const auto drag = [] {
-        Scene().ChangeAlignment([] {
-            Scene().GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x += 0.1; });
-        });
-    };
-    drag();
-    Scene().WriteAlignmentsNow();
-
-    Alignment alignment;
-    const auto timeOf = [](const auto& action) {
+    // Each event of a drag reads how all lies on one another, and saves what it has moved.
+    const auto eventOf = [](const auto& action) {
         return Seconds([&] {
             for (int i = 0; i < 200; ++i)
                 action();
         });
     };
-    const double text = timeOf([&] { alignment.Write(); });
-    Report("saving an alignment / making its text", timeOf([] { Scene().SaveAlignment(); }) / text, 2);
-    Report("drag event with 30 scans / making so many texts", timeOf(drag) / text / scanCount, 4);
+    Alignment alignment;
+    const double texts = scanCount * eventOf([&] { alignment.Write(); });
+    const double ofTemplate = eventOf([] {
+        Scene().ChangeAlignment([] {
+            Scene().GetBodyArea()->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x += 0.1; });
+        });
+    });
+    const double ofScan = eventOf([scan = set->GetTexture(scanCount / 2)] {
+        Scene().ChangeAlignment(
+            [&] { scan->placement.Change([](VolumePlacement& place) { place.translation.x += 1; }); }, scan);
+    });
+    Report("dragging the template over 30 scans, each event / making so many texts", ofTemplate / texts, 4);
+    Report("dragging one of 30 scans, each event / making so many texts", ofScan / texts, 4);
 }
 
 static void MeasureOpening()
