@@ -10,9 +10,9 @@
 
 namespace osmara {
 
-ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, const Tools& tools, Volumes toolScans)
-    : area(area), tools(tools)
+ReportGround::ReportGround(const std::shared_ptr<BodyArea>& area, const Tools& tools) : area(area), tools(tools)
 {
+    Volumes toolScans;
     for (const auto& tool : tools)
         if (const auto scan = FindVolumeOf(*area, *tool); scan && std::ranges::count(toolScans, scan) == 0)
             toolScans.push_back(scan);

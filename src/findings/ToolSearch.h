@@ -3,7 +3,6 @@
 #include "findings/ReportGround.h"
 #include "foundation/StopFlag.h"
 #include "foundation/String.h"
-#include "template/BodyArea.h"
 
 namespace osmara {
 
@@ -12,15 +11,10 @@ inline constexpr const char* MissingStructures =
     "Anatomical structures of this body area are missing, so no report can be made.";
 inline constexpr const char* NothingTouched = "The tool touches no structure.";
 
-// A search for what a tool touches: regions, a structure or the drill.
+// A search for what tools touch: loops, a structure or the drill's channel. Without any, nobody waits for a report.
 struct ToolSearch {
     String taskName, progressFormName, progressMessage;
-    std::function<void(const BodyArea&, ProgressIndicator&, const BodyArea::FindingsCallback&)> operation;
-    bool hasTool = true;             // without one, nobody waits for a report
-    ReportGround::Tools tools{};     // those that are structures or loops
-    ReportGround::Volumes scans{};   // on which any other was laid
-    // When the search begins anew: lays the tool where it belongs now, unless that has gone. Main thread.
-    std::function<bool()> follow = [] { return true; };
+    ReportGround::Tools tools;
 };
 
 // Takes the former report away and shows at once that a new one is coming. The search itself runs on the OpenGL worker,

@@ -12,6 +12,7 @@
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "knowledge/Intelligence.h"
+#include "structures/StructureKnowledge.h"
 #include "template/MeshState.h"
 #include "template/alignment/StructurePlace.h"
 #include "template/alignment/UnalignedNotice.h"
@@ -158,7 +159,8 @@ TEST_F(Findings, AThinDrillFindsBothSidesAndAThickOneWhatItHolds)
         area->SetDrillToolRegion(area->GetMatrices().ToView(from), area->GetMatrices().ToView(to), radius);
         ProgressIndicator progress;
         String text = "no call";
-        area->CalculateDrillIntersections(progress, [&](const auto& findings) { text = Told(findings); });
+        area->CalculateToolIntersections(
+            progress, [&](const auto& findings) { text = Told(findings); }, {area->GetDrillTool()});
         return text;
     };
     EXPECT_EQ(drill({10, 101, 91}, {190, 101.5, 91}, 0.005f), "42 The left lobe; 42 The right lobe; ");
@@ -643,10 +645,12 @@ TEST_F(Findings, ASearchThatThrowsLeavesNoReportAndTheNextOneRuns)
 {
     DrawSquare({125, 95}, {135, 105});
     Search();
-    StartSearch({"Failing", "", "", [](auto&, auto&, auto&) { throw std::bad_alloc(); }});
-    WaitForWorker();
-    RunGuiTasks();
+    const StructureKnowledge knowledge = *GetStructureKnowledge();
+    SetStructureKnowledge({.findEntry = [](int32_t) -> const DiagEntry* { throw std::bad_alloc(); }});
+    Search();
+    SetStructureKnowledge(knowledge);
     EXPECT_TRUE(report->IsHidden());
+    EXPECT_NE(AnswerMessage().Find("failed"), String::npos);
     Search();
     EXPECT_FALSE(report->IsHidden());
 }

@@ -12,8 +12,8 @@ class BodyArea;
 class Element;
 
 // From the space of a structure's mesh to the scene: where it is drawn, by the placements of this moment. The
-// template's structures and tools lie in the template; a plan's structures and drawn regions lie in their scan's box,
-// and the tools of the set of volumes lie in the set. Any thread.
+// template's structures and tools lie in the template; a plan's structures, loops and the drill's channel lie in their
+// scan's box, and the tools of the set of volumes lie in the set. Any thread.
 glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure);
 
 // From the template, and from a volume's box, to the scene, in the same way.

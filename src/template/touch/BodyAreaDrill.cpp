@@ -3,38 +3,44 @@
 #include "template/BodyArea.h"
 
 #include "gl/mesh/MeshShapes.h"
+#include "template/alignment/StructurePlace.h"
 #include "template/views/BodyAreaPictures.h"
+#include "volume/BasicVolumeTexture.h"
 
 namespace osmara {
 
-// The radius is one of the patient's millimetres, so the shape is made in the scene and then taken into the template.
-void BodyArea::ShowDrill(const ComplexObject& shapeInScene, const Color& colour)
+// The radius is one of the patient's millimetres, so the shape is made in the scene.
+void BodyArea::ShowDrill(const ComplexObject& shapeInScene, const Color& colour, const Scan& scan)
 {
-    drillShape.Set(shapeInScene.Transformed(glm::inverse(GetMatrices().placementMatrix)));
-    kept->drill.Show(customObjects, drillShape.Get(), colour);
+    const glm::dmat4 way = glm::inverse(scan ? SceneFromVolume(*this, *scan) : SceneFromTemplate(*this));
+    kept->drill.Show(customObjects, shapeInScene.Transformed(way), colour, scan ? scan->mark : nullptr);
     DrillRegionChanged();
 }
 
 void BodyArea::SetDrillToolRegion(const glm::dvec4& origin, const glm::dvec4& destination, float radiusMm,
-                                  const Color& colour)
+                                  const Color& colour, const Scan& scan)
 {
     const glm::dvec3 from = GetMatrices().ToScene(origin), to = GetMatrices().ToScene(destination);
     if (glm::distance(from, to) < 1e-6)   // one place, but for the rounding on its way through the matrices
-        SetDrillToolPoint(origin, radiusMm, Color::Blue);
+        SetDrillToolPoint(origin, radiusMm, Color::Blue, scan);
     else
-        ShowDrill(*MakeArrowObject(to, from, radiusMm), colour);
+        ShowDrill(*MakeArrowObject(to, from, radiusMm), colour, scan);
 }
 
-void BodyArea::SetDrillToolPoint(const glm::dvec4& point, float radiusMm, const Color& colour)
+void BodyArea::SetDrillToolPoint(const glm::dvec4& point, float radiusMm, const Color& colour, const Scan& scan)
 {
-    ShowDrill(*MakeSphereObject(GetMatrices().ToScene(point), radiusMm), colour);
+    ShowDrill(*MakeSphereObject(GetMatrices().ToScene(point), radiusMm), colour, scan);
 }
 
 void BodyArea::ClearDrillToolRegion()
 {
-    drillShape.Set(nullptr);
     kept->drill.Remove();
     DrillRegionChanged();
+}
+
+std::shared_ptr<Element> BodyArea::GetDrillTool() const
+{
+    return kept->drill.GetElement();
 }
 
 }

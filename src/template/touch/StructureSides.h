@@ -18,10 +18,6 @@ inline bool IsPlanned(const Element& structure)
 {
     return structure.scan && structure.scan->plannedOn;
 }
-inline bool IsLoop(const Element& structure)   // drawn by hand on a scan
-{
-    return structure.scan && !structure.scan->plannedOn;
-}
 
 // An organ of the template may be a left and a right one under one name, and the user ticks one of them: then that is
 // meant. All else, such as the region of a plan, is always whole.

@@ -5,13 +5,14 @@
 namespace osmara {
 
 void ToolMarker::Show(const std::shared_ptr<ElementGroup>& newGroup, const std::shared_ptr<ComplexObject>& mesh,
-                      const Color& colour)
+                      const Color& colour, const std::shared_ptr<const ScanMark>& scan)
 {
-    if (group.lock() != newGroup) {
+    if (group.lock() != newGroup || element->scan != scan) {
         Remove();
         if (element)
             ElementManager::ForgetToolElement(element->id);
         element = ElementManager::CreateToolElement(name);
+        element->scan = scan;
         group = newGroup;
     }
     element->SetColor(colour);

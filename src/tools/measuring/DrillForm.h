@@ -3,6 +3,7 @@
 #include "foundation/Instance.h"
 #include "foundation/StopFlag.h"
 #include "gui/forms/Form.h"
+#include "template/BodyArea.h"
 #include "tools/measuring/DrillPoint.h"
 
 #include <glm/mat4x4.hpp>
@@ -41,22 +42,20 @@ private:
         const std::shared_ptr<CheckBox> select;
         std::optional<DrillPoint> point;   // guarded by pointsLock, together with the text of `position`
     };
-    // All that the shape in the template depends on: where scans and template turn together, it stays.
     struct Channel {
         int pick = 0;
         std::optional<glm::dvec3> origin, destination;   // in the scene
         float radiusMm = 0;
-        glm::dmat4 placement{1};
+        glm::dmat4 ground{1};   // the way to the scene from the scan on which it lies, or without one from the template
         bool HasShapeOf(const Channel& other) const;
     };
 
     void OnSelect(const End& end, const End& other);
     void OnPick(End& end, MouseEventArgs& event, const glm::dvec4& point);
     void SetPoint(End& end, const glm::dvec4& point);
-    std::optional<glm::dvec3> Locate(End& end, const BodyArea& area);
-    void Build(BodyArea& area, const Channel& channel);
-    bool HasChannel();                                              // as it lies now; main thread
-    std::vector<std::shared_ptr<BasicVolumeTexture>> FindScans();   // on which the two points lie
+    std::optional<glm::dvec3> Locate(End& end, const BodyArea& area, bool isSeen);
+    void Build(BodyArea& area, const Channel& channel, const BodyArea::Scan& scan);
+    BodyArea::Scan FindScan();   // on which the channel lies
 
     Mutex pointsLock;
     End origin, destination;

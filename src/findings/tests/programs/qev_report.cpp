@@ -61,7 +61,7 @@ bool Search(BodyArea& area, const std::string& command, std::istream& words, con
         float radius = 0;
         words >> origin >> destination >> radius;
         area.SetDrillToolRegion(area.GetMatrices().ToView(origin), area.GetMatrices().ToView(destination), radius);
-        area.CalculateDrillIntersections(progress, print);
+        area.CalculateToolIntersections(progress, print, {area.GetDrillTool()});
     } else if (command == "structure") {
         int id = 0;
         words >> id;
