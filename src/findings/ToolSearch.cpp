@@ -88,8 +88,7 @@ void Run(Job job)
         job.Explain(MissingStructures);
         return;
     }
-    if (!job.ground.ReadMeshes())
-        return BeginAnew(job);
+    job.ground.ReadPlaces();
     ProgressIndicator unseen;
     bool isComplete = false;
     RunGuarded(job.search.taskName, [&] {
