@@ -90,7 +90,7 @@ void BodyArea3DView::Forward(MouseEventArgs& event, void (BodyArea::*handler)(Mo
     if (!area || event.handled)
         return;
     MouseEventArgs inWindow = ToWindowEvent(event);
-    (*area.*handler)(inWindow, showStructures);
+    (*area.*handler)(inWindow, ServesTools());
     event.handled = inWindow.handled;
 }
 

@@ -18,7 +18,7 @@ class KeyView : public Control, public MayTremble, public BasicVolumeTextureProt
 public:
     ~KeyView() override;
 
-    Relaxed<bool> showStructures{true};   // they are drawn, and can be picked
+    Relaxed<bool> showStructures{true};   // they are drawn, and can be picked while their scan is in sight
 
     void Draw() override;
     void OnMouseLeave() override;
@@ -26,6 +26,8 @@ public:
 
 protected:
     KeyView(String name, int top, int left, int width, int height, String framebufferName);
+
+    bool ServesTools() const;
 
     // For OnUpdate. A view that nobody sees, such as one in a panel that has slid away, renders nothing.
     std::shared_ptr<BodyArea> FindAreaToRender() const;
