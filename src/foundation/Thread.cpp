@@ -2,6 +2,7 @@
 
 #include "platform/MiniDumper.h"
 
+#include <openssl/crypto.h>
 #include <thread>
 #include <utility>
 
@@ -13,7 +14,11 @@ namespace {
 // inside the standard library, where the thread sanitizer doesn't see that it orders anything.
 struct ThreadEnd {
     std::promise<void> ended;
-    ~ThreadEnd() { ended.set_value(); }
+    ~ThreadEnd()
+    {
+        OPENSSL_thread_stop();   // by itself it would tidy up after this, when the program may be gone
+        ended.set_value();
+    }
 };
 
 }
