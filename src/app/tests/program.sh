@@ -126,7 +126,7 @@ for place in "900 400 0 5" "862 400 100 255" "835 400 0 60" "793 400 90 255" "59
     check "brain at $x, $y: $value" [ "$value" -ge "$least" -a "$value" -le "$most" ]
 done
 xdotool mousemove --window "$window" 40 5
-check "the toolbar comes down" waits_for is_bright 905 46
+check "the toolbar comes to rest" waits_for is_bright 905 79   # the foot of "Quit"; a click before is for the toolbar's tab
 click 905 46
 ends_after_yes "the toolbar's Quit"
 rm -r Viewer/Data Viewer/Scans
