@@ -117,7 +117,9 @@ public:
     // Unless the point that is looked at lies in one of these: back to the last one that did, or else to the middle of
     // the first. Another scanner may have had the patient half a metre away.
     void BringIntoSight(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
-    // Each plane that misses these voxels goes to their middle; where a scene begins, all do.
+    // All planes go to the middle of these voxels, or of those under the template once it is aligned.
+    void LookAtMiddle(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel);
+    // Only those planes do that miss them, unless a scene begins.
     void CutScan(const BasicVolumeTexture& scan, const glm::ivec3& firstVoxel, const glm::ivec3& lastVoxel);
     // Glides to a stored presentation; its switches take effect at once. The point stays the template's on the way.
     void ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
