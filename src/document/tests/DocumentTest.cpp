@@ -193,6 +193,11 @@ TEST_F(DocumentTest, QuittingLosesNothingWithoutAWord)
          {},
          {},
          "Quit? (Any unsaved progress will be permanently lost.)|"},
+        {"a click that was still on its way made one",
+         {},
+         [&] { hasDrawing = true; },
+         {},
+         "Quit?|Quit? (Any unsaved progress will be permanently lost.)|"},
         {"a file is being saved", save, {}, {}, "Quit? (What you are saving will be lost.)|"},
         {"a file is saved meanwhile", {}, save, {}, "Quit?|Quit? (What you are saving will be lost.)|"},
     };
