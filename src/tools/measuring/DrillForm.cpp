@@ -212,8 +212,11 @@ bool DrillForm::Channel::HasShapeOf(const Channel& other) const
         return glm::distance(glm::inverse(ground) * glm::dvec4(*end, 1),
                              glm::inverse(other.ground) * glm::dvec4(*otherEnd, 1)) < rounding;
     };
+    const auto stretch = [](const glm::dmat3& matrix) { return glm::transpose(matrix) * matrix; };   // without its turn
+    const glm::dmat3 difference = stretch(glm::dmat3(ground)) - stretch(glm::dmat3(other.ground));
     return pick == other.pick && radiusMm == other.radiusMm && isSamePlace(origin, other.origin) &&
-           isSamePlace(destination, other.destination);
+           isSamePlace(destination, other.destination) && glm::length(difference[0]) < rounding &&
+           glm::length(difference[1]) < rounding && glm::length(difference[2]) < rounding;
 }
 
 void DrillForm::UpdateLength()
