@@ -55,7 +55,7 @@ private:
     void SetPoint(End& end, const glm::dvec4& point);
     std::optional<glm::dvec3> Locate(End& end, const BodyArea& area, bool isSeen);
     void Build(BodyArea& area, const Channel& channel, const BodyArea::Scan& scan);
-    BodyArea::Scan FindScan();   // on which the channel lies
+    BodyArea::Scan FindScan(const End& end);
 
     Mutex pointsLock;
     End origin, destination;
