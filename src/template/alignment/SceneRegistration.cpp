@@ -188,7 +188,9 @@ SceneRegistration::Volume SceneRegistration::Look(const SceneVolumes& now)
         const String examination = examinations.Recognise(*scan), byItself = NameByItself(examination, *scan);
         names[scan.get()] = registrations.IsTied(byItself) ? byItself : examination;
     }
-    const auto isUnder = [&](const Volume& scan) { return now.set->IsInSight(*scan) && FindWay(*now.seen, *scan); };
+    const auto isUnder = [&](const Volume& scan) {   // a filter's result may be seen in its place
+        return scan == now.seen || (now.set->IsInSight(*scan) && FindWay(*now.seen, *scan));
+    };
     const auto found = std::ranges::find_if(now.scans, isUnder);
     return found != now.scans.end() ? *found : now.seen;
 }
