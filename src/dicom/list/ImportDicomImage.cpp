@@ -156,7 +156,7 @@ bool ImportDicomImage::LoadDicomImage()
 
 std::shared_ptr<DicomImage> ImportDicomImage::GetDicomImage()
 try {
-    MutexLock guard(imageLock);
+    MutexLock guard(pictureLock);
     if (!picture)
         picture = Decode();
     return picture;
@@ -175,13 +175,13 @@ std::shared_ptr<DicomImage> ImportDicomImage::BorrowDicomImage()
 
 std::shared_ptr<DicomImage> ImportDicomImage::GetKeptDicomImage() const
 {
-    MutexLock guard(imageLock);
+    MutexLock guard(pictureLock);
     return picture;
 }
 
 void ImportDicomImage::ReleaseDicomImage()
 {
-    MutexLock guard(imageLock);
+    MutexLock guard(pictureLock);
     picture.reset();
 }
 
