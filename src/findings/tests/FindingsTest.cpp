@@ -159,8 +159,8 @@ TEST_F(Findings, AThinDrillFindsBothSidesAndAThickOneWhatItHolds)
         area->SetDrillToolRegion(area->GetMatrices().ToView(from), area->GetMatrices().ToView(to), radius);
         ProgressIndicator progress;
         String text = "no call";
-        area->CalculateToolIntersections(
-            progress, [&](const auto& findings) { text = Told(findings); }, {area->GetDrillTool()});
+        area->CalculateToolIntersections(progress, [&](const auto& findings) { text = Told(findings); },
+                                         {area->GetDrillTool()});
         return text;
     };
     EXPECT_EQ(drill({10, 101, 91}, {190, 101.5, 91}, 0.005f), "42 The left lobe; 42 The right lobe; ");

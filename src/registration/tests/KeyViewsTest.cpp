@@ -253,10 +253,8 @@ TEST_F(KeyViews, AToolGetsNoPlaceInThePictureOfAHiddenScan)
         scene->GetVolumeTexture()->AddTexture(scan, false);
     const auto view = Add<BodyArea2DView>({20, 30, 400, 400}, "View", AxialPlane);
     int clicks = 0;
-    const boost::signals2::scoped_connection tool =
-        scene->ToolPositionSignal.connect([&](MouseEventArgs& event, const glm::dvec4&) {
-            clicks += event.type == MouseEventArgs::LeftReleased;
-        });
+    const boost::signals2::scoped_connection tool = scene->ToolPositionSignal.connect(
+        [&](MouseEventArgs& event, const glm::dvec4&) { clicks += event.type == MouseEventArgs::LeftReleased; });
     for (const auto& single : {std::shared_ptr<BasicVolumeTexture>(), seen, hidden}) {
         view->SetTexture(single);
         clicks = 0;

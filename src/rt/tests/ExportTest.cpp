@@ -199,7 +199,8 @@ TEST_F(PlanTest, APathThatWasLeftOnLastYearsScanTakesNoLoopIntoThatStudy)
     const auto lastYears = add("1");
     area->SetDrillToolRegion({0, 0, 0, 1}, {20, 0, 0, 1}, 5, Color::Red, lastYears);
     const auto todays = add("2");
-    const auto loop = area->roiPool.Create({{0, 0, 0}, {20, 0, 0}, {0, 20, 0}}, glm::dvec3(1), Color::Red, todays->mark);
+    const auto loop =
+        area->roiPool.Create({{0, 0, 0}, {20, 0, 0}, {0, 20, 0}}, glm::dvec3(1), Color::Red, todays->mark);
     EXPECT_EQ(FindScanOf({area->GetDrillTool(), loop}), todays);
 }
 
