@@ -10,7 +10,6 @@
 #include "structures/ElementShaders.h"
 #include "template/DataSynk.h"
 #include "template/alignment/StructurePlace.h"
-#include "template/views/BodyAreaPictures.h"
 #include "template/views/SceneLight.h"
 #include "volume/VolumeTexture.h"
 
