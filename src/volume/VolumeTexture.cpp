@@ -118,7 +118,6 @@ void VolumeTexture::RemoveTexturesFrom(size_t first)
             children.resize(first);
         }
     }
-    bodyAreaExtentMm = nullptr;
     transition.Set({});   // it would cut the next scans as it was to cut these
     NotifyTexturesModified();
 }

@@ -107,9 +107,6 @@ public:
     Cine cine;
     bool IsInSight(const BasicVolumeTexture& volume) const { return cine.playing || !volume.hidden; }   // or by turns
 
-    // Set by the body area in every frame; null when the volumes are removed.
-    Relaxed<const glm::dvec3*> bodyAreaExtentMm{nullptr};
-
     // The rest needs a current OpenGL context.
     virtual void Update();    // once a frame
     void RefreshTextures();   // histograms and visible boxes anew
