@@ -56,10 +56,10 @@ public:
         if (!shown || !button)
             return;
         constexpr int margin = 5;
-        String fileName = ForDisplay(shown->GetName()).Trim('\\');
+        String fileName = PathForDisplay(shown->GetName()).Trim('/');
         const int room = width - 2 * margin;
         if (GuiFont->GetTextWidth(fileName) > room)
-            fileName = GuiFont->FitText(GetFileName(fileName), room);
+            fileName = GuiFont->FitText(ForDisplay(GetFileName(shown->GetName())), room);
         std::vector<String> lines = GuiFont->WrapText(note, room);
         lines.insert(lines.begin(), fileName);
         GuiFont->DrawLinesWithBackground(Color::White, margin, margin, lines, Color::Black);
@@ -92,7 +92,7 @@ private:
         button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture,
                                             picture, "");
         button->framed = true;
-        const String fileName = ForDisplay(shown->GetName());
+        const String fileName = PathForDisplay(shown->GetName()).Trim('/');
         view->SetTooltip(fileName);
         button->SetTooltip(fileName);
         Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
