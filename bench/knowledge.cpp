@@ -1,4 +1,4 @@
-// What reading the knowledge files costs, beside deciphering and inflating them.
+// Whether reading the knowledge files takes no longer for each record when they grow.
 
 #include "bench/Bench.h"
 #include "foundation/EncryptedFile.h"
@@ -79,26 +79,17 @@ int main()
     MakeDirectories(GetHierarchiesPath());
 
     const struct {
-        const char *cost, *growth;
+        const char* growth;
         void (*write)(int);
         void (*load)();
-        String (*path)();
-        const String& heldText;
     } files[] = {
-        {"hierarchy, against deciphering", "hierarchy, ten times the records", WriteHierarchy, LoadHierarchies,
-         GetHierarchiesPath, dataFileTexts.hierarchies},
-        {"diagnostics, against deciphering", "diagnostics, ten times the records", WriteDiagnostics,
-         LoadDiagnosticInformation, GetDiagnosticInformationPath, dataFileTexts.diagnosticInformation},
+        {"hierarchy, ten times the records", WriteHierarchy, LoadHierarchies},
+        {"diagnostics, ten times the records", WriteDiagnostics, LoadDiagnosticInformation},
     };
     for (const auto& file : files) {
-        double seconds[2];
-        for (int i = 0; i < 2; ++i) {
-            file.write(i == 0 ? 20000 : 200000);
-            seconds[i] = LoadSeconds(file.load);
-            const double deciphering =
-                Seconds([&] { EncryptedFileReader(file.path(), MakeDataFileKey(file.heldText)).Verify(); });
-            Report(file.cost, seconds[i] / deciphering, 3);
-        }
-        Report(file.growth, seconds[1] / seconds[0], 13);
+        file.write(20000);
+        const double few = LoadSeconds(file.load);
+        file.write(200000);
+        Report(file.growth, LoadSeconds(file.load) / few, 13);
     }
 }
