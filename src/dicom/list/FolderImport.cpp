@@ -86,7 +86,7 @@ public:
         for (const String& path : blanks)
             if (kinds.contains(KindOf(path))) {
                 const char* const reason = FileExists(path) ? ": it is empty" : ": it cannot be opened";
-                Log("Damaged DICOM file " + path + reason, false);
+                Log("Damaged DICOM file " + String(NativePath(path)) + reason, false);
                 ++damaged;
             }
         return damaged;

@@ -68,7 +68,7 @@ std::shared_ptr<DcmDataset> LoadDataset(const String& path, bool* isDamaged = nu
     DcmFileFormat file;
     const OFCondition status = ReadDicomFile(file, NativePath(path), EGL_noChange, longestValue);
     if (const std::string damage = DamageOf(file, path, status); !damage.empty()) {
-        Log("Damaged DICOM file " + path + ": " + damage, false);
+        Log("Damaged DICOM file " + String(NativePath(path)) + ": " + damage, false);
         if (isDamaged)
             *isDamaged = true;
     }
