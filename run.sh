@@ -15,11 +15,11 @@
 home=~/.local/share/osmara
 mkdir -p "${home%/*}" || exit 1
 if [ -e build/program/config.cfg ] && [ -O build/program ] && [ ! -e "$home" ]; then
-    say "An earlier version has kept everything in $PWD/build/program: that moves to $home"
+    say "An earlier version has kept everything in $PWD/build/program. From now on it lies in $home"
     pidof osmara >/dev/null && stop "Please quit the viewer first."
     chmod 700 build/program
     [ "$(stat -c %d build/program)" = "$(stat -c %d "${home%/*}")" ] ||
-        stop "That is another disk. Please move the folder there yourself, or to where there is room, with a link from there."
+        stop "That is another disk: please move the folder yourself. It may also lie elsewhere, with a link from there."
     mv -T build/program "$home" || exit 1
 elif compgen -G "build/program/Archive/*.xml" >/dev/null; then
     say "The studies in $PWD/build/program/Archive are not shown. Please move all that is in there to $home/Archive."
