@@ -71,8 +71,8 @@ void GLDocument::DrawStructureName()
     }
 }
 
-// Above the panels and tabs that lie in the lower left corner: neither may hide the other. Where a form fills the window
-// the line lies on it, as low as it hides no text there.
+// Above the panels and tabs that lie in the lower left corner: neither may hide the other. Where a form fills the
+// window the line lies on it, as low as it hides no text there.
 static std::pair<int, int> FindCaptionPlace(Control& document, int width)
 {
     const int lineHeight = GuiFont->GetLineHeight(), left = 5, lowest = GuiHeight() - 25;
