@@ -263,7 +263,8 @@ void BodyArea::DrawLabels(const CurrentDrawSettings& settings) const
     const glm::dvec2 covered(0, toolbar ? toolbar->height * GetGuiScaleX() : 0);
     TextPlaces places;
     const auto write = [&](const glm::dvec2& wanted, const String& text, const Color& colour) {
-        constexpr double millimetresPerUnit = 0.1, legible = 22, largest = 72;   // pixels
+        constexpr double millimetresPerUnit = 0.1;
+        const double larger = std::max(1.f, GetGuiScaleX()), legible = 22 * larger, largest = 72 * larger;   // pixels
         const double line = font->GetLineHeight(),
                      scale = std::clamp(zoom.y * millimetresPerUnit * line, legible, largest) / line;
         const double tabs = 20 * GetGuiScaleX();   // of the panels that are docked at the edges
