@@ -56,7 +56,7 @@ public:
         if (!shown || !button)
             return;
         constexpr int margin = 5;
-        String fileName = PathForDisplay(shown->GetName()).Trim('/');
+        String fileName = shown->GetShownName();
         const int room = width - 2 * margin;
         if (GuiFont->GetTextWidth(fileName) > room)
             fileName = GuiFont->FitText(ForDisplay(GetFileName(shown->GetName())), room);
@@ -92,7 +92,7 @@ private:
         button = MakeControl<PictureButton>("ButtonImport", previewSize - size, previewSize - size, size, size, picture,
                                             picture, "");
         button->framed = true;
-        const String fileName = PathForDisplay(shown->GetName()).Trim('/');
+        const String fileName = shown->GetShownName();
         view->SetTooltip(fileName);
         button->SetTooltip(fileName);
         Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
