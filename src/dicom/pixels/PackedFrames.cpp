@@ -77,8 +77,7 @@ DcmPixelSequence* FindFragments(DcmElement& pixelData)
     const DcmRepresentationParameter* parameter = nullptr;
     DcmPixelSequence* fragments = nullptr;
     pixels.getOriginalRepresentationKey(syntax, parameter);
-    if (DcmXfer(syntax).isEncapsulated())
-        pixels.getEncapsulatedRepresentation(syntax, parameter, fragments);
+    pixels.getEncapsulatedRepresentation(syntax, parameter, fragments);
     return fragments;
 }
 
