@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 using namespace osmara;
 
 static std::vector<char> Bytes(const String& hex)

@@ -1,6 +1,7 @@
 #include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/GLTest.h"
 
+#include <algorithm>
 #include <set>
 
 namespace osmara {
