@@ -388,11 +388,12 @@ TEST_F(StorageService, TellsThatASenderHasBrokenOff)
         OFStandard::strlcpy(message.msg.CStoreRQ.AffectedSOPInstanceUID, "1.2.3", 65);
         const auto large = MakeInstance(SampleSeries{.columns = 500, .rows = 500}, 0);
         struct Break {};
-        if (isInTheMiddle)
+        if (isInTheMiddle) {
             EXPECT_THROW(DIMSE_sendMessageUsingMemoryData(
                              association, 1, &message, nullptr, large.get(),
                              [](void*, unsigned long) { throw Break(); }, nullptr),
                          Break);
+        }
         ASC_abortAssociation(association);
         ASC_destroyAssociation(&association);
     }
