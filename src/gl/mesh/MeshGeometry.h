@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/Mutex.h"
 #include "gl/mesh/InsideGrid.h"
 #include "gl/mesh/TriangleList.h"
 #include "gl/mesh/TriangleTree.h"
@@ -13,7 +12,6 @@
 #include <memory>
 #include <mutex>
 
-class vtkCellLocator;
 class vtkPolyData;
 
 namespace osmara {
@@ -44,7 +42,6 @@ public:
     glm::dvec3 Point(vtkIdType id) const { return {points[3 * id], points[3 * id + 1], points[3 * id + 2]}; }
 
     bool IsInside(const glm::dvec3& point) const;
-    bool BuildLocator() const;   // what the next two need, unless it is there; false for a mesh without bounds
     bool FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const;
     bool IntersectLine(const glm::dvec3& p1, const glm::dvec3& p2, glm::dvec3& hitPoint, double& t) const;
     const TriangleTree& GetTree() const;   // only of a mesh whose bounds are valid
@@ -55,8 +52,6 @@ private:
     void Measure();
     const InsideGrid& GetInsideGrid() const;
 
-    mutable Mutex locatorLock;   // VTK's locator answers one question at a time
-    mutable vtkSmartPointer<vtkCellLocator> cellLocator;
     mutable std::once_flag insideGridMade;
     mutable std::unique_ptr<const InsideGrid> insideGrid;
     mutable std::once_flag treeMade;

@@ -148,8 +148,8 @@ void ComplexObject::BuildEdges()
 
 void ComplexObject::BuildLocator() const
 {
-    if (const auto mesh = Geometry())
-        mesh->BuildLocator();
+    if (const auto mesh = Geometry(); mesh && mesh->bounds.IsValid())
+        mesh->GetTree();
 }
 
 bool ComplexObject::HasEdges() const
