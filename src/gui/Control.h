@@ -43,7 +43,7 @@ public:
     Relaxed<bool> contextMenuDisabled{false};
     std::shared_ptr<Menu> contextMenu;
     const String name;
-    MouseEventArgs dragOrigin;   // the event with which the latest drag on this control began
+    MouseEventArgs dragOrigin;   // where a button went down on this control: a drag's first step may be long
 
     virtual String GetText() const;
     virtual String GetTooltip() const;

@@ -218,7 +218,7 @@ TEST_F(RoutingTest, ADragStaysWhereItBegan)
     Move(125, 64);
     Move(390, 64);
     EXPECT_EQ(widget->Notes(), "enter; move; drag 5,-1; drag 265,0");
-    EXPECT_EQ(widget->dragOrigin.x, 25);
+    EXPECT_EQ(widget->dragOrigin.x, 20);
     form->Notes();
     Release(390, 64);
     EXPECT_EQ(widget->Notes(), "leave");
