@@ -101,7 +101,6 @@ bool SeriesSet::BuildFromFiles(const String& folder, const String& uid)
     minimum = 0;
     maximum = 255;
     histogramBins = 256;
-    threshold = 1;   // invisible, until the body area's settings name another one
     AllocateVoxels();
     std::transform(image->GetBufferPointer(), image->GetBufferPointer() + voxels.size(), voxels.begin(),
                    [](float value) { return value / 255; });
