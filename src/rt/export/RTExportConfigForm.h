@@ -29,6 +29,7 @@ public:
     void Open(std::vector<std::shared_ptr<Element>> structures);   // nothing without a volume in the scene
     void BrowseDestination();
     void OnFolderSelected(const String& folder);   // scans it for studies, in place of any scan that runs
+    void Hide() override;                          // ends that, too
 
     // Main thread
     void SelectStudy(const PatientMark& study);   // which the file joins; nobody's is none
