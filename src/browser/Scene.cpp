@@ -55,11 +55,6 @@ std::shared_ptr<VolumeTexture> RequireSceneVolumes()
     return volumes;
 }
 
-String NoRoomOnCardFor(const String& volume)
-{
-    return "The graphics card has no room for \"" + volume + "\".";
-}
-
 void TellThatCardHasNoRoom(const String& volume)
 {
     ShowMessageBox("Import Error", NoRoomOnCardFor(volume));

@@ -359,10 +359,13 @@ void BasicVolumeTexture::SetHistogram(std::vector<glm::vec4> bins)
     UpdateTransferFunction();
 }
 
-void BasicVolumeTexture::Attach()
+bool BasicVolumeTexture::Attach()
 {
-    if (Upload() && isHistogramOutdated)
+    if (!Upload())
+        return false;
+    if (isHistogramOutdated)
         ComputeHistogram();
+    return true;
 }
 
 void BasicVolumeTexture::MakeBoundingBox()

@@ -162,7 +162,7 @@ private:
     int HistogramBinCount() const;
     void SetHistogram(std::vector<glm::vec4> bins);
     void MakeBoundingBox();
-    void Attach();   // when it has joined a set: uploads it, and counts the values that a filter has written
+    bool Attach();   // when it joins a set: uploads it, and counts the values that a filter has written
 
     mutable Mutex textureLock;   // guards voxels and upload: held for long, so drawing must not need it
     Guarded<glm::dmat4> imageMatrix{glm::dmat4(1)};

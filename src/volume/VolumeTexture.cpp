@@ -2,6 +2,7 @@
 
 #include "gl/GLContext.h"
 #include "gl/mesh/BoxCorners.h"
+#include "gui/forms/MessageBoxForm.h"
 #include "gui/tasks/GuiTaskQueue.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
@@ -25,6 +26,11 @@ VolumeTexture::VolumeTexture()
 VolumeTexture::~VolumeTexture()
 {
     NotifyTexturesModified();
+}
+
+String NoRoomOnCardFor(const String& volume)
+{
+    return "The graphics card has no room for \"" + volume + "\".";
 }
 
 // The list
@@ -60,8 +66,10 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
     if (isNew) {
         volume->SettleMark();
         volume->Prepare();
-        if (hasContext)
-            volume->Attach();
+        if (hasContext && !volume->Attach()) {
+            ShowMessageBox("Error", NoRoomOnCardFor(volume->name));
+            return;
+        }
     }
 
     int notices = 0;

@@ -42,7 +42,8 @@ public:
     VolumeTexture& operator=(const VolumeTexture&) = delete;
 
     // A new volume is shown and selected, and the others are hidden. One that is there already only moves to the front,
-    // when asked. It is uploaded now, or with the next frame when this thread has no context.
+    // when asked. It is uploaded now, or with the next frame when this thread has no context. One for which the
+    // graphics card has no room doesn't join, and the user is told.
     void AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront);
     void RemoveTexture(const std::shared_ptr<BasicVolumeTexture>& volume);
     void RemoveTexturesFrom(size_t first);
@@ -163,6 +164,8 @@ private:
 };
 
 inline boost::signals2::signal<void()> TexturesModifiedSignal;
+
+String NoRoomOnCardFor(const String& volume);   // as the user is told
 
 // The view-aligned slices are drawn at the target's own size.
 inline constexpr int VolumeRenderDivisor = 1;

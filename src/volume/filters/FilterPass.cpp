@@ -1,6 +1,7 @@
 #include "volume/filters/FilterPass.h"
 
 #include "foundation/StopFlag.h"
+#include "gl/GLContext.h"
 #include "gl/shaders/CurrentProgram.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/TextureTools.h"
@@ -72,14 +73,14 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
     for (const FilterUniform& uniform : uniforms)
         std::visit(UniformSetter{glGetUniformLocation(program->Program(), uniform.name)}, uniform.value);
     glBindImageTextures(0, int(textures.size()), textures.data());
-    DispatchOver(GetTextureDimensions(textures.back()), groupSize);
+    const bool isDone = Succeeds([&] { DispatchOver(GetTextureDimensions(textures.back()), groupSize); });
     glBindImageTextures(0, int(textures.size()), nullptr);
     LeaveComputeProgram();
     glMemoryBarrier(GL_ALL_BARRIER_BITS);
     glFinish();   // frames get their turn between the passes, and other contexts may take the result
     if (const FilterVolume& written = images.back().volume)
         written->TextureWasWritten();
-    return true;
+    return isDone;
 }
 
 bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output,

@@ -234,6 +234,10 @@ TEST_F(Filters, SayFalseAndLeaveTheOutputAlone)
     EXPECT_FALSE(GLSLGradient::NonMaxSuppression(suppression, grey, output));
     EXPECT_FALSE(GLSLGradient::GradientVectorFlow(GLSLGradient::CreateVectorFlowProgram(), grey, output, 1, 0.1f));
     EXPECT_FALSE(GLSLGradient::GradientVectorFlow(GLSLGradient::CreateVectorFlowProgram(), grey, field, 0, 0.1f));
+    const auto dispatch = std::exchange(__glewDispatchCompute, [](auto...) { RunOutOfMemory(); });
+    EXPECT_FALSE(Diffusion::Diffuse(grey, output, 1, 1, 0.1f, 1)) << "on a full card";
+    __glewDispatchCompute = dispatch;
+    glGetError();
     EXPECT_EQ(ReadTexture(output->volumeTexture.Texture()), output->voxels);
 }
 
