@@ -4,6 +4,8 @@
 
 namespace osmara {
 
+// Once, in the first context. False when it fails; the log tells why.
+bool LoadGLFunctions();
 // What every context needs once, when it is made: the pixel layout of all our uploads and read-backs.
 void PrepareContext();
 

@@ -100,8 +100,7 @@ int main(int argc, char** argv)
         FileDialogProgram = dialog;
 
     const std::string error = MainWindow::Open({.title = "Toolkit", .area = {0, 0, width, height}});
-    glewExperimental = GL_TRUE;
-    if (!error.empty() || glewInit() != GLEW_OK || !LoadFonts()) {
+    if (!error.empty() || !LoadGLFunctions() || !LoadFonts()) {
         std::fprintf(stderr, "Cannot start: %s\n", error.empty() ? "no OpenGL functions or no fonts" : error.c_str());
         return 1;
     }

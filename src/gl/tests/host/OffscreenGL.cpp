@@ -56,9 +56,7 @@ void StartOffscreenGL()
     EGLint count = 0;
     Require(eglChooseConfig(display, any, &config, 1, &count) && count == 1, "eglChooseConfig");
     mainContext = MakeContext();
-    glewExperimental = GL_TRUE;
-    const GLenum status = glewInit();   // without a display it complains, after loading every function
-    Require(status == GLEW_OK || status == GLEW_ERROR_NO_GLX_DISPLAY, "glewInit");
+    Require(LoadGLFunctions(), "glewInit");
     PrepareContext();
 }
 
