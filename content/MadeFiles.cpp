@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <utility>
 
 namespace osmara::content {
 
@@ -21,7 +22,13 @@ static String Checksum(const String& path)
     return hash.HexDigest();
 }
 
-MadeFiles::MadeFiles(String newFolder, String newEdition) : folder(std::move(newFolder)), edition(std::move(newEdition))
+MadeFiles::MadeFiles(String newFolder, String newEdition)
+    : folder(std::move(newFolder)), edition(std::move(newEdition)),
+      alone(NativePath(folder), [isTold = false]() mutable {
+          if (!std::exchange(isTold, true))
+              std::puts("  Waiting for another program that is making it already");
+          return false;
+      })
 {
     std::ifstream list(NativePath(folder + listName));
     std::string madeBy, checksum, name;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/String.h"
+#include "platform/FolderLock.h"
 
 #include <functional>
 #include <map>
@@ -11,7 +12,7 @@ namespace osmara::content {
 // makes anew, from those that somebody delivered or edited, which are never touched.
 class MadeFiles {
 public:
-    // Deletes what another edition made and nobody has changed since.
+    // Waits until it has the folder alone. Deletes what another edition made and nobody has changed since.
     MadeFiles(String folder, String edition);
 
     // Calls `write` unless the file is there. The path lies below the folder. False when writing failed.
@@ -21,6 +22,7 @@ private:
     bool Save() const;
 
     const String folder, edition;
+    const FolderLock alone;               // two lists would each lack what the other has made
     std::map<String, String> checksums;   // by the path from the folder on
 };
 

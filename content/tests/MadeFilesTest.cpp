@@ -6,6 +6,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <optional>
+#include <thread>
+
 namespace osmara::content {
 namespace {
 
@@ -32,6 +36,25 @@ TEST(MadeFiles, ANewEditionReplacesOnlyWhatAnOlderOneMade)
         EXPECT_EQ(read(edited), "mine");
         EXPECT_EQ(read(delivered), "theirs");
     }
+}
+
+TEST(MadeFiles, OfTwoAtOnceANewEditionKnowsAll)
+{
+    const TemporaryFolder temporary;
+    const String folder = FromNativePath(temporary.Path());
+    const String one = folder + "\\one", two = folder + "\\two";
+    const auto write = [](const String& target) { return ReplaceFile(target, "made"); };
+
+    std::optional<MadeFiles> first(std::in_place, folder, "1");
+    std::thread second([&] { MadeFiles(folder, "1").Make(two, write); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));   // would do for the second one, if it didn't wait
+    first->Make(one, write);
+    first.reset();
+    second.join();
+
+    const MadeFiles next(folder, "2");
+    EXPECT_FALSE(FileExists(one));
+    EXPECT_FALSE(FileExists(two));
 }
 
 }
