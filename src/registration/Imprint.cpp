@@ -2,6 +2,7 @@
 
 #include "foundation/Log.h"
 #include "foundation/StopFlag.h"
+#include "gl/GLContext.h"
 #include "gl/shaders/CurrentProgram.h"
 #include "gl/shaders/Linking.h"
 #include "gl/shaders/ShaderManager.h"
@@ -66,8 +67,7 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     static const ProgramName program = LinkImprintProgram();   // kept, like the compute programs
     if (!program || !grid->IsUploaded())
         return false;
-    while (glGetError() != GL_NO_ERROR) {
-    }   // those of others
+    ForgetErrors();   // those of others
 
     // Even a drawing that shows nothing needs a target, and a worker's context may have none.
     int formerTarget = 0;

@@ -105,8 +105,7 @@ bool GLTexture::Allocate(const Storage& wanted)
     if (LevelParameter(texture, GL_TEXTURE_WIDTH) != wanted.width ||
         LevelParameter(texture, GL_TEXTURE_HEIGHT) != wanted.height ||
         LevelParameter(texture, GL_TEXTURE_DEPTH) != wanted.depth) {
-        while (glGetError() != GL_NO_ERROR) {
-        }   // told by the result
+        ForgetErrors();   // the result tells
         Delete();
         depth = 0;
         return false;

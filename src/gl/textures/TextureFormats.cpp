@@ -1,5 +1,7 @@
 #include "gl/textures/TextureFormats.h"
 
+#include "gl/GLContext.h"
+
 #include <GL/glew.h>
 
 #include <atomic>
@@ -128,8 +130,7 @@ bool CanHoldTexture3D(int width, int height, int depth, unsigned internalFormat)
     glTexImage3D(GL_PROXY_TEXTURE_3D, 0, GLint(internalFormat), width, height, depth, 0, format, GL_FLOAT, nullptr);
     int granted = 0;
     glGetTexLevelParameteriv(GL_PROXY_TEXTURE_3D, 0, GL_TEXTURE_WIDTH, &granted);
-    while (glGetError() != GL_NO_ERROR) {
-    }   // told by the result
+    ForgetErrors();   // the result tells
     return granted == width;
 }
 
