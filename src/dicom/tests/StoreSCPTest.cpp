@@ -14,6 +14,7 @@
 
 #include <dcmtk/dcmnet/dimse.h>
 #include <gtest/gtest.h>
+#include <sanitizer/lsan_interface.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -389,6 +390,9 @@ TEST_F(StorageService, TellsThatASenderHasBrokenOff)
         const auto large = MakeInstance(SampleSeries{.columns = 500, .rows = 500}, 0);
         struct Break {};
         if (isInTheMiddle) {
+#ifdef __SANITIZE_ADDRESS__
+            const __lsan::ScopedDisabler noLeakCheck;   // the toolkit loses the message as we throw
+#endif
             EXPECT_THROW(DIMSE_sendMessageUsingMemoryData(
                              association, 1, &message, nullptr, large.get(),
                              [](void*, unsigned long) { throw Break(); }, nullptr),
