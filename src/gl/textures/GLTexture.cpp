@@ -107,7 +107,6 @@ bool GLTexture::Allocate(const Storage& wanted)
         LevelParameter(texture, GL_TEXTURE_DEPTH) != wanted.depth) {
         ForgetErrors();   // the result tells
         Delete();
-        depth = 0;
         return false;
     }
     storage = wanted;
@@ -324,7 +323,7 @@ void GLTexture::Delete()
     waiting.reset();
     texture.Reset();
     storage = {};
-    width = height = 0;
+    width = height = depth = 0;
 }
 
 void GLTexture::Draw(double x, double y, double drawnWidth, double drawnHeight, int alpha)
