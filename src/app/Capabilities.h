@@ -2,7 +2,6 @@
 
 namespace osmara {
 
-// Writes into the log what the OpenGL driver offers. Changes nothing.
 void LogOpenGLCapabilities();
 
 }
