@@ -256,7 +256,7 @@ void HeadControl::RestoreVisibility(const VisibilitySnapshot& snapshot)
             child->hidden = saved->second;
 }
 
-// --- Beside the root
+// --- Free functions
 
 static constinit Mutex defaultFolderLock;   // guards DefaultFolder
 
