@@ -40,7 +40,7 @@ namespace osmara {
 static void BeginToEnd()
 {
     AppRunning = false;
-    EndWithin(30);
+    EndProcessWithin(30);
 }
 
 static void EndWithoutDisplay(const char* reason)

@@ -32,7 +32,7 @@ int ChildProgram::Start() const
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
-    if (isLeftAlone)
+    if (outlivesTerminal)
         posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
 
     pid_t process = 0;

@@ -123,7 +123,7 @@ void MessageBoxForm::PresentNext()
 void MessageBoxForm::Present(Message message)
 {
     SetText(message.caption);
-    AskAnew();
+    IgnoreEarlierClicks();
     MakeButtons(message.buttons);
     Arrange(FitMessage(message.text));
     CentreInWindow();
