@@ -20,7 +20,7 @@ public:
     void OnUpdate() override;
 
 private:
-    void LeaveTheScreen();
+    void RemoveFromScreen();
 
     const std::shared_ptr<VisibleStudiesForm> studies;
 };

@@ -27,7 +27,7 @@ public:
     void SetCollection(const std::shared_ptr<NiftiCollection>& collection);
 
 private:
-    void LeaveTheScreen();
+    void RemoveFromScreen();
 
     const std::shared_ptr<NiftiVisibleCollectionsForm> panel;
 };

@@ -108,7 +108,7 @@ private:
         if (!read || former.get() == this || !view->LacksSlice())
             return;
         if (former)
-            former->LetGoOfFile();
+            former->ReleaseNiftiFile();
         budget->whole = SharedFromThisAs<NiftiFilesPreview>();
         note = "Reading...";
         RunDetachedTask("NiftiFilesPreview::ReadFile", [read, isStopped = budget->reading.Begin(),
@@ -132,7 +132,7 @@ private:
         }
     }
 
-    void LetGoOfFile()
+    void ReleaseNiftiFile()
     {
         note.clear();
         if (const auto read = file.lock())
