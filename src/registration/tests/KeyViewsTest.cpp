@@ -49,7 +49,7 @@ protected:
     {
         const auto picture = scene->GetVolumeTexture()->GetTexture(0);
         picture->mark = std::make_shared<ScanMark>();
-        picture->SettleMark();
+        picture->CompleteMark();
     }
     void Start(const glm::dmat4& viewRotate = glm::dmat4(1))
     {
