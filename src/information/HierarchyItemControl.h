@@ -40,7 +40,7 @@ private:
     class ChildLabel;
 
     void OnCheckChanged(bool isLeft, bool shown);
-    bool MarksAlone() const;
+    bool IsOnlySelection() const;
 
     std::shared_ptr<HierarchyItem> item;
     String rowText;

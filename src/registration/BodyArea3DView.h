@@ -25,7 +25,7 @@ private:
     glm::dvec2 GetPictureSize() const;
     glm::dvec2 GetPictureCorner() const;
     void DrawPicture(const FrameBufferObject& picture) const override;
-    bool MustWait();
+    bool MustDeferRendering();
     void Forward(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool));
 
     // Main thread; milliseconds

@@ -33,9 +33,9 @@ private:
     void Change(const char* taskName, std::function<void(PresentationForm&)> change);
     void OnHotkeySelected(const String& value);
     void RegisterHotkey(int key);
-    void TellTitle();
+    void ShowPresetTitle();
     void ApplyCurrentPreset();
-    void TellWhenElsewhere();
+    void ExplainUnchangedView();
 
     const std::shared_ptr<Button> deleteButton, previousButton, nextButton;
     const std::shared_ptr<DropDownBox> hotkeyBox;
