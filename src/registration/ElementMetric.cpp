@@ -103,7 +103,7 @@ bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::s
     glBindTextures(1, 2, textures);
     const std::vector<unsigned> counted = CountPoints(program, *mesh, int(binCount));
     glBindTextures(1, 2, nullptr);
-    LeaveComputeProgram();
+    ReleaseComputeProgram();
 
     bins.resize(binCount, glm::vec4(0));
     for (size_t i = 0; i < bins.size(); ++i)

@@ -104,7 +104,7 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
         glDispatchCompute(groups.x, groups.y, groups.z);
         glMemoryBarrier(GL_ALL_BARRIER_BITS);
         glBindImageTextures(0, 5, nullptr);
-        LeaveComputeProgram();
+        ReleaseComputeProgram();
     }
 
     bins.resize(binCount);
