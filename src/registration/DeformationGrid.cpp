@@ -100,7 +100,7 @@ DeformationGrid::DeformationGrid(const String& name, const glm::dvec3& extentMm,
 bool DeformationGrid::AddTo(DataSynk& scene)
 {
     constexpr double bytesPerVoxel = 8;
-    if (bytesPerVoxel * extentMm.x * extentMm.y * extentMm.z < double(AvailableMemory()) && volume->Upload()) {
+    if (HasMemoryFor(bytesPerVoxel * extentMm.x * extentMm.y * extentMm.z) && volume->Upload()) {
         scene.overlayVolume->AddTexture(volume, false);
         scene.overlayVolume->HideTexture(volume);
         if (Clear())
