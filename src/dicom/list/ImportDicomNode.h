@@ -72,7 +72,7 @@ public:
         return children;
     }
 
-    // Inner paths without a final separator.
+    // Paths with backslashes, but none at the end.
     std::set<String> GetFolders() const
     {
         MutexLock guard(folderLock);

@@ -30,7 +30,7 @@ TEST(CharacterSet, DecodesNamesAndConvertsThemForDisplay)
         {"", "M\374ller", "Müller", "M\374ller"},
         {"", "M\303\274ller \305\241", "Müller š", "M\374ller \232"},
 
-        // With code extensions: a letter may have the byte of "\" or "^".
+        // With code extensions: a letter may contain the byte of "\" or "^".
         {"\\ISO 2022 IR 87", "Yamada=\033$B;3ED\033(B^\033$BB@O:\033(B", "Yamada=山田^太郎", "Yamada=??^??"},
         {"\\ISO 2022 IR 87", "\033$B9=@.K\\\033(B", "構成本", "???"},
         {"ISO 2022 IR 100\\ISO 2022 IR 144", "\351^\033-L\270\322\336^\351", "é^Иво^é", "\351^???^\351"},

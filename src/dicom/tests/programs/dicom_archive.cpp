@@ -1,5 +1,6 @@
-// dicom_archive ARCHIVE [FOLDER ID DESCRIPTION]: does what the program does at its start, archives every study below
-// the folder, and prints the archive as a new start would load it. The exit code is 1 when a study failed.
+// dicom_archive ARCHIVE [FOLDER ID DESCRIPTION]: removes leftovers from the archive, as the viewer does at its start,
+// archives every study below the folder, and prints the archive as the viewer would load it. The exit code is 1 if a
+// study could not be archived.
 #include "dicom/list/DicomDirectory.h"
 #include "dicom/list/FolderImport.h"
 #include "dicom/list/ImportDicomImage.h"

@@ -1,5 +1,6 @@
-// dicom_receive SETTINGS.xml FOLDER: runs the storage service, which receives into FOLDER/Scratch and empties and
-// deletes that folder. Prints each file that arrives; on Enter or SIGTERM it prints the tree and ends.
+// dicom_receive SETTINGS.xml FOLDER: runs the storage service, which receives into FOLDER/Scratch. It empties that
+// folder when it starts, and deletes it when it stops. Prints each file that arrives; on Enter or SIGTERM prints the
+// tree and ends.
 #include "dicom/pixels/ImageRecord.h"
 #include "dicom/storage/StoreSCP.h"
 #include "dicom/tests/programs/DicomTree.h"

@@ -9,8 +9,8 @@
 
 namespace osmara {
 
-// A small made-up series. Its stored pixel values count up from pixel to pixel and from slice to slice, so that a
-// voxel in the wrong place shows.
+// A small made-up series. Its stored pixel values count up from pixel to pixel and from slice to slice, so that a test
+// notices a voxel in the wrong place.
 struct SampleSeries {
     std::string patientId = "P1", patientName = "Sample^Anna";
     std::string studyUid = "1.2.840.1.1", seriesUid = "1.2.840.1.1.2";   // instances: series UID, a dot, slice + 1
