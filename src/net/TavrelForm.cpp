@@ -51,7 +51,7 @@ void TavrelForm::ShowReport(const String& text)
 {
     report->SetText(text);
     report->SetBounds(0, 0, reportScroller->width - reportScroller->verticalScrollbar->width, 0);
-    SetBounds(top, left, width, height - reportScroller->height + report->height);   // or as high as the window
+    SetBounds(top, left, width, height - reportScroller->height + report->height);   // SetBounds limits the height
     BringIntoWindow();
 }
 
