@@ -349,7 +349,7 @@ TEST(DicomRecords, DiffusionSeriesIsRecognisedByDescriptionOrGradients)
     }
 }
 
-TEST(DicomRecords, WindowComesFromTheFirstFile)
+TEST(DicomRecords, WindowIsTheFirstOneInTheFile)
 {
     const struct {
         const char* name;

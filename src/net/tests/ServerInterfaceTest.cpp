@@ -19,7 +19,7 @@ static String Fetch(ServerInterface& servers, int id)
     return text;
 }
 
-TEST(ServerInterface, FetchesTextsFromTheFolderThatTheFileNames)
+TEST(ServerInterface, TextsComeFromTheFolderNamedInServersCfg)
 {
     ServerInterface none;
     EXPECT_EQ(none.ServerCount(), 0);
@@ -38,7 +38,7 @@ TEST(ServerInterface, FetchesTextsFromTheFolderThatTheFileNames)
 
     ReplaceFile("secret.txt", "secret");
     std::filesystem::create_symlink("../../secret.txt", "Server/Texts/9.txt");
-    EXPECT_EQ(Fetch(servers, 9), "") << "it lies outside the server's folder";
+    EXPECT_EQ(Fetch(servers, 9), "") << "the link leads out of the server's folder";
 
     DeleteDirectoryTree("Server");
     EXPECT_FALSE(servers.KeepAlive(true));
