@@ -217,7 +217,7 @@ bool InflateBuffer(const char* input, int inputLength, char* output, int& output
 void ReportZlibError(int status)
 {
     constexpr const char* texts[] = {
-        // by zlib's negative numbers
+        // indexed by zlib's error codes, without their minus signs
         "Zlib error!",
         "error reading stdin\n",
         "invalid compression level\n",

@@ -18,7 +18,7 @@ inline constexpr Color MainClearColor = Color::Black;   // behind everything tha
 
 // The window is divided into equal tiles, and the GUI is laid out for one of them.
 inline Relaxed<int> TileCountX{1}, TileCountY{1};
-inline Relaxed<int> GuiScalePercent{0};   // the GUI's size in percent of a tile's
+inline Relaxed<int> GuiScalePercent{0};   // GUI pixels for 100 pixels of the window: more make all controls smaller
 inline Relaxed<uint8_t> GuiOpacity{255};
 
 enum StereoModes { NoStereo, PassiveStereo, QuadBufferStereo, HeadsetStereo };
@@ -26,7 +26,7 @@ inline Relaxed<int> StereoMode{NoStereo};
 inline Relaxed<float> StereoSeparation{0};
 
 inline Relaxed<bool> NoBodyArea{false};          // open a body area without its structures
-inline Relaxed<bool> NoBodyAreaTexture{false};   // and without its template images
+inline Relaxed<bool> NoBodyAreaTexture{false};   // open a body area without its template images
 inline Relaxed<bool> NoInfoForm{false};          // load no hierarchy into the information panel
 inline Relaxed<bool> NoAutocomplete{false};
 inline Relaxed<bool> SemiAutoRegistration{false};

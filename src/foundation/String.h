@@ -12,7 +12,7 @@
 namespace osmara {
 
 // The program's text: bytes in Windows-1252, with everything that std::string offers. What is added here
-// never changes the text it is called on (ReadFrom apart). Numbers are written and read with a decimal point,
+// never changes the text it is called on (except ReadFrom). Numbers are written and read with a decimal point,
 // whatever the language of the desktop; only ASCII letters have a case.
 class String : public std::string {
 public:

@@ -11,7 +11,7 @@
 
 using namespace osmara;
 
-// The one crash report there is: its name and its text.
+// Returns the name and the text of the crash report, and deletes it.
 static String CrashReport()
 {
     String report;

@@ -28,7 +28,7 @@ static bool WriteSample()
     return file.Close();
 }
 
-// The values as one text, up to where the file ends.
+// Returns all values as one text. Throws if the file is damaged.
 static String ReadSample(const DataFileKey& key)
 {
     EncryptedFileReader file("Bones.tss", key);
