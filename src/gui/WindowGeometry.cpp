@@ -85,7 +85,7 @@ MouseEventArgs GuiToWindow(MouseEventArgs event)
     return event;
 }
 
-// The last pixel of a tile still belongs to it, as the right and bottom edges of controls do.
+// The position where two tiles meet belongs to the first one, since a control contains its right and bottom edges, too.
 static int PositionInTile(int position, int tileSize, int tileCount)
 {
     const int tile = std::clamp((position - 1) / std::max(tileSize, 1), 0, std::max(tileCount, 1) - 1);

@@ -6,9 +6,8 @@
 
 namespace osmara {
 
-// Asks the user to choose one of several answers, each a button. Its owner makes it for one question, puts it on the
-// root, shows it, hides it at once in the callback (or a double click answers twice), and takes it off the root in a
-// GUI task.
+// Asks the user to choose one of several answers, each a button. Make it for one question, add it to the root and show
+// it. After the answer, remove it from the root in a GUI task. Until then, a double click may call the callback twice.
 class PromptForm : public QuestionForm {
 public:
     using Callback = std::function<void(String answer)>;   // on the mouse input thread

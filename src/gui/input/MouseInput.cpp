@@ -80,7 +80,7 @@ private:
     void Dispatch(Event event);
 
     struct Queued : WindowMessage {
-        KeyTable keys{};   // as they were when it happened
+        KeyTable keys{};   // those that were held when the message was posted
     };
 
     Mutex lock;   // guards the next five

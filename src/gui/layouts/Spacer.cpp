@@ -2,7 +2,7 @@
 
 namespace osmara {
 
-// Made on first use: layouts are built by statics too.
+// Made on first use, because static objects build layouts, too.
 template <int size>
 static const std::shared_ptr<Control>& SharedSpacer(const char* name)
 {

@@ -316,7 +316,7 @@ TEST_F(ControlTest, SmallMovementsDoNotTurnAClickIntoADrag)
 
     const struct {
         const char* name;
-        std::vector<int> ways;   // from the press
+        std::vector<int> ways;   // how far the mouse is from where the button was pressed
         const char *left, *fine, *right;
     } cases[] = {{"rests", {0}, "click ", "click ", "menu "},
                  {"trembles", {1, 3, 2}, "click ", "1 2 -1 0 ", "menu "},

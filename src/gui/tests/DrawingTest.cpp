@@ -213,11 +213,11 @@ TEST_F(DrawingTest, AScrolledListShowsOnlyItsVisiblePart)
     panel->AddChild(outer);
     outer->SetContent(page);
     outer->SetBounds(20, 30, 150, 100);
-    outer->verticalScrollbar->SetPosition(0.5f, false);   // by 450
+    outer->verticalScrollbar->SetPosition(0.5f, false);   // scrolls by 450 pixels
     page->AddChild(inner);
     inner->SetContent(MakeRows(100));
     inner->SetBounds(500, 0, 90, 400);
-    inner->verticalScrollbar->SetPosition(0.5f, false);   // by 800
+    inner->verticalScrollbar->SetPosition(0.5f, false);   // scrolls by 800 pixels
     inner->BringToFront();
     DrawOver(Color::Black);
     // The outer list's top is at 30 in the window, the inner one begins 50 below it.

@@ -24,7 +24,7 @@ void CheckBoxGroup::OnBoxChanged(const std::shared_ptr<CheckBox>& sender, bool)
 {
     for (const auto& weak : GetBoxes())
         if (const auto box = weak.lock())
-            box->SetValue(box == sender);   // whatever its `inverted`
+            box->SetValue(box == sender);   // regardless of `inverted`
 }
 
 std::shared_ptr<CheckBox> CheckBoxGroup::GetSelected() const
