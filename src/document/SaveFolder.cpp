@@ -24,7 +24,7 @@ static String ExpandVariables(const String& text)
             result.append(FromNativePath(value));
             done = end + 1;
         } else {
-            result.append(text, start, end - start);   // its second sign may begin the next variable
+            result.append(text, start, end - start);   // the second "%" may begin the next variable
             done = end;
         }
     }
