@@ -85,7 +85,7 @@ TEST(EncryptedFile, DetectsWrongKeysAndDamage)
     for (size_t place = 0; place < whole.size(); place += whole.size() / 50) {
         std::vector<uint8_t> damaged = whole;
         damaged[place] ^= 1 << place % 8;
-        EXPECT_THROW(readAfter(damaged), std::exception) << "bit turned at " << place;
+        EXPECT_THROW(readAfter(damaged), std::exception) << "bit flipped at " << place;
     }
 }
 
