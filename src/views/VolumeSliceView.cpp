@@ -10,7 +10,7 @@
 
 namespace osmara {
 
-// --- What all three share
+// --- VolumeSliceView
 
 template <class Pixel>
 void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
@@ -95,7 +95,7 @@ void VolumeSliceView::RenderToTexture()
     RequestFrame();
 }
 
-// A slice that could not be made is not tried again in every frame.
+// Unlike ImageViewBase::OnUpdate, this doesn't try again in every frame if a slice could not be shown.
 void VolumeSliceView::OnUpdate()
 {
     if (isOutdated)
