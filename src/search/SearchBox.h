@@ -41,7 +41,7 @@ protected:
     // Changes the text and the choice together, and closes the list.
     void Choose(const String& newText, int elementId);
     int ChosenId() const;    // 0 for none
-    void SearchAllNames();   // on a thread of its own; nothing while another search runs, or for less than 3 letters
+    void SearchAllNames();   // on its own thread; does nothing during another search, or for fewer than 3 letters
 
 private:
     struct List {
