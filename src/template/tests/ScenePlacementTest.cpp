@@ -73,8 +73,8 @@ TEST(ScenePlacement, ReorientingDoesNotDeformScansOrMoveStructures)
             EXPECT_EQ(after.bodyArea.viewRotate, glm::dmat4(1));
             const glm::dmat4 rotation = straightTemplate ? after.bodyArea.templateRotate : after.scans.rotation;
             const glm::dvec3 way(straightTemplate ? after.bodyArea.templateTranslate : after.scans.translation);
-            ExpectNear(rotation * glm::dvec4(1, 2, 3, 0), {1, 2, 3}, "it stands straight");
-            ExpectNear(way, glm::dvec3(0), "it stands at its first place");
+            ExpectNear(rotation * glm::dvec4(1, 2, 3, 0), {1, 2, 3}, "it is not rotated any more");
+            ExpectNear(way, glm::dvec3(0), "it is at its original place");
             EXPECT_EQ(after.bodyArea.templateShear == glm::dmat4(1), stretch == glm::dvec3(1));
 
             const ScenePlacement once = after;

@@ -335,7 +335,7 @@ TEST_F(Aligning, AlignmentsOfThePreviousVersionAreTakenOver)
         String alignment, registration;
         bool isFound = false;
     } rows[] = {{"only looked at", alignment.ReplaceFirst("true", "false"), registration},
-                {"taken back", alignment.ReplaceFirst("\"true\"", "\"true\" Reset=\"true\""), registration},
+                {"reset", alignment.ReplaceFirst("\"true\"", "\"true\" Reset=\"true\""), registration},
                 {"repaired since", alignment, registration.ReplaceFirst("\\-5\\", "\\5\\")},
                 {"moved within its examination", alignment, registration.ReplaceFirst("\\0\\1\"", "\\7\\1\"")},
                 {"aligned", alignment, registration, true}};
