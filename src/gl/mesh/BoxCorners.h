@@ -10,8 +10,8 @@ class vtkBoundingBox;
 
 namespace osmara {
 
-// Corners as (x, y, z, 1), with 0 for the low and 1 for the high end of an axis in this order:
-// 000 001 010 100 011 101 110 111.
+// The corners as (x, y, z, 1), in this order, where each digit is 0 at the low end of the x, y or z axis, and 1 at the
+// high end: 000 001 010 100 011 101 110 111.
 using BoxCorners = std::array<glm::dvec4, 8>;
 
 BoxCorners BoundingBoxCorners(const vtkBoundingBox& box);

@@ -21,7 +21,7 @@ public:
     bool IsInside(const glm::dvec3& point) const;
 
 private:
-    // Across the line (u, v) and along it.
+    // Coordinates of a point: u and v across the line, and `along` it.
     struct Projected {
         double u, v, along;
     };

@@ -175,7 +175,7 @@ TEST(SliceMesh, ReturnsEachLoopOnceAndClosed)
     std::vector<Contour> tube = {Polygon(20, 0, 1500), Polygon(10, 0), Polygon(20, 2, 1500), Polygon(10, 2)};
     const auto slices =
         SliceMesh(Extrude(tube, 2, -1)->GetPolyData(), glm::scale(glm::dmat4(1), {-1, 1, 1}), {-2, -1, 0, 1, 3});
-    const size_t loopCounts[] = {0, 2, 2, 2, 0};   // below, along the lower face, within, where the slabs touch, above
+    const size_t loopCounts[] = {0, 2, 2, 2, 0};   // below, lower face, within, where the slabs touch, upper face
     for (size_t i = 0; i < slices.size(); ++i) {
         EXPECT_EQ(slices[i].size(), loopCounts[i]) << i;
         for (const SliceLoop& loop : slices[i])

@@ -112,7 +112,7 @@ GlyphQuad MakeQuad(const Glyph& glyph, int side)
 
 }
 
-// Any two different bytes count as an edge, so the grey pixels of an outline lie within a pixel of it.
+// Counts every change between neighbouring bytes as the outline, so the grey pixels along it are at most a pixel away.
 float ComputeDistanceField(const GlyphBitmap& bitmap, int x, int y)
 {
     const auto isInside = [&](int column, int row) {
