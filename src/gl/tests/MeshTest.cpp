@@ -207,13 +207,13 @@ TEST(Mesh, DamagedTextGivesAnEmptyMesh)
         {"noise", noise},
         {"noise behind a good head", head + noise},
         {"points without end", head + "POINTS 4000000000000 float\n0 0 0\n"},
-        {"foreign point", head + points + "POLYGONS 1 4\n3 0 1 7\n"},
-        {"point of a number that no id can be", head + points + "POLYGONS 1 4\n3 0 1 99999999999\n"},
+        {"unknown point", head + points + "POLYGONS 1 4\n3 0 1 7\n"},
+        {"point id too large for 32 bits", head + points + "POLYGONS 1 4\n3 0 1 99999999999\n"},
         {"negative point", head + points + "POLYGONS 1 4\n3 0 1 -1\n"},
         {"long cell", head + points + "POLYGONS 1 4\n3000 0 1 2\n"},
         {"negative cell", head + points + "POLYGONS 1 4\n-3 0 1 2\n"},
         {"cells without end", head + points + "POLYGONS 4000000000000 16000000000000\n3 0 1 2\n"},
-        {"foreign point in a strip", head + points + "TRIANGLE_STRIPS 1 4\n3 0 1 7\n"},
+        {"unknown point in a strip", head + points + "TRIANGLE_STRIPS 1 4\n3 0 1 7\n"},
         {"an empty line", head + points + "LINES 1 1\n0\n"},
         {"an empty vertex", head + points + "VERTICES 1 1\n0\n"},
         {"an empty strip", head + points + "TRIANGLE_STRIPS 1 1\n0\n"},
@@ -248,8 +248,8 @@ TEST(Mesh, UnusualAttributesDoNotPreventLoading)
     } cases[] = {
         {"strings", "FIELD f 1\nName 1 2 string\nleft%20lung\n\n" + triangle + normals + "1\n", true},
         {"metadata", "FIELD f 2\na 1 1 int\n1\nMETADATA\nINFORMATION 0\n\nb 1 1 float\n-1.#IND\n" + triangle, false},
-        {"an array that is none", "FIELD f 1\nNULL_ARRAY\n" + triangle + normals + "1\n", true},
-        {"an unknown one before the normals",
+        {"a null array", "FIELD f 1\nNULL_ARRAY\n" + triangle + normals + "1\n", true},
+        {"an unknown attribute before the normals",
          triangle + "CELL_DATA 1\nQUATERNIONS q float\n0 0 0 1\n" + normals + "1\n", true},
         {"a normal that is no number", triangle + normals + "-1.#IND\n", false},
         {"too few normals", triangle + "POINT_DATA 2\nNORMALS n float\n0 0 1 0 0 1\n", false},
@@ -283,8 +283,8 @@ TEST(Mesh, QueriesWithInvalidPointsFindNothing)
         changed->DeepCopy(polyData);
         changed->GetPoints()->SetPoint(3, bad, 0, 0);
         const ComplexObject mesh(changed, true);
-        ExpectNoAnswers(mesh, "number");
-        ExpectNoAnswers(*MakeComplexObjectFromText(mesh.Serialize(true)), "number in a text");
+        ExpectNoAnswers(mesh, "invalid coordinate");
+        ExpectNoAnswers(*MakeComplexObjectFromText(mesh.Serialize(true)), "invalid coordinate in a text");
         EXPECT_EQ(mesh.GetVolume(), 0);
     }
     const auto box = MakeBox({-1, -1, -1}, {1, 1, 1});

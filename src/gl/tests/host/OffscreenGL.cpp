@@ -24,7 +24,7 @@ void Require(bool good, const char* what)
 {
     if (good)
         return;
-    std::fprintf(stderr, "OpenGL without a window is not to be had here: %s failed\n", what);
+    std::fprintf(stderr, "OpenGL without a window is not available here: %s failed\n", what);
     std::abort();
 }
 

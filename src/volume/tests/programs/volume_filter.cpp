@@ -141,7 +141,7 @@ int main(int argc, char** argv)
         input->spacingMm[axis] = String(argv[5 + axis]).ToDouble();
     }
     if (!Read(*input, argv[1])) {
-        std::fprintf(stderr, "%s does not hold such a volume\n", argv[1]);
+        std::fprintf(stderr, "%s does not contain a volume of this size\n", argv[1]);
         return 2;
     }
     input->Upload();
