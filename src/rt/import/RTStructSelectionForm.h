@@ -14,7 +14,7 @@ class Label;
 class StructureSetting;
 class VerticalControlGroup;
 
-// Lists the structures of a plan, and loads those that the user ticks. Its functions belong to the main thread.
+// Lists the structures of a plan, and loads those that the user ticks. Call its public functions on the main thread.
 class RTStructSelectionForm : public Form {
 public:
     RTStructSelectionForm(String name, int top, int left, int width, int height);

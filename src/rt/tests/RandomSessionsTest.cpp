@@ -132,6 +132,7 @@ protected:
 TEST_F(RandomSessions, EachStructureKeepsItsPatient)
 {
     WritePatients();
+    // The environment variable SITTINGS runs 100 sessions instead of 5: with SITTINGS=7, those from number 7 on.
     const char* const told = std::getenv("SITTINGS");
     const unsigned first = told ? unsigned(std::atoi(told)) : 1, count = told ? 100 : 5;
     for (unsigned seed = first; seed < first + count; ++seed) {
