@@ -89,7 +89,7 @@ void LoadHierarchies()
         byKey[item.key].push_back(&item);
     }
 
-    Record& top = *std::ranges::min_element(items, {}, &Record::key);   // the first of the smallest key
+    Record& top = *std::ranges::min_element(items, {}, &Record::key);   // the first with the smallest key
     LinkHierarchy(byKey, top);
     top.SortChildren();
     hierarchy->root = &top;

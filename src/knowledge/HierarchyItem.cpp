@@ -13,7 +13,7 @@ HierarchyItem::HierarchyItem(int32_t id, int32_t parentId, int32_t elementId, ui
 {
 }
 
-// The children from last to first, in which order most operations visit them, without empty entries.
+// The children without empty entries, in the order in which most operations visit them.
 static auto LastToFirst(const std::vector<HierarchyItem*>& children)
 {
     return children | std::views::reverse |

@@ -20,7 +20,7 @@ using LogicEvaluator = std::function<bool(std::set<int32_t>& involved, std::set<
 void SetLogicOperator(const String& name, LogicEvaluator evaluator);
 
 struct LogicClause {
-    bool enabled = false;   // matters for the root clause of a rule
+    bool enabled = false;   // only matters for the root clause of a rule
     int32_t id = 0;         // what the rule adds to the outputs when it holds
     String title, reportText, operatorName;
     LogicEvaluator evaluator;   // empty: the rule is skipped
