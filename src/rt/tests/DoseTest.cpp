@@ -90,7 +90,7 @@ TEST_F(PlanTest, TinyMarkerGetsItsDoseAndThinWireIsReported)
                     {"Wire", "255\\0\\0", plan.Cylinder({0, 0}, 0.4, -20, 20)}};
     const Histograms found = Calculate(Import(plan));
     ASSERT_EQ(found.size(), 1u);
-    EXPECT_NEAR(found[0]->meanGy, 5 * (34 - 24), 5) << "a voxel's edge is 5 Gy long";
+    EXPECT_NEAR(found[0]->meanGy, 5 * (34 - 24), 5) << "the dose changes by 5 Gy within a voxel";
     EXPECT_EQ(TakeMessage(), "DVH Calculation Error: 'Wire' is too thin: no voxel of the scan has its middle there.");
 }
 
@@ -583,7 +583,7 @@ TEST_F(PlanTest, DamagedPartsDoNotPreventLoadingTheRest)
     EXPECT_NEAR(volumeOf("Nerve"), 502, 1);
     EXPECT_NEAR(volumeOf("Nerve 2"), 402, 1);
     EXPECT_EQ(volumeOf("Wild"), 0);
-    EXPECT_NEAR(volumeOf("Long"), 628, 1) << "too long for a decimal string";
+    EXPECT_NEAR(volumeOf("Long"), 628, 1) << "its contours are too long for a DICOM decimal string";
     EXPECT_TRUE(Calculate({}).empty());
     EXPECT_TRUE(Has(TakeMessage(), "A dose image is needed"));
 }
