@@ -16,7 +16,7 @@ struct FileDialogRequest {
     Kind kind = Open;
     std::string title;
     std::vector<FileFilter> filters;
-    std::string start;   // a file, or a folder with a separator behind it; where it does not exist, the user's home
+    std::string start;   // a file, or a folder with a separator at its end; if the folder is missing, the user's home
 };
 
 struct FileDialogAnswer {
