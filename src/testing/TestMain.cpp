@@ -24,7 +24,7 @@ static int RunInFolder(const std::string& folder, char** arguments)
 {
     const pid_t child = fork();
     if (child == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);   // a test that takes too long is ended by ending this process
+        prctl(PR_SET_PDEATHSIG, SIGKILL);   // if a test takes too long, ctest only ends the first process
         if (chdir(folder.c_str()) == 0 && setenv(folderVariable, folder.c_str(), 1) == 0)
             execv("/proc/self/exe", arguments);
         perror("test folder");

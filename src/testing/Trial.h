@@ -40,7 +40,7 @@ inline std::istream& operator>>(std::istream& words, glm::dvec3& point)
     return words >> point.x >> point.y >> point.z;
 }
 
-// Printed with three decimals, it is never "-0.000".
+// Rounds to three decimals, so that a tiny negative number is not printed as "-0.000".
 inline glm::dvec3 ToThousandths(const glm::dvec3& point)
 {
     return glm::round(point * 1000.0) / 1000.0 + 0.0;
