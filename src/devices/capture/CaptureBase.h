@@ -13,7 +13,7 @@ struct OverlayPlace {
     unsigned width = 0, height = 0;
 };
 
-// A frame grabber, whose picture can be shown below the scene.
+// A frame grabber, whose picture can be shown behind the scene.
 class CaptureBase {
 public:
     virtual ~CaptureBase() = default;

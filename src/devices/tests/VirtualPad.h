@@ -4,7 +4,8 @@
 
 namespace osmara {
 
-// A game controller that is plugged in for as long as this lives. A Controller must have been started.
+// A game controller that is plugged in for as long as this object exists. Create a GamePads object first, or start a
+// Controller.
 class VirtualPad {
 public:
     VirtualPad()
