@@ -19,7 +19,7 @@ struct Programs3D {
         ScreenMultisampleProgram, FloorProgram;
 };
 
-// Binds a program for as long as it lives. False for one that did not compile: draw nothing then.
+// Uses a program for as long as this object exists. False if the program did not compile: draw nothing then.
 class ProgramInUse {
 public:
     explicit ProgramInUse(Programs3D::Program Programs3D::*program);

@@ -43,7 +43,7 @@ struct Session {
     bool running = false, waited = false, begun = false, attached = false;
     XrTime frameTime = 0, nextWake = 0;
     std::vector<std::pair<XrPosef, XrFovf>> locatedEyes;   // the latest that were valid
-    std::map<std::string, Device> synchronised;            // empty out of focus
+    std::map<std::string, Device> synchronised;            // empty without the focus
     std::list<XrSpace_T> spaces;
     std::list<XrSwapchain_T> swapchains;
 };

@@ -33,18 +33,18 @@ struct Device {
 //     off DEVICE                          switched off, or out of the cameras' sight
 //     buttons left|right [touch] [press] [trigger]      all that is held now
 //     pad left|right X Y
-//     unfocus, focus; hide, show; sleep, wake           hidden, it wants frames without pictures
+//     unfocus, focus; hide, show; sleep, wake           while hidden, frames continue without pictures
 //     unplug, unplug-in-frame, exit
 //     recentre                            the runtime moves its local space to the head
 //     stumble                             the next frame fails to begin
-//     pictures PREFIX                     a frame as PREFIX-left.png and PREFIX-right.png
+//     pictures PREFIX                     saves a frame as PREFIX-left.png and PREFIX-right.png
 //     wait MILLISECONDS, frames COUNT     before the next line
 //     note TEXT
 // and, before the program starts:
 //     absent; refuse session|swapchain|PROFILE|PATH; without EXTENSION
 //     careless                            calls that may use the OpenGL context leave none current
 //     hang                                when its instance is destroyed, and at the process's exit
-//     profile PROFILE                     the kind of controller, as oculus/touch_controller
+//     profile PROFILE                     the kind of controller, such as oculus/touch_controller
 //     eyes WIDTH HEIGHT; rate HERTZ; cant DEGREES
 //
 // Notes are appended to the file in TEST_HEADSET_NOTES: those of the script, "pulse left NANOSECONDS",
