@@ -72,7 +72,7 @@ TEST(ListFolder, SortsIgnoringCaseAndAvoidsLinkLoops)
 
     EXPECT_EQ(Names("a"), (std::vector<std::string>{".hidden", "b.txt", "C.txt", "to b"}));
     EXPECT_EQ(Names("b"), std::vector<std::string>{"to a"});
-    EXPECT_EQ(Names("a/to b"), std::vector<std::string>()) << "this link leads back to where the walk came from";
+    EXPECT_EQ(Names("a/to b"), std::vector<std::string>()) << "its only entry is a link back to a";
     EXPECT_EQ(ListFolder("a")[2].size, 3u);
     EXPECT_TRUE(ListFolder("a")[0].isHidden);
     EXPECT_TRUE(Names("missing").empty());

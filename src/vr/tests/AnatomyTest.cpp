@@ -206,7 +206,7 @@ TEST_F(Anatomy, LeftThumbDoesNotDisturbTheRightHand)
              PointAt(InRoom(Ball), TouchAndTrigger, 100);
              return glm::dvec3(click());
          }},
-        {"sends them to a place on the slice",
+        {"sends the slices to a place on the slice panel",
          [&] {
              PointAt(onSlice, TouchAndTrigger, 100);
              return glm::dvec3(click());
@@ -224,7 +224,7 @@ TEST_F(Anatomy, LeftThumbDoesNotDisturbTheRightHand)
              Click(*room->ControlsPanel, -0.625, -0.05);
              return glm::dvec3(DrawSettings()->Show2DView != was2D);
          }},
-        {"moves a slider, and again",
+        {"moves a slider twice",
          [&] {
              for (const double way : {1.0, 1.0}) {
                  PointAt(slider, Touch, 50);

@@ -88,7 +88,7 @@ TEST_F(TextWindow, KeepsTheLastTenPages)
         window->PreviousPage();
     EXPECT_EQ(Lines(), Texts{"2"});
     window->SetText("11");
-    EXPECT_EQ(Lines(), Texts{"11"}) << "an answer is shown also when it is the same as the last";
+    EXPECT_EQ(Lines(), Texts{"11"}) << "an answer is shown, even if it is the same as the last page";
 
     window->PreviousPage();
     window->SetText("new");
