@@ -358,7 +358,7 @@ TEST_F(PACSImportTest, ManyReformatsFitOnTheGraphicsCard)
     for (int i = 0; i < 3; ++i) {
         SampleSeries& one = directions[i];
         one.elements.push_back({DCM_SeriesInstanceUID, one.seriesUid});
-        one.seriesUid += i > 0 ? "." + std::to_string(i) : "";   // its images' UIDs begin with it
+        one.seriesUid += i > 0 ? "." + std::to_string(i) : "";   // only for the images' UIDs, which begin with it
         one.slices = 700;
         one.sliceDistanceMm = 0.1;
         one.tiltDegrees = 30 * i;
@@ -1029,7 +1029,7 @@ TEST_F(PACSImportTest, ViewsAreCentredUnlessTheyShowTheAppendedScan)
 {
     const auto area = Open(Area);
     SampleSeries scan = Scan();
-    scan.slices = 9;   // the lowest 22.5 mm of the template's 180, whose middle is shown
+    scan.slices = 9;   // covers the lowest 22.5 mm of the template's 180; the views show its middle
     Import(scan, "Replace All Images");
     EXPECT_NEAR(area->GetClickPosition().z, -90 + 11.25, 1e-3);
 
