@@ -94,7 +94,7 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     glDrawArrays(GL_POINTS, 0, GLsizei(coordinates.size() / 3));
     glEndTransformFeedback();
     glBindTextureUnit(0, 0);
-    glDrawArrays(GL_POINTS, 0, 1);   // drivers may keep the grid until something is drawn without it
+    glDrawArrays(GL_POINTS, 0, 1);   // drivers may keep the grid in memory until something is drawn without it
     glDisable(GL_RASTERIZER_DISCARD);
     glGetBufferSubData(GL_TRANSFORM_FEEDBACK_BUFFER, 0, bytes, coordinates.data());
 
