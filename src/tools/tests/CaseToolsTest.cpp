@@ -521,7 +521,7 @@ TEST_F(CaseTools, AClosedFormsPointIsRemovedWithTheScans)
     EXPECT_FALSE(isMarked());
 }
 
-// A live link may send its points at any moment. This is mostly for the sanitizers.
+// A connected device may send points at any moment. This test is mostly meant for the sanitizers.
 TEST_F(CaseTools, PointsMayComeFromAnotherThreadWhileAreasChange)
 {
     const auto drill = MakeForm<DrillForm>();

@@ -79,7 +79,7 @@ TEST_F(Sides, ClippingRemovesTheNamedSide)
         for (const auto& cut : cuts) {
             WindowingFormInstance.Get()->clipDirection->SelectByText(cut.name, true);
             CastRays(0, 0);
-            if (std::abs(glm::dot(camera->View().Back, cut.side)) > 0.5)   // it must be seen from the side
+            if (std::abs(glm::dot(camera->View().Back, cut.side)) > 0.5)   // such a cut is only visible from the side
                 CastRays(0, 89);
             EXPECT_FALSE(ShowsIn3D(60.0 * cut.side)) << scan.name << " " << cut.name;
             EXPECT_TRUE(ShowsIn3D(-60.0 * cut.side)) << scan.name << " " << cut.name;

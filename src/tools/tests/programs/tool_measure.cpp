@@ -1,8 +1,8 @@
 // Drives the drill, the proximity tool and the tracked instruments, without a window.
 //     tool_measure X Y Z [MESH.vtk …]
-// Opens an empty body area of that extent in millimetres, whose shown structures 1, 2, … are the meshes. Commands come
+// Opens an empty body area of that extent in millimetres, whose visible structures 1, 2, … are the meshes. Commands come
 // from standard input, one a line, with a frame after each; points are in the scene.
-//     template TX TY TZ DEGREES SX SY SZ   where the template lies; it turns about z, from x to y
+//     template TX TY TZ DEGREES SX SY SZ   places the template, rotated about z from x to y
 //     view TX TY TZ DEGREES
 //     origin X Y Z
 //     destination X Y Z
