@@ -14,7 +14,7 @@ namespace osmara {
 
 namespace {
 
-// A click on a stick changes what it does.
+// A click on a stick switches between its two functions.
 Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
 
 void WithBodyArea(void (BodyArea::*action)())

@@ -33,7 +33,8 @@ protected:
         for (const auto& file : files)
             ASSERT_TRUE(file.write(data + file.name)) << file.name;
         SceneTest::SetUpTestSuite();
-        for (const content::Structure& structure : content::Structures())   // the library is read once in a process
+        // Not from a file, because a process reads the library only once.
+        for (const content::Structure& structure : content::Structures())
             ElementManager::GetElement(structure.id, true)->name = structure.name;
     }
 
