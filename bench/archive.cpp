@@ -62,7 +62,7 @@ void MeasureArchiving()
     const auto list = [&] { ImportFolder(std::make_shared<DicomDirectory>(), study.Inner("disc")); };
     const double archiving = Seconds([&] { study.Archive(std::to_string(++run)); }, 3), copying = Seconds(copy, 3);
     Report("archiving 500 slices / copying them", archiving / copying, 1.5);
-    // Above that the list of a disc with 5,000 images takes more than a second.
+    // With a higher ratio, listing a disc with 5,000 images takes more than a second.
     Report("listing 500 slices / copying them", Seconds(list, 3) / copying, 0.5);
 }
 

@@ -1,4 +1,4 @@
-// The headset's pace and its input thread, with the test runtime at 90 Hz and small eyes.
+// The frame rate with a headset, and the load of its input thread. The test runtime runs at 90 Hz, with small pictures.
 
 #include "app/Application.h"
 #include "app/GLWindow.h"

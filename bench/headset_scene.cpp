@@ -1,4 +1,5 @@
-// What the room adds to the anatomy: its panels in a frame, the input pass around a pick, and a long page.
+// What the headset's scene costs in addition to the anatomy: a frame with all panels, pointing at a structure, and a
+// long page.
 
 #include "bench/Bench.h"
 #include "foundation/DateTime.h"

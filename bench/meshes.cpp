@@ -1,4 +1,4 @@
-// Meshes of 100,000 triangles against the same done with VTK alone.
+// Operations on meshes of 100,000 triangles, against the same with VTK alone.
 
 #include "bench/Bench.h"
 #include "bench/Memory.h"
@@ -101,5 +101,5 @@ int main()
     const double bare =
         20.0 * (24.0 * double(polyData->GetNumberOfPoints()) + 12.0 * double(polyData->GetNumberOfPolys()));
     Report("memory of a mesh / its points, normals and ids", (ResidentBytes() - before) / bare, 4);
-    return inside == 12345678;   // the answers count for nothing here, but must be computed
+    return inside == 12345678;   // uses the answers, so that the compiler can't leave out the queries
 }

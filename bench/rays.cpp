@@ -56,7 +56,7 @@ struct Scan {
     }
 };
 
-// With folds, and a bright rod that winds through it.
+// A ball with folds, and a bright rod that winds through it.
 float Ball(const glm::vec3& at, float)
 {
     const float r = glm::length(at),

@@ -119,7 +119,7 @@ static void MeasureChanges()
 static void MeasureContact()
 {
     const std::shared_ptr<const int> anything = std::make_shared<const int>();
-    StructureKnowledge knowledge;   // an entry for every structure; nobody reads it here
+    StructureKnowledge knowledge;   // every structure has an entry, which is never read
     knowledge.findEntry = [&](int32_t) { return reinterpret_cast<const DiagEntry*>(anything.get()); };
     SetStructureKnowledge(knowledge);
     const auto group = MakeElementGroup("Structures");

@@ -1,4 +1,4 @@
-// What happens to the voxels of a scan while it loads.
+// The steps that the voxels of a scan go through while it is loaded.
 
 #include "bench/Bench.h"
 #include "gl/tests/host/OffscreenGL.h"
