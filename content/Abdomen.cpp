@@ -119,7 +119,7 @@ std::vector<Part> DescribeAbdomen()
                             below, 8),
                      {18, 85, 4, -52, 40}});
 
-    // The large vessels of the liver show in the picture only.
+    // The large vessels of the liver are only visible in the picture, and have no mesh.
     parts.push_back({nullptr,
                      Side::Middle,
                      Join({Tube({{{-28, 2, 414}, 6}, {{-62, 12, 398}, 4.5}, {{-98, 16, 376}, 2.5}}),

@@ -24,7 +24,7 @@ double Noise(int x, int y, int z)
     return double(h ^ h >> 16) / 2147483647.5 - 1;
 }
 
-// Noise that changes smoothly over one unit of the given place.
+// Smooth noise: random values at whole coordinates, and interpolated ones in between.
 double SmoothNoise(const glm::dvec3& place)
 {
     const glm::dvec3 low = glm::floor(place);

@@ -55,7 +55,8 @@ static glm::dvec3 OnCageBetween(const glm::dvec3& a, const glm::dvec3& b)
 
 static void DescribeRibs(std::vector<Part>& parts)
 {
-    // Where each rib leaves the spine, how far it sinks on its way, and the angle at which its bone ends.
+    // Where each rib leaves the spine, how far it sinks on its way, the angle at which its bone ends, and the height at
+    // which its cartilage reaches the breastbone (0 if it doesn't).
     static constexpr struct {
         double z, drop, end, sternumZ;
     } ribs[12] = {

@@ -123,7 +123,7 @@ bool WriteSliceThicknesses(const String& path)
 
 bool WriteDiagnosticInformation(const String& path)
 {
-    // A linked structure is reported like a touched one, so a link leads only from a part to the whole that holds it.
+    // A linked structure is reported like a touched one, so links only lead from a part to the whole that contains it.
     static constexpr struct {
         const char *touched, *linked;
     } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};
@@ -132,7 +132,7 @@ bool WriteDiagnosticInformation(const String& path)
     for (const auto& pair : links)
         file.Put(FindStructure(pair.touched).id, FindStructure(pair.linked).id);
 
-    // Tab 1 shows all headings, each further one those of its area.
+    // Tab 1 shows all headings; each further tab shows those of one area.
     constexpr int all = 1, firstArea = 10;
     std::set<std::pair<int, int>> tabHeadings;
     for (const Structure& structure : Structures()) {
@@ -144,7 +144,8 @@ bool WriteDiagnosticInformation(const String& path)
     for (const auto& [tab, heading] : tabHeadings)
         file.Put(tab, heading);
 
-    // The body's outline is a solid around everything, which every tool touches: its kind keeps it out of the report.
+    // The body's outline is a solid around everything, so every tool touches it. The last value of its record keeps it
+    // out of the report.
     file.Put(Structures().size());
     for (const Structure& structure : Structures())
         file.Put(structure.id, structure.id, structure.region,
@@ -274,7 +275,8 @@ bool WriteTumorStages(const String& path)
     return file.Close();
 }
 
-// Items have numbers of their own: 1 is the root, 100 x area its branch, and the regions follow in the same hundred.
+// Items have numbers of their own: 1 is the root, 100 x area the branch of an area, and its regions follow in the same
+// hundred.
 static constexpr int rootItem = 1;
 static int AreaItem(Area area)
 {

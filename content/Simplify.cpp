@@ -160,7 +160,7 @@ private:
         if (sum.At(place) > highestCost)
             return false;
 
-        // The two may share just the neighbours across their edge, or the surface would pinch together.
+        // The two points may only share the two neighbours beside their edge, or the surface would pinch together.
         CollectNeighbours(a, neighboursA);
         CollectNeighbours(b, neighboursB);
         shared.clear();

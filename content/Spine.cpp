@@ -115,7 +115,7 @@ std::vector<Part> DescribeSpine()
     for (int i = 0; i < count; ++i) {
         const Vertebra& v = vertebrae[i];
         Solid body = Drum(i, v.height, v.width, v.depth);
-        if (i == 1)   // the tooth on which the first one turns
+        if (i == 1)   // the tooth around which C1 turns
             body = Join({body, Tube({{0, 19, 684}, {0, 17, 704}}, 4.8)}, 3);
         parts.push_back({v.name, Side::Middle, Without(Join({body, Arch(i)}, 2), hollow), tissues::bone});
     }

@@ -43,7 +43,7 @@ double SignedVolume(vtkPolyData* surface)
     return volume;
 }
 
-// The field with one voxel around it, whose values put the surface exactly onto the border between the two.
+// Adds one voxel around the field, with values that end the surface exactly at the field's border.
 static vtkSmartPointer<vtkImageData> WithBorder(const Field& field, const Grid& grid)
 {
     const auto image = vtkSmartPointer<vtkImageData>::New();
