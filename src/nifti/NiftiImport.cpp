@@ -89,7 +89,7 @@ public:
         VolumeReading reading = file.Read(IsStopped);
         if (!reading.image)
             return LeaveOut(file, reading.remark);
-        // Moved, since a second reference would keep it in memory during the upload.
+        // Moves the image, because a second reference would keep it in memory during the upload.
         const auto volume = MakeVolume(file.GetName(), std::move(reading.image));
         if (!volume)
             hasFailed = true;

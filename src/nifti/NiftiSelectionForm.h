@@ -20,7 +20,7 @@ public:
     NiftiSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Any thread
+    // May be called on any thread.
     void LoadFolder(const String& folder);   // returns when all files are read
     void OnClear();                          // also cancels LoadFolder
 

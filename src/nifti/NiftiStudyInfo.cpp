@@ -66,7 +66,7 @@ public:
         GuiFont->DrawLinesWithBackground(Color::White, margin, margin, lines, Color::Black);
     }
 
-    // A click brings the view to the front, where it would cover the button.
+    // Keeps the button in front of the view, which every click brings to the front.
     void Update() override
     {
         if (button)

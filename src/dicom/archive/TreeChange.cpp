@@ -43,7 +43,7 @@ void TreeChange::Make(const std::string& newTree, const String& index) const
 {
     const String indexFile = archive.Inner(key + ".xml");
     const bool isNew = !PathExists(indexPath);
-    FileReplacement formerIndex(indexFile);   // a copy, to put it back
+    FileReplacement formerIndex(indexFile);   // a copy, to restore the index if a step fails
     if (!isNew)
         std::filesystem::copy_file(indexPath, formerIndex.TemporaryPath());
 

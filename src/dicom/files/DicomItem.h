@@ -29,7 +29,7 @@ private:
 };
 
 DicomItemHandle GetItemSequence(DicomItemHandle item, const DcmTagKey& tag);
-std::vector<DicomItemHandle> GetItems(DicomItemHandle item, const DcmTagKey& tag);   // all of that sequence
+std::vector<DicomItemHandle> GetItems(DicomItemHandle item, const DcmTagKey& tag);   // all items of the sequence
 uint64_t GetItemCount(DicomItemHandle sequence);
 DicomItemHandle GetItemElement(DicomItemHandle sequence, uint64_t index);
 

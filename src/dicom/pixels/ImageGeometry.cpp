@@ -37,7 +37,7 @@ std::array<double, 3> ReadPosition(const ImageRecord& record)
     return position;
 }
 
-// The directions of rows and columns come from the file; the third column is their normal.
+// The directions of rows and columns come from the file. The third column of the result is their normal.
 std::array<double, 9> ReadDirection(const ImageRecord& record)
 {
     std::array<double, 6> cosines;

@@ -27,7 +27,7 @@ void RequireDeclaredPixelCount(DcmDataset& dataset, const ImageGeometry& claimed
     dataset.findAndGetUint16(DCM_SamplesPerPixel, samples);
     dataset.findAndGetUint16(DCM_BitsAllocated, bits);
     dataset.findAndGetOFString(DCM_PhotometricInterpretation, colours);
-    const bool sharesSamples = colours.find("_42") != OFString_npos;   // among neighbouring pixels
+    const bool sharesSamples = colours.find("_42") != OFString_npos;   // neighbouring pixels share their colours
     const double values = double(claimed.size[0]) * double(claimed.size[1]) * double(claimed.frames) *
                           (sharesSamples ? 1 : std::max<int>(samples, 1));
 

@@ -18,7 +18,7 @@ namespace osmara {
 
 namespace {
 
-thread_local const StorageServer* serverOfThisThread = nullptr;   // on association threads only
+thread_local const StorageServer* serverOfThisThread = nullptr;   // set on association threads only
 
 }
 

@@ -36,7 +36,7 @@ void StoreSCP::Stop()
         return;
 
     server->RequestStop();
-    // The server's thread waits for those of its associations, so one of them can't wait for it.
+    // The server's thread waits for the association threads to end, so an association thread must not wait for it.
     if (server->IsOnAssociationThread())
         stopping.detach();
     else

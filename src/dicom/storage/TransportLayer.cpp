@@ -80,7 +80,7 @@ bool SetUp(DcmTLSTransportLayer& layer)
     const std::string folder = NativePath("certs"), key = NativePath("certs\\key.pem"),
                       certificate = NativePath("certs\\cert.pem");
 
-    // Only peers that show a certificate need these.
+    // These are only used to check peers that show a certificate of their own.
     if (layer.addTrustedCertificateDir(folder.c_str(), DCF_Filetype_PEM).bad())
         OFLOG_WARN(StorageLog(), "unable to load certificates from directory 'certs', ignoring");
 

@@ -22,7 +22,7 @@ public:
         isSwapped = stored.sizeof_hdr != int(NiftiHeaderBytes);
     }
 
-    // A field of `stored` as a number.
+    // Returns a field of `stored` in this machine's byte order.
     template <class T>
     T operator()(const T& field) const
     {
@@ -54,7 +54,7 @@ bool IsSecondVersion(const String& start)
     return start.size() > 8 && (start.compare(4, 3, "n+2") == 0 || start.compare(4, 3, "ni2") == 0) && start[7] == 0;
 }
 
-// "a" for "a.hdr" and "a.hdr.gz".
+// Returns "a" for "a.hdr" and "a.hdr.gz".
 std::optional<String> PairName(const String& path)
 {
     for (const std::string_view ending : {".hdr", ".hdr.gz"})
