@@ -232,7 +232,7 @@ TEST(DicomRecords, AddingAStudyTwiceKeepsOne)
     EXPECT_EQ(announced, 1);
 }
 
-TEST(DicomRecords, ClassifySeries)
+TEST(DicomRecords, SeriesAreClassifiedByModalityAndPixels)
 {
     struct Case {
         const char* name;

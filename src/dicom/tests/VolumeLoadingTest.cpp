@@ -63,7 +63,7 @@ Volume::Pointer ReadWithGdcm(const std::string& folder)
 
 }
 
-TEST(LoadVolume, AgreesWithAnotherReader)
+TEST(LoadVolume, GivesTheSameVolumeAsGdcm)
 {
     const SampleSeries ct = TiltedCt();
     const auto series = SeriesOf(WriteSeries(ct, "ct"));
