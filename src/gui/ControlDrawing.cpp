@@ -1,4 +1,4 @@
-// How a control is drawn, and where.
+// The part of Control that draws, and that finds the position of a control in the window.
 
 #include "gui/Control.h"
 

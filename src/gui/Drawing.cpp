@@ -45,7 +45,7 @@ void DrawOutline(int width, int height)
 void DrawPicture(GLTexture& picture, double left, double top, double right, double bottom, Mirror mirror)
 {
     if (!picture.Texture())
-        return;   // it would become a white box
+        return;   // without a texture, OpenGL would draw a white box
     const int leftS = mirror == Mirror::Horizontally, rightS = 1 - leftS;
     const int bottomT = mirror == Mirror::Vertically, topT = 1 - bottomT;   // the first stored row is the lowest
     const Texturing2D texturing;

@@ -91,7 +91,7 @@ static void ShowProgress(const Tell& tell)
 {
     PostBackgroundRegularTask("Demo::ShowProgress", [tell] {
         const auto progress = MakeControl<ProgressBarForm>("DemoProgressBarForm", 300, 400);
-        const ScopedChildControl shown(RootControl.Get()->GetChildren()[0], progress);   // any panel
+        const ScopedChildControl shown(RootControl.Get()->GetChildren()[0], progress);   // any parent will do
         progress->SetMessage("Counting to eight");
         progress->Start(8);
         for (int i = 0; i < 8 && !ProgramIsEnding(); ++i) {

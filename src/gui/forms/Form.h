@@ -62,7 +62,7 @@ protected:
     glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels
     void KeepInWindow();
     void BringIntoWindow();
-    // Between the content and the edges of the form.
+    // The distances between the content and the edges of the form.
     struct Frame {
         int top, margin;
     };

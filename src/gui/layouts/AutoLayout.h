@@ -14,7 +14,7 @@ public:
 
     void AttachTo(const std::shared_ptr<Control>& parent) override;
     void Draw() override;
-    void Hide() override;   // this and the next three go to every child, not to the layout
+    void Hide() override;   // this and the next three act on all children, not on the layout
     void Show(bool raise) override;
     void Disable() override;
     void Enable() override;

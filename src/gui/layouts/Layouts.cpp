@@ -118,7 +118,7 @@ void OneChildLayout::Place(int newTop, int newLeft, int newWidth, int newHeight)
     height = ResultingHeight(child);
 }
 
-// These set the stretched length first, because the SetBounds of many controls only moves them.
+// The layouts that stretch a child set its length first, because the SetBounds of many controls only moves them.
 StretchFullLayout::StretchFullLayout(ControlPtr child) : OneChildLayout("StretchFullLayout", child) {}
 
 void StretchFullLayout::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)

@@ -13,7 +13,7 @@ public:
 
     Relaxed<bool> fitWidth{false};   // as wide as the content, never scrolled sideways
 
-    void SetContent(const std::shared_ptr<Control>& newContent);   // the old content loses its own children too
+    void SetContent(const std::shared_ptr<Control>& newContent);   // also removes all children of the old content
     std::shared_ptr<Control> GetContent() const;
     virtual void AddToContent(const std::shared_ptr<Control>& child);
     void ResetScroll();

@@ -4,7 +4,7 @@
 
 namespace osmara {
 
-// A gap of fixed size between widgets. Clicks on it go to the control that holds it.
+// A gap of fixed size between widgets. Clicks on it go to its parent.
 template <int W, int H>
 class Spacer : public Control {
 public:
@@ -18,7 +18,7 @@ public:
     void SetHeight(int) override {}
 };
 
-// Shared by all layouts, in many of them at the same time: their position is that of the layout placed last.
+// All layouts share these spacers. So the position of a spacer is only valid in the layout that was placed last.
 const std::shared_ptr<Control>& NullSpacer();      // 0 pixels
 const std::shared_ptr<Control>& SingleSpacer();    // 1
 const std::shared_ptr<Control>& TinySpacer();      // 2

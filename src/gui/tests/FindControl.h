@@ -4,7 +4,7 @@
 
 namespace osmara {
 
-// All controls of that kind in a tree, from the front to the back; with a name, only those that have it.
+// Returns all controls of that kind in a tree, from the front to the back. If a name is given, only those with it.
 template <class Kind = Control>
 std::vector<std::shared_ptr<Kind>> FindControls(const std::shared_ptr<Control>& top, const String& name = {})
 {
@@ -17,7 +17,7 @@ std::vector<std::shared_ptr<Kind>> FindControls(const std::shared_ptr<Control>& 
     return found;
 }
 
-// Of the controls with that name, the one nearest to the top; null for none.
+// Returns the control with that name. If there are several, it is the one with the fewest parents; if none, null.
 inline std::shared_ptr<Control> FindControl(const std::shared_ptr<Control>& top, const String& name)
 {
     std::vector<std::shared_ptr<Control>> waiting{top};

@@ -49,7 +49,8 @@ private:
     std::deque<bool> handled;
 };
 
-// A root that covers a window of 400 x 300, and a mouse: each call returns when its handlers have run.
+// Provides a root in a window of 400 x 300 pixels, and a simulated mouse: each of its functions returns after the
+// handlers have run.
 class GuiTest : public testing::Test {
 protected:
     void SetUp() override

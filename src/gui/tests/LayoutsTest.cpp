@@ -34,7 +34,7 @@ struct LayoutCase {
     const char* name;
     std::shared_ptr<AutoLayout> layout;
     int width, height;
-    const char* placed;   // the leaves, then the layout itself
+    const char* placed;   // the expected place of each widget, and then of the layout itself
 };
 
 static String Placed(const AutoLayout& layout)
@@ -154,7 +154,7 @@ TEST_F(LayoutsTest, GroupsTakeTheSizeOfTheirMembers)
                    second = MakeControl<Label>("b", 0, 0, 120, "b", 0);
         group->Add(first);
         group->Add(second);
-        first->width = 80;   // adding to a group of width 0 squeezed them
+        first->width = 80;   // Add may have shrunk both, because the group has no width yet
         second->width = 120;
         group->SetBounds(0, 0, c.width, 200);
         EXPECT_EQ(group->ToString(), c.size);

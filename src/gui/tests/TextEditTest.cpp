@@ -5,7 +5,7 @@
 
 namespace osmara {
 
-// Ten pixels a character; lines of less than eight characters.
+// Each character is ten pixels wide, and wrapped lines are shorter than eight characters.
 static TextEdit MakeEdit(bool multiLine, bool wordWrap, const String& text = "", int caseMode = TextEdit::KeepCase)
 {
     TextEdit edit(multiLine, wordWrap, caseMode);

@@ -14,7 +14,7 @@
 
 using namespace osmara;
 
-// The messages of a thread's log, one a line, without their times.
+// The messages of a thread's log, one per line, without their times.
 static String LogLines(const String& name)
 {
     String lines;
@@ -43,7 +43,7 @@ TEST(Workers, RunTasksInOrderEvenIfOneThrows)
     PostBackgroundOpenGLTask("Test::Dialog", [&] { doneWithContext.set_value(); });
 
     StartBackgroundRegularTask();
-    StartBackgroundOpenGLTask([] { return false; });   // goes on without a context
+    StartBackgroundOpenGLTask([] { return false; });   // without a context, the worker must still run tasks
     done.get_future().wait();
     doneWithContext.get_future().wait();
     EXPECT_TRUE(StopBackgroundTasks(10000));

@@ -14,7 +14,7 @@ class Button : public Control, public TextPlacement {
 public:
     Button(String name, int top, int left, String text);
 
-    boost::signals2::signal<void(std::shared_ptr<Button>)> clicked;   // on the release of the left button
+    boost::signals2::signal<void(std::shared_ptr<Button>)> clicked;   // sent when the left button is released
     Relaxed<Color> textColor{Color::White};
 
     virtual void SetText(String newText);
@@ -71,7 +71,7 @@ public:
 
     using DragSignal = boost::signals2::signal<void(std::shared_ptr<DragButton>, MouseEventArgs&)>;
     DragSignal leftClicked, rightClicked;
-    DragSignal dragged;   // every event of a drag, also the release when it is over the button
+    DragSignal dragged;   // sent for every event of a drag, and for the release over the button
 
     void OnLeftClick(MouseEventArgs& event) override;
     void OnRightClick(MouseEventArgs& event) override;

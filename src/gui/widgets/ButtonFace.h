@@ -18,7 +18,7 @@ struct TextPlacement {
     Relaxed<int> marginTop{2}, marginLeft{2}, marginRight{2}, marginBottom{2};
 };
 
-bool LooksPressed(const Control& button);   // while the mouse button is held; the click follows on its release
+bool LooksPressed(const Control& button);   // true while the mouse button is held over it
 void DrawButtonFace(const Control& button, bool sunken);
 void DrawButtonText(const Control& button, const TextPlacement& placement, const Color& color);
 

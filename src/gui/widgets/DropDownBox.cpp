@@ -251,7 +251,7 @@ void DropDownBox::Draw()
         DrawTexture(background->Texture());
     {
         GLAttribScope clip;
-        clip.BeginStencilClip(width, GetHeight());   // with the open list
+        clip.BeginStencilClip(width, GetHeight());   // this height includes the open list
         const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
         const int arrowLeft = width - arrowWidth - 2;
         const DropDownItem* item = ItemAt(selected);

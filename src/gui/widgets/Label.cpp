@@ -61,7 +61,7 @@ int Label::LayOutText()
         if (lines.size() > 1)
             newHeight = metrics.GetLineHeight() * static_cast<int>(lines.size()) + 4;
         else
-            lines.clear();   // drawn as one text
+            lines.clear();   // a single line is drawn from `text`
         if (lines.empty() && width == 0)
             width = (metrics.GetTextWidth(text) + margins) / 4 * 4 + 4;
     }

@@ -49,7 +49,7 @@ private:
     GLTexture* const thumb;
 };
 
-// The same with a bar from the start of the track to the thumb.
+// A slider that also shows a bar from the start of the track to the thumb.
 class IncrementalSlider : public Slider {
 public:
     using Slider::Slider;

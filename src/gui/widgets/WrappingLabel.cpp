@@ -18,7 +18,7 @@ void WrappingLabel::SetBounds(int newTop, int newLeft, int newWidth, int)
     SetTop(newTop);
     SetLeft(newLeft);
     SetWidth(newWidth);
-    if (wrappedFor == newWidth)   // a page is laid out many times, and has thousands of these
+    if (wrappedFor == newWidth)   // a page has thousands of labels, and is laid out many times
         return;
     wrappedFor = newWidth;
     Label::SetBounds(newTop, newLeft, newWidth, height);
@@ -32,7 +32,7 @@ int WrappingLabel::TextWidth() const
     return (lines.empty() ? font->GetTextWidth(fullText) : font->GetMaxLineWidth(lines)) + marginLeft + marginRight;
 }
 
-// One paragraph may be longer than many windows: only the lines inside this one are drawn.
+// A paragraph may be much higher than the window, so only the lines inside the window are drawn.
 void WrappingLabel::DrawText(const Color& color)
 {
     MutexLock guard(linesLock);

@@ -65,7 +65,7 @@ protected:
     }
     bool IsOpen() const { return box->HitTest(MouseEventArgs(390, 290)); }
 
-    // The middle of a row. The box above the rows is one line of 16 pixels high.
+    // The middle of each row, in window coordinates. The box above the rows is 16 pixels high.
     static constexpr int x = 60, firstRow = 40 + 16 + 8, secondRow = firstRow + 16;
 
     std::shared_ptr<TestBox> box;
@@ -113,7 +113,7 @@ TEST_F(SearchBoxTest, EnterChoosesTheOnlyMatchOfTheCurrentText)
 {
     Type("l");
     box->OnUpdate();
-    Type("iv\r");   // no frame in between
+    Type("iv\r");   // no frame is drawn between the last letter and Enter
     EXPECT_EQ(box->chosen, std::vector<int>{1});
 }
 
@@ -174,7 +174,7 @@ TEST_F(SearchBoxTest, SubmittingATextCreatesAResultsPage)
     const auto plain = MakeControl<SearchBox>("plain", 0, 0, 100);
     plain->SetText("li");
     plain->Submit();
-    for (const char* const text : {"liver", "lung"}) {   // a second search can start after the first
+    for (const char* const text : {"liver", "lung"}) {   // the first search must not block the second one
         plain->SetText(text);
         plain->Submit();
         const size_t before = pages.size();
