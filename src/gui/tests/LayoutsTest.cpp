@@ -183,7 +183,7 @@ TEST_F(LayoutsTest, GroupsSortTheirMembersBeforeEachLayout)
     }
 }
 
-TEST_F(LayoutsTest, ABatchLaysOutOnce)
+TEST_F(LayoutsTest, ABatchUpdatesTheLayoutOnce)
 {
     struct Counting : VerticalControlGroup {
         Counting() : VerticalControlGroup("group", 0, 0, 100, 100, false) {}

@@ -209,7 +209,7 @@ TEST(TextEdit, ConvertsTheCaseOfTypedButNotOfPastedText)
     EXPECT_EQ(edit.Text(), "CdAB\n");
 }
 
-TEST(TextHistory, ForgetsTheOldestButNeverTheNewest)
+TEST(TextHistory, DropsTheOldestStepsButNeverTheNewest)
 {
     TextHistory history;
     for (const char letter : {'a', 'b', 'c'})

@@ -70,7 +70,7 @@ TEST(StructureSearch, ShowsTheAliasThatMatches)
     EXPECT_EQ(FormatNameWithAliases(FindSuggestions(*index, "left", 9).at(0)), "Left kidney");
 }
 
-TEST(StructureSearch, ATypedNumberFindsItsStructure)
+TEST(StructureSearch, ATypedIdFindsItsStructure)
 {
     const auto element = ElementManager::GetElement(5000123, true);
     element->name = "Spleen";
