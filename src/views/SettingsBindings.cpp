@@ -50,7 +50,7 @@ private:
 
 }
 
-// The slot keeps the binding, and with it the bound value, for as long as the control lives.
+// The connected handler keeps the binding, and with it the bound value, for as long as the control lives.
 template <class Number>
 void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, Number CurrentDrawSettings::*field,
                             float defaultValue, float minValue, float maxValue)

@@ -16,7 +16,7 @@ class Slider;
 // back to the control.
 //     Connect:   bindings.Bind(proneButton, &CurrentDrawSettings::FlipAnteriorPosterior);
 //     OnUpdate:  bindings.Update();
-// A handler that is connected after Bind finds the new value in its own ChangeSettings.
+// If a handler that was connected after Bind calls ChangeSettings, the settings contain the new value already.
 class SettingsBindings {
 public:
     template <class Number>   // float or double

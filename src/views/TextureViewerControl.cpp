@@ -96,7 +96,7 @@ void TextureViewerControl::Draw()
         ShowValueUnderPointer(size);
 }
 
-// A volume shows its middle slice.
+// Of a 3D texture, this draws the middle slice.
 void TextureViewerControl::DrawQuad(const glm::dvec2& size) const
 {
     const bool inTexels = info.target == GL_TEXTURE_RECTANGLE || (options && options->inTexels);

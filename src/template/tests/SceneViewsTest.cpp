@@ -217,7 +217,8 @@ TEST_F(SceneViews, OverThe3DViewAnEmptySliceHasNoLetters)
     const auto hasLetters = [&](double height, int brightest, double across = 0) {
         area->SetClickPosition({0, across, height, 1});
         DrawFrame();
-        return FindBox([&](const Color& colour) { return colour.b > brightest; }).z >= 0;   // "Template" is orange
+        // The text "Template" is orange, and doesn't count.
+        return FindBox([&](const Color& colour) { return colour.b > brightest; }).z >= 0;
     };
     for (const bool in3D : {false, true}) {
         DrawSettings()->Show3DView = in3D;

@@ -15,7 +15,7 @@ struct TrackedDeviceState {
     static constexpr uint64_t GrabButton = 1 << 0, PointButton = 1 << 4;
 
     glm::dmat4 pose{1}, previousPose{1};
-    double scale = 1;   // of its coordinates
+    double scale = 1;   // factor for the device's coordinates
     int64_t state = 0;
     uint64_t buttons = 0;
     bool hidden = false;
