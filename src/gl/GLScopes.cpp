@@ -172,7 +172,7 @@ GLAttribScope::~GLAttribScope()
     if (begun != Stencil)
         return;
 
-    if (level > 1) {   // not for an outermost clip: the next one clears the buffer
+    if (level > 1) {   // after an outermost clip this is not necessary: the next one clears the buffer
         int matrixMode = 0;
         glGetIntegerv(GL_MATRIX_MODE, &matrixMode);
         glMatrixMode(GL_PROJECTION);

@@ -37,7 +37,7 @@ glm::ivec3 GroupSize(unsigned target)
     return {8, 8, target == GL_TEXTURE_3D ? 4 : 1};
 }
 
-// Only whole groups, but at least one.
+// Returns how many whole groups fit along each axis, but at least one.
 glm::ivec3 WholeGroups(const glm::ivec3& size, const glm::ivec3& groupSize)
 {
     return glm::max(size / groupSize, 1);

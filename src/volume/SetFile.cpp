@@ -34,7 +34,7 @@ void Get(std::istream& file, Value& value)
 static_assert(sizeof(glm::ivec3) == 12 && sizeof(glm::dvec3) == 24);
 static_assert(sizeof(SetFileHeader::carriedVectors) == 72);
 
-// Older versions wrote single-channel volumes under these names.
+// Older versions wrote these formats for single-channel volumes.
 bool IsLegacyFormat(int32_t format)
 {
     static constexpr int32_t formats[] = {GL_ALPHA,     GL_ALPHA8,     GL_ALPHA12,     GL_ALPHA16,

@@ -33,7 +33,7 @@ String NoRoomOnCardFor(const String& volume)
     return "The graphics card has no room for \"" + volume + "\".";
 }
 
-// The list
+// --- The list
 
 void VolumeTexture::NotifyTexturesModified()
 {
@@ -228,7 +228,7 @@ String VolumeTexture::GetDataHash() const
     return first ? first->GetDataHash() : String();
 }
 
-// Place
+// --- Placement
 
 glm::dmat4 VolumeTexture::GetModelMatrix() const
 {
@@ -309,7 +309,7 @@ void VolumeTexture::FindElementsAt(const glm::dvec4& point, std::multimap<double
     }
 }
 
-// Every frame
+// --- Called in every frame
 
 void VolumeTexture::Update()
 {

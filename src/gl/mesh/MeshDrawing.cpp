@@ -93,7 +93,7 @@ void ComplexObject::CreateBuffers()
     if (normals.size() != points.size())
         normals = {};
     vtkCellArray* polygons = geometry->polyData->GetPolys();
-    if (polygons->IsHomogeneous() == 3) {   // VTK's own list can be drawn as it is
+    if (polygons->IsHomogeneous() == 3) {   // all are triangles: VTK's own list can be drawn as it is
         const auto* ids = reinterpret_cast<const GLuint*>(geometry->triangles.Data());
         surface.Fill(points, normals, {ids, 3 * geometry->triangles.Count()});
     } else {

@@ -20,7 +20,7 @@ namespace {
 
 const glm::dvec3 NoPoint(std::numeric_limits<float>::max());
 
-// Each edge once, however many polygons share it.
+// Returns each edge once, however many polygons share it.
 std::vector<MeshEdge> CollectEdges(vtkCellArray* polygons)
 {
     std::vector<MeshEdge> edges;

@@ -21,7 +21,7 @@ struct TessPrimitive {
 std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
                                              bool immediate = false);
 
-// The triangles as a mesh with normals; null for none.
+// Makes a mesh with normals of the triangles. Returns null if there are none.
 vtkSmartPointer<vtkPolyData> PolygonsToPolyData(const std::vector<TessPrimitive>& primitives);
 
 }

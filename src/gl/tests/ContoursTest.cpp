@@ -24,7 +24,8 @@ static Contour Polygon(double radius, double z, int corners = 64, double turn = 
     return contour;
 }
 
-// Slabs that touch get the very same height there.
+// Extrudes each contour by the thickness, from `offset` above its plane. Where two slabs touch, both get exactly the
+// same height.
 static std::shared_ptr<ComplexObject> Extrude(std::vector<Contour>& contours, double thickness, double offset,
                                               const glm::dmat4& matrix = glm::dmat4(1),
                                               std::shared_ptr<ComplexObject>* skin = nullptr)

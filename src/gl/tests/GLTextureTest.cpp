@@ -96,7 +96,7 @@ TEST_F(GLTextureTest, CopiesExactly)
 
 TEST_F(GLTextureTest, DrawsPicturesUpright)
 {
-    // 2 x 2, top row first.
+    // A picture of 2 x 2 pixels, top row first.
     const uint8_t pixels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 51};
     GLTexture picture;
     ASSERT_TRUE(picture.CreateFromPixels(pixels, 2, 2, 4));

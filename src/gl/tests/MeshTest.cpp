@@ -38,7 +38,7 @@ vtkIdType CountPolygons(const std::shared_ptr<ComplexObject>& mesh)
     return polyData ? polyData->GetNumberOfPolys() : 0;
 }
 
-// Points and polygons as one text, to compare meshes by.
+// Returns points and polygons as one text, to compare meshes.
 std::string Describe(const std::shared_ptr<ComplexObject>& mesh)
 {
     std::ostringstream text;
@@ -308,7 +308,7 @@ TEST(Mesh, DistinguishesInsideFromOutside)
     EXPECT_EQ(inside, 59319);
     EXPECT_EQ(outside, 0);
 
-    // A shell: the hollow is outside.
+    // The hollow in a shell counts as outside.
     vtkNew<vtkPolyData> shell;
     vtkNew<vtkCellArray> polygons;
     vtkNew<vtkPoints> points;
@@ -491,7 +491,8 @@ TEST(Mesh, StencilUsesPlacementAndVoxelGrid)
     for (int i = 0; i < 32 * 32 * 32; ++i)
         if (voxel[i] != 0)
             kept.AddPoint(i % 32, i / 32 % 32, i / 32 / 32);
-    EXPECT_TRUE(kept == vtkBoundingBox(14, 18, 6, 11, 7, 12));   // x 3.3 to 8.3, y 31.2 to 43.2, z 6.1 to 9.1
+    // The placed box reaches from (3.3, 31.2, 6.1) to (8.3, 43.2, 9.1) mm. These are the indices of the voxels inside.
+    EXPECT_TRUE(kept == vtkBoundingBox(14, 18, 6, 11, 7, 12));
 }
 
 TEST(Mesh, ThreadsGetTheSameStencil)

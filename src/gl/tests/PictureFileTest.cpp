@@ -10,7 +10,7 @@
 namespace osmara {
 namespace {
 
-// Red, 20 x 10.
+// Returns the file of a red picture of 20 x 10 pixels.
 std::vector<uint8_t> MakeJpeg(bool isProgressive)
 {
     jpeg_compress_struct info{};

@@ -15,7 +15,7 @@ constexpr int Size = 64;
 
 constexpr glm::vec4 Missed{0, 0, 0, 0};
 
-// The programs that cast rays, over a uniform volume. All rays run along z, from depth 0.3 to 0.5, unless a test says
+// Runs the ray-casting programs over a uniform volume. All rays run along z, from depth 0.3 to 0.5, unless a test says
 // otherwise.
 class RayShaders : public GLTest {
 protected:
@@ -177,7 +177,7 @@ TEST_F(RayShaders, ClipPlanesCutTheVolume)
     ExpectColor(At(0.75f, 0.5f), blue, "cut away");
     EXPECT_NEAR(DepthAt(0.75f, 0.5f), 0.6, 0.001);
 
-    clipNormal = {0, 0, -1, 1};   // across the rays: they begin in the middle of the volume
+    clipNormal = {0, 0, -1, 1};   // this plane is across the rays, which then begin in the middle of the volume
     Cast("Volume 1D Transfer Function");
     EXPECT_NEAR(DepthAt(0.5f, 0.5f), 0.4, 0.01);
 }

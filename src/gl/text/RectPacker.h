@@ -17,7 +17,7 @@ private:
     struct PackRect {
         int x = 0, y = 0, width = 0, height = 0;
         int id = -1;
-        int left = -1, right = -1;   // children of a node
+        int left = -1, right = -1;   // the nodes for the space that is left beside and below
         bool rotated = false, packed = false;
     };
     void Fill(int node, bool allowRotation, int gap);

@@ -16,7 +16,7 @@ struct DecodedPicture {
     std::vector<uint8_t> rgba;   // the top row first
 };
 
-int64_t AnnouncedPixels(std::span<const uint8_t> file);   // as the header says; 0 if the file can't be decoded
+int64_t AnnouncedPixels(std::span<const uint8_t> file);   // according to its header; 0 if it can't be decoded
 std::optional<DecodedPicture> DecodePicture(std::span<const uint8_t> file);
 
 }

@@ -6,8 +6,8 @@
 
 namespace osmara::Diffusion {
 
-// Which share of the difference between two voxels flows. With all but the first, it is smaller where the difference is
-// greater than kappa.
+// How much two neighbouring voxels are smoothed, depending on the difference between them. Isotropic smooths all
+// differences equally, the others smooth those above kappa less.
 enum Function { Isotropic = 1, Exponential, Quadratic, Charbonnier, TukeyBiweight, HuberMinMax };
 inline constexpr std::array FunctionNames{"Isotropic",   "Exponential",   "Quadratic",
                                           "Charbonnier", "TukeyBiweight", "HuberMinMax"};

@@ -92,7 +92,7 @@ TEST_F(Filters, DiffusionFunctionsMatchTheirFormulas)
     const struct {
         int function;
         float kappa;
-        double share;   // of a difference of 0.5
+        double share;   // the function's value for a difference of 0.5
     } cases[] = {
         {Exponential, 0.25f, std::exp(-4)}, {Quadratic, 0.25f, 0.2},   {Charbonnier, 0.25f, 1 / std::sqrt(5)},
         {TukeyBiweight, 0.5f, 0.125},       {TukeyBiweight, 0.35f, 0}, {HuberMinMax, 0.25f, 2},
@@ -177,7 +177,8 @@ TEST_F(Filters, SymmetryPictureDescribesTheSamplesOnEachRay)
     ASSERT_TRUE(GLSLSymmetryFinder().Calculate(input->volumeTexture.Texture(), picture->volumeTexture.Texture(), {0, 0},
                                                spacing));
 
-    // The eye is 41.92 mm above the middle, and x runs to the left. The slab reaches from 4 mm above to 4 mm below it.
+    // The eye is 41.92 mm above the volume's middle, and x runs to the left. The slab reaches from 4 mm above the
+    // middle to 4 mm below it.
     const float maxDepth = 2 * glm::length(glm::vec3(Size)) * std::sqrt(6.0f) / 1.5f, mean = 40.5f / maxDepth;
     ExpectNear(At(picture, {38, 30, 0}), {mean - 3.5f / maxDepth, mean, 0.5, 1});
     ExpectNear(At(picture, {62, 30, 0}), {0, 0, 0, 1});
@@ -189,7 +190,7 @@ TEST_F(Filters, CopyGivesTheDestinationTheSourcesGrid)
     const CopyPrograms programs = CreateCopyPrograms();
     const FilterVolume source = OneSpot(), same = source->CreateScratch("Same");
     const FilterVolume coarser = Uploaded([](glm::ivec3) { return 0.5f; }, {7, 13, 7});
-    coarser->spacingMm.x = 3;   // of the same extent
+    coarser->spacingMm.x = 3;   // 7 voxels of 3 mm have the same extent as the 21 of the source
     for (const FilterVolume& destination : {same, coarser}) {
         ASSERT_TRUE(CopyTexture(programs, source, destination));
         EXPECT_EQ(ReadTexture(destination->volumeTexture.Texture()), source->voxels);

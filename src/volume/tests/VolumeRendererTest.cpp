@@ -115,7 +115,8 @@ TEST_F(RayCasting, ShowsSolidsUpToTheBorder)
     volume->SetLower(0.1f);
     Show(volume);
     Cast();
-    // 64 mm at a distance of 168 mm: the middle of the picture is x = 32, a millimetre is two thirds of a pixel.
+    // The middle of the picture, pixel 64, is at x = 32 mm. On the volume's near face, 168 mm from the eye, a
+    // millimetre is two thirds of a pixel.
     const auto pixelOf = [](double x) { return static_cast<int>(64 + (x - 32) * 110.8 / 168); };
     for (double x = 2; x < 19; ++x)
         EXPECT_GT(At(pixelOf(x), 64).a, 0.9) << x;

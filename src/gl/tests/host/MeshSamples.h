@@ -18,13 +18,13 @@ inline std::shared_ptr<ComplexObject> MakeBox(const glm::dvec3& low, const glm::
     cube->SetBounds(low.x, high.x, low.y, high.y, low.z, high.z);
     vtkNew<vtkTriangleFilter> triangles;
     triangles->SetInputConnection(cube->GetOutputPort());
-    vtkNew<vtkCleanPolyData> welded;   // the source gives each face corners of its own
+    vtkNew<vtkCleanPolyData> welded;   // without this, each face has its own copies of the corners
     welded->SetInputConnection(triangles->GetOutputPort());
     welded->Update();
     return std::make_shared<ComplexObject>(welded->GetOutput(), false);
 }
 
-// A ball of about that many triangles, whose surface is found to be closed.
+// Returns a closed ball with about `triangleCount` triangles.
 inline std::shared_ptr<ComplexObject> MakeBall(const glm::dvec3& centre, double radius, int triangleCount = 1000)
 {
     vtkNew<vtkSphereSource> ball;
@@ -37,7 +37,7 @@ inline std::shared_ptr<ComplexObject> MakeBall(const glm::dvec3& centre, double 
     return std::make_shared<ComplexObject>(ball->GetOutput(), false);
 }
 
-// Draws everything in "SolidColor".
+// The program draws everything in the colour of its uniform "SolidColor".
 inline std::shared_ptr<Shader> MakeOneColourShader()
 {
     return MakeShader(
