@@ -11,7 +11,6 @@ namespace osmara {
 
 static std::atomic<bool> loaded = false;
 
-// Rules are read while other threads may add operators.
 static Mutex operatorsLock;   // guards LogicOperators
 static std::map<String, LogicEvaluator>& LogicOperators()
 {
@@ -86,7 +85,7 @@ bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& 
 {
     if (!loaded)
         return false;
-    const size_t inputCount = inputs.size();   // the caller may pass one set for both
+    const size_t inputCount = inputs.size();   // `inputs` and `outputs` may be the same set
     std::set<int32_t> involved = inputs;
     outputs.clear();
 

@@ -11,9 +11,9 @@ class PlanDose;
 class VolumeTexture;
 struct ScanMark;
 
-// The scan and the dose that a structure's statistics are based on. Volumes, stencils and contours are made on the
-// structure's own scan, or, for an organ of the template, on the scan under the template. The dose is that of the
-// structure's own plan, or else preferably a visible one.
+// These functions find the scan and the dose that a structure's statistics are based on. Volumes, stencils and contours
+// are made on the structure's own scan, or, for an organ of the template, on the scan on which the template is placed.
+// The dose is that of the structure's own plan, or else preferably a visible one.
 
 std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // null if there is none
 
@@ -21,16 +21,16 @@ std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // n
 // Organs and structures that the user has drawn use any dose of the patient. Null if there is no such dose.
 std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const std::shared_ptr<const ScanMark>& structure);
 
-// The structure's reference mesh, which includes the deformation, and its transform to that volume. A structure that
-// was drawn on a copy of the volume has the same place on both. If an organ has a left and a right side, only the
-// ticked ones are included.
+// Returns the structure's reference mesh, which includes the deformation, and its transform to that volume. If the same
+// scan was imported twice, a structure has the same place on both copies. If an organ has a left and a right side, only
+// the ticked ones are included.
 PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const BasicVolumeTexture& volume);
 
-// A warning if the structure may be misplaced on that volume, because the user has not registered its scan, or aligned
-// the template, with that volume. Otherwise empty.
+// Returns a warning if the structure may be misplaced on that volume, because the user has not registered its scan to
+// the volume, or not aligned the template with it. Otherwise empty.
 String PlaceNotice(const Element& structure, const std::shared_ptr<BasicVolumeTexture>& volume);
 
-// Keeps the structures that have a volume to measure: not the frames around scans. Removes duplicates.
+// Removes duplicates, structures without a volume, and the frames around scans.
 std::vector<std::shared_ptr<Element>> KeepSolidStructures(const std::vector<std::shared_ptr<Element>>& structures);
 
 }

@@ -32,7 +32,7 @@ public:
         failed = !file.Reader().good();
     }
 
-    uint32_t Count() const { return left; }   // before the first Next
+    uint32_t Count() const { return left; }   // call this before the first Next
 
     std::optional<Entry> Next()
     {

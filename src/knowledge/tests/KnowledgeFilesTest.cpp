@@ -17,7 +17,7 @@ using namespace osmara;
 
 namespace {
 
-// Writes what it is given, in order: a number, a byte as uint8_t, or a text.
+// Writes a data file. Each value is a number (int), a byte (uint8_t) or a text.
 class Content {
 public:
     Content(const String& path, const String& heldText)
@@ -128,7 +128,7 @@ TEST(DiagnosticInformation, IsLoadedOnlyFromAnIntactFile)
     EXPECT_EQ(FindDiagHeader(1)->relatedIds.size(), 1u);
     EXPECT_TRUE(Diagnostics().tabs.at(1).isDefault);
 
-    // The order of the report: 3 is unknown, 1 disabled in spite of its priority.
+    // In a report, disabled headings (1) come after enabled ones (2), and unknown headings (3) come last.
     FindDiagHeader(1)->enabled = false;
     std::vector<int32_t> headings = {1, 2, 3};
     std::ranges::sort(headings, DiagHeaderLess);

@@ -41,13 +41,13 @@ private:
     struct Curve {
         std::shared_ptr<const DoseVolumeHistogram> histogram;
         std::vector<glm::vec2> line;
-        std::tuple<int, double, double> lineFor{};   // kind, width and height
+        std::tuple<int, double, double> lineFor{};   // the kind, width and height for which `line` was made
     };
     std::vector<glm::vec2> MakeLine(const DoseVolumeHistogram& histogram) const;
     std::pair<double, double> UnderPointer(const DoseVolumeHistogram& histogram) const;
 
-    std::vector<std::pair<double, String>> DoseTicks() const;   // from the left, in pixels
-    std::vector<String> VolumeLabels() const;                   // from 0 up, evenly
+    std::vector<std::pair<double, String>> DoseTicks() const;   // distances from the left in pixels, with labels
+    std::vector<String> VolumeLabels() const;                   // evenly spaced, from 0 upwards
     void DrawGrid() const;
     void DrawCursor() const;
     void DrawCurve(Curve& curve) const;

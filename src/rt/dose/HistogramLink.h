@@ -9,7 +9,7 @@ namespace osmara {
 class CheckBox;
 class VolumeStatisticsForm;
 
-// A histogram's row: whether its statistics are shown, its structure's name, and a box that removes it.
+// A histogram's row: a box that shows its statistics, the structure's name, and a box that removes the histogram.
 class HistogramLink : public StructureRow<ListRow> {
 public:
     static constexpr int TextWidth = 190;

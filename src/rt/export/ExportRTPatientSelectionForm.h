@@ -21,7 +21,7 @@ public:
     void SelectItem(const std::weak_ptr<ImportDicomStudy>& study);
     void OnButtonSelect();
 
-    boost::signals2::signal<void(std::weak_ptr<ImportDicomStudy>)> StudySelected;   // also when none was picked
+    boost::signals2::signal<void(std::weak_ptr<ImportDicomStudy>)> StudySelected;   // sent even if no study is selected
 
 private:
     class PatientItem;

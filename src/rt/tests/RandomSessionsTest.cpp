@@ -123,7 +123,7 @@ protected:
 
     std::optional<WrittenStudy> files;
     std::vector<std::string> studies;
-    std::map<String, String> owners;   // the patients' letters, by structure set
+    std::map<String, String> owners;   // the patient ("A" to "D") to whom each structure set belongs
     std::shared_ptr<DicomDirectory> list;
 };
 
@@ -151,7 +151,8 @@ TEST_F(RandomSessions, EachStructureKeepsItsPatient)
                     ExpectPatientOfExport(structure, *scan);
                 }
             const auto scan = scene->FindScanUnderTemplate();
-            if (scan && scan->mark->IsFromScanner() && !scan->mark->plannedOn) {   // not a dose whose scan was removed
+            // If all scans were removed, `scan` may be a dose.
+            if (scan && scan->mark->IsFromScanner() && !scan->mark->plannedOn) {
                 const auto ball = PutBallAt(*scan, {0, 0, 0});
                 ExpectDose(ball, *scan);
                 ExpectPatientOfExport(ball, *scan);

@@ -112,7 +112,7 @@ TEST_F(StructureFiles, LibraryDefinesTheStructures)
     EXPECT_EQ(names->size(), 3u);
     EXPECT_EQ(names->find("ren")->second, kidney);
 
-    // What follows is damaged, and changes nothing.
+    // Damaged files change nothing.
     WriteLibrary({{3, "Spleen", "", {}}}, {});
     std::filesystem::resize_file(NativePath(library), std::filesystem::file_size(NativePath(library)) - 16);
     EXPECT_FALSE(ReadElementLibrary(library));
