@@ -129,7 +129,7 @@ TEST_F(Tree, ExpandToOpensTheBranchesAboveShownElements)
     EXPECT_EQ(Expanded(), (Ids{1, 2}));
 }
 
-TEST_F(Tree, ActsOnWholeSubtrees)
+TEST_F(Tree, ChangesApplyToWholeSubtrees)
 {
     int notices = 0;
     const boost::signals2::scoped_connection connection = VisibilityChanged.connect([&] { ++notices; });
