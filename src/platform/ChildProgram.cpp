@@ -23,7 +23,8 @@ int ChildProgram::Start() const
     posix_spawn_file_actions_init(&files);
     const int streams[] = {input, output, errors};
     for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; ++stream) {
-        const bool isOpen = fcntl(streams[stream], F_GETFD) >= 0;   // our own may have been closed
+        // False for Nowhere, and for a stream that was closed.
+        const bool isOpen = fcntl(streams[stream], F_GETFD) >= 0;
         if (isOpen)
             posix_spawn_file_actions_adddup2(&files, streams[stream], stream);
         else

@@ -56,7 +56,7 @@ private:
     size_t length = 0;
 };
 
-// With the report's own ending a file's name must stay below 256 bytes.
+// Leaves room for the time and the extension in a report's file name, which may have 255 bytes.
 using LogName = FixedText<230>;
 
 constinit thread_local LogName ownLog;
@@ -187,7 +187,7 @@ MiniDumper::MiniDumper()
     const time_t now = time(nullptr);
     secondsEastOfUtc = localtime(&now)->tm_gmtoff;
     void* function;
-    backtrace(&function, 1);   // the first call loads a library
+    backtrace(&function, 1);   // the first call loads a library, which the signal handler must not do
 
     struct sigaction action {};
     action.sa_sigaction = OnDeadlySignal;

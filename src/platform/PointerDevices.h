@@ -12,7 +12,7 @@ struct PointerDevices {
 };
 
 PointerDevices FindPointerDevices();
-// From the kernel's own description, as in /proc/bus/input/devices.
+// `description` is the text of /proc/bus/input/devices, the kernel's list of devices.
 PointerDevices ReadPointerDevices(const std::string& description);
 
 }

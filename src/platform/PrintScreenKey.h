@@ -11,7 +11,7 @@ public:
     static std::unique_ptr<PrintScreenKey> Watch();
     ~PrintScreenKey();
 
-    bool WasPressed();   // since the last call; not with Alt
+    bool WasPressed();   // since the last call; Alt + Print Screen doesn't count
 
 private:
     struct Connection;

@@ -33,7 +33,7 @@ void KeepLibrariesForSanitizer()
     };
     dl_iterate_phdr(note, &paths);
     for (const std::string& path : paths)
-        dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);   // never closed
+        dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);   // without dlclose, so that the library stays loaded
 #endif
 }
 

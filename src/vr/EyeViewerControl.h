@@ -18,7 +18,7 @@ public:
 
 private:
     unsigned texture = 0;
-    Relaxed<int> textureWidth{0}, textureHeight{0};   // 0 for one that can't be shown
+    Relaxed<int> textureWidth{0}, textureHeight{0};   // 0 if the texture can't be shown
 };
 
 }

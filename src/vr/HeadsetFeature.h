@@ -4,7 +4,7 @@ namespace osmara {
 
 struct FeatureTable;
 
-// Lets the program find a headset, and gives it the form for one. Call this before there are other threads.
+// Adds the search for a headset, and the form for one, to the program. Call this before there are other threads.
 void AddHeadset(FeatureTable& table);
 
 }

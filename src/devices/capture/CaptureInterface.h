@@ -7,8 +7,8 @@
 
 typedef uintptr_t RGBHandle;   // 0 for none
 
-// As in a BMP file. The pixels have 24 or 32 bits, blue first, and a fourth byte means nothing. The top row comes
-// first, whatever the sign of the height, and rows have no padding.
+// The header of a frame, as in a BMP file. The pixels have 24 or 32 bits, blue first, and a fourth byte means nothing.
+// The top row comes first, whatever the sign of the height, and rows have no padding.
 typedef struct {
     uint32_t size;
     int32_t width, height;

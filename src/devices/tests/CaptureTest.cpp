@@ -133,7 +133,7 @@ TEST_F(Capture, VideoDisappearsWhenTheSignalFails)
     for (const char* trouble : {"signal none", "signal invalid", "signal empty", "signal silent", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
-        const unsigned requests = FrameRequests;   // before the drawing, which is followed by one request only
+        const unsigned requests = FrameRequests;   // read before Draw, after which only one frame is requested
         Draw();
         Order(trouble);
         ASSERT_TRUE(HasSignal(false)) << trouble;

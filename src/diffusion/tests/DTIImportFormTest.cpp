@@ -128,7 +128,8 @@ TEST_F(DTIImportFormTest, ThresholdRemovesNoiseAndFinishAddsTheVolumes)
     EXPECT_EQ(volumes[0]->voxels[0], 0);
     EXPECT_EQ(scene->GetVolumeTexture()->FindScan(*volumes[1]->mark), volumes[0]);
     EXPECT_NE(volumes[0]->mark->hash, volumes[0]->GetDataHash()) << "the alignment must not depend on the mask";
-    const float* const yellow = &volumes[1]->voxels[4 * ((10 * 48 + 26) * 40 + 28)];   // at (34, 10, 0) mm
+    // The middle of the sample's bundle along (1, 1, 0), which is as red as green.
+    const float* const yellow = &volumes[1]->voxels[4 * ((10 * 48 + 26) * 40 + 28)];
     const float expected[] = {0.565f, 0.565f, 0, 0.799f};
     for (int channel = 0; channel < 4; ++channel)
         EXPECT_NEAR(yellow[channel], expected[channel], 0.003) << channel;

@@ -105,7 +105,7 @@ void HeadsetActions::BindControllers()
                 if (input)
                     bindings.push_back({action, Path(hand + "/input/" + input)});
         }
-        Suggest(controller.profile, bindings);   // a runtime need not know them all
+        Suggest(controller.profile, bindings);   // may fail: a runtime need not know every kind of controller
     }
 }
 

@@ -31,7 +31,7 @@ T Record(XrStructureType type)
     return record;
 }
 
-// A function of an extension.
+// Finds a function of an OpenXR extension.
 template <class Function>
 Function Find(XrInstance instance, const char* name)
 {

@@ -38,7 +38,7 @@ TEST(NativePath, IgnoresTheCaseOfFileNames)
         {"Viewer\\Data\\Elements.tss", "Viewer/data/ELEMENTS.TSS"},
         {"viewer\\DATA\\New Folder\\New.tss", "Viewer/data/New Folder/New.tss"},
         {"TWINS\\b", "twins/b"},
-        {"caf\xE9.TXT", "caf\xC3\xA9.txt"},   // typed inside the program
+        {"caf\xE9.TXT", "caf\xC3\xA9.txt"},   // typed in the program, and so in Windows-1252
         {"", ""},
         {"\\", "/"},
         {"viewer\\data\\", "Viewer/data/"},

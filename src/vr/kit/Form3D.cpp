@@ -57,7 +57,8 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
         if (device == grabDevice)
             grabDevice = NoDevice;
     } else if (grabDevice == NoDevice) {
-        grabDevice = device;   // so that the press which ends a move does not begin the next one
+        // Kept until the trigger is released, so that the press which ends a move does not also begin the next one.
+        grabDevice = device;
         if (pointer->locked) {
             pointer->locked = false;
         } else if (onHandle) {

@@ -10,7 +10,7 @@ public:
     using Menu3D::Menu3D;
 
     void SetTexture(unsigned id);      // main thread; 0 for none
-    Relaxed<bool> fullWindow{false};   // over the whole eye, instead of on the panel
+    Relaxed<bool> fullWindow{false};   // fills the picture of each eye, instead of the panel
     Relaxed<bool> invert{false};       // the first row at the bottom, as OpenGL draws
 
 protected:

@@ -30,7 +30,7 @@ void Label3D::DrawSelf(const glm::mat4& world)
     glTranslatef(0, float(-font->GetLineHeight()) / 2, InFront);
 
     const PushedAttributes attributes(GL_DEPTH_BUFFER_BIT);
-    glDepthMask(GL_FALSE);   // the boxes of letters overlap
+    glDepthMask(GL_FALSE);   // neighbouring letters overlap, and must not hide each other
     font->DrawTextCentered(ToColor(textColour), 0, 0, text);
 }
 

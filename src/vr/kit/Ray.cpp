@@ -12,7 +12,8 @@ Corners MakeCorners(const glm::mat4& matrix, const glm::vec2& size, const glm::v
     return {corner(-1, -1), corner(1, -1), corner(1, 1), corner(-1, 1)};
 }
 
-// Möller and Trumbore's test, for the whole rectangle at once: rounding lets a ray slip between two triangles.
+// Möller and Trumbore's test, for the whole rectangle at once, because rounding could let a ray slip between two
+// triangles.
 std::optional<glm::vec3> Intersect(const Ray& ray, const Corners& corners)
 {
     const glm::vec3 across = corners[1] - corners[0], up = corners[3] - corners[0];

@@ -39,9 +39,9 @@ void TextWindow3D::SetText(const String& text, Notice notice)
             pages.erase(pages.begin());
     } else {
         pages.back() = page;
+        // Do nothing if the same text is shown already. But if the wearer has gone back to an older page, show the
+        // latest one again: otherwise the older page would be taken for the answer.
         if (pageIndex + 1 == int(pages.size()))
-            // The page is shown already. But if the wearer has gone back to an older one, go on and show this page:
-            // otherwise the older one would be taken for the answer.
             return;
     }
     pageIndex = int(pages.size()) - 1;

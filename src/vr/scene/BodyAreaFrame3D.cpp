@@ -164,7 +164,7 @@ void BodyAreaFrame3D::OnFrame()
 void BodyAreaFrame3D::DrawSelf(const glm::mat4& world)
 {
     const PushedAttributes attributes(GL_COLOR_BUFFER_BIT);
-    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);   // its colours are multiplied by their opacity already
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);   // the slice's colours are multiplied by their opacity already
     Frame3D::DrawSelf(world);
 }
 

@@ -121,7 +121,7 @@ TEST_F(TextWindow, PressClicksTheLinkUnderTheRayOnce)
         PointAt({0, 0, -1});
     }
     PointAt(OnLine(4.5), Touch, 50);
-    PointAt(OnLine(4.5), Trigger, 50);   // without the thumb
+    PointAt(OnLine(4.5), Trigger, 50);   // without touching the pad
     PointAt(OnLine(5), Press, 3000, {0, -1});
     PointAt(On(*window->label, -0.62, -0.67), TouchAndTrigger);
     RunGuiTasks();

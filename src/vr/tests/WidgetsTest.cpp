@@ -51,7 +51,7 @@ TEST_F(Widgets, NearestPanelGetsThePointerWithOnePulse)
     PointAt(ahead, Nothing);
     EXPECT_EQ(Root()->GetHover(), nullptr);
     devices[LeftHandDevice] = Hand(LeftHandDevice, Aiming(hand, behind), Touch);
-    PointAt({0.2, 0.2, -1}, Touch, 50);   // on the diagonal
+    PointAt({0.2, 0.2, -1}, Touch, 50);   // on the diagonal, where a ray could slip between two triangles
     EXPECT_EQ(Root()->GetHover(), near);
     EXPECT_TRUE(IsNear(Root()->crosshair.Get(), glm::vec3(0.2, 0.2, -1), 1e-5));
     PointAt({0.6, 0, -1});

@@ -89,7 +89,7 @@ int Run(char** arguments)
         return 1;
     }
     const OffscreenScreen screen(64, 64);
-    UpdateScene();   // the alignment is read
+    UpdateScene();   // reads the stored alignment
 
     for (const auto& element : area->anatomicalStructures->GetElements())
         ElementManager::SetVisible(element, true, true, true, true, false);

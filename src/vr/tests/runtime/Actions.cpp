@@ -1,4 +1,4 @@
-// Spaces, controllers and trackers.
+// The runtime's functions for spaces, controllers and trackers.
 #include "vr/tests/runtime/Runtime.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The session, its frames and their pictures.
+// The runtime's functions for the session, its frames and their pictures.
 #include "vr/tests/runtime/Runtime.h"
 
 #include <cstring>
