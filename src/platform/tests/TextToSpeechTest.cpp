@@ -30,7 +30,7 @@ TEST(TextToSpeech, NewTextStopsThePreviousOne)
     const int first = std::stoi(ReadFile("pid"));
     EXPECT_EQ(kill(first, 0), 0);
     speech.Speak(std::string(200000, 'a'));   // more than a pipe holds
-    EXPECT_NE(kill(first, 0), 0) << "still speaking, or never reaped";
+    EXPECT_NE(kill(first, 0), 0) << "the first speech program is still running, or was never reaped";
     ASSERT_TRUE(WaitUntil([] { return ReadFile("heard").size() == 200000; }));
     speech.Speak("");
     EXPECT_NE(kill(std::stoi(ReadFile("pid")), 0), 0);
