@@ -6,7 +6,7 @@
 
 namespace osmara {
 
-// The shortest of a few runs, in seconds.
+// Returns the time of the fastest of a few runs, in seconds.
 template <class Function>
 double Seconds(Function run, int runs = 5)
 {

@@ -1,5 +1,4 @@
-// What looking through studies costs: opening one, listing patients, paging through a series, and the memory that this
-// takes.
+// Measures looking through studies: opening one, listing patients, paging through a series, and the memory for that.
 
 #include "bench/Bench.h"
 #include "bench/InNewProcess.h"
@@ -158,7 +157,8 @@ int main()
     InitGLState();
     const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
-    const double few = SecondsToList(1000), listing = SecondsToList(10000) / few;   // before anything starts a thread
+    // These fork, and so must run before any thread is started.
+    const double few = SecondsToList(1000), listing = SecondsToList(10000) / few;
     MeasureOpening(root, folder);
     Report("listing 10,000 patients / 1,000", listing, 15);
     MeasurePaging(folder);

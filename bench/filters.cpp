@@ -1,4 +1,4 @@
-// The filters on the sample head, each against a plain copy of the head on the graphics card.
+// Compares each filter on the sample head with a plain copy of the head on the graphics card.
 
 #include "bench/Bench.h"
 #include "gl/tests/host/OffscreenGL.h"

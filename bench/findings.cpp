@@ -1,4 +1,4 @@
-// What a report costs on the sample brain: the search, its rows, and the expert.
+// Measures a report on the sample brain: the search, the report's rows, and "Expert".
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"

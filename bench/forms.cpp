@@ -1,4 +1,4 @@
-// Typing into a long text, and filling a long list of properties.
+// Measures typing into a long text, and filling a long list of properties.
 #include "bench/Bench.h"
 #include "gl/tests/host/OffscreenGL.h"
 #include "gui/forms/PropertiesForm.h"
@@ -49,6 +49,6 @@ int main()
     StartOffscreenGL();
     LoadOffscreenFonts();
     MeasureTyping();
-    // Ten times the rows outgrow the processor's cache; laid out one by one they would take a hundred times as long.
+    // With a layout after each row, this would be 100. It exceeds 10 because 2,000 rows outgrow the processor's cache.
     Report("2,000 properties, against 200", SecondsToFill(2000) / SecondsToFill(200), 25);
 }

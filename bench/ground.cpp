@@ -15,7 +15,7 @@ using namespace osmara;
 
 constexpr size_t mebibyte = 1 << 20;
 
-// How much longer a function of a text takes for eight times the text.
+// Returns how much longer the function takes if its text is eight times as long.
 template <class Function>
 static double Growth(Function function)
 {

@@ -1,4 +1,4 @@
-// The frame rate with a headset, and the load of its input thread. The test runtime runs at 90 Hz, with small pictures.
+// Measures the frame rate with a headset, and the load of its input thread. The test runtime runs at 90 Hz.
 
 #include "app/Application.h"
 #include "app/GLWindow.h"
@@ -88,7 +88,7 @@ int main(int, char** arguments)
     Report("Time between frames against the headset's period", std::min(SecondsOfFrames(90), SecondsOfFrames(90)),
            1.15);
 
-    VRDocument::Instance()->BuildScene();   // with all its handlers
+    VRDocument::Instance()->BuildScene();   // from here on, the input thread also runs the scene's handlers
     SecondsOfFrames(10);
     const double before = probe->processorSeconds, seconds = SecondsOfFrames(90);
     Report("Processor time of the input thread against one that spins", (probe->processorSeconds - before) / seconds,

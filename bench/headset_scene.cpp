@@ -1,5 +1,5 @@
-// What the headset's scene costs in addition to the anatomy: a frame with all panels, pointing at a structure, and a
-// long page.
+// Measures what the headset's scene costs in addition to the anatomy: a frame with all panels, pointing at a structure,
+// and a long page.
 
 #include "bench/Bench.h"
 #include "foundation/DateTime.h"
@@ -21,7 +21,7 @@ constexpr int Area = 1;
 constexpr glm::dvec3 Extent(181, 217, 181);
 constexpr glm::ivec2 EyeSize(640, 720);
 
-// As many structures and triangles as the sample brain has.
+// Opens a body area with as many structures and triangles as the sample brain has.
 static std::shared_ptr<BodyArea> OpenBrain()
 {
     AreaMeshes meshes;

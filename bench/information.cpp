@@ -1,4 +1,4 @@
-// Long pages and long trees: showing them, a frame with them, and many changes of groups at once.
+// Measures long pages and long trees: showing them, a frame with them, and many changes of groups at once.
 #include "bench/Bench.h"
 #include "foundation/Settings.h"
 #include "gl/tests/host/OffscreenGL.h"

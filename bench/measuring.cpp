@@ -1,4 +1,4 @@
-// What proximity, the drill's radius and presets cost on the sample brain.
+// Measures proximity, changes of the drill's radius, and presets on the sample brain.
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"

@@ -1,4 +1,4 @@
-// Operations on meshes of 100,000 triangles, against the same with VTK alone.
+// Compares operations on meshes of 100,000 triangles with the same operations in VTK.
 
 #include "bench/Bench.h"
 #include "bench/Memory.h"

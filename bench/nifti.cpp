@@ -1,4 +1,4 @@
-// Scanning a folder of real volumes, against ITK's reader, and opening the window of a large collection.
+// Compares scanning a folder of volumes with ITK's reader, and measures opening the window of a large collection.
 #include "bench/Bench.h"
 #include "bench/Memory.h"
 #include "gl/tests/host/OffscreenGL.h"

@@ -1,4 +1,4 @@
-// What it costs to get from a plan's folder to its histograms, against plastimatch, and to draw them.
+// Compares the way from a plan's folder to its dose histograms with plastimatch, and measures drawing them.
 
 #include "bench/Bench.h"
 #include "dicom/tests/samples/SamplePlan.h"

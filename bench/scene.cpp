@@ -1,4 +1,4 @@
-// What the open body area costs: a frame at rest, a move of the mouse, aligning, and opening.
+// Measures the open body area: a frame at rest, a move of the mouse, aligning, and opening.
 
 #include "bench/Bench.h"
 #include "foundation/Settings.h"

@@ -1,4 +1,4 @@
-// Searching for structures, against bare substring searches over the same names; and frames with long lists open.
+// Compares searching for structures with plain substring searches, and measures frames while long lists are open.
 #include "bench/Bench.h"
 #include "developer/TextureViewerForm.h"
 #include "gl/tests/host/OffscreenGL.h"

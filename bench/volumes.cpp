@@ -1,4 +1,4 @@
-// The steps that the voxels of a scan go through while it is loaded.
+// Measures the steps that the voxels of a scan go through while it is loaded.
 
 #include "bench/Bench.h"
 #include "gl/tests/host/OffscreenGL.h"

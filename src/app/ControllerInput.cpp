@@ -122,7 +122,7 @@ void OnControllerStick(Controller::ControllerButton stick, double x, double y)
     const auto camera = CameraMap.Find("MainView");
     if (!camera || (x == 0 && y == 0))
         return;
-    constexpr double speed = 2.5;   // pixels of a mouse drag at full deflection
+    constexpr double speed = 2.5;   // a fully deflected stick acts like a mouse drag of this many pixels
     const double dx = speed * x, dy = speed * y;
     if (stick == Controller::LeftStick)
         camera->Drag(dx, -dy);

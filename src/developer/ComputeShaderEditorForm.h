@@ -24,7 +24,7 @@ private:
     const std::shared_ptr<DropDownBox> programList;
     const std::shared_ptr<TextBox> editor;
     const std::shared_ptr<Button> applyButton;
-    std::weak_ptr<glComputeShader> selected;   // main thread; its owner may drop it at any time
+    std::weak_ptr<glComputeShader> selected;   // only used on the main thread; the shader may be deleted at any time
 };
 
 inline Instance<ComputeShaderEditorForm> ComputeShaderEditorFormInstance;

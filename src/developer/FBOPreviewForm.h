@@ -14,7 +14,7 @@ class FBOPreview : public Control {
 public:
     using Control::Control;
 
-    // Main thread
+    // Only used on the main thread
     std::shared_ptr<FrameBufferObject> target;
     int layer = 0;
 

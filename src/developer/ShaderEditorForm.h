@@ -32,14 +32,14 @@ private:
     void Apply();
     void Rebuild();
 
-    const Stage stages[3];   // one toggle is on
+    const Stage stages[3];   // exactly one of their toggles is on
     const std::shared_ptr<DropDownBox> shaderList;
     const std::shared_ptr<TextBox> editor;
     const std::shared_ptr<Button> applyButton;
 
-    // Main thread
+    // Only used on the main thread
     Definition selected;   // null for none
-    int listVersion = 0;   // of the shader list that filled the drop-down
+    int listVersion = 0;   // version of the shaders that the drop-down box lists
 };
 
 inline Instance<ShaderEditorForm> ShaderEditorFormInstance;

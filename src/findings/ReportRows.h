@@ -24,7 +24,7 @@ public:
     void Connect() override;
 
     using HeaderSignal = boost::signals2::signal<void(DiagHeader&)>;
-    HeaderSignal Toggled;   // after `enabled` has changed, and for a click on the name
+    HeaderSignal Toggled;   // sent after `enabled` has changed, and after a click on the name
     HeaderSignal MoveUp, MoveDown, MoveToTop, MoveToBottom;
 
     String GetBufferText() const override;

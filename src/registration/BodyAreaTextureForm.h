@@ -7,7 +7,7 @@ namespace osmara {
 
 struct FeatureTable;
 
-// The 3D scene in a window of its own.
+// Shows the 3D scene a second time, in a form.
 class BodyAreaTextureForm : public Form {
 public:
     BodyAreaTextureForm(String name, int top, int left, int width, int height);

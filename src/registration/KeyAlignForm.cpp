@@ -30,7 +30,7 @@ constexpr int Margin = 10;
 ControlPtr MakeGroup(const char* name, const char* heading, const std::vector<ControlPtr>& buttons)
 {
     const auto label = MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), "", Label::Left);
-    label->marginLeft = label->marginRight = 0;   // room for the longest word
+    label->marginLeft = label->marginRight = 0;   // makes room for the longest word
     label->SetText(heading);
     return Column({label, Column(buttons)}, TinySpacer());
 }

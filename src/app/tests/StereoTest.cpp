@@ -13,7 +13,7 @@ TEST_F(Stereo, EachTileShowsOneEyeAndKeepsChangesByTasks)
 {
     struct Scene : Control {
         using Control::Control;
-        glm::dvec2 seen[2]{};   // by tile: the shifts of camera and slice
+        glm::dvec2 seen[2]{};   // for each tile, how far camera and slice are shifted
         void Draw() override
         {
             seen[CurrentTileColumn()] = {CameraMap.Find("MainView")->Pose().EyeX, DrawSettings()->StereoEyeShift};

@@ -136,7 +136,7 @@ TEST_F(TextureViewerTest, ListsTexturesOfAllKinds)
 
     const auto form = Open<TextureViewerForm>(0, 0, 250, 250);
     for (int frame = 0; frame < 3; ++frame)
-        DrawOver(Color::Black);   // no error is left behind
+        DrawOver(Color::Black);   // TearDown checks that this causes no OpenGL error
     for (const unsigned name : names)
         EXPECT_TRUE(FindControl(root, "Texture_" + String(name)));
     const auto box = Find("TextTextureID");
@@ -155,13 +155,13 @@ TEST_F(DeveloperFormsTest, ShowsEveryLayerOfAFramebuffer)
     const auto target = FrameBufferObjects.Create("B", 2, 64, 64, GL_TEXTURE_2D).lock();
     ASSERT_TRUE(target);
     target->Bind();
-    glClearColor(0, 1, 0, 0);   // transparent: shown all the same
+    glClearColor(0, 1, 0, 0);   // transparent, but the form must show it
     target->SelectTarget(1, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, 0.5);
     FrameBufferObject::Unbind();
     FrameBufferObjects.Create("A", 1, 64, 64, GL_TEXTURE_2D);
 
     const auto form = Open<FBOPreviewForm>(0, 0, 250, 250);
-    form->left = form->top = 0;   // it is larger than the window
+    form->left = form->top = 0;   // the form is larger than the window
     DrawOver(Color::Blue);
     const auto names = Find<DropDownBox>("FBO_DropDown"), layers = Find<DropDownBox>("FBO_Selection");
     names->SelectByText("B", true);

@@ -31,7 +31,7 @@ public:
     void Release(const glm::dvec2& at)
     {
         Move(at);
-        Move(at);   // as after each release in the program
+        Move(at);   // the program also gets another event after each release
     }
     void Click(const glm::dvec2& at, Button button = Left)
     {

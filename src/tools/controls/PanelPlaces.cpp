@@ -25,7 +25,7 @@ void ShareWindowWithPanels(Control& controls)
         const int top = toolbar ? toolbar->Bottom() + 10 : int(info->top);   // a smaller window may have moved it up
         info->SetBounds(top, left, info->width, bottom - top);
     }
-    RequestFrame();   // in the current frame, the scene was placed before the panels moved
+    RequestFrame();   // the scene leaves room for the panels, but was placed before they moved
 }
 
 }

@@ -8,7 +8,7 @@ namespace osmara {
 
 class ColorExample;
 
-// Pen, colour and eraser for drawing on the slices, and the drawing's ".draw" files.
+// "Draw": the user draws on the slices with a pen and an eraser, and saves the drawing in ".draw" files.
 class DrawToolsForm : public Form {
 public:
     DrawToolsForm(String name, int top, int left, int width, int height);

@@ -32,8 +32,8 @@ private:
     const std::shared_ptr<ScrollingControl> scroll;
     std::shared_ptr<Control> buttons;
 
-    // Main thread
-    glm::ivec2 placedFor{0};   // the size of the window
+    // Only used on the main thread
+    glm::ivec2 placedFor{0};   // the size of the window at the last layout
     bool isTitleOutdated = true;
 };
 

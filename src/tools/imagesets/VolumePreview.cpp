@@ -122,7 +122,7 @@ void VolumePreview::OnProjectionToggled(Projection chosen)
     projection = chosen;
 }
 
-// Exactly one of the two is on.
+// Keeps exactly one of the two toggles on.
 void VolumePreview::ConnectPair(const Pair& pair)
 {
     for (const int i : {0, 1})

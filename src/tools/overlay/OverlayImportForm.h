@@ -34,7 +34,7 @@ private:
         const std::shared_ptr<Slider> slider;
     };
 
-    // Main thread
+    // These run on the main thread.
     void FinishImportFile(const String& path, std::shared_ptr<GLTexture> decoded);
     void ForgetPicture();
     void ShowControls();

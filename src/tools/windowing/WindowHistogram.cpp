@@ -162,7 +162,7 @@ void WindowHistogram::ChangePresetColor()
 void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
     edit.preset->Colour = color;
-    if (const auto scan = edit.scan.lock())   // another one may be the selected one by now
+    if (const auto scan = edit.scan.lock())   // in the meantime, another scan may have been selected
         scan->UpdateTransferFunction();
     UpdateTransferFunction();
 }

@@ -1,4 +1,4 @@
-// The editor's picture: the plot is the unit square, with y upwards.
+// Draws the histogram and its lines. The plot is the unit square, with y upwards.
 
 #include "tools/windowing/WindowHistogram.h"
 

@@ -171,7 +171,7 @@ void WindowingForm::FollowClip()
 
 // --- Each frame
 
-// Also necessary while the form is hidden, because the VR commands for clipping use its values.
+// Runs even while the form is hidden, because the VR commands for clipping use its values.
 void WindowingForm::Update()
 {
     FollowClip();

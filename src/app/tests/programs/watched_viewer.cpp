@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// `corner` is the window's, in the coordinates of the control's parent.
+// `corner` is the position of the window's corner, in the coordinates of the control's parent.
 void Describe(String& lines, Control& top, const std::shared_ptr<Control>& control, const MouseEventArgs& corner,
               const String& parentPath, bool isHidden)
 {

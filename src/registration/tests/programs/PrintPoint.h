@@ -9,7 +9,7 @@
 
 namespace osmara {
 
-inline FILE* const Answers = AnswerStream();   // before anything is logged
+inline FILE* const Answers = AnswerStream();   // must be initialised before anything is logged
 
 inline void PrintPoint(const glm::dvec3& point)
 {

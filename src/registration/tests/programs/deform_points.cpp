@@ -5,7 +5,8 @@
 //     smudge X0 Y0 Z0 X1 Y1 Z1 MASS INFILTRATION
 //     reset
 //     point X Y Z         prints "at X Y Z"
-// As in the program, each tool has a grid of its own, and that of the last pass counts. "reset" clears both.
+// As in the program, "deform" and "smudge" have a grid each. The last of these commands determines which grid moves the
+// points. "reset" clears both grids.
 
 #include "gl/shaders/ShaderManager.h"
 #include "gl/tests/host/OffscreenGL.h"

@@ -3,9 +3,9 @@
 //     window LOWER UPPER      bounds in the scan's own values
 //     fade RIGHT LEFT         the scan sliders of "2D Right Half" and "2D Left Half"
 //     template X Y Z          moves the template
-//     clip DIRECTION AMOUNT   as in the list, then the slider
-//     2d FILE                 that view alone on black, without letters, as binary PPM of 800 x 600
-//     3d FILE                 the same, ray-cast
+//     clip DIRECTION AMOUNT   DIRECTION as in the drop-down list, AMOUNT as on the slider
+//     2d FILE                 saves the 2D view on black, without texts, as a binary PPM of 800 x 600
+//     3d FILE                 does the same with the ray-cast 3D view
 
 #include "browser/PACSImport.h"
 #include "browser/Scene.h"
