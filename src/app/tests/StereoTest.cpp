@@ -9,7 +9,7 @@ namespace {
 
 using Stereo = DocumentTest;
 
-TEST_F(Stereo, EachTileShowsOneEyeAndKeepsChangesByTasks)
+TEST_F(Stereo, EachTileShowsOneEyeAndSettingsChangedByTasksRemain)
 {
     struct Scene : Control {
         using Control::Control;
