@@ -18,14 +18,14 @@ static std::string MeshText(vtkPolyData* surface)
 {
     vtkNew<vtkPolyDataWriter> writer;
     writer->SetInputData(surface);
-    writer->SetFileVersion(vtkPolyDataWriter::VTK_LEGACY_READER_VERSION_4_2);   // what the program reads
+    writer->SetFileVersion(vtkPolyDataWriter::VTK_LEGACY_READER_VERSION_4_2);   // the version that the viewer reads
     writer->SetFileTypeToBinary();
     writer->WriteToOutputStringOn();
     writer->Write();
     return {writer->GetOutputString(), size_t(writer->GetOutputStringLength())};
 }
 
-// Thin bars along the twelve edges of the template's box. They don't touch, so that each stays closed.
+// Thin bars along the twelve edges of the template's box. They don't touch, so each remains a closed surface.
 static vtkSmartPointer<vtkPolyData> MakeFrame(const glm::dvec3& extent)
 {
     constexpr double thickness = 0.8;

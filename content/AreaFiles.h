@@ -5,7 +5,7 @@
 
 namespace osmara::content {
 
-// The files of one area, as the program reads them. All return whether the file was written.
+// Write the files of one body area as the viewer reads them. Both return whether the file was written.
 bool WriteMeshes(const AreaModel& model, const String& path);
 bool WritePicture(const AreaModel& model, const String& path);
 

@@ -5,7 +5,7 @@
 
 namespace osmara::content {
 
-// Where an area's box begins in the body's axes.
+// The corner of an area's box with the lowest coordinates, in the coordinates of Body.h.
 static glm::dvec3 CornerOf(Area area)
 {
     switch (area) {

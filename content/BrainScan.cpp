@@ -17,7 +17,7 @@ namespace {
 
 const std::string folder = "/usr/share/mricron/templates/";
 
-// The reader gives the voxels in the template's axes, whichever way the file stores them.
+// ReadVolumeFile has already put the voxels in the order of the template's axes.
 std::vector<float> ReadScan(const std::string& name, const Grid& grid)
 {
     const VolumeReading reading = ReadVolumeFile(folder + name);
@@ -56,10 +56,10 @@ void Blur(Field& field, double sigma)
     }
 }
 
-// Turns a mask of 0 and 1 into a field whose surface runs where the blurred mask passes the level.
+// Blurs a mask of 0 and 1, and turns it into a field that is 0 where the blurred mask has the value `level`.
 void Soften(Field& mask, double sigma)
 {
-    constexpr float level = 0.45f;   // keeps the volume of small, round shapes
+    constexpr float level = 0.45f;   // at 0.5, small round shapes would shrink
     Blur(mask, sigma);
     for (float& value : mask.values)
         value = level - value;
@@ -95,7 +95,7 @@ size_t Flood(const Grid& grid, std::vector<size_t> seeds, std::vector<uint8_t>& 
     return count;
 }
 
-// The head without holes: 1 inside the skin.
+// Returns 1 for the voxels of the head, including its enclosed cavities, and 0 for all others.
 Field FindHead(const Grid& grid, const std::vector<float>& scan)
 {
     Field smooth{glm::ivec3(0), grid.size, scan};
@@ -110,7 +110,7 @@ Field FindHead(const Grid& grid, const std::vector<float>& scan)
                 largest = size, start = i;
     Flood(grid, {start}, pieces, 2, false, isTissue);
 
-    // Outside is what can be reached from a slice's border.
+    // All that can be reached from a slice's border is outside the head.
     std::vector<size_t> border;
     for (int z = 0; z < grid.size.z; ++z)
         for (int y = 0; y < grid.size.y; ++y)
@@ -131,7 +131,7 @@ struct LabelledRegion {
     bool isLeft;
 };
 
-// The text beside the scan: a line for each region with its number in the scan, its label and the atlas's number.
+// Reads the text file that belongs to the scan. Each line has a region's voxel value, its label and its atlas number.
 std::vector<LabelledRegion> ReadRegions()
 {
     std::ifstream file(folder + "aal.nii.txt");

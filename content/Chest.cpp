@@ -65,7 +65,7 @@ static void DescribeRibs(std::vector<Part>& parts)
         {420, 84, 116, 0},   {395, 84, 108, 0},   {368, 60, 88, 0},    {339, 32, 58, 0},
     };
     std::vector<Solid> bones, cartilages;
-    glm::dvec3 arch = {14, -84, 428};   // the cartilage of the lower ribs runs along the seventh
+    glm::dvec3 arch = {14, -84, 428};   // where the cartilage of the next lower rib joins that of the rib above
     for (const auto& rib : ribs) {
         std::vector<glm::dvec3> places;
         for (double angle = 15; angle < rib.end + 1; angle += 9)
@@ -228,7 +228,7 @@ static void DescribeAirways(std::vector<Part>& parts)
                      {20, 75, 3.5}});
 }
 
-// Branches from the root of the lung into all its parts, thinner at every fork.
+// Adds a vessel and its branches, which become thinner at every fork.
 static void GrowVessels(std::vector<TubePoint>& rods, std::mt19937& random, const TubePoint& from, glm::dvec3 direction,
                         int forks)
 {

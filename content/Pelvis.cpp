@@ -22,7 +22,7 @@ static void DescribePelvicBones(std::vector<Part>& parts)
               9),
          tissues::bone});
 
-    // The wing is a piece of a bowl; below it three struts meet around the socket.
+    // The hip bone. Its wing is a piece of a bowl. Below the wing, three struts meet around the socket.
     const Solid bowl = Ellipsoid({18, -38, 172}, {100, 106, 128});
     const Solid wing = Common(Without(Offset(bowl, 4), Offset(bowl, -4)), Ellipsoid({78, 14, 140}, {66, 84, 68}), 4);
     const Solid frame = Join({wing, Ellipsoid({86, 2, 76}, {27, 27, 27}), Ellipsoid({44, 54, 142}, {12, 16, 22}),

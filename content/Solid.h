@@ -35,17 +35,17 @@ struct TubePoint {
 std::vector<TubePoint> SmoothCurve(const std::vector<TubePoint>& points, double stepMm);
 Solid Tube(const std::vector<TubePoint>& points);
 Solid Tube(const std::vector<glm::dvec3>& places, double radius);
-Solid Rods(const std::vector<TubePoint>& ends);   // straight pieces, each between two of the points
+Solid Rods(const std::vector<TubePoint>& ends);   // one straight rod for each pair of ends
 
 // An upright body with rounded cross-sections that change with the height.
 struct Ring {
     double z, halfWidth, halfDepth, centreY;
-    double roundness = 2;   // 2 is an ellipse, more comes nearer to a box
+    double roundness = 2;   // 2 is an ellipse; the higher the value, the closer to a rectangle
 };
 Solid Barrel(const std::vector<Ring>& rings);
 Ring RingAt(const std::vector<Ring>& rings, double z);
 
-// Joined surfaces flow into one another over the blend.
+// `blend` is the width over which the surfaces of both shapes are rounded into one another.
 Solid Join(std::vector<Solid> parts, double blend = 0);
 Solid Common(const Solid& a, const Solid& b, double blend = 0);
 Solid Without(const Solid& solid, const Solid& cut, double blend = 0);
@@ -54,7 +54,7 @@ Solid Stretched(const Solid& solid, const glm::dvec3& centre, const glm::dvec3& 
 Solid HalfSpace(const glm::dvec3& point, const glm::dvec3& outwards);
 Solid Mirrored(const Solid& solid);   // to the other side of x = 0
 
-// A frame whose third axis is the given direction, and whose second comes as near as it can to the y axis.
+// Three perpendicular axes: the third has the given direction, and the second is as close to the y axis as possible.
 glm::dmat3 AxesAlong(const glm::dvec3& direction);
 
 }

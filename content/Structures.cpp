@@ -72,7 +72,7 @@ const std::vector<Region>& Regions()
     return regions;
 }
 
-// The brain's regions: atlas label, the atlas's number of the left one, readable name.
+// The brain's regions: the atlas's label, its number for the region on the left, and a readable name.
 static const struct {
     const char* label;
     int number;

@@ -28,7 +28,7 @@ TEST(Surface, HasTheVolumeOfItsShape)
         {"ellipsoid", Ellipsoid(middle, {20, 12, 16}), 4.0 / 3 * pi * 20 * 12 * 16},
         {"tube", Tube({{30, 30, 15}, {30, 30, 45}}, 8), pi * 64 * 30 + 4.0 / 3 * pi * 512},
         {"barrel", Barrel({{10, 10, 14, 30, 2}, {50, 10, 14, 30, 2}}),
-         0},   // its axis is at x = 0: cut off by the border
+         0},   // only half of it is inside the grid: see below
     };
     for (const auto& c : cases) {
         const std::vector<Part> parts = {{"Liver", Side::Middle, c.solid, {50}}};
@@ -71,7 +71,7 @@ TEST(Surface, EarlierPartsAreCutOutOfLaterOnes)
     const AreaModel model = PaintBody(MaleAbdomen, grid, parts, {glm::dvec3(0), 0});
     ASSERT_EQ(model.meshes.size(), 3u);
     const double ball = 4.0 / 3 * pi * 12 * 12 * 12,
-                 lens = pi * 12 * 12 * 12 * 5 / 12;   // two balls, half a diameter apart
+                 lens = pi * 12 * 12 * 12 * 5 / 12;   // shared by two balls whose centres are 12 mm apart
     EXPECT_NEAR(SignedVolume(model.meshes[0].surface), ball, 0.03 * ball);
     EXPECT_NEAR(SignedVolume(model.meshes[1].surface), ball - lens, 0.04 * ball);
     EXPECT_NEAR(SignedVolume(model.meshes[2].surface), 4.0 / 3 * pi * 28 * 28 * 28, 3000)

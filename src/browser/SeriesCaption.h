@@ -9,7 +9,7 @@ namespace osmara {
 
 class ImportDicomSeries;
 
-// "4711 - Doe^Jane", of a patient or of a series.
+// Returns ID and name, such as "4711 - Doe^Jane". The record is a patient or a series.
 template <class Record>
 String PatientCaption(const Record& record)
 {

@@ -22,7 +22,7 @@ public:
 
 protected:
     const std::weak_ptr<ImportDicomSeries> series;
-    std::vector<std::shared_ptr<PictureButton>> buttons;   // from the right
+    std::vector<std::shared_ptr<PictureButton>> buttons;   // from right to left
 };
 
 // An image series: its pictures, and a button that shows them in a window of their own.

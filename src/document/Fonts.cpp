@@ -10,7 +10,7 @@ namespace osmara {
 
 struct FontSpecification {
     std::shared_ptr<Font>* font;
-    std::vector<const char*> attempts;   // each is a list of faces
+    std::vector<const char*> attempts;   // typefaces to try; "^" separates the names in a list
     int pixelSize, tabCharacters, gapCharacters;
     const char* toInstall;
 };

@@ -9,7 +9,7 @@
 
 namespace osmara {
 
-// "%HOME%\Scans": a variable that is not set stays as it is written.
+// Replaces environment variables, as in "%HOME%\Scans". A variable that is not set stays as it is written.
 static String ExpandVariables(const String& text)
 {
     String result;

@@ -57,7 +57,7 @@ std::vector<char> AesCipher::Run(const std::vector<char>& data, bool encrypt) co
 {
     const EVP_CIPHER* cipher = FindCipher(key.size(), mode == CBC);
     if (!cipher)
-        return {};   // logged when the key was refused
+        return {};   // the constructor has logged the reason
 
     const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), mode == CBC ? vector.data() : nullptr, encrypt);

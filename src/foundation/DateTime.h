@@ -7,7 +7,7 @@
 
 namespace osmara {
 
-// Whole seconds since 1970 in UTC; also a span of seconds.
+// A time in whole seconds since 1970, in UTC, or the number of seconds between two times.
 class DateTime {
 public:
     constexpr DateTime() = default;

@@ -22,7 +22,7 @@ namespace osmara {
 
 static Poco::Crypto::Cipher::Ptr MakeCipher(const String& name, const String& passPhrase, const String& salt)
 {
-    // Rounds and digest belong to the file format.
+    // The file format determines the number of rounds and the digest.
     const Poco::Crypto::CipherKey key(name, passPhrase, salt, 2000, "md5");
     return Poco::Crypto::CipherFactory::defaultFactory().createCipher(key);
 }

@@ -67,9 +67,9 @@ public:
     void WriteUInt64(uint64_t value);
     void WriteByte(uint8_t value);
     void WriteColor(const Color& color);
-    void WriteString(const std::string& text);   // without the NUL that a text read from such a file ends with
+    void WriteString(const std::string& text);   // drops the NUL at the end of a text from ReadString
 
-    bool Close();   // false when any of it could not be written
+    bool Close();   // false if the file could not be written completely
 
 private:
     struct Chain;

@@ -24,12 +24,12 @@ public:
     virtual void Clear();
 
     size_t Size() const { return bytes.size(); }
-    int Get(void* destination, uint32_t length);    // leaves the cursor where it is when too little is left
+    int Get(void* destination, uint32_t length);    // reads nothing if fewer bytes are left
     int Put(const void* source, uint32_t length);   // overwrites, and grows at the end
     int Read(char* destination, int length);
     int Write(const char* source, int length);
     int Load(const String& path);
-    int Save(const String& path);   // the old file stays when it fails
+    int Save(const String& path);   // if this fails, the old file stays
 
 private:
     std::vector<uint8_t> bytes;

@@ -11,7 +11,7 @@ struct evp_md_ctx_st;
 
 namespace osmara {
 
-// The digest of a message that comes in pieces: Update as often as needed, then Finalize, then read it.
+// The digest of a message that comes in pieces: call Update for each piece, then Finalize, then read the digest.
 // Reset begins the next message.
 class Hash_t {
 public:

@@ -36,7 +36,7 @@ private:
     std::shared_ptr<T> object;
 };
 
-// The base class of every Instance. Those that were ever set are listed, so that the program can empty them all before
+// The base class of every Instance. Instances that were ever set are listed, so that the program can empty them before
 // it ends.
 class AnyInstance {
 public:

@@ -22,7 +22,7 @@ struct LoggerFile {
 };
 
 struct Registry {
-    Mutex lock;                                        // guards the map, every write and every depth
+    Mutex lock;                                        // guards all logs, and writing to their files
     std::map<int, std::unique_ptr<LoggerFile>> logs;   // by thread number
 };
 
@@ -163,7 +163,7 @@ void LocalLog::Save(const String& path)
     if (path.empty())
         return;
 
-    // While the file is still the one written last, only the new lines are added to it.
+    // If nobody has changed the file since the last call, only append the new lines.
     const std::string native = NativePath(path);
     const bool continues = savedLines > 0 && path == savedPath && ReadableFileSize(native) == savedSize;
     std::string text;

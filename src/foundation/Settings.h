@@ -18,7 +18,7 @@ inline constexpr Color MainClearColor = Color::Black;   // behind everything tha
 
 // The window is divided into equal tiles, and the GUI is laid out for one of them.
 inline Relaxed<int> TileCountX{1}, TileCountY{1};
-inline Relaxed<int> GuiScalePercent{0};   // GUI pixels for 100 pixels of the window: more make all controls smaller
+inline Relaxed<int> GuiScalePercent{0};   // GUI pixels per 100 window pixels; a higher value makes controls smaller
 inline Relaxed<uint8_t> GuiOpacity{255};
 
 enum StereoModes { NoStereo, PassiveStereo, QuadBufferStereo, HeadsetStereo };

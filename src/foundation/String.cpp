@@ -78,7 +78,7 @@ String String::Substring(size_t position, long long count) const
         return {};
     const int32_t narrow = static_cast<int32_t>(count);
     int64_t taken = narrow;
-    // Unsigned on purpose: a count that reaches back beyond the start wraps around and means "the rest".
+    // Unsigned on purpose: a negative count that reaches back beyond the start wraps around, and so means "the rest".
     if (position + static_cast<size_t>(taken) > size())
         taken = static_cast<int64_t>(size() - position);
     return taken <= 0 ? String() : String(substr(position, taken));

@@ -8,9 +8,9 @@ namespace osmara {
 String GetSystemReport();
 
 String GetHostName();
-String GetIPAddresses();   // of all interfaces but the loopback, in order, with commas
+String GetIPAddresses();   // of all interfaces but the loopback, separated by commas
 
-// For files that record who made them, and where.
+// For files that record who made them, and where. Return a placeholder if the name is unknown.
 String HostNameOrPlaceholder();
 String UserNameOrPlaceholder();
 

@@ -29,7 +29,7 @@ inline String FormatDVec3(const glm::dvec3& vector, const String& pattern)
     return VectorToText(pattern, vector);
 }
 
-// All sixteen numbers between brackets, column by column: with new lines, a line of the text is a column.
+// Returns all sixteen numbers in brackets, column by column. With `newLines`, each column has a line of its own.
 inline String FormatDMat4(const glm::dmat4& matrix, const char* separator, bool newLines)
 {
     String text = "[";

@@ -16,7 +16,7 @@ static bool IsLetterOrDigit(char c)
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-// An encoded byte such as "%20" stays as it is.
+// Encodes a text for the query of a web address. An encoded byte such as "%20" stays as it is.
 static String Encode(const std::string& utf8)
 {
     String encoded;

@@ -19,8 +19,8 @@ inline constexpr WebService WebServices[] = {
 
 String GetSearchAddress(const WebService& service, const String& name);
 
-// Opens the service's page of results in the browser. Structures and items of the hierarchy have a GetSearchName for
-// it.
+// Opens the service's page of results in the browser. For a structure or an item of the hierarchy, pass the name that
+// its GetSearchName returns.
 void SearchWeb(const WebService& service, const String& name);
 
 }

@@ -67,7 +67,7 @@ TEST(CThread, AbandonsAThreadThatDoesNotStop)
     Worker worker(false);
     worker.Start(1);
     EXPECT_EQ(worker.Stop(true), CThread::stillActive);
-    worker.Start(2);   // beside the old one, which ends by itself
+    worker.Start(2);   // the first thread still runs, and ends by itself
     worker.released = true;
     EXPECT_EQ(worker.Wait(-1), 0u);
     EXPECT_EQ(worker.GetExitCode(), 2u);

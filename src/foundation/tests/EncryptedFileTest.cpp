@@ -21,7 +21,7 @@ static bool WriteSample()
     file.WriteByte(7);
     file.WriteColor(Color(1, 2, 3, 4));
     file.WriteString("Femur");
-    file.WriteString(String(6, "Tibia"));   // as it was read from another file, with its NUL
+    file.WriteString(String(6, "Tibia"));   // texts that were read from such a file end with a NUL
     file.WriteString("");
     for (uint32_t i = 0; i < 5000; ++i)
         file.WriteUInt32(i * i);
