@@ -4,7 +4,8 @@
 
 namespace osmara {
 
-// These functions prepare drawing in window, tile or GUI coordinates. Afterwards, the matrix mode is GL_MODELVIEW.
+// These functions prepare drawing in the coordinates of the window, of one of its tiles (see WindowGeometry.h) or of
+// the GUI. Afterwards, the matrix mode is GL_MODELVIEW.
 void SetOrthoProjection(int width, int height);   // origin at the top left, depth -1024 to 1024
 void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far);
 inline glm::dmat4 OrthoMatrix{1}, PerspectiveMatrix{1};   // the latest matrix of each kind

@@ -41,7 +41,8 @@ bool ServerInterface::Connect(bool wait)
         *result = std::filesystem::is_directory(path, error);
     };
     if (!wait) {
-        StartThread(look);   // no task: it would be logged and cost a frame, and this is called four times a minute
+        // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
+        StartThread(look);
         return false;
     }
     look();

@@ -23,7 +23,7 @@ public:
     NiftiCollectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Main thread. Without a collection the window is emptied and hidden.
+    // Call this on the main thread. Without a collection the window is emptied and hidden.
     void SetCollection(const std::shared_ptr<NiftiCollection>& collection);
 
 private:

@@ -186,7 +186,7 @@ String FromCharacterSet(const String& bytes, const String& characterSet)
     if (IsReallyUtf8(bytes, first))
         return InOwnLetters(bytes);
     if (first == &Ascii || first == &Latin1)
-        return bytes;   // Windows-1252 contains all letters of Latin-1
+        return bytes;   // already in the program's encoding: Windows-1252 contains all letters of Latin-1
     return first ? InOwnLetters(Decode(*first, bytes)) : FromUtf8(bytes);
 }
 

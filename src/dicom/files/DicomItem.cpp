@@ -119,7 +119,7 @@ Color ReadItemColor(DicomItemHandle item, const DcmTagKey& tag)
     const String values = ReadItemStringArray(item, tag);
     if (values.empty())
         return Color();
-    // Some peers write octal numbers, which begin with a zero. "%i" reads these, too.
+    // Some programs write octal numbers, which begin with a zero. "%i" reads these, too.
     int red = 0, green = 0, blue = 0;
     std::sscanf(values.c_str(), "%i\\%i\\%i", &red, &green, &blue);
     return Color(red & 255, green & 255, blue & 255);

@@ -42,8 +42,8 @@ bool IsBlank(const String& path)
                        [](char byte) { return byte == 0; });
 }
 
-// Returns the number of folders above the file, and its extension, unless that is a number. The images of a disc have
-// both in common.
+// Returns the number of folders above the file, and its extension, unless that is a number. Usually all images of a
+// disc agree in both, so a blank file that agrees with a DICOM file was probably an image, too.
 std::pair<ptrdiff_t, String> KindOf(const String& path)
 {
     const String ending = GetExtension(GetFileName(path)).ToLower();

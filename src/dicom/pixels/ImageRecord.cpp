@@ -36,7 +36,8 @@ bool LacksPixels(DcmDataset& dataset)
     OFString kind;
     dataset.findAndGetOFString(DCM_SOPClassUID, kind);
     const auto exists = [&](const DcmTagKey& tag) { return dataset.tagExists(tag); };
-    // A dose without rows consists of histograms only. Spectra have rows, but never pixels.
+    // The class of a file shows whether it must have pixels. Its rows don't: spectra have rows, but never pixels. A
+    // dose may consist of histograms only, and then has no rows.
     const bool isImage = dcmIsImageStorageSOPClassUID(kind.c_str()) || (kind == UID_RTDoseStorage && exists(DCM_Rows));
     const std::array places = {DCM_PixelData, DCM_FloatPixelData, DCM_DoubleFloatPixelData, DCM_PixelDataProviderURL};
     return isImage && std::ranges::none_of(places, exists);

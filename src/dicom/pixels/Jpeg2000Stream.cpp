@@ -28,7 +28,8 @@ double CountBlocks(Bytes stream, size_t levelsAt, bool hasPrecincts, double colu
 {
     constexpr size_t mostLevels = 32;
     const size_t levels = std::min(Number(stream, levelsAt, 1), mostLevels);
-    const int width = int(Number(stream, levelsAt + 1, 1) & 15) + 2;   // all sizes are powers of two
+    // The stream contains the sizes of blocks and precincts as exponents: 6 means 64 pixels.
+    const int width = int(Number(stream, levelsAt + 1, 1) & 15) + 2;
     const int height = int(Number(stream, levelsAt + 2, 1) & 15) + 2;
     double blocks = 0;
     for (size_t i = 0; i <= levels; ++i) {

@@ -114,7 +114,7 @@ TEST(FolderImport, ReportsFilesThatDisappearDuringImport)
     sample.columns = sample.rows = 1;
     const struct {
         const char* name;
-        int when;   // `go` is called in this call of `isCancelled`, counted from 1
+        int when;   // 1 if `go` is called during the first call of `isCancelled`, and so on
         std::function<void()> go;
         const char* told;
     } cases[] = {

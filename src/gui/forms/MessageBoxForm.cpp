@@ -131,7 +131,7 @@ void MessageBoxForm::Present(Message message)
         MutexLock guard(lock);
         std::swap(shown, message);   // the old message is destroyed only after the lock is released
     }
-    OpenPopup.Set(nullptr);   // closes a menu; an open prompt sets itself again after the message
+    OpenPopup.Set(nullptr);   // closes a menu; an open prompt becomes the popup again after the message
     Show(true);
 }
 
@@ -184,7 +184,7 @@ void MessageBoxForm::Arrange(const std::shared_ptr<Control>& shownMessage)
         }
 
     content->EmptyChildList();
-    content->AddChild(messageRow);   // not stretched: icon and message would each get the whole width
+    content->AddChild(messageRow);   // don't stretch this row, or icon and message would each get the whole width
     content->AddChild(DefaultSpacer());
     content->AddChild(MakeControl<AlignLayout>(AlignLayout::CentreHorizontally, buttonRow));
     width = shownMessage->width + besideMessage;

@@ -133,7 +133,8 @@ static bool IsAnyPopupOpen()
     return OpenPopup.Get() || (hovered && hovered->IsPopupOpen());
 }
 
-// Returns `top` for a form that is docked at the top or bottom, otherwise `left`. If `away`, that of the hidden form.
+// Returns `top` for a form that is docked at the top or bottom, otherwise `left`. If `away` is true, this is the
+// position that the form has while it is hidden, otherwise the one while it is visible.
 int MinimalForm::EdgePosition(bool away) const
 {
     switch (dockSide) {
@@ -295,7 +296,8 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 void MinimalForm::OnLeftClick(MouseEventArgs& event)
 {
     if (!floating && !event.handled) {
-        MouseEventArgs hidden = event;   // moved, so that IsOnTab tests where the tab is while the form is hidden
+        // While the form is hidden, its tab is at another position. IsOnTab(hidden) tests whether the click was there.
+        MouseEventArgs hidden = event;
         if (dockSide == DockedTop || dockSide == DockedBottom)
             hidden.y += top - EdgePosition(true);
         else

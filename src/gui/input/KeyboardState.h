@@ -4,7 +4,8 @@
 
 namespace osmara::KeyboardState {
 
-// Whether a key was held when the current message was sent. Any thread. The keys are listed in platform/Input.h.
+// Whether a key was held when the current message was sent. May be called on any thread. The keys are listed in
+// platform/Input.h.
 bool IsHeld(int key);
 
 void Update(const KeyTable& keys);   // main thread, before each message is handled

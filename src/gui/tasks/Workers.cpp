@@ -145,7 +145,7 @@ void Worker::RunTasks(TaskThread& self, const std::function<void()>& prepare)
     while (!self.stopRequested)
         if (const std::optional<NamedTask> task = queue.Take()) {
             self.Run(*task);
-            DeleteReleasedNamesOfThread();   // of OpenGL objects, which only the OpenGL worker has
+            DeleteReleasedNamesOfThread();   // deletes OpenGL objects; the regular worker has none
         }
 }
 

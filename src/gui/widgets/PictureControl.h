@@ -14,7 +14,8 @@ public:
     Relaxed<bool> keepAspect{true};
     Relaxed<bool> noUpscale{false};
 
-    // From any thread: the control takes the picture's size at once, and shows nothing when the file can't be read.
+    // May be called on any thread. The control immediately takes the size of the picture. If the file can't be read, it
+    // shows nothing.
     virtual void SetPicture(const String& newPath);
     void SetResourcePicture(int id);
     void SetDecodedPicture(std::shared_ptr<GLTexture> picture) { Store("", std::move(picture)); }   // null for none

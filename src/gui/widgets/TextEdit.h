@@ -26,8 +26,8 @@ public:
     bool HasSelection() const { return caret != anchor; }
     String SelectedText() const;   // the whole text if nothing is selected
 
-    // The displayed lines. Joined together, they are the text. In a multi-line text without word wrap, even the
-    // last one ends with a line break.
+    // The displayed lines. Joined together, they are the text. Only in a multi-line text without word wrap, a line
+    // break is added to the last one, so that all lines end with one.
     const std::vector<String>& Lines() const { return lines; }
     void SetMetrics(std::shared_ptr<const TextMetrics> newMetrics, int newWrapWidth);
 

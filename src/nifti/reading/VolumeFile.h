@@ -23,8 +23,8 @@ struct VolumeReading {
 enum class KeptVoxels { All, MiddleSlice };
 
 // Reads NIfTI-1, Analyze and MetaImage files, which it recognises by their first bytes. Always reads all voxels of the
-// first volume, whatever is kept, and refuses a file that another program has saved in the meantime. Any thread.
-// Throws, logs and prints nothing.
+// first volume, whatever is kept, and refuses a file that another program has saved in the meantime. May be called on
+// any thread. Doesn't throw, log or print anything.
 VolumeReading ReadVolumeFile(const String& path, KeptVoxels kept = KeptVoxels::All,
                              const StopFlag& isStopped = NeverStop);
 

@@ -14,7 +14,8 @@ using namespace osmara;
 
 class NiftiPanelTest : public DocumentTest {
 protected:
-    static void SetUpTestSuite()   // no folder is read once an earlier suite has stopped the workers
+    // If an earlier suite has stopped the background tasks, no folder is read until a worker is started again.
+    static void SetUpTestSuite()
     {
         DocumentTest::SetUpTestSuite();
         StartBackgroundRegularTask();
