@@ -74,7 +74,9 @@ void EnableCullingIfPossible()
             std::abs(clip.z) >= clip.w)
             return;
     glEnable(GL_CULL_FACE);
-    glFrontFace(glm::determinant(toClip) < 0 ? GL_CCW : GL_CW);   // the projection mirrors once
+    // The determinant of a projection is negative. If that of the product is positive, the volume is mirrored, and its
+    // corners are in the opposite order.
+    glFrontFace(glm::determinant(toClip) < 0 ? GL_CCW : GL_CW);
 }
 
 void SetClipPlane(const Shader& program, const glm::dmat4& sceneFromVolume)

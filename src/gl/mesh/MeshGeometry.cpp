@@ -108,7 +108,8 @@ bool HasBorder(vtkPolyData* polyData)
     return edges->GetOutput()->GetNumberOfLines() > 0;
 }
 
-// Other programs duplicate points along sharp edges and seams to give each side its own normals. These are no holes.
+// Other programs store the points along sharp edges and seams twice, to give each side its own normals. Such an edge
+// looks like the border of a hole until the points are joined.
 bool IsClosedSurface(vtkPolyData* polyData)
 {
     if (!HasBorder(polyData))

@@ -21,7 +21,7 @@ struct TessPrimitive {
 std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
                                              bool immediate = false);
 
-// Makes a mesh with normals of the triangles. Returns null if there are none.
+// Makes one mesh of all triangles, and adds normals. Returns null if the list is empty.
 vtkSmartPointer<vtkPolyData> PolygonsToPolyData(const std::vector<TessPrimitive>& primitives);
 
 }

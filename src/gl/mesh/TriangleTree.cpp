@@ -87,7 +87,8 @@ TriangleTree::Corners TriangleTree::CornersOf(unsigned triangle) const
     return corners;
 }
 
-// Halves the node's triangles across the longest side of their centres' box.
+// Gives each of two child nodes one half of the node's triangles: those with the lower and those with the higher
+// positions along the axis on which the centres of the triangles are spread furthest.
 void TriangleTree::Build(size_t node, const std::vector<glm::vec3>& centres)
 {
     const unsigned first = nodes[node].first, count = nodes[node].count;

@@ -136,7 +136,7 @@ TEST_F(SolidShaders, TheSectionOfABallIsACircle)
     planePoint = {0, 0, 6};
     DrawOutline(*ball);
     for (int degrees = 0; degrees < 360; ++degrees)
-        EXPECT_NEAR(OutlineAt(degrees), 7.9, 0.2) << degrees;   // the ball has flat faces
+        EXPECT_NEAR(OutlineAt(degrees), 7.9, 0.2) << degrees;   // a perfectly round ball would give 8
 
     FillSection(*ball);
     for (int degrees = 3; degrees < 360; degrees += 10) {

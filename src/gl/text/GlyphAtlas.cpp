@@ -94,7 +94,8 @@ int Pack(std::vector<Glyph>& glyphs)
     return side;
 }
 
-// Leaves out most of the margin, which the soft edges of text reach only if it is drawn at a third of its size.
+// Of the margin, only two texels are drawn. The soft edge of a glyph is wider than that only in text that is drawn at a
+// third of its size or less.
 GlyphQuad MakeQuad(const Glyph& glyph, int side)
 {
     constexpr int drawn = 2;

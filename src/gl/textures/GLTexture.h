@@ -32,8 +32,8 @@ public:
     bool Upload3D(const void* data, int newWidth, int newHeight, int newDepth, unsigned type, unsigned format,
                   unsigned internalFormat, int filter, int wrap);
 
-    // Pictures are stored bottom row first, but top row first if `rowsAsStored` is set. Their colours are multiplied by
-    // alpha.
+    // The texture contains the bottom row of the picture first or, if `rowsAsStored` is set, the top row first. Colours
+    // are multiplied by alpha.
     bool LoadFile(const String& path, bool rowsAsStored = false);
     bool LoadBytes(std::span<const uint8_t> file);
     bool LoadResource(int id);

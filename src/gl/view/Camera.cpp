@@ -231,7 +231,7 @@ void Camera::ApplyViewTransform(const glm::dvec3& target)
     view.Viewport = now.Viewport;
     flyApplied = applied.FlyMode;
     if (isFlying)
-        return;   // drags and keys set the other fields, and may have changed them since `now` was copied
+        return;   // while flying, drags and keys set the fields below, and `now` may be outdated
     view.ModelView = now.ModelView;
     view.Eye = glm::inverse(now.ModelView) * glm::dvec4(0, 0, 0, 1);
     view.Eye /= view.Eye.w;

@@ -44,7 +44,7 @@ struct CurrentDrawSettings {
 
     bool DrawingMode = false;
     bool EraseMode = false;
-    bool RoiDrawMode = false;   // the QEV tool is in use
+    bool RoiDrawMode = false;   // the left button outlines a region
     bool ThreeSlices = false;
     bool RegionsBelowAnatomy = true;
     bool FollowClick = false;

@@ -116,7 +116,8 @@ bool FragmentLists::Render(int width, int height, const std::function<void()>& s
 
     const Binding bound(*this);
     glDepthMask(false);
-    glDepthFunc(GL_GREATER);   // blends only where there are fragments
+    // The quad is as far away as the cleared depth, so this draws it only where there are fragments in front of it.
+    glDepthFunc(GL_GREATER);
     blend->Enable();
     glUniform1i(blend->GetUniformLocation("RowLength"), width);
     DrawUnitQuad();

@@ -26,7 +26,7 @@ public:
 
     void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
-    bool HasUnwrittenChanges() const;   // only if writing has failed: unless a retry succeeds, they are lost on exit
+    bool HasUnwrittenChanges() const;   // whether writing has failed, so that changes may be lost on exit
 
 private:
     struct File {

@@ -64,7 +64,7 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
                        placement.secondViewRotate;
     templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);
 
-    // Only axial slices are flipped: in the other planes, the patient would be upside down.
+    // Only axial slices are flipped from front to back: in the other planes, the patient would be upside down.
     const bool isBackUp = settings.FlipAnteriorPosterior && placement.viewOrientation == AxialPlane;
     const glm::dvec3 zoom((settings.FlipLeftRight ? -1 : 1) * (settings.Magnify2DX + 0.5) * settings.ViewZoom,
                           (isBackUp ? -1 : 1) * (settings.Magnify2DY + 0.5) * settings.ViewZoom, 1);

@@ -20,7 +20,7 @@ struct TemplatePlacement {
 
     glm::dvec4 viewTranslate{0, 0, 0, 1};
     glm::dmat4 viewRotate{1};
-    double viewScale = 1;            // zoom of the 2D views in forms, such as "Key"
+    double viewScale = 1;            // zoom of the 2D views in forms, such as the form "Key"
     glm::dmat4 viewOrientation{1};   // of the main 2D view: one of the three planes
 
     glm::dvec4 secondViewTranslate{0, 0, 0, 1};

@@ -43,7 +43,7 @@ static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
             stroke.push_back(filler);
         }
         if (steps > 1)
-            stroke.push_back(point);   // a last filler, at the same place as the new point
+            stroke.push_back(point);   // it is stored twice: GetLastStrokePoints skips such duplicates
     }
     stroke.push_back(point);
 }

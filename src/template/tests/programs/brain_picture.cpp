@@ -1,7 +1,7 @@
 // Draws the sample brain for the README, without a window: the head ray-cast, cut open in three ways, and its
 // structures in the openings.
 //     brain_picture PROGRAM_FOLDER PICTURE.png
-// The folder is the program's own, with the sample anatomy in it.
+// PROGRAM_FOLDER is the viewer's folder, with the sample anatomy in it.
 
 #include "gl/GLScopes.h"
 #include "gl/textures/FrameBufferObject.h"
@@ -42,7 +42,8 @@ const struct View {
      InnerParts},
 };
 
-// Skin over grey and white matter. The light makes colours up to twice as bright.
+// Gives skin, grey and white matter their colours. These are darker than they should appear, because the light makes
+// them up to twice as bright.
 void ColourHead(BasicVolumeTexture& head)
 {
     const Color skin(132, 94, 76);

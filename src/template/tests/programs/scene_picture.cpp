@@ -1,6 +1,6 @@
 // Opens a body area without a window, turns every third structure on, and writes what the 2D and the 3D view show:
 //     scene_picture PROGRAM_FOLDER BODY_AREA PICTURE.png
-// The folder is the program's own, with the sample anatomy in it.
+// PROGRAM_FOLDER is the viewer's folder, with the sample anatomy in it.
 
 #include "structures/ElementGroup.h"
 #include "template/tests/programs/OffscreenScene.h"
