@@ -38,8 +38,8 @@ typename Image::Pointer MakeImageLike(const itk::ImageBase<3>& grid)
     return image;
 }
 
-// Returns a new image that shares the voxels. Each filter needs its own, because it stores the region that it needs in
-// its input, which other threads may be reading.
+// Returns a new image object that shares the voxels. Each filter needs an input object of its own: it changes the
+// requested region of that object, while other threads may be reading the original image.
 template <class Image>
 typename Image::Pointer AsInput(const Image& image)
 {

@@ -67,7 +67,7 @@ FloatImage::Pointer LoadRepetition(const MeasuredSlices& slices, size_t repetiti
     DicomImages images;
     for (const DicomImages& slice : slices)
         images.push_back(slice[std::min(repetition, slice.size() - 1)]);
-    // Load them as a separate series without a study, because loading a series sorts its images.
+    // LoadVolume loads all images of a series, so put these into a series of their own.
     const auto series = std::make_shared<ImportDicomSeries>();
     series->AddImages(images);
     LoadReport report;

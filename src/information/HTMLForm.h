@@ -17,7 +17,7 @@ public:
 
     // Call these on the main thread.
     virtual void SetPageText(const String& text);   // shows a page without an id, such as search results
-    virtual void NavigateTo(int32_t id);            // shows the title; the document is fetching the text
+    virtual void NavigateTo(int32_t id);            // shows the title; the text is added once it has arrived
     void Back();
     void Forward();
     void Refresh();

@@ -36,7 +36,8 @@ static bool IsLastChild(const HierarchyItem& item)
     return item.parent && item.parent->children.back() == &item;
 }
 
-// The check box for one side of a structure. It holds the structure, because it is bound to the structure's flag.
+// The check box that shows or hides a structure in one half of the screen. It keeps a pointer to the structure, because
+// it is bound to the structure's flag.
 class HierarchyItemControl::SideBox : public CheckBox {
 public:
     SideBox(bool isLeft, std::shared_ptr<Element> structure)
@@ -198,8 +199,8 @@ void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
     SelectionChanged();
 }
 
-// Rows are not notified where the pointer goes, so this is called in every frame. While the pointer is over the scene,
-// the scene itself changes the selection.
+// A row is not notified when the pointer leaves one of its parts, so this is called in every frame. While the pointer
+// is over the scene, the scene itself changes the selection.
 void HierarchyItemControl::FollowPointer(const Control& list)
 {
     const auto row = rowUnderPointer.Get().lock();

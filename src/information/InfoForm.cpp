@@ -49,9 +49,10 @@ void InfoForm::Connect()
     SetContent(layout);
     SetDockSide(Settings::FullScreen ? DockedRight : Undocked, false);
     if (!Settings::FullScreen)
-        MakeMovable();   // an undocked form has no tab, so its title bar shows the tumour
+        MakeMovable();   // adds a title bar, which shows the chosen tumour: an undocked form has no tab for that
 
-    // Keep the same rows visible: the scroll bar keeps its relative position, which is another row in a longer list.
+    // Keep the same rows visible. The scroll bar by itself only keeps its relative position, where a list of another
+    // length has other rows.
     Listen(list->rebuilt, [this] {
         Relayout();
         scroller->ScrollToY(scrolledY);
@@ -88,7 +89,7 @@ std::shared_ptr<Control> InfoForm::MakeButtons()
     return layout;
 }
 
-// Only for full screen: in a window with a frame, "Controls" arranges the panels.
+// Only for full screen: in a window with a frame, the panel "Controls" also places this one (ShareWindowWithPanels).
 void InfoForm::FitIntoWindow()
 {
     if (Settings::FullScreen && std::exchange(fittedWindowHeight, GuiHeight()) != GuiHeight())

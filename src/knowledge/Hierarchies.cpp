@@ -22,7 +22,8 @@ struct Record : HierarchyItem {
     int32_t key;   // the parent's id, which the file stores twice: here and as `parentId`
 };
 
-using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;   // equal keys in the file's order
+// The records of each key are in the order of the file.
+using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;
 
 struct Hierarchy {
     std::deque<Record> items;   // a deque, because it never moves its items, which point to one another

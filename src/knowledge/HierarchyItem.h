@@ -40,7 +40,8 @@ public:
     void SetExpanded(bool expand);
     void ExpandToDepth(int32_t maximumDepth);
     // Expands the branches above the element with the id `key`. Returns false if it is not in this subtree. With
-    // ShownElements as the key, expands the branches above the last shown structure, and collapses all later ones.
+    // ShownElements as the key, expands the branches above the last shown structure of the list, and collapses all
+    // branches that come after that structure.
     static constexpr int32_t ShownElements = std::numeric_limits<int32_t>::min();
     bool ExpandTo(int32_t key);
     void CollectExpanded(std::set<int32_t>& ids) const;

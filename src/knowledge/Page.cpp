@@ -80,7 +80,7 @@ std::shared_ptr<GLTexture> LoadPagePicture(const String& name, PagePictureBudget
     const int64_t pixels = AnnouncedPixels(bytes);
     if (pixels > std::min(MostPicturePixels, budget.pixels))
         return refuse("it is too large");
-    budget.pixels -= pixels;   // even if the picture is damaged: noticing that takes as long
+    budget.pixels -= pixels;   // even if the picture is damaged: decoding it may still take the full time
     const auto picture = std::make_shared<GLTexture>();
     if (!picture->LoadBytes(bytes))
         return refuse("it can't be decoded");

@@ -64,9 +64,10 @@ static constexpr KeyPair namedKeys[] = {
     {SDLK_QUOTE, 222},
 };
 
-// The keypad's digits from 0 to 9, then its decimal point, with and without Num Lock.
+// The keypad's digits from 0 to 9, then its decimal point.
 static constexpr int keypad[] = {SDLK_KP_0, SDLK_KP_1, SDLK_KP_2, SDLK_KP_3, SDLK_KP_4,     SDLK_KP_5,
                                  SDLK_KP_6, SDLK_KP_7, SDLK_KP_8, SDLK_KP_9, SDLK_KP_PERIOD};
+// What the same keys are while Num Lock is off.
 static constexpr int keypadMoves[] = {Key::Insert, Key::End,  Key::Down, Key::PageDown, Key::Left,  12,
                                       Key::Right,  Key::Home, Key::Up,   Key::PageUp,   Key::Delete};
 

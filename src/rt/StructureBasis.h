@@ -11,9 +11,10 @@ class PlanDose;
 class VolumeTexture;
 struct ScanMark;
 
-// These functions find the scan and the dose that a structure's statistics are based on. Volumes, stencils and contours
-// are made on the structure's own scan, or, for an organ of the template, on the scan on which the template is placed.
-// The dose is that of the structure's own plan, or else preferably a visible one.
+// These functions find the scan and the dose for calculations with a structure. Its volume, its exported contours and
+// its stencil (a copy of the scan's voxels inside the structure) are calculated on its own scan, or, for an organ of
+// the template, on the scan on which the template is placed. The dose is that of the structure's own plan, or else
+// preferably a visible one.
 
 std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // null if there is none
 

@@ -133,7 +133,8 @@ TEST_F(Capture, VideoDisappearsWhenTheSignalFails)
     for (const char* trouble : {"signal none", "signal invalid", "signal empty", "signal silent", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
-        const unsigned requests = FrameRequests;   // read before Draw, after which only one frame is requested
+        // Read this before Draw: after Draw, only one frame is requested, and this may happen at once.
+        const unsigned requests = FrameRequests;
         Draw();
         Order(trouble);
         ASSERT_TRUE(HasSignal(false)) << trouble;

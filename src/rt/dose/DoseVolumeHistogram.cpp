@@ -13,8 +13,8 @@
 namespace osmara {
 namespace {
 
-// Returns the dose under which a bin is stored. Doses above 512 Gy only occur next to a radioactive source, where a Gy
-// matters little. So all bins within one such Gy share an entry: otherwise there might be a million entries.
+// Returns the key of the curve's entry to which a bin is added: the bin's dose, rounded down from 512 Gy on. Such
+// doses only occur next to a radioactive source, where a Gy matters little, but might need a million entries.
 double EntryOf(double binsDoseGy)
 {
     constexpr double mostOfInterestGy = 512;

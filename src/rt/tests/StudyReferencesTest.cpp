@@ -229,7 +229,7 @@ TEST_F(PlanTest, PlanFromASeparateStudyUsesTheLoadedImages)
     };
     const struct {
         const char* name;
-        std::function<void(WrittenStudy&)> end;   // writes the study with the plan
+        std::function<void(WrittenStudy&)> end;   // adds the second study, which contains the plan
         std::vector<String> volumes;
         const char* notice = "";
     } cases[] = {

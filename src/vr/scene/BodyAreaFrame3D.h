@@ -16,8 +16,8 @@ public:
 
     void SetPlane(const glm::dmat4& orientation);   // main thread; the panel always shows the slice upright
 
-    // The depth of the slice in the template, from 0 to 1. One call of SetSlicePosition moves the slice by a
-    // millimetre at most, and the click position to the template's edge in the other two directions.
+    // The depth of the slice in the template, from 0 to 1. One call of SetSlicePosition moves the slice by a millimetre
+    // at most. It also sets the other two coordinates of the click position to 0, which is the template's edge.
     float GetSlicePosition() const;
     void SetSlicePosition(float position, float change) const;
 
