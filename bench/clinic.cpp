@@ -1,5 +1,6 @@
 // Uses data as large as in a clinic. Compares drawing the structures of a plan with VTK, which draws them with all
-// points of their contours, and the time from a large scan's files to its first picture with ITK's reader.
+// points of their contours. Also compares the time from a large scan's files to its first picture with the time that
+// ITK needs to read these files.
 
 #include "app/Application.h"
 #include "app/FeatureList.h"

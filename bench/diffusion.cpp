@@ -1,4 +1,5 @@
-// Compares the way from a diffusion series to its colours with ITK's reconstruction of the tensors alone.
+// Measures computing the tensors of a diffusion series and its colour map. The yardstick is the time that ITK needs for
+// the tensors alone.
 
 #include "bench/Bench.h"
 #include "dicom/list/ImportDicomImage.h"

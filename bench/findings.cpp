@@ -1,4 +1,5 @@
-// Measures a report on the sample brain: the search, the report's rows, and "Expert".
+// Measures a report on the sample brain: the search, and the rows of the report. Also counts how often "Expert"
+// evaluates its rules when many structures are shown at once.
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"

@@ -39,7 +39,7 @@ struct TablePoint {
 struct Scan {
     std::string name;
     glm::ivec3 size;
-    float (*value)(const glm::vec3& at, float noise);   // both from -1 to 1
+    float (*value)(const glm::vec3& at, float noise);   // the coordinates and `noise` are from -1 to 1
     float threshold;
     std::vector<TablePoint> table;
     double atMost;

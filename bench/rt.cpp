@@ -1,4 +1,4 @@
-// Compares the way from a plan's folder to its dose histograms with plastimatch, and measures drawing them.
+// Measures computing dose histograms from a plan's folder, compared with plastimatch, and drawing them.
 
 #include "bench/Bench.h"
 #include "dicom/tests/samples/SamplePlan.h"

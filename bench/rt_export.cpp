@@ -1,4 +1,5 @@
-// Compares cutting structures into contours and writing them with a cut of the whole mesh for each plane.
+// Measures cutting structures into contours, and exporting them. The yardstick is the time for cutting the whole mesh
+// once for each plane.
 
 #include "AreaModel.h"
 #include "bench/Bench.h"

@@ -15,7 +15,7 @@
 
 using namespace osmara;
 
-// Names such as "Left inferior gyrus 7", each with a search name of its own.
+// Publishes a library of structures with random names, such as "Left Inferior gyrus 7".
 static std::shared_ptr<const StructureIndex> PublishNames(int count)
 {
     static const char* const words[] = {"Left", "Right", "Inferior", "Superior", "gyrus", "nerve", "artery", "muscle"};

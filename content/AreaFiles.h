@@ -5,7 +5,7 @@
 
 namespace osmara::content {
 
-// Write the files of one body area as the viewer reads them. Both return whether the file was written.
+// These write the files of one body area in the viewer's formats. Both return whether the file was written.
 bool WriteMeshes(const AreaModel& model, const String& path);
 bool WritePicture(const AreaModel& model, const String& path);
 

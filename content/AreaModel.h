@@ -28,7 +28,7 @@ struct Grid {
 
 struct Mesh {
     const Structure* structure;
-    vtkSmartPointer<vtkPolyData> surface;   // in the grid's millimetres
+    vtkSmartPointer<vtkPolyData> surface;   // in millimetres from the grid's first corner
 };
 
 // Picture and meshes of one body area, made from the same description so that they agree.

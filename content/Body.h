@@ -4,9 +4,9 @@
 
 namespace osmara::content {
 
-// One standing body, of average size, from the upper thighs to the top of the head. In its
-// coordinates, x is 0 at the midline and grows to the left, y grows to the back, and z from the seat upwards. All areas
-// but the brain are cut from it.
+// One standing body, of average size, from the upper thighs to the top of the head. In its coordinates, x is 0 at the
+// midline and grows to the left, y grows to the back, and z grows upwards from the lower edge of the abdominal scans.
+// All areas but the brain are cut from it.
 
 enum class Sex { Male, Female };
 std::vector<Part> DescribeBody(Sex sex);

@@ -118,8 +118,8 @@ Field Sample(const Part& part, const Grid& grid, const PaintSettings& settings, 
     field.values.resize(size_t(field.size.x) * size_t(field.size.y) * size_t(field.size.z), farOutside);
 
     const auto distance = [&](int x, int y, int z) { return part.solid(places[grid.Index(x, y, z)]); };
-    const double reach =
-        glm::length(grid.spacingMm * double(blockSize)) * 0.6;   // from a block's middle to its corners
+    // A little more than the distance from a block's middle to its corners.
+    const double reach = glm::length(grid.spacingMm * double(blockSize)) * 0.6;
     RunParallel(size_t((field.size.z + blockSize - 1) / blockSize), [&](size_t layer) {
         glm::ivec3 low;
         low.z = field.begin.z + int(layer) * blockSize;

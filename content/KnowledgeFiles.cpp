@@ -48,7 +48,7 @@ String InSentence(const String& name)
     return name.Substring(0, 1).ToLower() + name.substr(1);
 }
 
-// The titles are short, because the report covers the scan and is as wide as its row of tabs.
+// The report is as wide as its row of tabs, and covers the scan. So the titles of the tabs are short.
 const char* TabTitle(Area area)
 {
     return area == MaleAbdomen ? "Male abdomen" : area == FemaleAbdomen ? "Female abdomen" : AreaName(area);
@@ -123,7 +123,8 @@ bool WriteSliceThicknesses(const String& path)
 
 bool WriteDiagnosticInformation(const String& path)
 {
-    // A linked structure is reported like a touched one, so links only lead from a part to the whole that contains it.
+    // The report also names the structures that are linked to a touched one. So links only lead from a part to the
+    // whole that contains it.
     static constexpr struct {
         const char *touched, *linked;
     } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};
@@ -144,8 +145,8 @@ bool WriteDiagnosticInformation(const String& path)
     for (const auto& [tab, heading] : tabHeadings)
         file.Put(tab, heading);
 
-    // The body's outline is a solid around everything, so every tool touches it. The last value of its record keeps it
-    // out of the report.
+    // The body's outline is a solid around everything, so whatever the user draws in the body touches it. The last
+    // value of its record keeps it out of the report.
     file.Put(Structures().size());
     for (const Structure& structure : Structures())
         file.Put(structure.id, structure.id, structure.region,
@@ -318,7 +319,7 @@ bool WriteHierarchies(const String& path)
 
 bool WriteHierarchyList(const String& path)
 {
-    // The hierarchy's branch for each of the body areas 1 to 7. There is no area 3, and area 7 uses the brain's branch.
+    // The hierarchy's branch for each body area from 1 to 7. Areas 3 and 7 don't exist, so their entries don't matter.
     String list;
     for (const int item : {AreaItem(HeadAndNeck), AreaItem(Chest), rootItem, AreaItem(MaleAbdomen), AreaItem(Brain),
                            AreaItem(FemaleAbdomen), AreaItem(Brain)})

@@ -5,8 +5,8 @@
 
 namespace osmara::content {
 
-// Makes the folder that acts as text server, with a page for each structure and each rule, and the "servers.cfg" that
-// contains the path of this folder.
+// Makes the folder from which the viewer reads its pages, with one for each structure and each rule. Also writes the
+// "servers.cfg" that contains the path of this folder.
 bool MakePages(MadeFiles& made, const String& folder);
 
 // The pictures that the pages of an area's structures show.

@@ -119,7 +119,9 @@ std::vector<Part> DescribeSpine()
             body = Join({body, Tube({{0, 19, 684}, {0, 17, 704}}, 4.8)}, 3);
         parts.push_back({v.name, Side::Middle, Without(Join({body, Arch(i)}, 2), hollow), tissues::bone});
     }
-    std::vector<Solid> discs;   // higher than the vertebrae, which cover their middle
+    // Each disc is a drum higher than its vertebra. The vertebra covers the middle, so only the upper and lower ends
+    // are visible.
+    std::vector<Solid> discs;
     for (int i = 2; i < count; ++i) {
         const Vertebra& v = vertebrae[i];
         discs.push_back(Drum(i, v.height * 1.45, v.width * 0.95, v.depth * 0.95));

@@ -43,7 +43,7 @@ double SignedVolume(vtkPolyData* surface)
     return volume;
 }
 
-// Adds one voxel around the field, with values that end the surface exactly at the field's border.
+// Adds a layer of voxels around the field, with values that end the surface exactly at the field's border.
 static vtkSmartPointer<vtkImageData> WithBorder(const Field& field, const Grid& grid)
 {
     const auto image = vtkSmartPointer<vtkImageData>::New();

@@ -19,9 +19,10 @@ private:
     }
 };
 
-// The closed surface around all values below 0, facing outwards, in the grid's millimetres; null when there are none.
-// A shape that reaches the field's border is cut off there, half a voxel outside the centre of the last voxel.
-// To save triangles, the surface may deviate from the exact place by the tolerance.
+// Makes a closed surface around all values below 0, or returns null if there are none. It faces outwards, and its
+// points are in millimetres from the grid's first corner. A shape that reaches the field's border is cut off there,
+// half a voxel outside the centre of the last voxel. To save triangles, the surface may deviate from the exact place by
+// the tolerance.
 vtkSmartPointer<vtkPolyData> MakeSurface(const Field& field, const Grid& grid, double toleranceMm = 1);
 
 bool IsClosed(vtkPolyData* surface);

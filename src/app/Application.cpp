@@ -121,7 +121,8 @@ void RunMainLoopPass()
     if (RunFrame() || VRConnection.Get())
         lastPicture = start;
     const int64_t period = start - lastPicture > restsAfter ? restingPeriod : framePeriod;
-    if (!isPaced)   // no time is left if swapping the buffers has waited for the monitor
+    // Doesn't wait any longer if swapping the buffers has already waited for the monitor.
+    if (!isPaced)
         MainWindow::Wait(static_cast<int>(start + period - Milliseconds()));
 }
 

@@ -23,7 +23,7 @@ constexpr int patienceMilliseconds = 5000;   // for each kind of thread
 
 bool StopWork()
 {
-    static constinit Mutex oneAtATime;   // the display may be lost while the program ends, which calls this again
+    static constinit Mutex oneAtATime;   // a second call comes if the display is lost while the program ends
     const MutexLock guard(oneAtATime);
     bool allEnded = true;
     const auto check = [&allEnded](const char* name, bool ended) {

@@ -45,7 +45,7 @@ enum class ToolForm {     // in quotes: the button that opens it, or its title
     Logic,                // "Expert"
     Search,               // "Search", the toolbar
     BodyAreaTexture,      // "3D View" in the menu of "Home"
-    RT,                   // no window of its own
+    RT,                   // not a window: makes volumes of a plan's doses
     RTStructSelection,    // "RT Structure Selection"
     RTExportConfig,       // "Export RTSTRUCTs..." in a structure's menu
     VolumeStatistics      // "Calculate DVH..." in a structure's menu

@@ -10,7 +10,7 @@ namespace osmara {
 
 struct FontSpecification {
     std::shared_ptr<Font>* font;
-    std::vector<const char*> attempts;   // typefaces to try; "^" separates the names in a list
+    std::vector<const char*> attempts;   // typefaces to try in turn; one text may name several, separated by "^"
     int pixelSize, tabCharacters, gapCharacters;
     const char* toInstall;
 };

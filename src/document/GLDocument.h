@@ -39,8 +39,8 @@ public:
     void LeavePage();              // call this when the window for pages shows something else; main thread
     void FocusSelectedStructure();
 
-    // The tumour and sex that the user has chosen together with the body area. Without a tumour, GlobalRiskUID is 0 and
-    // TumorModeTargetUID -1.
+    // The tumour and sex that the user has chosen together with the body area. After a choice without a tumour,
+    // GlobalRiskUID is 0, and TumorModeTargetUID is -1. Before the first choice, both are -1.
     Relaxed<int> GlobalRiskUID{-1};
     Relaxed<int> TumorModeTargetUID{-1};
     Relaxed<int> TumorModeDataOrientation{0};   // 0 left, 1 right, 2 midline

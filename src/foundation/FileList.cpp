@@ -63,7 +63,7 @@ void FileList::SortFiles()
         String key = GetLastPathPart(file.path).Substring(5);
         keyed.push_back({std::move(key), std::move(file)});
     }
-    // This must stay a selection sort: its swaps determine the order of files with equal keys.
+    // std::sort would leave files with equal keys in another order than this selection sort.
     for (size_t i = 0; i + 1 < keyed.size(); ++i) {
         const auto least = std::min_element(keyed.begin() + i, keyed.end(),
                                             [](const Keyed& a, const Keyed& b) { return a.key < b.key; });

@@ -19,8 +19,8 @@ class FileList {
 public:
     virtual ~FileList() = default;
 
-    // Adds the contents of a folder to the lists. Its name must end with a backslash. `descend` also adds what is
-    // directly in its sub-folders, with files of any extension. An empty extension accepts every file.
+    // Adds the contents of a folder to the lists. Its name must end with a backslash. Its files need the extension,
+    // unless that is empty. `descend` also adds all that is directly in its sub-folders, whatever the extension.
     void Scan(const String& folder, bool descend, const String& extension);
     bool Accept(const String& name) const;
     void SortFiles();   // by the time stamp in the names of log files, which follows the four letters for the thread

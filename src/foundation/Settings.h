@@ -16,7 +16,8 @@ inline Relaxed<int> MonitorIndex{0};     // 0 is the primary one
 inline constexpr int ColorBits = 32;
 inline constexpr Color MainClearColor = Color::Black;   // behind everything that is drawn
 
-// The window is divided into equal tiles, and the GUI is laid out for one of them.
+// The window is divided into equal tiles, and the GUI is laid out for one of them. Passive stereo uses two, one for
+// each eye.
 inline Relaxed<int> TileCountX{1}, TileCountY{1};
 inline Relaxed<int> GuiScalePercent{0};   // GUI pixels per 100 window pixels; a higher value makes controls smaller
 inline Relaxed<uint8_t> GuiOpacity{255};

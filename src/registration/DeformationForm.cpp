@@ -215,7 +215,7 @@ void DeformationForm::Hide()
     RunOnGuiThread(String(texts.className) + "::Hide", [self = SharedFromThisAs<DeformationForm>()] {
         self->OnPreviewToggled();
         if (self->hidden)
-            // Until a waiting imprint is done, measurements use the former meshes, so these must be drawn, too.
+            // Measurements ignore what was not imprinted yet, so the structures must be drawn without it, too.
             self->HideGrid();
     });
 }

@@ -19,7 +19,7 @@
 namespace osmara {
 namespace {
 
-// Links this shader a second time, now with transform feedback, which the shader manager doesn't support.
+// Links the shader "Solid Stamp Feedback" again, with transform feedback, which the shader manager doesn't support.
 ProgramName LinkImprintProgram()
 {
     const auto definition = GlobalShaderManager ? GlobalShaderManager->FindInfo("Solid Stamp Feedback") : nullptr;

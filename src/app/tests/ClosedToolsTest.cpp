@@ -94,8 +94,8 @@ TEST_F(ClosedTools, DoNotChangeWhatTheMouseDoes)
         const char* button = nullptr;
         Texts lasting;
     };
-    // `lasting` is what may remain when a tool is closed: the quad view's modes "Track" and "Rotate", which never
-    // change a length, and "Scroll", whose button in "Controls" stays visible.
+    // `lasting` lists what may remain when a tool is closed: the quad view's modes "Track" and "Rotate", which don't
+    // change the length that the drill measures, and "Scroll", whose button in "Controls" stays visible.
     const std::map<ToolForm, Opener> openers = {{ToolForm::KeyAlign, {nullptr, {"Track", "Rotate", MovesPicture}}},
                                                 {ToolForm::DrawTools, {"ButtonDraw", {}}},
                                                 {ToolForm::AreaOfInterest, {"ButtonAOI", {"Scroll"}}},

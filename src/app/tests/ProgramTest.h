@@ -78,7 +78,7 @@ protected:
             DrawFrame();
         }
     }
-    void Open(const TumorStage& tumour = {})   // as "Finish" does
+    void Open(const TumorStage& tumour = {})   // like "Finish" on the home screen
     {
         document->GlobalRiskUID = tumour.riskKey;
         document->TumorModeTargetUID = tumour.targetId;

@@ -11,7 +11,7 @@ TumorStage Record(const char* site, const char* t, const char* n, int riskKey, b
     return {true, forFemale, 5, site, 0, t, n, riskKey, 100 + riskKey, midline, lateral, {}};
 }
 
-// The names of the cell types are not loaded, so that question has only the answer "-".
+// The names of the cell types are not loaded, so the only answer to the question for the cell type is "-".
 const TumorStageTable Table = {
     {1, Record("Thalamus", "T2", "N0", 11, true, false)},      {2, Record("Thalamus", "T1", "N0", 12, true, true)},
     {3, Record("Thalamus", "T2", "N1", 13, true, false)},      {4, Record("apex", "", "", 14, false, true)},

@@ -130,7 +130,8 @@ void OpacityForm::PlaceAtBottom()
 void OpacityForm::FollowWindow()
 {
     const auto info = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Info));
-    const glm::ivec3 now(GuiWidth(), GuiHeight(), info && info->IsFloating());   // "Info" may have been docked again
+    // The panels are also placed again when "Info" was docked or undocked.
+    const glm::ivec3 now(GuiWidth(), GuiHeight(), info && info->IsFloating());
     if (IsFloating() || std::exchange(placedFor, now) == now)
         return;
     PlaceAtBottom();

@@ -22,7 +22,7 @@ void ShareWindowWithPanels(Control& controls)
     if (info) {
         const int left = GuiWidth() - info->width, bottom = controls.Right() > left ? int(controls.top) : GuiHeight();
         const auto toolbar = FindForm(ToolForm::Search);
-        const int top = toolbar ? toolbar->Bottom() + 10 : int(info->top);   // a smaller window may have moved it up
+        const int top = toolbar ? toolbar->Bottom() + 10 : int(info->top);   // info->top may be from a smaller window
         info->SetBounds(top, left, info->width, bottom - top);
     }
     RequestFrame();   // the scene leaves room for the panels, but was placed before they moved

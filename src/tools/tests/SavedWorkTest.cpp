@@ -43,7 +43,7 @@ protected:
         Add(SaveFormInstance, MakeControl<SaveForm>("SaveForm"));
         Add(LoadFormInstance, MakeControl<LoadForm>("LoadForm"));
         Add(DrawToolsFormInstance, MakeControl<DrawToolsForm>("DrawToolsForm", 0, 0, 350, 0));
-        Settings::NoInfoForm = true;   // there are no files for its list
+        Settings::NoInfoForm = true;   // the panel's list would need files that don't exist here
         Add(InfoFormInstance, MakeControl<InfoForm>("InfoForm", 0, 500, 500, 500));
         Settings::NoInfoForm = false;
         area = Open(Area);
