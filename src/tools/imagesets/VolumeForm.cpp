@@ -131,8 +131,10 @@ bool VolumeForm::IsShowing3DPreview() const
 void VolumeForm::Show(bool raise)
 {
     SetKeyboardFocus(shared_from_this());
-    if (const auto quadView = FindForm(ToolForm::KeyAlign))
-        quadView->Hide();
+    // These belong to the views that this page covers. Left open, the last two would hide its rows.
+    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::AreaOfInterest, ToolForm::Diagnostic})
+        if (const auto form = FindForm(tool))
+            form->Hide();
     Form::Show(raise);
 }
 
