@@ -19,8 +19,8 @@ namespace osmara {
 
 namespace {
 
-// Adds a private attribute that the toolkit's dictionary lacks. The entry names the creator, because without a name it
-// would apply to all creators that the toolkit doesn't know.
+// Tells the toolkit about a private attribute in which one manufacturer lists the positions of a mosaic's slices. A
+// mosaic contains all slices in one picture; see dicom/pixels/Mosaic.h.
 void AddPlacesOfMosaics()
 {
     dcmDataDict.wrlock().addEntry(new DcmDictEntry(0x0065, 0x0051, EVR_SQ, "Places of a mosaic's slices", 1, 1,

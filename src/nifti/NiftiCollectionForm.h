@@ -8,7 +8,7 @@ namespace osmara {
 class NiftiCollection;
 class NiftiVisibleCollectionsForm;
 
-// A row about a collection. The list around it sets its width, and its content the height.
+// A row that shows a collection.
 class NiftiSummaryRow : public ListRow {
 public:
     NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection);

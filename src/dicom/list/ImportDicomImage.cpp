@@ -192,8 +192,7 @@ try {
         throw std::runtime_error("it tells no rows or columns");
     return DecodePixels(*from, GetGeometry());
 } catch (const std::exception&) {
-    // If the file has changed since it was listed, reports this instead of the error above, which says nothing about
-    // the image itself.
+    // If the file has changed since it was listed, reports that as the reason.
     RequirePixels(listedTime == 0 || GetFileStamp(NativePath(path)).nanoseconds == listedTime, FileHasChanged);
     throw;
 }

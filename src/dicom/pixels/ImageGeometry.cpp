@@ -50,8 +50,8 @@ std::array<double, 9> ReadDirection(const ImageRecord& record)
             rowZ, columnZ, rowX * columnY - rowY * columnX};
 }
 
-// An image without an orientation, such as a segmentation, is usually a page. But one that a scanner has measured must
-// have had an orientation. It is Placeless, so that the user is told that it is damaged.
+// An image without an orientation, such as a segmentation, is usually a page. But a CT, MR or PET image must have had
+// an orientation, so it is Placeless: the user is told that it is damaged.
 ImageKind KindOf(const ImageRecord& record)
 {
     const String storageClass = record.GetTagString(DCM_SOPClassUID), type = record.GetTagString(DCM_ImageType);

@@ -26,7 +26,7 @@ bool HasSizeOf(const ImageGeometry& geometry, Bytes jpeg)
         const Uint8 marker = jpeg[at + 1];
         const bool isFrameHeader =
             (marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) ||
-            marker == 0xF7;   // the last is that of JPEG-LS
+            marker == 0xF7;   // JPEG-LS
         if (isFrameHeader)
             return number(at + 7) == geometry.size[0] && (number(at + 5) == geometry.size[1] || number(at + 5) == 0);
         at += marker == 0xFF ? 1 : 2 + number(at + 2);
@@ -110,12 +110,13 @@ ImageGeometry ReadSize(DcmItem& dataset)
     return geometry;
 }
 
-// JPEG-LS and JPEG 2000 compress a black picture of any size into a few bytes, so a tiny file may claim a huge picture.
-// Only scanned pages and screenshots are really that empty, and these are usually `small`. But most slices of a stack
-// may be empty, such as those of a mask: JPEG-LS needs one bit for each line of an empty slice.
+// JPEG-LS and JPEG 2000 compress an empty picture of any size into a few bytes. So a tiny file may claim a huge
+// picture, for which the memory has no room. Real pictures that are so empty are usually `small`, such as scanned
+// pages. In a stack, most slices may be empty, as in a mask.
 bool CanHold(size_t bytes, const ImageGeometry& geometry)
 {
-    // `small` is in pixels, the other two limits are in pixels per compressed byte.
+    // `small` is in pixels, and the other two limits are in pixels per compressed byte. `mostOfStack` is what JPEG-LS
+    // reaches for empty slices: one bit for each line.
     constexpr size_t small = 4096 * 4096, mostOfPicture = 100;
     const size_t mostOfStack = 8 * geometry.size[0];
     const size_t pixels = geometry.size[0] * geometry.size[1], frames = size_t(geometry.frames);

@@ -39,7 +39,7 @@ TEST(ImageGeometry, ComesFromTheFile)
     EXPECT_EQ(geometry.positionMm, (std::array{12.3457, -5.0, 100.0}));
     EXPECT_EQ(geometry.spacingMm, (std::array{0.7, 0.5, 3.0}));
     EXPECT_EQ(geometry.direction,
-              (std::array<double, 9>{0, 0, -1, 1, 0, 0, 0, -1, 0}));   // columns: row, column, normal
+              (std::array<double, 9>{0, 0, -1, 1, 0, 0, 0, -1, 0}));   // row by row; see ImageGeometry
     EXPECT_FLOAT_EQ(geometry.sliceLocationMm, -12.3457f);
     EXPECT_EQ(geometry.acquisitionNumber, 2);
     EXPECT_EQ(geometry.instanceNumber, 1);

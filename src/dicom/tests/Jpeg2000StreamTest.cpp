@@ -20,8 +20,8 @@ void Put(Bytes& to, size_t number, int size)
 struct Style {
     int levels = 5;
     int blockExponent = 6;   // code blocks are 2^6 pixels wide and high
-    // The same for precincts, at all resolutions. If it is below 0, the stream defines no precincts, and they are as
-    // large as possible.
+    // Precincts, which consist of blocks, are 2^precinctExponent pixels wide and high. If the exponent is below 0, the
+    // stream doesn't define precincts.
     int precinctExponent = -1;
 };
 

@@ -128,7 +128,7 @@ void ShiftSlice(float* slice, const SliceGrid& grid, size_t k, size_t columns, s
     };
     const auto between = [](float a, float b, float share) { return a + (b - a) * share; };
 
-    // Voxel (x, y) lies between the pixel (x - left, y - top) and its neighbours to the right and below.
+    // The loops count pixels. Each voxel is between the pixel (x, y) and its neighbours to the right and below.
     const auto [shiftX, shiftY] = grid.shifts[k];
     const int64_t left = int64_t(std::ceil(shiftX)), top = int64_t(std::ceil(shiftY));
     const float right = float(double(left) - shiftX), below = float(double(top) - shiftY);

@@ -43,8 +43,8 @@ std::optional<Lines> ReadLines(std::string_view text)
     return {};
 }
 
-// ITK copies these fields into buffers of a fixed size. It reads the number of dimensions as a floating-point number,
-// and so does this check: as an integer, "1e20" would pass for 1.
+// ITK copies some texts into buffers of a fixed size, which a damaged header could overflow. It reads NDims as a
+// floating-point number, such as "1e20", so this check does the same.
 void CheckForLibrary(const Lines& lines)
 {
     for (const auto& [key, value] : lines.fields) {

@@ -10,7 +10,8 @@
 
 namespace osmara {
 
-// 2 x 3 x 4 voxels, 1, 2 and 3 mm apart, of the values 0 to 23 in the order of the file: no two corners are alike.
+// The header of a sample with 2 x 3 x 4 voxels, which are 1, 2 and 3 mm apart. SampleVoxels gives each voxel a
+// different value, so that a test notices one in the wrong place.
 inline nifti_1_header SampleHeader()
 {
     nifti_1_header header{};

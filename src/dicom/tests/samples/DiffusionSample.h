@@ -14,7 +14,7 @@ namespace osmara {
 struct DiffusionSample {
     struct Measurement {
         double bValue;
-        glm::dvec3 gradient{0};   // in the patient's axes; not written where it is 0
+        glm::dvec3 gradient{0};   // along the patient's axes; if it is 0, the file contains none
     };
     struct Tissue {
         double s0;

@@ -13,7 +13,7 @@ namespace osmara {
 // notices a voxel in the wrong place.
 struct SampleSeries {
     std::string patientId = "P1", patientName = "Sample^Anna";
-    std::string studyUid = "1.2.840.1.1", seriesUid = "1.2.840.1.1.2";   // instances: series UID, a dot, slice + 1
+    std::string studyUid = "1.2.840.1.1", seriesUid = "1.2.840.1.1.2";   // images: seriesUid + ".1" and so on
     std::string modality = "CT", description = "Sample";
 
     unsigned columns = 6, rows = 4, slices = 3;
@@ -27,7 +27,7 @@ struct SampleSeries {
     bool isSigned = false;
     bool isColour = false;   // 8 bits, three samples
     int firstValue = 24;
-    int intercept = -1024;   // with a slope of 1; 0 leaves both out
+    int intercept = -1024;   // if this is 0, the file contains neither intercept nor slope
     E_TransferSyntax encoding = EXS_LittleEndianExplicit;
 
     // Further attributes. They replace those that follow from the fields above; an empty text removes one.
