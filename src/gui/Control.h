@@ -44,8 +44,8 @@ public:
     Relaxed<bool> contextMenuDisabled{false};
     std::shared_ptr<Menu> contextMenu;
     const String name;
-    // The event with which a mouse button was last pressed on this control. A drag begins there, but its first event
-    // may already be some distance away.
+    // Where a mouse button was last pressed on this control. The first event of a drag may already be some pixels away
+    // from there.
     MouseEventArgs dragOrigin;
 
     virtual String GetText() const;
@@ -107,7 +107,7 @@ public:
     virtual void TakeKeyboardFocus();
     virtual void DropKeyboardFocus();
 
-    // For layouts and containers, GetWidth and GetHeight return the preferred size.
+    // For a layout or container, GetWidth and GetHeight return its preferred size, not `width` and `height`.
     virtual void SetBounds(int top, int left, int width, int height);
     virtual void Relayout();
     virtual void SetTop(int value);
@@ -176,8 +176,8 @@ inline bool CompareControlLayer(const std::shared_ptr<Control>& a, const std::sh
     return a->layer > b->layer;
 }
 
-// Adds a child for the lifetime of this object, for example a progress window during a job. If the child has moved to
-// the root in the meantime, as progress windows do, it is removed from there.
+// Adds a child to a parent for the lifetime of this object, for example a progress window during a job. At the end, the
+// child is removed from the root as well, because a progress window moves there when it is shown.
 class ScopedChildControl {
 public:
     ScopedChildControl(std::shared_ptr<Control> parent, std::shared_ptr<Control> child);

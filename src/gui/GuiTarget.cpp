@@ -92,7 +92,7 @@ void GuiTarget::Resume()
     glDisable(GL_DEPTH_TEST);
     glEnable(GL_MULTISAMPLE);
     glEnable(GL_BLEND);
-    // The picture gets premultiplied colours. Its alpha channel adds up how much of the scene they cover.
+    // This gives the picture premultiplied colours. Its alpha becomes the opacity of everything that was drawn there.
     glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
 }
 

@@ -18,8 +18,8 @@ void DrawTexturedQuad(double s0, double s1, double t0, double t1, double x0, dou
 // Like DrawTexturedQuad, but begins at the corner of the current tile.
 void DrawTileQuad(double s0, double s1, double t0, double t1, int width, int height);
 
-// Call this once, when the main context exists. Sets the initial OpenGL state, detects stereo, and registers the
-// stereo keys.
+// Call this once, after the main thread's OpenGL context was made. Sets the initial OpenGL state, detects stereo, and
+// registers the arrow keys that change the distance between the eyes.
 void InitGLState();
 
 }

@@ -85,7 +85,8 @@ MouseEventArgs GuiToWindow(MouseEventArgs event)
     return event;
 }
 
-// The position where two tiles meet belongs to the first one, since a control contains its right and bottom edges, too.
+// The position at which two tiles meet belongs to the left or upper tile, because controls include their right and
+// bottom edges.
 static int PositionInTile(int position, int tileSize, int tileCount)
 {
     const int tile = std::clamp((position - 1) / std::max(tileSize, 1), 0, std::max(tileCount, 1) - 1);

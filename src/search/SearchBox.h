@@ -5,11 +5,11 @@
 
 namespace osmara {
 
-// A text field that lists matching structures while the user types. Pointing at a row selects its structure in the
-// scene, and a click with Shift shows or hides the structure there. A click without Shift opens the information about
-// the structure. Enter does the same if there is only one row, and otherwise searches all names for the text.
+// A text field that lists matching structures while the user types. A click on a row opens the information about its
+// structure. So does Enter if there is only one row; otherwise Enter searches all names for the text. Pointing at a row
+// selects the structure in the scene, and a click with Shift shows or hides it there.
 //
-// A subclass may list other rows, and do something else with the chosen one.
+// A subclass may list other structures, and do something else with the chosen one.
 class SearchBox : public TextBox {
 public:
     SearchBox(String name, int top, int left, int width);

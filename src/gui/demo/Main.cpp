@@ -1,5 +1,5 @@
-// Shows the toolkit in a window of its own, to be tried by hand or by a script. Every signal is shown in the first line
-// of the window and printed.
+// Shows the widgets and forms of gui/ in a window, so that they can be tried by hand or by a script. What the user does
+// is printed, and shown in the first line of the window.
 //     gui_demo [width height [scale in percent]]
 
 #include "foundation/DateTime.h"
@@ -28,7 +28,7 @@
 
 using namespace osmara;
 
-// The toolkit's root with a scene behind the controls.
+// Draws a plain background in place of a scene.
 class DemoRoot : public HeadControl {
 public:
     void FillRect(const Color&) override {}

@@ -21,10 +21,9 @@ public:
     ColorForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
-    // Opens the picker. May be called on any thread. `show` is called with each colour that the user tries, and after
-    // "Save" once more with the last one. If the picker is closed without "Save", `takeBack` is called to restore the
-    // former state. If there is no `takeBack`, `show` is called with `color` instead. Both run on the mouse input
-    // thread.
+    // Opens the picker. May be called on any thread. `show` is called with each colour that the user tries, and once
+    // more after "Save". If the picker is closed without "Save", `takeBack` must restore the former state. If there is
+    // no `takeBack`, `show` is called with `color` instead. Both functions run on the mouse input thread.
     void Edit(const Color& color, std::function<void(Color)> show, std::function<void()> takeBack = {});
 
     void SetNewColor(const Color& color);

@@ -72,9 +72,8 @@ void LoadForm::Load(const FileTypes& types, const String& path, Way way)
                        "again and selected a different file to load.");
         return;
     }
-    // Not every set has a file of each type. If a file is missing or empty, its handler may get it from a server. But
-    // the server knows files only by their names, and might return another patient's. So this is only allowed for the
-    // file that the user has chosen.
+    // If a file is missing or empty, its handler may fetch a file with the same name from a server. That may be another
+    // patient's. So the handler is then only called for the file that the user has chosen.
     Files files;
     std::vector<std::function<String()>> losses;
     for (const FileType& type : types) {

@@ -14,8 +14,8 @@ public:
     explicit LoadForm(String name);
     void Connect() override;
 
-    // `append` adds the content of the file to what is shown, `replace` replaces what is shown. Before that, `findLoss`
-    // is called on the main thread. If unsaved work would be lost, it returns a question for the user.
+    // `append` adds the content of the file to what is shown, `replace` replaces what is shown. If unsaved work would
+    // be replaced, `findLoss` returns a question, which the user must answer first. It is called on the main thread.
     void AddLoadType(const String& typeName, const String& description, const String& extension, FileHandler append,
                      FileHandler replace, std::function<String()> findLoss = {});
     void OnUpdate() override;

@@ -133,8 +133,8 @@ static bool IsAnyPopupOpen()
     return OpenPopup.Get() || (hovered && hovered->IsPopupOpen());
 }
 
-// Returns `top` for a form that is docked at the top or bottom, otherwise `left`. If `away` is true, this is the
-// position that the form has while it is hidden, otherwise the one while it is visible.
+// Returns where the form is while it is hidden (`away`) or visible: this is its `top` if it is docked at the top or
+// bottom of the window, otherwise its `left`.
 int MinimalForm::EdgePosition(bool away) const
 {
     switch (dockSide) {
@@ -296,7 +296,8 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 void MinimalForm::OnLeftClick(MouseEventArgs& event)
 {
     if (!floating && !event.handled) {
-        // While the form is hidden, its tab is at another position. IsOnTab(hidden) tests whether the click was there.
+        // The form may already have begun to slide out when the user clicks on its tab. `hidden` is the same click
+        // relative to where the form was while it was hidden.
         MouseEventArgs hidden = event;
         if (dockSide == DockedTop || dockSide == DockedBottom)
             hidden.y += top - EdgePosition(true);

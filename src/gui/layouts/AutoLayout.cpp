@@ -17,7 +17,7 @@ void AutoLayout::AttachTo(const std::shared_ptr<Control>& parent)
         child->AttachTo(parent);
 }
 
-// Normally only the widgets of a layout become children of a container. If the layout itself does, its border is drawn.
+// Only called if the layout itself was added to a control as a child. Normally only its widgets are.
 void AutoLayout::Draw()
 {
     DrawBorder(DefaultBorderColor);

@@ -4,8 +4,8 @@
 
 namespace osmara {
 
-// An invisible control that places its children, in its parent's coordinates, whenever it gets its bounds. A form is
-// built as a tree of layouts around the widgets; attaching the outermost one makes the widgets the form's children.
+// Places its children whenever SetBounds is called. A form is built as a tree of layouts around the widgets. AttachTo
+// then makes only the widgets children of the form. So a layout places them in the coordinates of the form.
 class AutoLayout : public Control {
 public:
     explicit AutoLayout(String name);
@@ -14,10 +14,13 @@ public:
 
     void AttachTo(const std::shared_ptr<Control>& parent) override;
     void Draw() override;
-    void Hide() override;   // this and the next three act on all children, not on the layout
+
+    // These functions act on the children, not on the layout itself.
+    void Hide() override;
     void Show(bool raise) override;
     void Disable() override;
     void Enable() override;
+
     int GetWidth() const override;
     int GetHeight() const override;
 

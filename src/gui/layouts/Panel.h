@@ -9,7 +9,8 @@ class Panel : public Control {
 public:
     Panel(String name, int top, int left, int width, int height);
 
-    // Instead of calling SetContent, a subclass may set both in its constructor, and attach the content in Connect.
+    // A subclass may set these members in its constructor and attach the content in Connect, instead of calling
+    // SetContent.
     std::shared_ptr<Control> content;
     Relaxed<int> margin{10};
 

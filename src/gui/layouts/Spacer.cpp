@@ -2,7 +2,7 @@
 
 namespace osmara {
 
-// Made on first use, because static objects build layouts, too.
+// The spacer is made on first use, because the constructors of static objects may need it.
 template <int size>
 static const std::shared_ptr<Control>& SharedSpacer(const char* name)
 {

@@ -4,9 +4,8 @@
 
 namespace osmara {
 
-// Only for a task that draws whole frames itself, and so must not run while another frame is being drawn. The main loop
-// runs it as soon as that frame is on the screen. May be called on any thread. For all other tasks, use
-// PostToGuiThread.
+// The main loop runs the task as soon as the current frame is on the screen. Only for tasks that draw whole frames
+// themselves, and so can't run in the middle of one. For all others, use PostToGuiThread. May be called on any thread.
 void PostAfterFrame(std::function<void()> task);
 
 void RunTasksAfterFrame();   // only for the main loop

@@ -511,7 +511,7 @@ TEST(WindowGeometry, DependsOnWindowSizeAndGuiScale)
         EXPECT_NEAR(GuiToWindow(WindowToGui(MouseEventArgs(100, 50))).y, 50, 1e-9);
         WindowToTile(500, 500);
     }
-    UpdateWindowGeometry(0, 0);   // a minimised window keeps its size: that of the last case
+    UpdateWindowGeometry(0, 0);   // a minimised window: the size of the last case remains
     EXPECT_EQ(WindowHeight(), 1);
     Settings::TileCountX = Settings::TileCountY = 1;
 }

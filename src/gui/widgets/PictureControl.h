@@ -6,7 +6,7 @@ namespace osmara {
 
 class GLTexture;
 
-// A picture from a file, or one of the program's own.
+// Shows a picture from a file or from the program's resources.
 class PictureControl : public Control {
 public:
     PictureControl(String name, int top, int left, int width, int height);

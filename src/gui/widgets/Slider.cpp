@@ -80,7 +80,7 @@ void Slider::OnLeftClick(MouseEventArgs& event)
     if (event.handled || disabled)
         return;
     SetKeyboardFocus(nullptr);
-    // The thumb's centre goes from the middle of one cap to the middle of the other.
+    // The track has a cap at each end. The thumb's centre moves between the middles of the two caps.
     const double capLength = CapLength();
     const double length = (horizontal ? width : height) - capLength;
     const double offset = (horizontal ? event.x - left : event.y - top) - capLength / 2;

@@ -293,7 +293,7 @@ void TextEdit::Left(bool select, bool byWord)
     MoveTo(position, select);
 }
 
-// A jump by words stops in front of the last character at the latest.
+// A jump by words never reaches the end of the text: it stops in front of the last character.
 void TextEdit::Right(bool select, bool byWord)
 {
     int position = std::max(caret, 0) + 1;
@@ -314,8 +314,9 @@ void TextEdit::MoveVertically(int way, bool select)
     }
     const String& line = lines[target];
     const int x = metrics->GetPrefixWidth(lines[place.line], place.column);
-    const bool isEnd =
-        wordWrap && target + 1 == static_cast<int>(lines.size());   // all other lines end with a blank or line break
+    // Each line ends with a blank or a line break, and the caret stays in front of it. Only the last line of a wrapped
+    // text has neither.
+    const bool isEnd = wordWrap && target + 1 == static_cast<int>(lines.size());
     const int lastColumn = std::max(static_cast<int>(line.size()) - !isEnd, 0);
     MoveTo(LineOffset(target) + std::min(metrics->GetCharIndexAtX(x, line), lastColumn), select);
 }

@@ -26,8 +26,8 @@ public:
     bool HasSelection() const { return caret != anchor; }
     String SelectedText() const;   // the whole text if nothing is selected
 
-    // The displayed lines. Joined together, they are the text. Only in a multi-line text without word wrap, a line
-    // break is added to the last one, so that all lines end with one.
+    // The displayed lines with their line breaks. In a multi-line text without word wrap, the last line ends with a
+    // line break, too, although the text doesn't contain it.
     const std::vector<String>& Lines() const { return lines; }
     void SetMetrics(std::shared_ptr<const TextMetrics> newMetrics, int newWrapWidth);
 
@@ -42,7 +42,8 @@ public:
     void Undo();
     void Redo();
 
-    // These functions move the caret. `select` leaves the anchor where it is.
+    // These functions move the caret. With `select`, the anchor stays where it is, so that the text in between is
+    // selected.
     void MoveTo(int position, bool select);
     void SelectAll();
     void Home(bool select, bool ofText);

@@ -7,7 +7,7 @@ namespace osmara {
 // A colour as a point on a wheel: the hue is the direction, the saturation the distance from the centre.
 struct WheelColor {
     float angle = 0;        // radians; y grows downwards
-    float saturation = 0;   // this and the next two are from 0 to 1
+    float saturation = 0;   // from 0 to 1, like brightness and opacity
     float brightness = 1, opacity = 1;
 
     WheelColor() = default;
