@@ -15,7 +15,7 @@ public:
     ImageViewBase(String name, int top, int left, int width, int height);
 
     using ViewSignal = boost::signals2::signal<void(std::shared_ptr<ImageViewBase>)>;
-    // Sent when the user asks for another image by a right drag or the wheel, even if there is none.
+    // Sent after each right drag and each turn of the wheel, even if there was no further image to go to.
     ViewSignal ImageChanged;
     ViewSignal DisplayChanged;   // sent when a left drag has changed threshold or window
 

@@ -21,7 +21,7 @@ public:
 
     Relaxed<unsigned> texture{0};
 
-    // How the large picture is drawn.
+    // How the texture is drawn.
     struct Options {
         int channel = -1;   // 0 to 3 for red to alpha as grey, -1 for all
         bool blended = true, upsideDown = false, inTexels = false;

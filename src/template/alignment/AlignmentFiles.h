@@ -26,7 +26,7 @@ public:
 
     void WriteWaiting();   // in the background, at most every 200 ms; call it once a frame
     void WriteNow();
-    bool HasUnwrittenChanges() const;   // whether writing has failed, so that changes may be lost on exit
+    bool HasUnwrittenChanges() const;   // whether changes could not be written, and may be lost on exit
 
 private:
     struct File {

@@ -11,7 +11,7 @@
 namespace osmara {
 
 constexpr int fillerDistanceMm = 3;
-constexpr double mostLoadedPoints = 2e6;   // 100 MB, and kilometres of strokes
+constexpr double mostLoadedPoints = 2e6;   // these need 100 MB; a real drawing has far fewer
 
 DrawMode::DrawMode(const DrawMode& other)
     : currentColor(other.currentColor), eraseRadius(other.eraseRadius), strokes(other.Strokes())
@@ -43,7 +43,7 @@ static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
             stroke.push_back(filler);
         }
         if (steps > 1)
-            stroke.push_back(point);   // it is stored twice: GetLastStrokePoints skips such duplicates
+            stroke.push_back(point);   // the last filler is at the point itself; GetLastStrokePoints omits it
     }
     stroke.push_back(point);
 }

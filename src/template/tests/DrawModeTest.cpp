@@ -229,7 +229,8 @@ TEST(DrawMode, ReadingAFileNeedsLittleMemory)
         const uint32_t length = uint32_t(text.size());
         std::vector<char> packed;
         ASSERT_TRUE(Deflate({text.begin(), text.end()}, packed));
-        // A file that unpacks to more than 100 times its size is refused, so append bytes, which the reader ignores.
+        // The reader refuses files that unpack to more than 100 times their size. So make the file larger: the reader
+        // ignores bytes after the packed text.
         packed.resize(std::max(packed.size(), text.size() / 90));
         String file;
         Append(file, length);

@@ -25,7 +25,7 @@ BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
     const glm::dmat4 toScreen = last.projection3D * last.modelView3D;
     if (last.viewport3D[2] <= 0 || glm::determinant(toScreen) == 0)
         return {};
-    // The view's own size doesn't matter here, because all 3D views show the same picture.
+    // The event's position was scaled as if the view filled the tile, so the view's own size is not needed.
     const MouseEventArgs pixel = GuiToWindow(event);
     if (pixel.x < 0 || pixel.x > TileWidth() || pixel.y < 0 || pixel.y > TileHeight())
         return {};

@@ -30,7 +30,8 @@ public:
           voxelMm(volume.spacingMm)
     {
     }
-    // The middle of the part, moved to the centre of a voxel so that it is not between two slices.
+    // The middle of `part`, which is a box within the volume. The result is the centre of a voxel, and so never between
+    // two slices.
     glm::dvec4 MiddleOf(const vtkBoundingBox& part) const
     {
         glm::dvec3 middle;
@@ -179,8 +180,8 @@ glm::dvec3 BodyArea::FindOrbitCentre(const TemplateMatrices& matrices) const
     for (const auto& volume : set ? set->GetShownTextures() : VolumeTexture::Volumes()) {
         const SeenVolume seen(*this, matrices, *volume);
         const double wayMm = glm::length(glm::dvec3(seen.NearestTo({0, 0, 0, 1})));
-        // The middle may be inside several volumes, such as a scan and a dose that does not reach the template. Their
-        // rounded distances are equal, so the smaller gap counts.
+        // Round the distance: several volumes, such as a scan and its dose, are often equally near. Then std::min
+        // chooses the one with the smaller gap.
         nearest = std::min(nearest, {std::round(wayMm), seen.GapTo(GetExtentMm(), matrices.ViewFromTemplate())});
     }
     return glm::dvec3(matrices.templateCentre) * std::max(1 - nearest.second / farthestGapMm, 0.0);
