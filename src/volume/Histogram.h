@@ -39,7 +39,7 @@ glm::vec4 Entropy(const Bins& bins);
 Bins HighestOfColumns(const Bins& bins, size_t columns);
 
 Bins Cumulative(const Bins& bins);   // sums that rise to 1
-// Stretches these sums so that the first one after the empty bins at the start becomes 0, and 1 stays 1.
+// If the first bins are empty, stretches these sums: the lowest one above 0 becomes 0, and 1 stays 1.
 Bins RescaleCumulative(const Bins& cumulative);
 
 }

@@ -16,7 +16,7 @@ struct RendererClipState {
 
 // Settings of the ray caster. The user changes them in forms.
 inline Guarded<RendererClipState> RendererClip;
-inline Relaxed<bool> UseObliqueFlag{false};     // a volume's `band` is a distance from the eye, not a depth in the body
+inline Relaxed<bool> UseObliqueFlag{false};     // measures a volume's `band` from the eye, not from the body's surface
 inline Relaxed<bool> VolumeRenderFlag{false};   // ray casting in place of slices
 
 }

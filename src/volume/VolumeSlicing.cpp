@@ -41,7 +41,7 @@ ViewSlices MakeViewSlices(const vtkBoundingBox& box, const glm::dmat4& view)
     BoxCorners corners = BoundingBoxCorners(box);
     for (glm::dvec4& corner : corners)
         corner = view * corner;
-    // The eye may be inside the box: compare distances from it, whether in front of it or behind it.
+    // The eye may be inside the box, with corners in front of it and behind it. So the sign of z is ignored.
     const auto [nearest, farthest] = std::minmax_element(
         corners.begin(), corners.end(), [](const auto& a, const auto& b) { return std::abs(a.z) < std::abs(b.z); });
     const double count = 0.5 * box.GetDiagonalLength() + 1, spacing = (farthest->z - nearest->z) / count;

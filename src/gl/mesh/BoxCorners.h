@@ -10,8 +10,8 @@ class vtkBoundingBox;
 
 namespace osmara {
 
-// The corners as (x, y, z, 1), in this order, where each digit is 0 at the low end of the x, y or z axis, and 1 at the
-// high end: 000 001 010 100 011 101 110 111.
+// The corners as (x, y, z, 1), in the order 000 001 010 100 011 101 110 111. The three digits stand for x, y and z: 0
+// is the low end of the axis, 1 the high end.
 using BoxCorners = std::array<glm::dvec4, 8>;
 
 BoxCorners BoundingBoxCorners(const vtkBoundingBox& box);

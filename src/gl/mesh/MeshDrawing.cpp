@@ -48,7 +48,7 @@ void SetSolidColour(const Color& colour)
                                             : -1;
     if (location >= 0)
         glUniform4f(location, value.r, value.g, value.b, value.a);
-    glColor4ub(colour.r, colour.g, colour.b, colour.a);   // some programs read the vertex colour instead
+    glColor4ub(colour.r, colour.g, colour.b, colour.a);   // some shader programs use the vertex colour instead
 }
 
 }
@@ -81,7 +81,6 @@ void ComplexObject::DrawTriangles() const
     surface.Draw();
 }
 
-// A vertex array exists only in the context that made it, and meshes are drawn in the main one.
 void ComplexObject::CreateBuffers()
 {
     MutexLock guard(lock);

@@ -78,7 +78,7 @@ SliceLoops Join(const Ends& ends)
     const std::vector<int> partners = PairEnds(ends);
     std::vector<bool> isUsed(ends.size() / 2);
     SliceLoops loops;
-    for (const bool isClosed : {false, true})   // open lines first, from one of their loose ends
+    for (const bool isClosed : {false, true})   // open lines come first, since they must begin at a loose end
         for (int first = 0; first < int(ends.size()); ++first) {
             if (isUsed[first / 2] || (!isClosed && partners[first] >= 0))
                 continue;

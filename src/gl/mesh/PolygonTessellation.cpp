@@ -137,8 +137,8 @@ vtkSmartPointer<vtkPolyData> PolygonToMesh(const TessPrimitive& primitive)
     normals->SetNumberOfComponents(3);
     for (size_t i = 0; i < count; ++i) {
         points->InsertNextPoint(&vertices[i].x);
-        // The neighbours in the list may belong to other triangles. The outline is flat, so the result is still
-        // perpendicular to it, but may point to either side.
+        // The vertices before and after this one may belong to other triangles. This is no problem, since all triangles
+        // are in one plane, but the normal may point to either side of it.
         const glm::dvec3 normal = Normal(vertices[(i + count - 1) % count], vertices[i], vertices[(i + 1) % count]);
         normals->InsertNextTuple(IsNumber(normal) ? &normal.x : &commonNormal.x);
     }

@@ -94,8 +94,7 @@ int Pack(std::vector<Glyph>& glyphs)
     return side;
 }
 
-// Of the margin, only two texels are drawn. The soft edge of a glyph is wider than that only in text that is drawn at a
-// third of its size or less.
+// Includes only two texels of the margin: the soft edge of a glyph is wider only in text that is drawn much smaller.
 GlyphQuad MakeQuad(const Glyph& glyph, int side)
 {
     constexpr int drawn = 2;
@@ -113,8 +112,7 @@ GlyphQuad MakeQuad(const Glyph& glyph, int side)
 
 }
 
-// Measures the distance to the nearest pixel with another value. For the grey pixels along the outline, this is usually
-// a neighbour.
+// Assumes that the outline is at the nearest pixel with another value.
 float ComputeDistanceField(const GlyphBitmap& bitmap, int x, int y)
 {
     const auto isInside = [&](int column, int row) {

@@ -14,8 +14,7 @@ public:
     int GetLineHeight() const { return lineHeight; }
     int GetTextWidth(const String& text) const;
     int GetMaxLineWidth(const std::vector<String>& lines) const;
-    // These three give each tab the same width, and ignore tab stops. (But FitText respects them when it checks whether
-    // the whole text fits.)
+    // GetPrefixWidth and GetCharIndexAtX give each tab the same width, and ignore the tab stops.
     int GetPrefixWidth(const String& text, int count) const;
     int GetCharIndexAtX(double x, const String& line) const;
     String FitText(const String& text, int width) const;   // cut and ended with "..." when it does not fit

@@ -1,5 +1,3 @@
-// The pictures that are part of the program, each loaded once and shared by all.
-
 #include "gl/textures/GLTexture.h"
 
 #include "foundation/Mutex.h"

@@ -12,8 +12,8 @@ namespace {
 
 using Settings = CurrentDrawSettings;
 
-// The animated fields. With a step of 1, the first three change by at most 10 (pixels or degrees), and the others by at
-// most 0.01.
+// The animated fields. With a step of 1, each of the `Positions` changes by at most 10 pixels or degrees, and each of
+// the `Shares` by at most 0.01.
 constexpr double Settings::*Positions[] = {&Settings::ViewOffsetX, &Settings::ViewOffsetY, &Settings::ViewRoll};
 constexpr float Settings::*Shares[] = {
     &Settings::ViewZoom,           &Settings::Magnify2DX,         &Settings::Magnify2DY,

@@ -73,7 +73,7 @@ struct CurrentDrawSettings {
     static CurrentDrawSettings ClampStep(const CurrentDrawSettings& difference, float step);
     void Add(const CurrentDrawSettings& difference);
     bool HasArrived(const CurrentDrawSettings& target) const;   // whether the animated fields are nearly equal
-    // Copies the switches that take effect at once when a stored presentation is applied, before the animation.
+    // Copies the fields that change at once when the user restores a saved view, before the others are animated.
     void CopyNonAnimatedFields(const CurrentDrawSettings& stored);
 };
 

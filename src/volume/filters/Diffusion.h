@@ -6,8 +6,8 @@
 
 namespace osmara::Diffusion {
 
-// How much two neighbouring voxels are smoothed, depending on the difference between them. Isotropic smooths all
-// differences equally, the others smooth those above kappa less.
+// How much two neighbouring voxels are smoothed. Isotropic smooths all of them equally. The other functions smooth less
+// if the voxels differ by more than kappa, so that edges remain.
 enum Function { Isotropic = 1, Exponential, Quadratic, Charbonnier, TukeyBiweight, HuberMinMax };
 inline constexpr std::array FunctionNames{"Isotropic",   "Exponential",   "Quadratic",
                                           "Charbonnier", "TukeyBiweight", "HuberMinMax"};

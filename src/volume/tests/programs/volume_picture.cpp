@@ -1,5 +1,5 @@
-// Ray-casts a volume file without a window, and writes what it looks like from the front, the side and above, then cut
-// open, beside a structure and with a picture plane through it:
+// Ray-casts a volume file from the front, the side and above. Three more pictures show it cut open, beside a structure,
+// and with a slice through it:
 //     volume_picture PICTURE.png [FILE.set]
 // Without a file it takes a made-up head.
 
