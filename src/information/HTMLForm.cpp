@@ -119,7 +119,7 @@ void HTMLForm::GoToEntry(int index)
     Fetch(history[index]);
 }
 
-// Search results are not part of the history. From them, Back leads to the page that was shown before.
+// Search results are not part of the history. While they are shown, Back returns to the page before them.
 void HTMLForm::Back()
 {
     GoToEntry(page->CurrentId() ? historyIndex - 1 : historyIndex);

@@ -26,8 +26,7 @@ namespace osmara {
 
 namespace {
 
-// The line below the tree. The tree's top item has no row, so this line has its menu. With that menu, the user can
-// export structures of several branches together.
+// The line below the tree. A right click on it opens the menu of the whole tree, whose top item has no row.
 class TreeRule : public HR {
 public:
     TreeRule(int width, const HierarchyItem* top)

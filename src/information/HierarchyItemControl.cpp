@@ -199,8 +199,8 @@ void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
     SelectionChanged();
 }
 
-// A row is not notified when the pointer leaves one of its parts, so this is called in every frame. While the pointer
-// is over the scene, the scene itself changes the selection.
+// Called in every frame, because a row is not notified when the pointer leaves one of its parts. If the hovered control
+// is the root, the pointer is over the scene, which changes the selection itself.
 void HierarchyItemControl::FollowPointer(const Control& list)
 {
     const auto row = rowUnderPointer.Get().lock();

@@ -12,7 +12,7 @@ namespace osmara {
 struct DiagEntry {
     uint32_t id = 0;
     int32_t headingId = 0;
-    String text;        // "%LeftRightUpDownSideways" stands for the side
+    String text;        // the report replaces "%LeftRightUpDownSideways" by "left" or "right"
     uint8_t kind = 1;   // 1: the report leaves the entry out
 };
 
@@ -34,7 +34,7 @@ struct DiagTab {
 };
 
 struct DiagnosticInformation {
-    std::multimap<int32_t, int32_t> linkedElements;   // by element: the others that are reported with it
+    std::multimap<int32_t, int32_t> linkedElements;   // from an element to those that are reported with it
     std::multimap<int32_t, int32_t> tabHeadings;      // by tab
     std::map<int32_t, DiagEntry> entries;             // by element
     std::map<int32_t, DiagHeader> headers;

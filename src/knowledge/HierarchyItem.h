@@ -22,8 +22,8 @@ public:
     HierarchyItem& operator=(HierarchyItem&&) = default;
     virtual ~HierarchyItem() = default;
 
-    // Adds the candidate to its parent, which is this item or one below it. Returns false if the parent is not found,
-    // if the candidate has one already, or if it would be below itself or more than a thousand levels deep.
+    // Adds the candidate to the item whose id is its `parentId`: this item or one of its descendants. Returns false if
+    // there is no such item, if the candidate already has a parent, or if the tree would become circular or too deep.
     bool Adopt(HierarchyItem* candidate);
     void SortChildren();
     HierarchyItem* FindById(int32_t wantedId);
@@ -39,9 +39,8 @@ public:
 
     void SetExpanded(bool expand);
     void ExpandToDepth(int32_t maximumDepth);
-    // Expands the branches above the element with the id `key`. Returns false if it is not in this subtree. With
-    // ShownElements as the key, expands the branches above the last shown structure of the list, and collapses all
-    // branches that come after that structure.
+    // Expands the branches above the element with the id `key`, or above the last shown structure if `key` is
+    // ShownElements. Returns false if there is no such element in this subtree.
     static constexpr int32_t ShownElements = std::numeric_limits<int32_t>::min();
     bool ExpandTo(int32_t key);
     void CollectExpanded(std::set<int32_t>& ids) const;

@@ -38,11 +38,10 @@ public:
     static bool IsLoaded();
     static String GetPath();
 
-    // Finds the rules that hold for the structures in `inputs`, and stores the ids of these rules in `outputs`. Rules
-    // may depend on other rules. Returns whether there are more outputs than inputs. Before the first load, `outputs`
-    // is not changed.
+    // Fills `outputs` with the ids of the rules that hold for the structures in `inputs`. Does nothing before the rules
+    // are loaded. Returns whether there are more outputs than inputs.
     bool Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs);
-    String GetReportText(int32_t key);   // by the rule's key, not its id
+    String GetReportText(int32_t key);   // the key in `rules`, which may differ from the LogicClause::id
 
 private:
     Mutex lock;   // guards rules

@@ -19,20 +19,20 @@ class GLTexture;
 struct PageBlock {
     enum Kind { Text, Link, WebLink, Picture, Rule };
     Kind kind = Text;
-    String text{};     // the line without its break, or a link's caption as it was written
+    String text{};     // a line without its line break, or a link's caption
     int32_t id = 0;    // the structure to which a link leads
     String target{};   // a web link's address, for OpenInShell; a picture's name, for LoadPagePicture
 };
 
 inline constexpr size_t MostPageBytes = 4 << 20, MostPageLines = 20000;
-// How much of a file must be read to fill a page and to notice that the file is longer. Each character may take up to
-// four bytes.
+// The most that is read of a page's file, in which a character may take up to four bytes. The additional character
+// shows ParsePage that the page is too long.
 inline constexpr size_t MostPageFileBytes = 4 * (MostPageBytes + 1);
 
-// A longer page ends with a line which says that it was cut. Any thread.
+// Any thread. If the page is longer than the limits above, it ends with a line which says that it was cut.
 std::vector<PageBlock> ParsePage(const String& text);
 
-// How many pixels and bytes the further pictures of a page may have. Once either is used up, no more files are opened.
+// How many pixels and bytes are left for a page's pictures. Once either is used up, no more files are opened.
 struct PagePictureBudget {
     PagePictureBudget();
     int64_t pixels, fileBytes;

@@ -21,7 +21,7 @@ struct TumorStage {
     String site;
     int32_t cellType = 0;
     String tStage, nStage;
-    int32_t riskKey = 0;    // key of the record with the target and the structures that are shown
+    int32_t riskKey = 0;    // key of the TumorStage whose target and structures are shown for this one
     int32_t targetId = 0;   // the element that marks the tumour's site
     uint8_t midline = 0;    // 1: the site can lie in the midline
     bool lateral = false;   // the site can lie left or right

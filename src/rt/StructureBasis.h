@@ -11,20 +11,17 @@ class PlanDose;
 class VolumeTexture;
 struct ScanMark;
 
-// These functions find the scan and the dose for calculations with a structure. Its volume, its exported contours and
-// its stencil (a copy of the scan's voxels inside the structure) are calculated on its own scan, or, for an organ of
-// the template, on the scan on which the template is placed. The dose is that of the structure's own plan, or else
-// preferably a visible one.
+// All calculations with a structure get its scan and its dose from here. Organs of the template have no scan of their
+// own, and use the one on which the template is placed.
 
 std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // null if there is none
 
-// `structure` is the structure's scan mark, null for an organ. A plan's structure only uses doses on its own scan.
-// Organs and structures that the user has drawn use any dose of the patient. Null if there is no such dose.
+// `structure` is the structure's Element::scan. Prefers the dose of the structure's own plan, then visible doses. A
+// plan's structure only uses doses on its own scan, all others use any dose of the patient. Null if there is none.
 std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const std::shared_ptr<const ScanMark>& structure);
 
-// Returns the structure's reference mesh, which includes the deformation, and its transform to that volume. If the same
-// scan was imported twice, a structure has the same place on both copies. If an organ has a left and a right side, only
-// the ticked ones are included.
+// Returns the structure's mesh, with any deformation that was imprinted into it, and its transform to that volume. If
+// only one half of a paired organ is shown, only that half is returned.
 PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const BasicVolumeTexture& volume);
 
 // Returns a warning if the structure may be misplaced on that volume, because the user has not registered its scan to

@@ -175,9 +175,8 @@ std::shared_ptr<Element> ElementGroup::Pick(const glm::dvec3& a, const glm::dvec
     std::shared_ptr<Element> picked;
     const Elements elements = GetElements();
     for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
-        // Selected elements are drawn even if they are hidden, and so can be picked. The outline of the body is an
-        // exception: the pointer can select it in slices, and every ray would then hit it first. So while it is hidden,
-        // it can only be picked if `visibleOnly` is false.
+        // Hidden elements are drawn while they are selected, so they can be picked then. But the outline of the body
+        // would be hit before everything inside it. While it is hidden, it only counts if `visibleOnly` is false.
         const bool tested =
             (*element)->IsShown() || (IsWireframe(**element) ? !visibleOnly : bool((*element)->selected));
         const auto [from, to] =
@@ -267,9 +266,8 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     return InPickOrder(found, height);
 }
 
-// Returns the structure itself, then the related structures that the knowledge content reports with it. If the
-// structure's text names no side, the structure counts as touched on both sides. But the texts of related structures
-// may name one, so these always get the sides on which the tool really touches the structure.
+// Returns the structure itself, if the tool touches it, then the related structures that are reported with it. These
+// always get the sides on which the tool touches the structure, even if the structure's own text names no side.
 static std::vector<OverlapInfo> FindTouched(Element& element, const std::shared_ptr<ComplexObject>& tool,
                                             const DividingPlane& midline, const StructureKnowledge& knowledge)
 {

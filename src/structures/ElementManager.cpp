@@ -13,7 +13,7 @@ namespace osmara {
 namespace {
 
 // Held as briefly as possible, and never while a group's or an element's lock is taken.
-Mutex RegistryLock;   // guards the next three
+Mutex RegistryLock;   // guards ElementRegistry, SelectedElements and VisibleElements
 ElementManager::ElementMap ElementRegistry;
 ElementManager::ElementMap SelectedElements;
 // All elements that were shown since the last HideAll, even if they were hidden individually since then.
@@ -380,9 +380,9 @@ static std::shared_ptr<Element> FindListed(const tinyxml2::XMLElement& object, s
     const auto found = groups.find(FromUtf8(group));
     const auto element = found == groups.end() ? nullptr : found->second->FindByName(FromUtf8(name), false);
     const char* const structureSet = object.Attribute("StructureSet");
+    // Plans' groups are numbered in the order of import, so the group with this name may now belong to another plan.
     if (structureSet && (!element || StructureSetOf(*element) != structureSet))
         if (const auto contours = FindContours(structureSet, FromUtf8(name)))
-            // Plans' groups are numbered in the order of import, so the group of that name may belong to another plan.
             return contours;
     if (!element && missing)
         missing->insert(FromUtf8(name));

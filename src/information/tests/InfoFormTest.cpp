@@ -30,7 +30,7 @@ protected:
         for (int id = 1000; id < 1100; ++id)
             Add(id, 3, id, String(id));
         DataSynkInstance.Set(MakeControl<DataSynk>());
-        Settings::NoInfoForm = true;   // otherwise the form would report missing files
+        Settings::NoInfoForm = true;   // otherwise the form would look for files that don't exist here
         form = MakeControl<InfoForm>("InfoForm", 125, 500, 500, 500);
         Settings::NoInfoForm = false;
         form->list->SetTopItem(&items[0]);

@@ -13,8 +13,8 @@
 namespace osmara {
 namespace {
 
-// Returns the key of the curve's entry to which a bin is added: the bin's dose, rounded down from 512 Gy on. Such
-// doses only occur next to a radioactive source, where a Gy matters little, but might need a million entries.
+// From 512 Gy on, all bins within 1 Gy share one entry of the curve. Such doses only occur next to a radioactive
+// source, and could otherwise need a million entries.
 double EntryOf(double binsDoseGy)
 {
     constexpr double mostOfInterestGy = 512;

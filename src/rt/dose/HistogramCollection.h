@@ -8,7 +8,7 @@
 
 namespace osmara {
 
-// The plot of dose-volume histograms: all curves on one dose axis, and a cursor on the shown one.
+// Plots the curves of all histograms on one dose axis. The cursor follows the curve of `shown`.
 class HistogramCollection : public Panel {
 public:
     enum Kind { Differential = 1, Cumulative = 2 };

@@ -44,7 +44,7 @@ private:
     void SaveHistograms(const String& typed);
     void UpdateRanges();
     void RebuildRows();
-    void ScrollToShown();   // otherwise the statistics might seem to belong to another row, which is visible
+    void ScrollToShown();
 
     Guarded<Histograms> histograms;   // in the order of their arrival
     Histograms outdated;              // those whose rows say that the scene has changed; main thread only

@@ -42,7 +42,7 @@ void ShowCountedDose(SeriesImport& import, const std::vector<std::shared_ptr<Pla
     const auto set = OpenSceneVolumes();
     if (!set || loaded.empty())
         return;
-    // Find the dose that the histograms of the plan's structures will use, or else the one for organs.
+    // Find the dose that the histograms of the plan's structures will use. If they have none, find the one for organs.
     std::shared_ptr<const ScanMark> asking;
     for (const auto& [number, place] : places)
         if (!asking && FindDoseOf(*set, place.mark))

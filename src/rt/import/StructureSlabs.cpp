@@ -23,7 +23,7 @@ std::vector<Slab> FindSlabs(const std::vector<double>& planesMm, const SliceScal
     std::vector<double> planes;
     for (const double height : planesMm)
         planes.push_back(slices.SliceAt(height));
-    // There are no contours where images are missing. So such a gap is no break, and doesn't count for the usual gap.
+    // There can't be contours where images are missing, so the structure is not interrupted there.
     const auto countMissing = [&](double a, double b) {
         return double(std::ranges::count_if(slices.GetMissing(), [=](double mm) { return (mm > a) != (mm > b); }));
     };

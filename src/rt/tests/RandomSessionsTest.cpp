@@ -132,7 +132,7 @@ protected:
 TEST_F(RandomSessions, EachStructureKeepsItsPatient)
 {
     WritePatients();
-    // The environment variable SITTINGS runs 100 sessions instead of 5: with SITTINGS=7, those from number 7 on.
+    // SITTINGS=7 in the environment runs 100 sessions, beginning with number 7. Without it, only the first 5 run.
     const char* const told = std::getenv("SITTINGS");
     const unsigned first = told ? unsigned(std::atoi(told)) : 1, count = told ? 100 : 5;
     for (unsigned seed = first; seed < first + count; ++seed) {
