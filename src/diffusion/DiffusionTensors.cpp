@@ -50,9 +50,9 @@ String CacheFolder(const String& baseFolder)
     return baseFolder + "\\Images\\DTI\\";
 }
 
-// The names of the files contain the UID of the series. It is read from an image, because the record of an archived
-// series contains a number in its place. A UID with other characters than digits and dots is replaced by its hash,
-// since it could be a path.
+// The names of the files contain the UID of the series. It is read from an image, because the archive's index only
+// contains a number instead. A UID with other characters than digits and dots is replaced by its hash, since it could
+// be a path.
 TensorCache FindCache(const DicomImages& images, const String& baseFolder)
 {
     const String uid = images[0]->GetTag(DCM_SeriesInstanceUID);

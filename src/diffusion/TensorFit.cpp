@@ -8,8 +8,8 @@
 
 namespace osmara {
 
-// The smallest inverse condition number of usable gradient directions. Those of scanners have more than 0.1, and
-// directions in one plane far less than this limit, in spite of rounding errors.
+// The smallest inverse condition number of usable gradient directions. Scanners use directions with more than 0.1, and
+// directions in one plane have almost 0.
 constexpr double LeastInverseCondition = 0.001;
 
 TensorFit::TensorFit(const std::vector<DiffusionInfo>& measurements) : weights(measurements.size())

@@ -62,7 +62,7 @@ std::string NativePath(const std::string& path)
     for (size_t start = 0; start < native.size();) {
         const size_t end = std::min(native.find('/', start), native.size());
         std::string element = native.substr(start, end - start);
-        // Names that were typed in the program are in Windows-1252, unlike those from the list of a folder.
+        // Names that were read from a folder are UTF-8, and names that were typed in the program are Windows-1252.
         if (!IsUtf8(element) && !Exists(found + element))
             element = Utf8FromWindows1252(element);
         if (!element.empty() && !Exists(found + element))

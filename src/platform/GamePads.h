@@ -22,8 +22,8 @@ public:
     GamePads(const GamePads&) = delete;
     GamePads& operator=(const GamePads&) = delete;
 
-    // The current states, even while the main thread is busy. Always call this on the same thread. After a controller
-    // was unplugged, one call returns nothing at its index before another controller can get that index.
+    // The current states, even while the main thread is busy. Always call this on the same thread. When a controller
+    // was unplugged, its index is empty for at least one call, even if another controller takes its place.
     using States = std::array<std::optional<PadState>, 4>;
     States Read();
 

@@ -30,8 +30,8 @@ bool HasMemoryFor(double bytes)
 
 void ReturnFreeMemory()
 {
-    // A sanitizer has a heap of its own, so the C library never sets up its heap. malloc_trim would do so, which is not
-    // safe on two threads at once.
+    // Sanitizers replace the C library's heap. malloc_trim would first have to set that heap up, which is not safe on
+    // two threads at once.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
     malloc_trim(0);
 #endif
@@ -39,8 +39,8 @@ void ReturnFreeMemory()
 
 void KeepSomeFreeMemory()
 {
-    // Afterwards the heap keeps up to 8 MB of freed memory: twice the size of the largest block that was freed. mallopt
-    // could set this limit, too, but then the heap would no longer raise it by itself.
+    // The C library keeps up to twice the size of the largest block that was ever freed, so from now on it keeps up to
+    // 8 MB. mallopt would fix this limit, which could then no longer grow.
     void* volatile block = malloc(4 << 20);
     free(block);
 }

@@ -12,7 +12,7 @@ public:
     static TextToSpeech& Get();
     ~TextToSpeech();
 
-    // Both return at once. A new text ends the one that is being spoken; an empty one only ends it.
+    // Both functions return at once. Speak also stops the text that is being spoken.
     void Speak(const std::string& utf8Text);
     void Stop();
 

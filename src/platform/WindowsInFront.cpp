@@ -95,7 +95,7 @@ int WindowsInFront::Handle() const
 
 void WindowsInFront::Keep(int process)
 {
-    // Loop, because the queries may also read an event from the connection, which the descriptor then doesn't report.
+    // Check for new events again: the queries may have read one from the connection, and poll would not report that.
     while (connection->DropEvents()) {
         const std::vector<xcb_window_t> ours = connection->WindowsOf(getpid());
         for (const xcb_window_t window : connection->WindowsOf(process))

@@ -18,8 +18,7 @@ namespace {
 
 constexpr double NearClip = 0.01, FarClip = 81.92;   // metres
 
-// Saves the OpenGL state that the desktop's views need, and restores it when destroyed. The main loop sets all of it
-// only when it draws a new frame for the window.
+// Saves the OpenGL state that the desktop's views need, and restores it when destroyed.
 class KeptDesktop {
 public:
     KeptDesktop() { glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection)); }
@@ -44,7 +43,7 @@ private:
 };
 
 // Sets the eye's camera: it shows the scene as the desktop's 3D view does, but from the position of the eye in the
-// room. While trackers are followed, the desktop's 3D view shows the same.
+// room. While the anatomy follows a tracker, the desktop's 3D view shows what the eye sees.
 void PlaceCameras(int eye, const glm::dmat4& view, const glm::dmat4& projection, const CameraPose& mainView)
 {
     const bool followsTracker = TrackerTrackingEnabled;

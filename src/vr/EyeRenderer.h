@@ -25,8 +25,8 @@ private:
 
 glm::dmat4 GetEyeProjection(const HeadsetFrame::Eye& eye);
 
-// While trackers are followed, the desktop's 3D view shows what the right eye sees. This ends that, so that the mouse
-// moves the view again.
+// While the anatomy follows a tracker, the desktop's 3D view shows what the right eye sees. This ends that, so that the
+// mouse moves the view again.
 void ReleaseMainView();
 
 }

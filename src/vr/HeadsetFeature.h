@@ -4,7 +4,7 @@ namespace osmara {
 
 struct FeatureTable;
 
-// Adds the search for a headset, and the form for one, to the program. Call this before there are other threads.
+// Lets the program find and use a headset, and adds the headset's form. Call this before there are other threads.
 void AddHeadset(FeatureTable& table);
 
 }

@@ -32,7 +32,8 @@ void VideoPicture::LoseSignal()
         AskForDrawing();
 }
 
-// Requests only one frame until the picture is drawn, so that a picture that is switched off requests no more.
+// Does nothing if the picture was not drawn since the last request. Otherwise a video that is switched off would still
+// cause new frames.
 void VideoPicture::AskForDrawing()
 {
     if (isWatched.exchange(false))

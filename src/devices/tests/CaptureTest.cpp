@@ -133,7 +133,7 @@ TEST_F(Capture, VideoDisappearsWhenTheSignalFails)
     for (const char* trouble : {"signal none", "signal invalid", "signal empty", "signal silent", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
-        // Read this before Draw: after Draw, only one frame is requested, and this may happen at once.
+        // Read the number before Draw, which permits one more request: that may come at once.
         const unsigned requests = FrameRequests;
         Draw();
         Order(trouble);

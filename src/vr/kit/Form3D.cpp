@@ -57,7 +57,8 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
         if (device == grabDevice)
             grabDevice = NoDevice;
     } else if (grabDevice == NoDevice) {
-        // Kept until the trigger is released, so that the press which ends a move does not also begin the next one.
+        // Remember the device until it releases the trigger. Otherwise the press that unlocks the pointer would begin a
+        // new move in the next pass.
         grabDevice = device;
         if (pointer->locked) {
             pointer->locked = false;

@@ -37,7 +37,8 @@ MessageBlocks LayOut(const MessageBlocks& lines, const TextMetrics& font, float 
         blocks.push_back({{line.kind, std::move(text), line.id, line.target}, line.picture, bottom, width, height});
         bottom += height;
     };
-    // Links are wrapped too: the panel's edge must not cut the "left" or "right" off a finding.
+    // Links are wrapped, too. Otherwise the panel's edge could hide the end of a finding, which may say "left" or
+    // "right".
     const auto addText = [&](const MessageBlock& line, const String& indent) {
         std::vector<String> parts = font.WrapText(line.text, std::max(int(wrapWidth) - font.GetTextWidth(indent), 1));
         if (parts.empty())

@@ -34,8 +34,8 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
 
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
-    // While one controller points, and a button is held on the other, they may take the pointer from each other in
-    // every pass. That must not make them vibrate all the time.
+    // If one controller points while a button is held on the other, the pointer may jump between them in every pass.
+    // The controllers must not vibrate each time.
     const int64_t pass = Interaction3D::Instance()->passNumber;
     const Aim last = std::exchange(aims[device], {control.get(), pass});
     const bool hasArrived = last.control != control.get() || last.pass != pass - 1;

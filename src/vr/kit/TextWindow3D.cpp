@@ -39,8 +39,7 @@ void TextWindow3D::SetText(const String& text, Notice notice)
             pages.erase(pages.begin());
     } else {
         pages.back() = page;
-        // Do nothing if the same text is shown already. But if the wearer has gone back to an older page, show the
-        // latest one again: otherwise the older page would be taken for the answer.
+        // The latest page has this text already. Show it again if the wearer has gone back to an older one.
         if (pageIndex + 1 == int(pages.size()))
             return;
     }
@@ -61,7 +60,8 @@ TextWindow3D::PagePtr TextWindow3D::GetPage() const
     return FindPage();
 }
 
-// Removes a page that is no longer true. The page that is shown instead may be outdated, too, so it is checked next.
+// Removes the page that is shown if it is outdated. The page that then appears may be outdated, too, so it is checked
+// next.
 void TextWindow3D::OnFrame()
 {
     for (PagePtr page = GetPage(); page && page->notice; page = GetPage()) {

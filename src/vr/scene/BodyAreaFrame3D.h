@@ -17,7 +17,7 @@ public:
     void SetPlane(const glm::dmat4& orientation);   // main thread; the panel always shows the slice upright
 
     // The depth of the slice in the template, from 0 to 1. One call of SetSlicePosition moves the slice by a millimetre
-    // at most. It also sets the other two coordinates of the click position to 0, which is the template's edge.
+    // at most, and the crosshair to a corner of the slice.
     float GetSlicePosition() const;
     void SetSlicePosition(float position, float change) const;
 

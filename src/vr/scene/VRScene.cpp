@@ -171,7 +171,7 @@ void VRDocument::BuildScene()
     if (const auto document = Document.Get()) {
         listen(document->currentUIDChanged, [this](int uid) {
             awaitedPage = uid;
-            // If the desktop has opened another page, the wearer may ask for the last structure's page again.
+            // If the desktop has opened another page, NavigateToElement must open the last structure's page again.
             if (uid != lastElementId)
                 lastElementId = 0;
         });

@@ -420,8 +420,8 @@ TEST_F(Anatomy, PointingDoesNotDisturbAnotherDevicesDrawing)
     moveMouse(corners[0], MouseEventArgs::LeftReleased);
     EXPECT_EQ(regions().size(), 2u);
 
-    // While the mouse drags, tools must not be notified of the ray: the template would be deformed from the position of
-    // one pointer to that of the other.
+    // While the mouse drags, tools must not be notified of the ray. Otherwise a tool that deforms the template would
+    // push it from the mouse's position to that of the ray.
     DrawSettings()->RoiDrawMode = false;
     DrawFrame();
     int heard = 0;

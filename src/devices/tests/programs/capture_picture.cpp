@@ -24,7 +24,7 @@ int main(int argc, char** argv)
     }
     const std::string picture = std::filesystem::absolute(argv[4]);
     BaseDirectory = FromNativePath(std::filesystem::absolute(argv[1]));
-    std::error_code missing;   // ignored: without the folder there is no library either
+    std::error_code missing;   // ignored: if the folder is missing, Initialize fails below
     std::filesystem::current_path(argv[1], missing);
     Settings::GuiScalePercent = 100;
     UpdateWindowGeometry(width, height);

@@ -63,7 +63,7 @@ struct World {
     glm::ivec2 eyeSize{640, 720};
     double rate = 90, cantDegrees = 0;
 
-    std::string picturePrefix;   // for the last of the frames that the script waits for
+    std::string picturePrefix;   // when framesToWait reaches 0, the frame is saved under this name
     int framesToWait = 0;
 
 private:
