@@ -16,7 +16,7 @@ inline std::shared_ptr<BodyArea> OpenSampleBrain()
     if (!StartOffscreenScene("program", 1600, 900) || !LoadOffscreenFonts())
         return nullptr;
     const auto area = OpenBodyAreaAndWait(brain);
-    DrawSettings()->Show2DView = false;   // so that OnUpdate only computes the matrices
+    DrawSettings()->Show2DView = false;   // OnUpdate then computes the matrices of the views, but draws nothing
     DataSynkInstance.Get()->OnUpdate();
     return area;
 }

@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A listed study, in a folder of its own with the archive beside it.
+// A sample study in a temporary folder, and the DicomDirectory that lists it.
 class Study {
 public:
     Study(unsigned slices, unsigned size)

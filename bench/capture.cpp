@@ -1,4 +1,5 @@
-// Measures a frame of video, and whether the program stays idle with a controller and the test card for "no signal".
+// Measures how long it takes to show a frame of video. Also checks that the program draws few frames while nothing
+// happens, even if a game controller and a frame grabber without a signal are connected.
 
 #include "app/ControllerInput.h"
 #include "app/Frame.h"

@@ -49,6 +49,6 @@ int main()
     StartOffscreenGL();
     LoadOffscreenFonts();
     MeasureTyping();
-    // With a layout after each row, this would be 100. It exceeds 10 because 2,000 rows outgrow the processor's cache.
+    // If each new row caused a layout of the whole form, this ratio would be 100.
     Report("2,000 properties, against 200", SecondsToFill(2000) / SecondsToFill(200), 25);
 }

@@ -1,4 +1,5 @@
-// Measures proximity, changes of the drill's radius, and presets on the sample brain.
+// Measures three tools on the sample brain: finding the structures near a point, changing the radius of the drill, and
+// loading presets.
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"

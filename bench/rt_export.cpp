@@ -31,11 +31,12 @@ void CutPlaneByPlane(vtkPolyData* mesh, const std::vector<double>& heights)
 
 void MeasureCutting()
 {
-    constexpr size_t structures = 60, measured = 3;   // the slow way is measured with one structure, three times
+    constexpr size_t structures = 60, measured = 3;
     const std::vector<double> heights = VoxelGrid{{1, 1, 300}, {1, 1, 1}}.SliceHeights();
     std::vector<vtkSmartPointer<vtkPolyData>> meshes;
     for (size_t i = 0; i < structures; ++i)
         meshes.push_back(MakeBall({0, 0, 120 + i}, 100, 100000)->GetPolyData());
+    // Cutting plane by plane is slow, so it is only measured with the first structure.
     const double yardstick = Seconds([&] { CutPlaneByPlane(meshes[0], heights); }, measured) * structures;
     const auto cut = [&] { RunParallel(structures, [&](size_t i) { SliceMesh(meshes[i], glm::dmat4(1), heights); }); };
     Report("cutting 60 structures / plane by plane", Seconds(cut, 3) / yardstick, 0.1);

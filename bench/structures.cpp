@@ -58,7 +58,7 @@ static void MeasureLoading()
     ElementManager::ClearMeshes(progress);
 }
 
-// Measures how much faster 300 small structures are drawn because each uses only the pixels within its bounds.
+// Measures how much time is saved because each structure is only drawn in its own small part of the picture.
 static void MeasureSections()
 {
     constexpr int width = 1920, height = 1080;
@@ -119,7 +119,7 @@ static void MeasureChanges()
 static void MeasureContact()
 {
     const std::shared_ptr<const int> anything = std::make_shared<const int>();
-    StructureKnowledge knowledge;   // every structure has an entry, which is never read
+    StructureKnowledge knowledge;   // the search skips structures without an entry, but doesn't read the entries
     knowledge.findEntry = [&](int32_t) { return reinterpret_cast<const DiagEntry*>(anything.get()); };
     SetStructureKnowledge(knowledge);
     const auto group = MakeElementGroup("Structures");

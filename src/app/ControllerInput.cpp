@@ -14,7 +14,7 @@ namespace osmara {
 
 namespace {
 
-// A click on a stick switches between its two functions.
+// Pressing a stick switches its function. At first, the left stick rotates the 3D view, and the right stick moves it.
 Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
 
 void WithBodyArea(void (BodyArea::*action)())

@@ -304,7 +304,7 @@ void AddToolbar(FeatureTable& table)
     };
     table.goingHome[HomeStep::ShowSearch] = [] {
         if (const auto toolbar = SearchFormInstance.Get())
-            toolbar->Show(false);   // `false`: does not cover the form in which the user selects a body area
+            toolbar->Show(false);   // `false` keeps it behind the form in which the user selects a body area
     };
 }
 

@@ -105,7 +105,8 @@ static int ReadNumber(const TextBox& box, int lowest, int highest)
     return static_cast<int>(std::clamp<double>(box.GetText().ToDouble(), lowest, highest));
 }
 
-// Makes the window no larger than the monitors allow. Questions appear in its middle, where the user must see them.
+// Makes the window no larger than the monitors allow. Otherwise the user might not see messages, which appear in its
+// middle.
 static void KeepInReach(int& width, int& height)
 {
     const std::vector<Area> monitors = MonitorAreas();

@@ -88,7 +88,7 @@ void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure
 void AreaOfInterestForm::OnClearArea()
 {
     if (const auto area = OpenArea())
-        area->RemoveRegions(area->GetVisibleRegions());   // starts a search, which also removes report and highlights
+        area->RemoveRegions(area->GetVisibleRegions());   // sends RegionsOfInterestChanged, which removes the report
     else
         HideReport();
     if (const auto pages = FindForm(ToolForm::HTML))

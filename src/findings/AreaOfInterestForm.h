@@ -10,7 +10,8 @@ class Element;
 class Label;
 class PictureButton;
 
-// The QEV tool: the user draws regions on the slices, and gets a report whenever they change.
+// The tool "QEV" ("Qualified Evidence Verdict"): the user draws regions on the slices, and gets a report about the
+// structures that they touch.
 class AreaOfInterestForm : public Form {
 public:
     AreaOfInterestForm(String name, int top, int left, int width, int height);

@@ -146,7 +146,7 @@ void LogicForm::FillItems(const Conclusion& conclusion)
                 add(MakeControl<Label>("Report", 0, 0, 0, line, Label::Left));
         for (const int32_t id : ids) {
             const String elementName = ElementManager::GetElementName(id);
-            if (elementName.empty())   // the id belongs to a branch of the information panel, not to a structure
+            if (elementName.empty())   // some groups of structures in the panel "Info" have an id, but no name
                 continue;
             const auto link = MakeControl<ElementLink>("ElementLink", 0, 0, 0);
             link->SetElementId(id);

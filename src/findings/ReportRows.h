@@ -32,7 +32,8 @@ public:
     void OnRightClick(MouseEventArgs& event) override;
 
 private:
-    std::function<void()> Sender(HeaderSignal DiagnosticHeading::*signal);   // for any thread
+    // Returns a function that sends the signal on the main thread. Any thread may call that function.
+    std::function<void()> Sender(HeaderSignal DiagnosticHeading::*signal);
 
     DiagHeader* const header;
 };

@@ -39,9 +39,8 @@ private:
     std::vector<std::weak_ptr<BasicVolumeTexture>> listed;
 };
 
-// Measures how well a structure fits a scan: shows a histogram of the values that a volume has at the structure's
-// surface. The best volume for this contains the scan's edges; "Compute" makes it. The form moves nothing. Only the
-// filters run on the OpenGL worker, all else on the main thread.
+// Measures how well a structure fits a scan, but moves nothing. The form shows a histogram of the values that a volume
+// has at the structure's surface. The button "Compute" makes suitable volumes from the edges of the scan.
 class AutoRegistrationForm : public Form {
 public:
     AutoRegistrationForm(String name, int top, int left, int width, int height);

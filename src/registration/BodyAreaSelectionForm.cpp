@@ -180,7 +180,8 @@ void BodyAreaSelectionForm::Connect()
 // Ignores a click if the button is disabled when the task runs: the user has clicked twice, and the page has changed.
 void BodyAreaSelectionForm::ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action)
 {
-    Listen(button->clicked, [this, task, action, pressed = button.get()](auto) {   // `pressed` is a part of the form
+    // A plain pointer to the button is enough, because the button lives as long as the form.
+    Listen(button->clicked, [this, task, action, pressed = button.get()](auto) {
         Post(task, [=, this] {
             if (!pressed->disabled)
                 (this->*action)();

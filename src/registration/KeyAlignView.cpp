@@ -32,8 +32,8 @@ void ChangePlacement(Gesture gesture, Change change)
         scene->ChangeAlignment([&] { area->placement.Change(change); }, nullptr, gesture);
 }
 
-// In each mode, the user moves either the scans, the template or the views. Calls `change` with their translation and
-// rotation, and with a DragMapping to their space.
+// In each mode, the user moves either the scans, the template or the views. Calls `change` to change their translation
+// and rotation.
 template <class Change>
 void ChangeWhatIsHeld(Gesture gesture, Mode mode, const ViewPlane& plane, Change change)
 {

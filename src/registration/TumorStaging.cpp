@@ -26,7 +26,7 @@ std::vector<String> AnswersOf(const TumorStage& record, int question)
     return {record.lateral ? "Right" : "", record.lateral ? "Left" : "", record.midline ? "Midline" : ""};
 }
 
-// The sides "Left" and "Right" fit every record. The placeholder fits only records without a text for the question.
+// Whether the record is still possible after this answer. The sides "Left" and "Right" exclude no record.
 bool Fits(const TumorStage& record, int question, const String& answer)
 {
     if (question == Side)

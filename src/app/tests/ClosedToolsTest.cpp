@@ -46,7 +46,7 @@ protected:
         return drill->GetText();
     }
 
-    // Returns the names of the mouse modes that are on, and what a click and a measurement with the drill lead to.
+    // Returns the mouse modes that are on, whether a click moves the picture, and the length that the drill measures.
     Texts TryMouse()
     {
         using Settings = CurrentDrawSettings;
@@ -94,8 +94,7 @@ TEST_F(ClosedTools, DoNotChangeWhatTheMouseDoes)
         const char* button = nullptr;
         Texts lasting;
     };
-    // `lasting` lists what may remain when a tool is closed: the quad view's modes "Track" and "Rotate", which don't
-    // change the length that the drill measures, and "Scroll", whose button in "Controls" stays visible.
+    // `lasting` lists the effects that a tool may still have after it was closed.
     const std::map<ToolForm, Opener> openers = {{ToolForm::KeyAlign, {nullptr, {"Track", "Rotate", MovesPicture}}},
                                                 {ToolForm::DrawTools, {"ButtonDraw", {}}},
                                                 {ToolForm::AreaOfInterest, {"ButtonAOI", {"Scroll"}}},

@@ -33,7 +33,7 @@ protected:
         for (const auto& file : files)
             ASSERT_TRUE(file.write(data + file.name)) << file.name;
         SceneTest::SetUpTestSuite();
-        // The names are not read from a file, because a process reads the library only once.
+        // Sets the names directly, because a process reads the file with the names only once, maybe in an earlier test.
         for (const content::Structure& structure : content::Structures())
             ElementManager::GetElement(structure.id, true)->name = structure.name;
     }

@@ -13,7 +13,7 @@ TEST_F(Stereo, EachTileShowsOneEyeAndSettingsChangedByTasksRemain)
 {
     struct Scene : Control {
         using Control::Control;
-        glm::dvec2 seen[2]{};   // for each tile, how far camera and slice are shifted
+        glm::dvec2 seen[2]{};   // the shifts of camera and slice when each tile was drawn
         void Draw() override
         {
             seen[CurrentTileColumn()] = {CameraMap.Find("MainView")->Pose().EyeX, DrawSettings()->StereoEyeShift};

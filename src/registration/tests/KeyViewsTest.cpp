@@ -45,7 +45,7 @@ protected:
         return area->GetMatrices().viewMatrix * SceneFromVolume(*area, *scene->GetVolumeTexture()->GetTexture(0)) *
                glm::dvec4(inBox, 1);
     }
-    // Makes the template's own image count as a scan, because the alignment with that image isn't stored.
+    // Turns the template's own image into a scan. Otherwise the alignment would not be saved.
     void TakePictureForAScan()
     {
         const auto picture = scene->GetVolumeTexture()->GetTexture(0);

@@ -130,7 +130,7 @@ void OpacityForm::PlaceAtBottom()
 void OpacityForm::FollowWindow()
 {
     const auto info = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Info));
-    // The panels are also placed again when "Info" was docked or undocked.
+    // Places the panels again after the window was resized, or after "Info" was docked or undocked.
     const glm::ivec3 now(GuiWidth(), GuiHeight(), info && info->IsFloating());
     if (IsFloating() || std::exchange(placedFor, now) == now)
         return;

@@ -50,7 +50,7 @@ private:
     std::vector<std::shared_ptr<Label>> axialLabels;
 
     SettingsBindings bindings;
-    glm::ivec3 placedFor{0};   // see FollowWindow
+    glm::ivec3 placedFor{0};   // size of the window, and whether "Info" was floating, when the panels were placed
 };
 
 inline Instance<OpacityForm> OpacityFormInstance;

@@ -9,8 +9,8 @@ class ControlGroup;
 class ScrollingControl;
 class VolumePreview;
 
-// "Image Sets": a row for each volume of the scene, beside a preview. It fills the window below the toolbar, behind all
-// other forms, and closes when there are no scans.
+// The form that the button "Volumes" opens: a row for each volume of the scene, beside a preview. It fills the window
+// below the toolbar, behind all other forms, and closes when there are no scans.
 class VolumeForm : public MinimalForm {
 public:
     VolumeForm(String name, int top, int left, int width, int height);

@@ -764,7 +764,8 @@ TEST_F(CaseTools, APresetFindsItsScansAfterTheyAreImportedAgain)
     }
     const auto messages = MakeForm<MessageBoxForm>();
     MessageBoxFormInstance.Set(messages);
-    for (const float back : {december, elsewhere, 0.5f}) {   // the preset's hidden scans, then another patient's scan
+    // The preset contains the first two scans, but hides them. The third one belongs to another patient.
+    for (const float back : {december, elsewhere, 0.5f}) {
         import({back});
         messages->Hide();
         form->Next();
@@ -903,7 +904,7 @@ TEST_F(CaseTools, APresetListLoadsOnlyTheLinesOfThisBodyArea)
     EXPECT_EQ(area->GetCurrentSliceNumber(), 30);
     EXPECT_EQ(area->placement.Get().viewOrientation, AxialPlane);
     EXPECT_TRUE(ElementManager::GetElement(BallId, false)->IsShown());
-    Place([](TemplatePlacement& place) { place.BringClickToOrigin(); });   // as "Track" does
+    Place([](TemplatePlacement& place) { place.BringClickToOrigin(); });   // as the quad view's mode "Track" does
     form->Next();
     Frame();
     EXPECT_EQ(area->GetCurrentSliceNumber(), 50);
