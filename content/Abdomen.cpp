@@ -60,9 +60,8 @@ std::vector<Part> DescribeAbdomen()
     const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})),
                                  Ellipsoid({38, 26, 296}, {15, 14, 16}), 10);
     const Solid pelvis = Ellipsoid({50, 32, 296}, {11, 10, 20});
-    const auto other = [](const Solid& left) {   // the right kidney lies lower, under the liver
-        return Mirrored(Stretched(left, {62, 36, 0}, {1, 1, 0.96}));
-    };
+    // Mirrors a shape to the right side, and lowers it a little: the right kidney is under the liver.
+    const auto other = [](const Solid& left) { return Mirrored(Stretched(left, {62, 36, 0}, {1, 1, 0.96})); };
     for (const auto& [side, whole, hollow] :
          {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, other(kidney), other(pelvis))}) {
         parts.push_back({nullptr, side, hollow, fat});
@@ -119,7 +118,7 @@ std::vector<Part> DescribeAbdomen()
                             below, 8),
                      {18, 85, 4, -52, 40}});
 
-    // The large vessels of the liver are only visible in the picture, and have no mesh.
+    // The large vessels of the liver are only visible in the grey picture. Parts without a name have no mesh.
     parts.push_back({nullptr,
                      Side::Middle,
                      Join({Tube({{{-28, 2, 414}, 6}, {{-62, 12, 398}, 4.5}, {{-98, 16, 376}, 2.5}}),

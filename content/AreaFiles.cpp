@@ -25,7 +25,7 @@ static std::string MeshText(vtkPolyData* surface)
     return {writer->GetOutputString(), size_t(writer->GetOutputStringLength())};
 }
 
-// Thin bars along the twelve edges of the template's box. They don't touch, so each remains a closed surface.
+// Returns a thin bar along each edge of the box from 0 to `extent`. The bars do not touch.
 static vtkSmartPointer<vtkPolyData> MakeFrame(const glm::dvec3& extent)
 {
     constexpr double thickness = 0.8;

@@ -11,8 +11,8 @@ class vtkPolyData;
 
 namespace osmara::content {
 
-// Voxels in the template's axes: x to the patient's left, y to the back, z to the head. The first corner lies at 0, so
-// the centre of voxel i lies at (i + 0.5) x spacing.
+// Voxels along the template's axes: x to the patient's left, y to the back, z to the head. The grid begins at 0, so the
+// centre of voxel i is at (i + 0.5) x spacing.
 struct Grid {
     glm::ivec3 size{0};
     glm::dvec3 spacingMm{1};
@@ -28,7 +28,7 @@ struct Grid {
 
 struct Mesh {
     const Structure* structure;
-    vtkSmartPointer<vtkPolyData> surface;   // in millimetres from the grid's first corner
+    vtkSmartPointer<vtkPolyData> surface;   // in the same coordinates as Grid::Centre
 };
 
 // Picture and meshes of one body area, made from the same description so that they agree.

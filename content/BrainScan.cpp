@@ -17,7 +17,7 @@ namespace {
 
 const std::string folder = "/usr/share/mricron/templates/";
 
-// ReadVolumeFile has already put the voxels in the order of the template's axes.
+// Returns the voxels of a file in the grid's order. Throws an exception if the file doesn't fit the grid.
 std::vector<float> ReadScan(const std::string& name, const Grid& grid)
 {
     const VolumeReading reading = ReadVolumeFile(folder + name);

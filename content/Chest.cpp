@@ -65,7 +65,8 @@ static void DescribeRibs(std::vector<Part>& parts)
         {420, 84, 116, 0},   {395, 84, 108, 0},   {368, 60, 88, 0},    {339, 32, 58, 0},
     };
     std::vector<Solid> bones, cartilages;
-    glm::dvec3 arch = {14, -84, 428};   // where the cartilage of the next lower rib joins that of the rib above
+    // A point on the cartilage of the rib above. If a rib doesn't reach the breastbone, its cartilage ends there.
+    glm::dvec3 arch = {14, -84, 428};
     for (const auto& rib : ribs) {
         std::vector<glm::dvec3> places;
         for (double angle = 15; angle < rib.end + 1; angle += 9)
@@ -150,12 +151,12 @@ static void DescribeHeart(std::vector<Part>& parts)
               {{32, -4, 576}, 4.5},
               {{56, -12, 592}, 4.2},
               {{84, -14, 584}, 4},
-              {{112, -14, 558}, 4}}),
+              {{112, -14, 558}, 4}}),   // left arm
         Tube({{{-6, -18, 544}, 6},
               {{-30, -6, 576}, 4.5},
               {{-56, -12, 592}, 4.2},
               {{-84, -14, 584}, 4},
-              {{-112, -14, 558}, 4}}),                                                                  // to the arms
+              {{-112, -14, 558}, 4}}),                                                                  // right arm
         Tube({{{6, 0, 333}, 4}, {{4, -18, 336}, 3.6}, {{-14, -30, 342}, 3}, {{-32, -26, 353}, 2.6}}),   // liver
         Tube({{{4, -18, 336}, 3.5}, {{32, -18, 339}, 3}, {{68, 8, 350}, 2.8}, {{86, 26, 358}, 2.4}}),   // spleen
         Tube({{{5, -4, 314}, 4}, {{2, -23, 295}, 3.8}, {{0, -35, 262}, 3.4}, {{-6, -42, 205}, 2.4}}),   // gut
@@ -248,7 +249,7 @@ static void GrowVessels(std::vector<TubePoint>& rods, std::mt19937& random, cons
 
 static void DescribeLungs(std::vector<Part>& parts)
 {
-    // What lies between the lungs: wide at the spine and the great vessels, a sheet behind the breastbone.
+    // The space between the lungs is wide at the spine and the great vessels, and narrow behind the breastbone.
     const Solid between = Barrel({{250, 26, 96, 6, 1.7},
                                   {420, 24, 96, 6, 1.7},
                                   {480, 25, 92, 8, 1.7},

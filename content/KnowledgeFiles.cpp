@@ -48,7 +48,7 @@ String InSentence(const String& name)
     return name.Substring(0, 1).ToLower() + name.substr(1);
 }
 
-// The report is as wide as its row of tabs, and covers the scan. So the titles of the tabs are short.
+// Short titles keep the window "QEV Report" narrow: it is as wide as its row of tabs, and covers a part of the scan.
 const char* TabTitle(Area area)
 {
     return area == MaleAbdomen ? "Male abdomen" : area == FemaleAbdomen ? "Female abdomen" : AreaName(area);
@@ -123,8 +123,8 @@ bool WriteSliceThicknesses(const String& path)
 
 bool WriteDiagnosticInformation(const String& path)
 {
-    // The report also names the structures that are linked to a touched one. So links only lead from a part to the
-    // whole that contains it.
+    // The report on touched structures also names those to which they are linked. So each link leads from a part of an
+    // organ to the whole organ.
     static constexpr struct {
         const char *touched, *linked;
     } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};
@@ -133,7 +133,7 @@ bool WriteDiagnosticInformation(const String& path)
     for (const auto& pair : links)
         file.Put(FindStructure(pair.touched).id, FindStructure(pair.linked).id);
 
-    // Tab 1 shows all headings; each further tab shows those of one area.
+    // The first tab of the report shows the headings of all regions, and each further tab those of one body area.
     constexpr int all = 1, firstArea = 10;
     std::set<std::pair<int, int>> tabHeadings;
     for (const Structure& structure : Structures()) {
@@ -276,8 +276,8 @@ bool WriteTumorStages(const String& path)
     return file.Close();
 }
 
-// The ids of the hierarchy's items: 1 is the root, 100 x area is the branch of a body area, and 100 x area + region is
-// that of a region in this area.
+// The ids of the items in the hierarchy: 1 for the root, 100 x area for a body area, and 100 x area + region for a
+// region in a body area.
 static constexpr int rootItem = 1;
 static int AreaItem(Area area)
 {
@@ -319,7 +319,8 @@ bool WriteHierarchies(const String& path)
 
 bool WriteHierarchyList(const String& path)
 {
-    // The hierarchy's branch for each body area from 1 to 7. Areas 3 and 7 don't exist, so their entries don't matter.
+    // The file has an entry for each body area from 1 to 7: the item of the hierarchy that contains its structures.
+    // Areas 3 and 7 don't exist, but need an entry, too.
     String list;
     for (const int item : {AreaItem(HeadAndNeck), AreaItem(Chest), rootItem, AreaItem(MaleAbdomen), AreaItem(Brain),
                            AreaItem(FemaleAbdomen), AreaItem(Brain)})

@@ -10,7 +10,8 @@
 
 namespace osmara::content {
 
-// The first line of this file is the edition. Each further line has the checksum and the path of a sample file.
+// The first line of this file is the edition of the program that wrote it. Each further line has the checksum and the
+// path of a sample file.
 constexpr const char* listName = "\\sample-files.txt";
 
 static String Checksum(const String& path)

@@ -9,7 +9,7 @@ namespace osmara::content {
 // "servers.cfg" that contains the path of this folder.
 bool MakePages(MadeFiles& made, const String& folder);
 
-// The pictures that the pages of an area's structures show.
+// Each structure's page shows a picture of the structure. These functions find and make the pictures of one body area.
 bool HasPagePictures(const String& folder, Area area);
 bool MakePagePictures(MadeFiles& made, const String& folder, const AreaModel& model);
 

@@ -27,22 +27,22 @@ struct Solid {
 
 Solid Ellipsoid(const glm::dvec3& centre, const glm::dvec3& radii, const glm::dmat3& axes = glm::dmat3(1));
 
-// A tube along a smooth curve through the points, with a radius that changes from one to the next.
+// A point on the middle line of a tube, and the tube's radius there.
 struct TubePoint {
     glm::dvec3 place;
     double radius;
 };
 std::vector<TubePoint> SmoothCurve(const std::vector<TubePoint>& points, double stepMm);
-Solid Tube(const std::vector<TubePoint>& points);
+Solid Tube(const std::vector<TubePoint>& points);   // follows a smooth curve through the points
 Solid Tube(const std::vector<glm::dvec3>& places, double radius);
 Solid Rods(const std::vector<TubePoint>& ends);   // one straight rod for each pair of ends
 
-// An upright body with rounded cross-sections that change with the height.
+// A horizontal cross-section of a Barrel.
 struct Ring {
     double z, halfWidth, halfDepth, centreY;
     double roundness = 2;   // 2 is an ellipse; the higher the value, the closer to a rectangle
 };
-Solid Barrel(const std::vector<Ring>& rings);
+Solid Barrel(const std::vector<Ring>& rings);   // an upright body through all rings, from the lowest to the highest
 Ring RingAt(const std::vector<Ring>& rings, double z);
 
 // `blend` is the width over which the surfaces of both shapes are rounded into one another.

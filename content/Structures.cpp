@@ -72,10 +72,10 @@ const std::vector<Region>& Regions()
     return regions;
 }
 
-// The brain's regions: the atlas's label, its number for the region on the left, and a readable name.
+// The brain's regions in the atlas, with readable names.
 static const struct {
-    const char* label;
-    int number;
+    const char* label;   // in the atlas, without the side
+    int number;          // in the atlas; for a pair of regions, that of the left one
     const char* name;
     RegionId region;
 } brainRegions[] = {

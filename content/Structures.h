@@ -19,11 +19,11 @@ struct Region {
 };
 const std::vector<Region>& Regions();
 
-// An entry of the list from which all files take names and numbers. Never change an id: saved documents refer to it.
+// A structure of the sample anatomy. Never change an id: documents that users have saved refer to it.
 struct Structure {
     int id;
     String name;
-    bool sided;   // the left and the right one have the same name
+    bool sided;   // there is one on the left and one on the right, with the same name
     Color color;
     int category;   // 0, or 1 when it lies inside another structure
     int region;

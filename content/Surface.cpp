@@ -43,7 +43,7 @@ double SignedVolume(vtkPolyData* surface)
     return volume;
 }
 
-// Adds a layer of voxels around the field, with values that end the surface exactly at the field's border.
+// Surrounds the field by a layer of voxels outside all shapes. This closes a shape that reaches the field's border.
 static vtkSmartPointer<vtkImageData> WithBorder(const Field& field, const Grid& grid)
 {
     const auto image = vtkSmartPointer<vtkImageData>::New();

@@ -19,10 +19,8 @@ private:
     }
 };
 
-// Makes a closed surface around all values below 0, or returns null if there are none. It faces outwards, and its
-// points are in millimetres from the grid's first corner. A shape that reaches the field's border is cut off there,
-// half a voxel outside the centre of the last voxel. To save triangles, the surface may deviate from the exact place by
-// the tolerance.
+// Makes a closed surface around all values below 0, or returns null if there are none. Its points are in the same
+// coordinates as Grid::Centre. To save triangles, the surface may deviate by up to the tolerance.
 vtkSmartPointer<vtkPolyData> MakeSurface(const Field& field, const Grid& grid, double toleranceMm = 1);
 
 bool IsClosed(vtkPolyData* surface);

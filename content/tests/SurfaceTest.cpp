@@ -28,7 +28,7 @@ TEST(Surface, HasTheVolumeOfItsShape)
         {"ellipsoid", Ellipsoid(middle, {20, 12, 16}), 4.0 / 3 * pi * 20 * 12 * 16},
         {"tube", Tube({{30, 30, 15}, {30, 30, 45}}, 8), pi * 64 * 30 + 4.0 / 3 * pi * 512},
         {"barrel", Barrel({{10, 10, 14, 30, 2}, {50, 10, 14, 30, 2}}),
-         0},   // only half of it is inside the grid: see below
+         0},   // only half of the barrel is inside the grid, so its volume is computed below
     };
     for (const auto& c : cases) {
         const std::vector<Part> parts = {{"Liver", Side::Middle, c.solid, {50}}};

@@ -20,8 +20,8 @@ void Ask(String name, String title, String question, std::vector<String> answers
 // the answer.
 void AskImportMode(String name, String title, std::function<void(ImportMode)> import);
 
-// Runs a task at once, or after the answer if a question is open. Use this for tasks that may ask a question themselves
-// and don't begin with a click, such as an import that had to wait. Main thread.
+// Runs the task at once or, if a question is open, after its answer. Use this for tasks that may ask a question
+// themselves, because only one can be open. Main thread.
 void RunWhenAnswered(std::function<void()> task);
 
 }

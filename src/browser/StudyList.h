@@ -48,7 +48,8 @@ public:
     void OnUpdate() override;
 
 private:
-    void OnImportAll();   // both on the mouse input thread
+    // Handle the buttons "Import All" and "Archive", on the mouse input thread.
+    void OnImportAll();
     void OnSaveStudy();
 
     const std::shared_ptr<ImportDicomStudy> study;

@@ -2,8 +2,8 @@
 
 namespace osmara {
 
-// Decides where files are saved unless the user says otherwise. On a thin client "save_to.cfg" beside the program may
-// name a folder, with environment variables in it.
+// Sets the folder in which file dialogs start. With the option --emulate-thinclient, the file "save_to.cfg" beside the
+// program can name another one. The name may contain environment variables, such as %HOME%.
 void ChooseSaveFolder();
 
 }

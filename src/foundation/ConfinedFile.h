@@ -6,9 +6,8 @@
 
 namespace osmara {
 
-// Reads a file whose name comes from outside, or whose folder others can change. Returns nothing unless it is a regular
-// file that is inside the folder after all links were followed; no other file is opened. Of a longer file, only the
-// first `mostBytes` are returned.
+// Reads up to `mostBytes` of a regular file in the folder. The name may come from an untrusted source: this returns
+// nothing if it leads out of the folder, even by a link.
 std::optional<String> ReadFileInside(const String& folder, const String& name, size_t mostBytes);
 
 }

@@ -14,11 +14,11 @@ struct DataFileKey {
 // and the salt a digest of the whole text.
 DataFileKey MakeDataFileKey(const String& heldText);
 
-// The secret texts from which the keys of the data files are derived. To use files that were made with other texts, set
-// these before the first file is opened.
+// The secret texts from which the keys of the data files are derived. If your files were encrypted with other texts,
+// set those before the first file is opened.
 struct DataFileTexts {
     String bodyAreas = "Hq7!Wmarlopen#Tzux2Gvb$Kdyr5Nfa%Lsc9Pjo&";
-    String elements = "kW\t(!#\rdfp*Ry~\ag-Nb\a%83hwEoY7cLF9472608351&";   // the library and the structures' meshes
+    String elements = "kW\t(!#\rdfp*Ry~\ag-Nb\a%83hwEoY7cLF9472608351&";   // the list of structures, and their meshes
     String diagnosticInformation = "Nerve roots leave the spine in 31 pairs.";
     String tumourStages = "Size, nodes and spread: T, N and M, 0 - 4";
     String hierarchies = "From body to region to organ to its part";

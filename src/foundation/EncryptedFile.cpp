@@ -27,7 +27,7 @@ static Poco::Crypto::Cipher::Ptr MakeCipher(const String& name, const String& pa
     return Poco::Crypto::CipherFactory::defaultFactory().createCipher(key);
 }
 
-// Each stage reads from the one before it.
+// The streams from the file to its values. Each reads from the one before it.
 struct EncryptedFileReader::Chain {
     Chain(const std::string& path, Poco::Crypto::Cipher::Ptr cipher)
         : file(path, std::ios::in | std::ios::binary), cipher(cipher), deciphered(file, *cipher, 8192),
@@ -67,8 +67,8 @@ static void ReadToEnd(std::istream& stream)
 
 void EncryptedFileReader::Verify()
 {
-    ReadToEnd(chain->expanded);     // up to the checksum
-    ReadToEnd(chain->deciphered);   // up to the cipher's own end mark
+    ReadToEnd(chain->expanded);     // throws if the checksum of the content is wrong
+    ReadToEnd(chain->deciphered);   // throws if the end of the encrypted data is damaged
 }
 
 template <class T>
@@ -127,7 +127,7 @@ String WithoutEnd(const String& text)
     return text.substr(0, text.size() - text.ends_with('\0'));
 }
 
-// Each stage writes into the one before it.
+// The streams from the file to its values. Each writes into the one before it.
 struct EncryptedFileWriter::Chain {
     Chain(const String& path, Poco::Crypto::Cipher::Ptr cipher)
         : path(path), replacement(path), file(replacement.TemporaryPath(), std::ios::out | std::ios::binary),

@@ -63,7 +63,7 @@ void FileList::SortFiles()
         String key = GetLastPathPart(file.path).Substring(5);
         keyed.push_back({std::move(key), std::move(file)});
     }
-    // std::sort would leave files with equal keys in another order than this selection sort.
+    // Not std::sort: the order of files with equal keys would depend on the standard library.
     for (size_t i = 0; i + 1 < keyed.size(); ++i) {
         const auto least = std::min_element(keyed.begin() + i, keyed.end(),
                                             [](const Keyed& a, const Keyed& b) { return a.key < b.key; });

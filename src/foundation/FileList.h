@@ -19,11 +19,11 @@ class FileList {
 public:
     virtual ~FileList() = default;
 
-    // Adds the contents of a folder to the lists. Its name must end with a backslash. Its files need the extension,
-    // unless that is empty. `descend` also adds all that is directly in its sub-folders, whatever the extension.
+    // Adds the contents of a folder, whose name must end with a backslash, to the lists. Only adds files with the
+    // extension, or all files if it is empty. With `descend`, also adds everything that is directly in the sub-folders.
     void Scan(const String& folder, bool descend, const String& extension);
     bool Accept(const String& name) const;
-    void SortFiles();   // by the time stamp in the names of log files, which follows the four letters for the thread
+    void SortFiles();   // by the time in the names of logs, such as "View 20250131 235959.log"
 
     std::vector<FileEntry> folders, files;
 };

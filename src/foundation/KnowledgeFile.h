@@ -8,8 +8,8 @@
 
 namespace osmara {
 
-// Reads the records of a knowledge file from its content. If the content ends early, further values are 0 or empty, and
-// no further record is added: a missing count gives an empty table, and an incomplete record is dropped.
+// Reads the records of a knowledge file. If the file ends early, missing values are 0 or empty, and the tables end with
+// the last complete record.
 class KnowledgeReader {
 public:
     KnowledgeReader(std::istream& content, uint64_t& record) : content(content), record(record) {}

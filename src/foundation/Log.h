@@ -7,8 +7,8 @@
 
 namespace osmara {
 
-// The main thread and the two workers each start a log of their own, a file in Viewer\Logs. All other threads write to
-// that of the main thread. When Log returns, the line is in the file, so the log is complete up to a crash.
+// Starts a log for the calling thread, a file in Viewer\Logs. Threads without a log of their own write to that of the
+// main thread. Each line is in the file when Log returns, so none is lost in a crash.
 void StartLog(const String& name);
 void StartLogIn(const String& folder, const String& name);   // the folder ends with a backslash
 
@@ -35,7 +35,7 @@ public:
 private:
     mutable Mutex mutex;   // guards all below
     std::vector<String> lines;
-    String savedPath;   // the file that holds all lines but the newest ones
+    String savedPath;   // the file to which Save has written last
     uint64_t savedSize = 0;
     size_t savedLines = 0;
 };

@@ -80,7 +80,7 @@ std::vector<uint8_t> ReadFileBytes(const String& path)
     const std::string native = NativePath(path);
     std::vector<uint8_t> bytes(ReadableFileSize(native).value_or(0));
     if (bytes.empty())
-        return bytes;   // also for a pipe: opening it would wait for a writer
+        return bytes;   // a pipe counts as empty, because opening it would wait for a writer
     std::ifstream file(native, std::ios::binary);
     if (!file.read(reinterpret_cast<char*>(bytes.data()), bytes.size()))
         bytes.clear();

@@ -12,9 +12,8 @@ inline bool NeverStop()
     return false;
 }
 
-// While this object exists, IsStopped returns true on its thread as soon as the flag does. Long tasks that get no flag
-// as a parameter check IsStopped. Each task of a worker is also stopped when the program ends. RunParallel passes the
-// flags on to its threads.
+// Long tasks without a flag as a parameter call IsStopped. While a StopScope exists, IsStopped also returns true on its
+// thread once the scope's flag does. RunParallel passes the flags on to its threads.
 class StopScope {
 public:
     explicit StopScope(StopFlag flag);

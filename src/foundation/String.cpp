@@ -78,7 +78,8 @@ String String::Substring(size_t position, long long count) const
         return {};
     const int32_t narrow = static_cast<int32_t>(count);
     int64_t taken = narrow;
-    // Unsigned on purpose: a negative count that reaches back beyond the start wraps around, and so means "the rest".
+    // This sum is unsigned: it wraps around if a negative count reaches back beyond the start. The rest of the text is
+    // then returned.
     if (position + static_cast<size_t>(taken) > size())
         taken = static_cast<int64_t>(size() - position);
     return taken <= 0 ? String() : String(substr(position, taken));

@@ -46,8 +46,8 @@ public:
     size_t Find(const char* text) const { return find(text ? text : ""); }
     size_t Find(char ch) const { return find(ch); }
     String Substring(size_t position) const { return position > size() ? String() : String(substr(position)); }
-    // Only the lowest 32 bits of the count are used, as a signed number. If a negative count reaches back beyond the
-    // start of the text, this returns the rest of the text; with any other negative count, an empty text.
+    // A negative count gives an empty text, or the rest of the text if `position + count` is below 0. Only the lowest
+    // 32 bits of the count are used.
     String Substring(size_t position, long long count) const;
 
     String Insert(size_t position, const String& text) const;
@@ -76,7 +76,8 @@ public:
 
     // Raw form inside data files: length + 1, length, the bytes, a NUL.
     void WriteTo(std::ostream& stream) const;
-    // A length that is negative or longer than the rest of the stream sets its fail state and leaves the text alone.
+    // If the stored length is negative, or longer than the rest of the stream, sets the stream's failbit and doesn't
+    // change this text.
     void ReadFrom(std::istream& stream);
 };
 

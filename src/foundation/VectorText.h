@@ -8,7 +8,7 @@
 
 namespace osmara {
 
-// Puts the components of a vector, or one number, in place of "%x", "%y", "%z" and "%w".
+// Replaces "%x", "%y", "%z" and "%w" in the pattern by the components of the vector.
 template <glm::length_t size, class Number, glm::qualifier precision>
 String VectorToText(String pattern, const glm::vec<size, Number, precision>& vector)
 {
