@@ -217,7 +217,8 @@ void VolumeRegistrationForm::KeepBothInSight()
 
 void VolumeRegistrationForm::Hide()
 {
-    // Without this, drags in the key panel would still pan the views, and no visible button could stop that.
+    // While "Translate" is on, drags also pan the views in the form "Key". Its button is closed with this form, so
+    // switch it off.
     if (!hidden)
         ChangeSettings([](CurrentDrawSettings& settings) { settings.PanViews = false; });
     Form::Hide();

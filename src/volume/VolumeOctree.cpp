@@ -31,8 +31,8 @@ struct Span {
     }
 };
 
-// Widens the range of each column by one row of voxels. Plain loops over whole rows, which the compiler turns into
-// vector instructions.
+// `minimum` and `maximum` contain the smallest and the largest value so far at each position in a row of voxels.
+// Updates them with another row. The loop is so plain that the compiler turns it into vector instructions.
 [[gnu::optimize("O3")]] void WidenRanges(const float* __restrict row, float* __restrict minimum,
                                          float* __restrict maximum, int count)
 {

@@ -4,7 +4,8 @@
 
 namespace osmara {
 
-// Returns all controls of that kind in a tree, from the front to the back. If a name is given, only those with it.
+// Returns all controls of that kind in a tree, or only those with the given name. Each control comes before its
+// children, and the child in front comes before its siblings.
 template <class Kind = Control>
 std::vector<std::shared_ptr<Kind>> FindControls(const std::shared_ptr<Control>& top, const String& name = {})
 {

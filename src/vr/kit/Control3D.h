@@ -90,8 +90,9 @@ std::shared_ptr<T> MakeControl3D(Arguments&&... arguments)
 
 glm::mat4 Translation(const glm::vec3& way);
 
-// Moves the control, and turns its front to the seated wearer. If z is positive, the control is upside down. If neither
-// x nor y is 0, it is skewed.
+// Moves the control, and turns its front to the seated wearer. This is meant for panels in front of the wearer, so z
+// should be negative, and x or y should be 0. With a positive z, the control is upside down. If neither x nor y is 0,
+// it is skewed.
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position);
 
 }
