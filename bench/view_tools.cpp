@@ -1,5 +1,5 @@
-// Measures dragging the bounds of a scan's value window, and a new image in a slice view.
-// The brain comes from the sample anatomy beside the program, which ./bench.sh generates.
+// Measures drawing the histogram of a scan, dragging a bound of its value window, and showing a new image in a slice
+// view. The scan is that of the sample brain, which ./bench.sh generates.
 
 #include "bench/Bench.h"
 #include "document/Features.h"

@@ -19,7 +19,8 @@ double Box::Distance(const glm::dvec3& point) const
     return glm::length(glm::max(glm::max(low - point, point - high), glm::dvec3(0)));
 }
 
-// The smaller of two distances, rounded off where they are about equal.
+// Returns the smaller of two distances. If they differ by less than `blend`, the result is a little smaller still, so
+// that there is no sharp edge where the surfaces of two shapes meet.
 static double SmoothMinimum(double a, double b, double blend)
 {
     if (blend <= 0)

@@ -266,8 +266,9 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     return InPickOrder(found, height);
 }
 
-// Returns the structure itself, if the tool touches it, then the related structures that are reported with it. These
-// always get the sides on which the tool touches the structure, even if the structure's own text names no side.
+// If the tool touches `element`, returns it, followed by the related structures that are reported with it. The related
+// structures get the sides on which the tool touches `element`. FindOverlap doesn't always find these: it returns both
+// sides if the report's text about `element` names no side.
 static std::vector<OverlapInfo> FindTouched(Element& element, const std::shared_ptr<ComplexObject>& tool,
                                             const DividingPlane& midline, const StructureKnowledge& knowledge)
 {

@@ -4,8 +4,8 @@
 
 namespace osmara {
 
-// One mouse event. Its position is in pixels of the window's tile when it is made, in GUI pixels after the root
-// converted it, and in the coordinates of the receiving control's parent when a handler gets it.
+// One mouse event. A control's handlers get its position in GUI pixels, relative to the corner of the control's parent.
+// The root gets it in pixels of the window, relative to the corner of the tile (see WindowGeometry.h).
 struct MouseEventArgs {
     enum Type { None, Move, LeftReleased, RightReleased, MiddleReleased, LeftDrag, RightDrag, MiddleDrag, Wheel };
 

@@ -378,7 +378,8 @@ TEST_F(ControlTest, ADoubleClickDoesNotClickTheControlBehind)
     const auto doubleClick = [&](int x, int y, int tremble = 0) {
         Click(x, y);
         Send(Message::LeftDoubleClick, x + tremble, y, MouseFlag::Left);
-        while (root->done.Wait(100))   // one event if the click is ignored, otherwise two
+        // Send has waited for one event. MouseInput sends another one unless it ignores the second click.
+        while (root->done.Wait(100))
             root->NextHandled();
         Release(x + tremble, y);
     };

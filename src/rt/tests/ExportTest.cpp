@@ -117,7 +117,7 @@ TEST_F(PlanTest, ContoursMatchTheTemplateAsDrawnOnTheImages)
     plan.scan.first = {79.5, 79.5, -49};
     const std::string folder = Write(plan);
     const auto study = Read(folder);
-    ImportWholePlan(study, false);   // the scan is listed after the template's own image
+    ImportWholePlan(study, false);   // adds the scan as Volume(1), after the template's own image
     TurnAndShiftScans();
     scene->ChangeAlignment(
         [this] { Volume(1)->placement.Change([](VolumePlacement& place) { place.translation.y += 13; }); }, Volume(1));

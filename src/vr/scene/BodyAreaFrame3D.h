@@ -14,7 +14,7 @@ public:
     BodyAreaFrame3D(Control3D* parent, const glm::mat4& transform, String targetName);
     void Connect() override;
 
-    void SetPlane(const glm::dmat4& orientation);   // main thread; the panel always shows the slice upright
+    void SetPlane(const glm::dmat4& orientation);   // AxialPlane, SagittalPlane or CoronalPlane; main thread
 
     // The depth of the slice in the template, from 0 to 1. One call of SetSlicePosition moves the slice by a millimetre
     // at most, and the crosshair to a corner of the slice.

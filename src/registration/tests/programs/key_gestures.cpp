@@ -3,9 +3,13 @@
 // X Y Z is the extent of a made-up body area in millimetres, WIDTH and HEIGHT the size of each view. One command a
 // line; VIEW is axial, sagittal or coronal, HANDLE a handle's name or - for the picture:
 //     mode none|anatomy|images|translate|rotate|track
-//     drag VIEW HANDLE DX DY        right VIEW HANDLE        click VIEW X Y
-//     template X Y Z                patient X Y Z            position
-// The last three print "at X Y Z": that point in view space.
+//     drag VIEW HANDLE DX DY     drags with the left button
+//     right VIEW HANDLE          clicks with the right button
+//     click VIEW X Y             clicks with the left button, X and Y pixels from the view's corner
+//     template X Y Z             prints where this point of the template is
+//     patient X Y Z              does the same for a point of the series, in patient coordinates
+//     position                   prints the click position
+// The last three print "at X Y Z", in view space.
 
 #include "browser/SeriesImport.h"
 #include "dicom/list/DicomDirectory.h"
