@@ -30,7 +30,8 @@ void SetOrthoProjection(int width, int height)
 void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far)
 {
     const double aspect = double(width > 0 ? width : 1) / (height > 0 ? height : 1);
-    PerspectiveMatrix = glm::perspective<double>(glm::radians(double(verticalFieldOfViewDegrees)), aspect, near, far);
+    PerspectiveMatrix = PictureTransform *
+                        glm::perspective<double>(glm::radians(double(verticalFieldOfViewDegrees)), aspect, near, far);
     LoadProjection(PerspectiveMatrix);
 }
 
@@ -64,9 +65,10 @@ void DrawTexturedQuad(double s0, double s1, double t0, double t1, double x0, dou
     glEnd();
 }
 
-void DrawTileQuad(double s0, double s1, double t0, double t1, int width, int height)
+void DrawTileQuad(double s0, double s1, double t0, double t1)
 {
-    DrawTexturedQuad(s0, s1, t0, t1, TileOffsetX(), TileOffsetX() + width, TileOffsetY(), TileOffsetY() + height);
+    DrawTexturedQuad(s0, s1, t0, t1, TileOffsetX(), TileOffsetX() + TileWidth(), TileOffsetY(),
+                     TileOffsetY() + TileHeight());
 }
 
 static void RegisterStereoKeys()

@@ -5,7 +5,6 @@
 #include "gui/WindowGeometry.h"
 #include "registration/BodyArea2DView.h"
 #include "template/DataSynk.h"
-#include "template/views/FreeArea.h"
 #include "template/views/SceneLook.h"
 
 #include <GL/glew.h>
@@ -24,7 +23,7 @@ BodyArea3DView::BodyArea3DView(String name, int top, int left, int width, int he
 
 glm::dvec2 BodyArea3DView::GetPictureSize() const
 {
-    const glm::dvec2 window = FindFreeArea().SizeOf3DView();
+    const glm::dvec2 window(std::max(TileWidth(), 1), std::max(TileHeight(), 1));
     return glm::round(window * std::min(width / window.x, height / window.y));
 }
 

@@ -17,7 +17,7 @@ void AddViewTools(FeatureTable& table)
     };
     // Opens below the scan and its 3D view, and beside the buttons of the quad view and the rows of "Volumes".
     table.forms[ToolForm::Windowing].make = [] {
-        return MakeForm(WindowingFormInstance, "WindowForm", GuiHeight() - 240, 110, 600, 200);
+        return MakeForm(WindowingFormInstance, "WindowForm", GuiHeight() - 270, 110, 600, 200);
     };
     table.forms[ToolForm::Opacity].make = [] { return MakeForm(OpacityFormInstance, "OpacityForm", 0, 0, 400, 100); };
     table.forms[ToolForm::Volume].make = [] {

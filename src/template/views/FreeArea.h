@@ -1,5 +1,6 @@
 #pragma once
 
+#include <glm/mat4x4.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 
@@ -10,11 +11,12 @@ namespace osmara {
 // scene doesn't move with a panel.
 struct FreeArea {
     glm::dvec2 from{0}, to{0};
-
-    // The picture of the 3D view starts at the tile's corner. With this size, its middle is that of the free area.
-    glm::ivec2 SizeOf3DView() const { return from + to; }
 };
-FreeArea FindFreeArea();   // on any thread
+FreeArea FindFreeArea();
+
+// The transform, in clip space, that moves the 3D view's middle to that of the free area, and makes the view smaller in
+// the same proportion as the distance from there to the top of the tile.
+glm::dmat4 CentreInFreeArea();
 
 // Where the slice is on the screen: its offset and its zoom.
 glm::dvec3 GetSlicePosition();

@@ -4,6 +4,7 @@
 #include "gl/shaders/ShaderManager.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gl/view/Camera.h"
+#include "gui/Projection.h"
 #include "structures/Element.h"
 #include "template/BodyArea.h"
 #include "volume/VolumeRenderer.h"
@@ -57,6 +58,7 @@ SceneLook::SceneLook(const BodyArea& area, const FrameBufferObject& view, const 
         const bool movesByItself = pose.UseViewMatrix || pose.UseProjectionMatrix || pose.UseBaseMatrix || pose.FlyMode;
         camera = movesByItself ? seenFrom->View().ModelView : byHand;
         isStill = !movesByItself;
+        pictureTransform = PictureTransform;
     } else {
         slice = area.GetClickPosition();
         isStill = true;

@@ -68,7 +68,7 @@ private:
     unsigned framebuffer = 0;
     int width = 0, height = 0;
     CurrentDrawSettings settings;
-    glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1}, camera{1};
+    glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1}, camera{1}, pictureTransform{1};
     glm::dvec4 slice{0}, eraser{0};
     int bodyArea = -1;
     int structures = 0, drawing = 0, outline = 0, programs = 0;

@@ -19,6 +19,7 @@ public:
     OpacityForm(String name, int top, int left, int width, int height);
     void Connect() override;
     void OnUpdate() override;
+    void CloseTools();   // those that the buttons of this form open
 
     // "Left" and "Right" in these names are the sides of the screen: the patient's right is on its left.
     const std::shared_ptr<Slider> LeftScanSlider, RightScanSlider;

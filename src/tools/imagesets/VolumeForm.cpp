@@ -13,6 +13,7 @@
 #include "gui/widgets/Button.h"
 #include "gui/widgets/HR.h"
 #include "template/OpenScene.h"
+#include "tools/controls/OpacityForm.h"
 #include "tools/imagesets/VolumePreview.h"
 #include "tools/imagesets/VolumeTextureInfo.h"
 
@@ -131,9 +132,11 @@ bool VolumeForm::IsShowing3DPreview() const
 void VolumeForm::Show(bool raise)
 {
     SetKeyboardFocus(shared_from_this());
-    // These belong to the views that this page covers. Left open, the last two would hide its rows.
-    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::AreaOfInterest, ToolForm::Diagnostic})
-        if (const auto form = FindForm(tool))
+    // All these work in the views that this page covers. Left open, the tools and their report would hide its rows.
+    if (const auto controls = OpacityFormInstance.Get())
+        controls->CloseTools();
+    for (const ToolForm other : {ToolForm::KeyAlign, ToolForm::Diagnostic})
+        if (const auto form = FindForm(other))
             form->Hide();
     Form::Show(raise);
 }
