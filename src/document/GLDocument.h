@@ -2,8 +2,10 @@
 
 #include "foundation/Guarded.h"
 #include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
 
 #include <boost/signals2/signal.hpp>
+#include <glm/vec2.hpp>
 
 #include <atomic>
 #include <future>
@@ -106,6 +108,7 @@ private:
     void DrawCaption();
 
     bool hasToolForms = false;
+    glm::ivec2 windowSize{GuiWidth(), GuiHeight()};   // in GUI pixels, when the forms were last placed
     const std::unique_ptr<PageText> pageText;
     std::atomic<bool> captureEnding = false;
     std::future<void> captureThread;
