@@ -8,7 +8,6 @@ namespace osmara {
 class NiftiCollection;
 class NiftiVisibleCollectionsForm;
 
-// A row that shows a collection.
 class NiftiSummaryRow : public ListRow {
 public:
     NiftiSummaryRow(String name, std::shared_ptr<NiftiCollection> collection);

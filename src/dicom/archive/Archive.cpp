@@ -51,8 +51,7 @@ String ChooseKey(const ResolvedFolder& archive, const String& studyUid, const Ar
 }
 
 // Chooses the name of the study's folder: the UID, if it only consists of digits and dots. If the study was archived
-// before, a number is appended. A record that still refers to the old folder must find no files there, rather than
-// different ones.
+// before, a number is appended, so that records that still refer to the old folder never load files from the new one.
 String ChooseTreeName(const std::string& patientFolder, const String& studyUid, const String& key)
 {
     const bool isPlain = !studyUid.empty() && studyUid.size() <= 64 && studyUid[0] != '.' &&

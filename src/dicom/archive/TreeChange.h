@@ -6,7 +6,7 @@ namespace osmara {
 
 // Replaces the folder of an archived study. During the change there is a hidden file in the archive, the note. If the
 // program is interrupted, it finds the note when it next starts. It then deletes the old or the new folder: the one
-// that the index doesn't name. Otherwise an ID that the user believes deleted could remain on the disk.
+// that the index doesn't name. Otherwise images with a patient ID that the user has replaced could remain on the disk.
 class TreeChange {
 public:
     TreeChange(ResolvedFolder archive, String key, String tree);

@@ -42,7 +42,7 @@ constexpr Set sets[] = {
 };
 constexpr const Set &Ascii = sets[0], &Latin1 = sets[1];
 
-// Returns the first set that is named, which applies until the text selects another one. Null if `sets` lacks it.
+// Returns the first set that `characterSet` names. It applies until the text selects another one. Null if unknown.
 const Set* FindFirstSet(const String& characterSet)
 {
     const String name = String(characterSet.substr(0, characterSet.find('\\'))).Trim();

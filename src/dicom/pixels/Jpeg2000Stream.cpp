@@ -28,7 +28,7 @@ double CountBlocks(Bytes stream, size_t levelsAt, bool hasPrecincts, double colu
 {
     constexpr size_t mostLevels = 32;
     const size_t levels = std::min(Number(stream, levelsAt, 1), mostLevels);
-    // The stream contains the sizes of blocks and precincts as exponents: 6 means 64 pixels.
+    // Sizes are stored as exponents of 2: a precinct of 64 pixels as 6, but a block of 64 pixels as 4.
     const int width = int(Number(stream, levelsAt + 1, 1) & 15) + 2;
     const int height = int(Number(stream, levelsAt + 2, 1) & 15) + 2;
     double blocks = 0;

@@ -80,7 +80,7 @@ bool SetUp(DcmTLSTransportLayer& layer)
     const std::string folder = NativePath("certs"), key = NativePath("certs\\key.pem"),
                       certificate = NativePath("certs\\cert.pem");
 
-    // These are only used to check peers that show a certificate of their own.
+    // The certificates in this folder are only used to check peers that show one of their own.
     if (layer.addTrustedCertificateDir(folder.c_str(), DCF_Filetype_PEM).bad())
         OFLOG_WARN(StorageLog(), "unable to load certificates from directory 'certs', ignoring");
 

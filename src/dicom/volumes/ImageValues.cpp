@@ -31,7 +31,7 @@ ImageValues::ImageValues(ImportDicomImage& image) : picture(image.BorrowDicomIma
     intercept = rescaling.intercept * unit;
 }
 
-// The toolkit chooses one of six representations, which may differ from image to image.
+// The toolkit stores decoded pixels as one of six integer types, which may differ from image to image.
 void ImageValues::Copy(size_t frame, float* to) const
 {
     const size_t count = size_t(picture->getWidth()) * picture->getHeight();

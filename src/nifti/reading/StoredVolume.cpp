@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* cutOff = "it is shorter than its header announces";
 
-// --- Values
+// --- Reading and converting the values
 
 template <class Sample>
 void Convert(const StoredVolume& stored, const char* bytes, size_t count, float* values)
@@ -149,7 +149,7 @@ private:
     const std::shared_ptr<void> pages;
 };
 
-// --- Places
+// --- Reordering the voxels
 
 // Returns, for each of left, back and up, the stored axis that runs most nearly along it.
 std::array<int, 3> NearestAxes(const glm::dmat3& steps)
