@@ -9,8 +9,8 @@ namespace osmara {
 
 class GuiTarget;
 
-// The root of all controls, named "Doc", which covers the window. Set it as the RootControl (see below): only then does
-// it get mouse events, and can controls find their parents.
+// The root of all controls, named "Doc", which covers the window. Store it in RootControl (see below): otherwise it
+// gets no mouse events, and controls can't find their parents.
 class HeadControl : public Control {
 public:
     HeadControl();

@@ -20,7 +20,7 @@ void OnCameraWheel(Camera& camera, MouseEventArgs& event)
     const bool slow = KeyboardState::IsHeld(Key::Shift);
     camera.Wheel(event.wheel, slow);
     if (!slow)
-        event.wheel *= 5;   // reports how many slow steps this was
+        event.wheel *= 5;   // a quick step moves the camera as far as five slow ones
     event.handled = true;
 }
 

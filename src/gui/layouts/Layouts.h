@@ -146,7 +146,7 @@ public:
     void SetBounds(int top, int left, int width, int height) override;
 };
 
-// One child at an edge or in the middle. It must keep its own size: other children become as large as the layout.
+// Places its child at an edge or in the middle. A child that doesn't keep its own size becomes as large as the layout.
 class AlignLayout : public AutoLayout {
 public:
     enum Mode { Top = 1, Bottom = 2, Left = 4, Right = 8, CentreHorizontally = 16, CentreVertically = 32 };

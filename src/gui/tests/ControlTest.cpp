@@ -200,7 +200,7 @@ protected:
 
 TEST_F(RoutingTest, ClicksGoToTheControlThenToItsForm)
 {
-    Click(120, 65);   // (20, 15) in the form
+    Click(120, 65);   // each control gets the position relative to its parent
     EXPECT_EQ(widget->Notes(), "enter; move; move; click 20,15; move");
     EXPECT_EQ(form->Notes(), "move; move; click 120,65; move");
     EXPECT_EQ(scene->Notes(), "leave");

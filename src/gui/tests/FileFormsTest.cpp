@@ -293,7 +293,8 @@ TEST_F(FileFormsTest, SavesTheContentFromWhenTheNameWasChosen)
         return NextMessage();
     };
 
-    const auto filter = std::make_shared<Semaphore>();   // the background task may still use it after this test
+    const auto filter = std::make_shared<Semaphore>();   // shared, because the task may outlive this test
+    // Saving must work even while a worker is busy.
     PostBackgroundOpenGLTask("A filter", [filter] { filter->Wait(); });
     EXPECT_EQ(save().Find("Your work was saved successfully"), 0u);
     EXPECT_EQ(Read("case7.draw") + Read("case7.info"), "AA");

@@ -101,7 +101,7 @@ TEST_F(FormsTest, DraggingARowDoesNotMoveTheForm)
 
 TEST_F(FormsTest, ADraggedFormStaysUnderThePointerAtEveryScale)
 {
-    Settings::GuiScalePercent = 150;   // one and a half GUI pixels in each pixel
+    Settings::GuiScalePercent = 150;   // 1.5 GUI pixels for each pixel of the window
     UpdateWindowGeometry(400, 300);
     const auto form = Show(MakeControl<Form>("f", 90, 90, 120, 90, false));
     Move(80, 66);
