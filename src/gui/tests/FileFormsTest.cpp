@@ -117,7 +117,7 @@ protected:
     const std::string folder = temporary.Path();
 };
 
-TEST_F(FileFormsTest, ADialogIsReadyAgainHoweverItEnds)
+TEST_F(FileFormsTest, AFileDialogIsNoLongerBusyHoweverItEnds)
 {
     const struct {
         const char* name;
@@ -271,7 +271,7 @@ TEST_F(FileFormsTest, FilesReadForThePreviousPatientAreDiscarded)
     EXPECT_TRUE(MessageBoxFormInstance.Get()->IsHidden());
 }
 
-TEST_F(FileFormsTest, SavesTheContentFromWhenTheNameWasChosen)
+TEST_F(FileFormsTest, SavesTheContentThatExistedWhenTheUserChoseTheName)
 {
     const auto form = MakeControl<SaveForm>("SaveForm");
     Guarded<std::string> drawing{"A"}, choice{"A"};

@@ -183,7 +183,7 @@ TEST_F(LayoutsTest, GroupsSortTheirMembersBeforeEachLayout)
     }
 }
 
-TEST_F(LayoutsTest, ABatchUpdatesTheLayoutOnce)
+TEST_F(LayoutsTest, AddingABatchOfControlsUpdatesTheLayoutOnce)
 {
     struct Counting : VerticalControlGroup {
         Counting() : VerticalControlGroup("group", 0, 0, 100, 100, false) {}
