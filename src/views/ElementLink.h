@@ -10,7 +10,7 @@ class ElementLink : public StructureRow<WrappingLabel> {
 public:
     ElementLink(String name, int top, int left, int width);
 
-    void SetElementId(int32_t id);   // call this before the link is shown; the id may be that of any page
+    void SetElementId(int32_t id);   // of any entry of the information hierarchy; call this before the link is shown
 
     bool HitTest(const MouseEventArgs& event) const override;
     void Draw() override;

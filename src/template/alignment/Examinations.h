@@ -12,7 +12,8 @@ namespace osmara {
 class BasicVolumeTexture;
 
 // Gives each examination a name, by which the files identify it. All scans of a study that have the same frame of
-// reference belong to one examination. A volume file has no frame of reference, and is an examination of its own.
+// reference belong to one examination. A volume file, such as NIfTI, has no frame of reference, and is an examination
+// of its own.
 //
 // If images are imported again with corrected positions (a repair), they become another examination, with which no
 // template is aligned yet.

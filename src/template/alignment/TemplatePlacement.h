@@ -23,7 +23,7 @@ struct TemplatePlacement {
     double viewScale = 1;            // zoom of the 2D views in forms, such as the form "Key"
     glm::dmat4 viewOrientation{1};   // of the main 2D view: one of the three planes
 
-    glm::dvec4 secondViewTranslate{0, 0, 0, 1};
+    glm::dvec4 secondViewTranslate{0, 0, 0, 1};   // the "second view" is the headset's
     glm::dmat4 secondViewRotate{1};
     double secondViewScale = 1;
 

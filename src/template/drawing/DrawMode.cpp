@@ -43,7 +43,7 @@ static void Extend(std::vector<Stroke>& strokes, const DrawPoint& point)
             stroke.push_back(filler);
         }
         if (steps > 1)
-            stroke.push_back(point);   // the last filler is at the point itself; GetLastStrokePoints omits it
+            stroke.push_back(point);   // the point is stored twice; GetLastStrokePoints omits one of them
     }
     stroke.push_back(point);
 }

@@ -1,4 +1,4 @@
-// Shows the channel of the drill tool.
+// Shows the path of the drill tool.
 
 #include "template/BodyArea.h"
 

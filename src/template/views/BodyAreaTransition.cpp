@@ -19,8 +19,8 @@ namespace {
 constexpr double CameraPose::*Lengths[] = {&CameraPose::PanX, &CameraPose::PanY, &CameraPose::Distance};
 constexpr double CameraPose::*Angles[] = {&CameraPose::Yaw, &CameraPose::Pitch, &CameraPose::Roll};
 
-// A presentation does not switch these mouse modes. Otherwise the user's next drag could move the template
-// unexpectedly.
+// The mouse modes, which stay as they are when a stored presentation is shown. Otherwise the user's next drag could
+// move the template unexpectedly.
 constexpr bool CurrentDrawSettings::*MouseModes[] = {
     &CurrentDrawSettings::DrawingMode,  &CurrentDrawSettings::EraseMode,  &CurrentDrawSettings::RoiDrawMode,
     &CurrentDrawSettings::FollowClick,  &CurrentDrawSettings::PanViews,   &CurrentDrawSettings::RotateViews,

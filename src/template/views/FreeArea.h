@@ -6,16 +6,16 @@
 
 namespace osmara {
 
-// The part of the tile that the panels leave free, in pixels. In full screen it is the whole tile, because the panels
-// slide away. In a framed window, they count as if they were at their edges, wherever the user has moved them: so the
-// scene doesn't move with a panel.
+// The part of the tile (see WindowGeometry.h) that the panels leave free, in pixels. In full screen it is the whole
+// tile, because the panels slide away. In a framed window, the panels count as if they were at the window's edges, so
+// that the scene doesn't move with a panel.
 struct FreeArea {
     glm::dvec2 from{0}, to{0};
 };
 FreeArea FindFreeArea();
 
-// The transform, in clip space, that moves the 3D view's middle to that of the free area, and makes the view smaller in
-// the same proportion as the distance from there to the top of the tile.
+// The transform, in clip space, that moves the 3D view's middle to that of the free area. It also makes the view
+// smaller, so that the view's upper edge stays at the top of the tile.
 glm::dmat4 CentreInFreeArea();
 
 // Where the slice is on the screen: its offset and its zoom.
