@@ -1,4 +1,4 @@
-// How the set of volumes is drawn: as planes, as stacked slices, and with its tools.
+// How the set of volumes is drawn: as planes, as stacked slices, and with the meshes that belong to the volumes.
 
 #include "gl/GLScopes.h"
 #include "gl/view/Camera.h"

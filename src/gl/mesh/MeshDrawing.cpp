@@ -48,7 +48,7 @@ void SetSolidColour(const Color& colour)
                                             : -1;
     if (location >= 0)
         glUniform4f(location, value.r, value.g, value.b, value.a);
-    glColor4ub(colour.r, colour.g, colour.b, colour.a);   // some shader programs use the vertex colour instead
+    glColor4ub(colour.r, colour.g, colour.b, colour.a);   // for the fixed pipeline, and programs without that uniform
 }
 
 }

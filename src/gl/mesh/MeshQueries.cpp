@@ -71,9 +71,9 @@ void FindEdgeIntersections(const MeshGeometry& mesh, const std::vector<MeshEdge>
     }
 }
 
-// Finds the places where a tool touches a surface, and passes them to `search`, which may end the search early. The
-// fast test comes first: whether one mesh has points inside the other. If a vessel passes through a tool, there may be
-// no such points, so the edges of both meshes are tested, too.
+// Finds the places where two meshes touch, and passes them to `search`, which may end the search early. The fast test
+// comes first: whether one mesh has points inside the other. A thin mesh can pass through the other one without such
+// points, so the edges of both are tested, too.
 template <class Search, class GetEdges>
 void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdges getEdges, Search& search)
 {

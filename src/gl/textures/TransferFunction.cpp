@@ -212,7 +212,7 @@ GLTexture& UseTransferFunction::TransferTexture()
     if (!transferTexture.Upload2D(table.data(), static_cast<int>(table.size()), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
                                   GL_CLAMP_TO_EDGE))
         return transferTexture;
-    // Linear filtering blends the last transparent entry with the first visible one, so this entry doesn't count.
+    // The last transparent entry doesn't count, because linear filtering blends it with the first visible one.
     const auto clearEntries =
         std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; }) - table.begin();
     clearUpTo = clearEntries == 0 ? NothingClear : float(clearEntries - 1) / float(table.size());
