@@ -77,7 +77,7 @@ TEST_F(GLTextureTest, ReusesTheTextureForNewContentsIfPossible)
     EXPECT_EQ(texture.Width(), 4096);
 }
 
-TEST_F(GLTextureTest, CopiesExactly)
+TEST_F(GLTextureTest, CopiesTexelsAndSwizzle)
 {
     GLTexture original, copy;
     const float table[] = {0.1f, 0.2f, 0.3f, 0.5f, 100, 200, 300, 0};
@@ -135,7 +135,7 @@ TEST_F(GLTextureTest, UnbindingDoesNotAffectEarlierDrawing)
     EXPECT_EQ(screen->At(50, 50), Color::Orange);
 }
 
-TEST_F(GLTextureTest, LoadsFilesOnAnyThread)
+TEST_F(GLTextureTest, LoadsPictureFilesOnAnyThread)
 {
     const uint8_t pixels[] = {255, 0, 0, 255, 0, 0, 255, 255};   // 1 x 2
     GLTexture original;

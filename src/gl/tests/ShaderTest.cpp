@@ -40,7 +40,7 @@ TEST(ShaderLibrary, ExpandsIncludes)
     }
 }
 
-TEST(ShaderLibrary, ReadsDefinitions)
+TEST(ShaderLibrary, ReadsShaderDefinitions)
 {
     ShaderManager library;
     EXPECT_FALSE(library.ParseDefinition("<Shader Name=\"x\"><Vert>"));
