@@ -16,8 +16,9 @@ struct ScanMark;
 
 std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // null if there is none
 
-// `structure` is the structure's Element::scan. Prefers the dose of the structure's own plan, then visible doses. A
-// plan's structure only uses doses on its own scan, all others use any dose of the patient. Null if there is none.
+// The dose for a structure whose Element::scan is `structure`: if possible that of its own plan, or else a visible one.
+// A plan's structure only uses doses on its own scan or in the same frame of reference, all others use any dose of the
+// patient. Null if there is none.
 std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const std::shared_ptr<const ScanMark>& structure);
 
 // Returns the structure's mesh, with any deformation that was imprinted into it, and its transform to that volume. If

@@ -12,7 +12,7 @@ class Element;
 
 // These add histograms to the statistics form, for the doses that FindDoseOf (rt/StructureBasis.h) returns.
 void CalculateDVH(const std::shared_ptr<Element>& structure);
-void CalculateDVHs(std::vector<std::shared_ptr<Element>> structures);   // at most 64
+void CalculateDVHs(std::vector<std::shared_ptr<Element>> structures);   // refuses more than 64
 
 void CalculateVolume(const std::shared_ptr<Element>& structure);
 

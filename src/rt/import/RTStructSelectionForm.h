@@ -20,6 +20,7 @@ public:
     RTStructSelectionForm(String name, int top, int left, int width, int height);
     void Connect() override;
 
+    // The structures of one plan, from which the user has yet to choose.
     struct Offer {
         std::shared_ptr<ImportDicomSeries> series;
         RTStructureMap structures;

@@ -4,9 +4,9 @@
 
 namespace osmara {
 
-// Creates an element for each structure, in the tool group of the scan to which the structure belongs. Works on several
-// structures in parallel. If the group has another element of that name, the structure's ROI number is appended. Any
-// thread may call this.
+// Creates an element for each structure, in the `toolGroup` of the scan to which it belongs. Works on several in
+// parallel. If the group has another element of that name, the structure's ROI number is appended. Any thread may call
+// this.
 void BuildStructureObjects(const RegionPlaces& places, RTStructureMap structures);
 
 // Sets the colour and the mesh of the element with the structure's name. The mesh consists of a slab for each plane of

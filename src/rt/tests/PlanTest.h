@@ -89,7 +89,7 @@ protected:
         return std::string(std::istreambuf_iterator<char>(file), {});
     }
 
-    // Moves the template so that the middle of its ball is at `placeMm`, in patient coordinates.
+    // Moves the template so that the middle of its only organ, a ball, is at `placeMm`, in patient coordinates.
     std::shared_ptr<Element> PutBallAt(const BasicVolumeTexture& scan, const glm::dvec3& placeMm)
     {
         const auto ball = ElementManager::GetElement(BallId, false);

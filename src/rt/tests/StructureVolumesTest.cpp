@@ -49,7 +49,7 @@ protected:
     }
     Body Channel(const glm::dvec3& from, const glm::dvec3& to)
     {
-        DrawFrame();   // updates the matrices that place the channel
+        DrawFrame();   // updates the matrices that place the drill's channel
         const glm::dmat4 viewFromPatient =
             area->GetMatrices().viewMatrix * SceneFromVolume(*area, *scan) * scan->GetScannerMatrix();
         area->SetDrillToolRegion(viewFromPatient * glm::dvec4(from, 1), viewFromPatient * glm::dvec4(to, 1), 5,
@@ -136,7 +136,7 @@ TEST_F(StructureVolumes, AgreeInAllTools)
          }},
         {"a sagittal loop",
          [&] {
-             // With 2.5, the same rounding errors would repeat in every eighth row.
+             // With 2.5 in place of 2.3, the same rounding errors would repeat in every eighth row.
              return Loop({2.3, 20, 0}, z);
          }},
         {"a channel along the slices", [&] { return Channel(-x, x + y); }},
