@@ -67,7 +67,7 @@ TEST_F(ElementManagerTest, SelectionNotifiesListenersAndListsNames)
     EXPECT_EQ(changes.Take(), 0);
 }
 
-TEST_F(ElementManagerTest, ShowsAndHides)
+TEST_F(ElementManagerTest, ShowingAndHidingStructuresNotifiesListeners)
 {
     const auto a = ElementManager::CreateToolElement("A"), b = ElementManager::CreateToolElement("B");
     a->SetVisible(true, false, true, true);

@@ -154,7 +154,7 @@ TEST_F(StructureFiles, MeshesAreAssignedToTheirStructures)
     EXPECT_EQ(ElementManager::GetSelectedCount(), 0);
 }
 
-TEST_F(StructureFiles, DamagedBundlesAreReported)
+TEST_F(StructureFiles, DamagedMeshFilesAreReported)
 {
     WriteLibrary({{1, "Ball", "", {}}}, {});
     ASSERT_TRUE(ReadElementLibrary(library));
