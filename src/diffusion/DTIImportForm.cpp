@@ -187,15 +187,15 @@ void DTIImportForm::OnFinish()
         load(mode);
     else if (IsSceneEmpty())
         load(ImportMode::Replace);
-    else {   // the user chose the mode for scans that are closed by now, so ask again
+    else {   // the scans that the user wanted to keep or replace are closed by now, so ask again
         const auto series = results.images.front()->GetParent();   // null if the list of studies was cleared
         OpenPrompt::AskImportMode("PACSPromptForm",
                                   "DTI Import" + (series ? " of " + PatientCaption(*series) : String()), load);
     }
 }
 
-// Shows the browser at once, and not in the task. If the toolbar has pressed "Cancel", it hides the browser right
-// afterwards, and the task would then open the browser again.
+// The toolbar may press "Cancel", and hide the study browser right afterwards. So show the browser here, because the
+// posted task would open it again.
 void DTIImportForm::OnCancel()
 {
     calculator.Set(nullptr);

@@ -7,7 +7,7 @@ namespace osmara {
 
 struct FontEntry {
     std::string name;
-    std::string file;   // a real path
+    std::string file;   // a native path
 };
 
 // The typefaces that the program asks for, and the font files that replace them on this system. FindFontFile takes the

@@ -32,8 +32,8 @@ void VideoPicture::LoseSignal()
         AskForDrawing();
 }
 
-// Does nothing if the picture was not drawn since the last request. Otherwise a video that is switched off would still
-// cause new frames.
+// Requests that the window is drawn again, but only if the picture was drawn since the last request: a video that is
+// switched off must not cause any drawing.
 void VideoPicture::AskForDrawing()
 {
     if (isWatched.exchange(false))

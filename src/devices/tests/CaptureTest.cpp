@@ -133,7 +133,7 @@ TEST_F(Capture, VideoDisappearsWhenTheSignalFails)
     for (const char* trouble : {"signal none", "signal invalid", "signal empty", "signal silent", "bits 16"}) {
         Order("");
         ASSERT_TRUE(HasSignal(true));
-        // Read the number before Draw, which permits one more request: that may come at once.
+        // Count the requests before Draw, because the next one may follow at once.
         const unsigned requests = FrameRequests;
         Draw();
         Order(trouble);

@@ -218,8 +218,8 @@ bool VolumeFrame3D::OnControllerState(int device, const DevicePose& pose, const 
     return true;
 }
 
-// Shows the ray inside the anatomy, as one of the body area's tools. A ray that has not moved is not set again, because
-// the desktop would draw its views again.
+// Shows the ray as a thin cylinder in the body area, so that the desktop shows it, too. A ray that has not moved is not
+// set again, because the desktop would draw its views again.
 void VolumeFrame3D::ShowPointer(const BodyArea& area, int device, const Segment& segment)
 {
     if (const auto opening = area.GetGeometry(); std::exchange(pointersIn, opening) != opening)
