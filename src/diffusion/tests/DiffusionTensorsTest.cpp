@@ -102,7 +102,7 @@ TEST_F(DiffusionSeries, TensorsMatchThoseOfItk)
             ASSERT_NEAR(VoxelsOf(*result.tensors)[i][component], expected[i][component], 1e-15);
 }
 
-TEST_F(DiffusionSeries, RepetitionsAreAveragedAndCopiesCountOnce)
+TEST_F(DiffusionSeries, RepeatedImagesAreAveragedButDuplicateFilesCountOnce)
 {
     Paths paths = Write();
     const DiffusionSample::Measurement b0 = sample.measurements[0];

@@ -4,7 +4,7 @@
 
 using namespace osmara;
 
-TEST(PointerDevices, AreReadFromTheKernelsDescription)
+TEST(PointerDevices, AreReadFromTheKernelsDeviceList)
 {
     const std::string keyboard = "N: Name=\"Keyboard\"\nH: Handlers=sysrq kbd event0 \nB: PROP=0\nB: REL=1040\n\n";
     const std::string mouse = "N: Name=\"Mouse\"\nH: Handlers=mouse0 event3 \nB: PROP=0\nB: EV=17\nB: REL=1943\n\n";

@@ -27,7 +27,7 @@ protected:
 
 }
 
-TEST_F(Widgets, HandlersRunInOrderAndEndWithTheirOwner)
+TEST_F(Widgets, HandlersRunByPriorityUntilTheirOwnerIsDeleted)
 {
     HandlerList<> list;
     std::string calls;
