@@ -1,4 +1,4 @@
-// Uses data as large as in a clinic. Compares drawing the structures of a plan with VTK, which draws them with all
+// Uses data as large as in a clinic. Compares drawing a treatment plan's structures with VTK, which draws them with all
 // points of their contours. Also compares the time from a large scan's files to its first picture with the time that
 // ITK needs to read these files.
 

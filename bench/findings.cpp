@@ -1,5 +1,5 @@
-// Measures a report on the sample brain: the search, and the rows of the report. Also counts how often "Expert"
-// evaluates its rules when many structures are shown at once.
+// Measures a report on the sample brain: the search, and the rows of the report. Also counts how often the
+// form "Expert" evaluates its rules when many structures are shown at once.
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"
@@ -34,7 +34,7 @@ static double CollisionFilterSeconds(const BodyArea& area, const ComplexObject& 
     return Seconds(collide, 2);
 }
 
-// Each run creates a new loop and a new drill, because the user also searches only once with each of them.
+// Each run creates a new region and a new drill channel, because the user also searches only once with each of them.
 static void MeasureSearches(BodyArea& area)
 {
     ProgressIndicator progress;

@@ -1,4 +1,5 @@
-// Measures the quad view with the sample brain: during a drag, while the 3D view is rotated, and at rest.
+// Measures the quad view (three slices and the 3D scene) with the sample brain: during a drag, while the 3D view is
+// rotated, and at rest.
 
 #include "bench/Bench.h"
 #include "bench/SampleBrain.h"

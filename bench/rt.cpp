@@ -1,4 +1,4 @@
-// Measures computing dose histograms from a plan's folder, compared with plastimatch, and drawing them.
+// Measures computing dose histograms from the files of a treatment plan, compared with plastimatch, and drawing them.
 
 #include "bench/Bench.h"
 #include "dicom/tests/samples/SamplePlan.h"

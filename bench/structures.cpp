@@ -124,7 +124,7 @@ static void MeasureContact()
     SetStructureKnowledge(knowledge);
     const auto group = MakeElementGroup("Structures");
     const auto tool = MakeBall({0, 0, 0}, 10, 10000);
-    for (int i = 0; i < 20; ++i)   // their boxes reach the tool, their surfaces do not
+    for (int i = 0; i < 20; ++i)   // only their bounding boxes overlap that of the tool
         group->FindByName("near " + String(i), true)->AppendObject(MakeBall({38, 38, 0}, 40, 20000));
     ProgressIndicator progress;
     std::vector<OverlapInfo> findings;

@@ -36,7 +36,7 @@
 
 namespace osmara {
 
-// Ends the main loop, and the process within 30 seconds: until then, no other viewer can start.
+// Ends the main loop. If the process still runs after 30 seconds, it is killed, so that another viewer can start.
 static void BeginToEnd()
 {
     AppRunning = false;

@@ -11,7 +11,7 @@ bool CreateGLWindow(const String& title);
 // Fills the window with the clear colour, without drawing a frame.
 void ClearAndSwap();
 
-// Directs all drawing to the window, also after something was drawn to an offscreen target.
+// Directs all drawing to this buffer of the window, such as GL_BACK. FrameBufferObject::Unbind also returns to it.
 void DrawToWindow(unsigned buffer);
 
 }

@@ -23,7 +23,7 @@ private:
 
     const std::shared_ptr<TextBox> widthBox, heightBox, scaleBox;
     const std::shared_ptr<Slider> gammaSlider, exposureSlider;
-    const std::shared_ptr<Label> diagnostics;   // how large window, tile and GUI are now
+    const std::shared_ptr<Label> diagnostics;   // shows the current sizes and the stereo mode
     const std::shared_ptr<Button> saveButton;
 };
 

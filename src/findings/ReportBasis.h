@@ -40,7 +40,7 @@ private:
     // Whether the template was not aligned with one of the scans in `askedOn` when the search began.
     bool isDoubtful = false;
     int imprints = 0;
-    bool hasPlan = false;   // there are structures of a plan, which reports leave out
+    bool hasPlan = false;   // there are structures of a treatment plan, which reports leave out
 };
 
 }

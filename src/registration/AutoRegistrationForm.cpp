@@ -37,7 +37,7 @@ std::shared_ptr<BasicVolumeTexture> FindOnlyScan()
     return volumes.size() == 1 ? volumes.front() : nullptr;
 }
 
-// Does nothing if the scan was closed in the meantime: the next patient's scene must not get these volumes.
+// Does nothing if the scan was closed in the meantime, because the scene may already show the next patient.
 void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     if (FindOnlyScan() != scan)

@@ -90,7 +90,7 @@ protected:
         Settle();
     }
 
-    std::shared_ptr<SeriesPreview> tile;   // keeps the window open that the test has opened from this tile
+    std::shared_ptr<SeriesPreview> tile;   // the windows opened from it close when it is deleted
 };
 
 std::set<String> Without(const std::set<String>& texts, const std::set<String>& others)

@@ -13,7 +13,7 @@ TEST_F(Stereo, EachTileShowsOneEyeAndSettingsChangedByTasksRemain)
 {
     struct Scene : Control {
         using Control::Control;
-        glm::dvec2 seen[2]{};   // the shifts of camera and slice when each tile was drawn
+        glm::dvec2 seen[2]{};   // the shifts of camera and slice in each half of the window
         void Draw() override
         {
             seen[CurrentTileColumn()] = {CameraMap.Find("MainView")->Pose().EyeX, DrawSettings()->StereoEyeShift};

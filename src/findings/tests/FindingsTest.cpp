@@ -74,7 +74,7 @@ protected:
     }
 
     void DrawLobeSquare() { DrawSquare({125, 95}, {135, 105}); }
-    String AnswerMessage()   // returns its text
+    String AnswerMessage()   // presses "OK", and returns the message's text
     {
         if (messages->IsHidden())
             return {};

@@ -9,7 +9,7 @@ namespace osmara {
 
 struct FeatureTable;
 
-// Asks for the parameters of a registered filter, and runs it on the OpenGL worker.
+// Asks for the parameters of a filter from the FilterRegistry, and runs it on the OpenGL worker.
 class FilterForm : public Form {
 public:
     FilterForm(String name, int top, int left);

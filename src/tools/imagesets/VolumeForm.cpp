@@ -132,7 +132,7 @@ bool VolumeForm::IsShowing3DPreview() const
 void VolumeForm::Show(bool raise)
 {
     SetKeyboardFocus(shared_from_this());
-    // All these work in the views that this page covers. Left open, the tools and their report would hide its rows.
+    // Closes tools and their report, which would hide this form's rows, and the quad view, which uses the same space.
     if (const auto controls = OpacityFormInstance.Get())
         controls->CloseTools();
     for (const ToolForm other : {ToolForm::KeyAlign, ToolForm::Diagnostic})
