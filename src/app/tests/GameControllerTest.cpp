@@ -92,7 +92,7 @@ TEST_F(GameController, NoPressIsLostInALongFrame)
     EXPECT_FALSE(DrawSettings()->Show3DView);
 }
 
-TEST_F(GameController, TriggersMoveTheBandWithinItsRange)
+TEST_F(GameController, TriggersChangeHowDeepRaysBegin)
 {
     const auto scan = SelectedScan();
     OnControllerButton(Controller::RightTrigger, 0.04);

@@ -17,7 +17,7 @@ struct TestHeadset : HeadsetConnection {
     const bool works;
 };
 
-TEST(Headset, IsOfferedAndUsedOnlyWhenTheUserWantsIt)
+TEST(Headset, IsUsedOnlyIfTheUserAgrees)
 {
     enum { Yes, No, Cancel };
     const struct {

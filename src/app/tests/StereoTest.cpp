@@ -9,7 +9,7 @@ namespace {
 
 using Stereo = DocumentTest;
 
-TEST_F(Stereo, EachTileShowsOneEyeAndSettingsChangedByTasksRemain)
+TEST_F(Stereo, EachHalfOfTheWindowShowsOneEye)
 {
     struct Scene : Control {
         using Control::Control;
