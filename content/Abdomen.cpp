@@ -23,7 +23,7 @@ static Solid Colon()
     return Tube(curve);
 }
 
-// Loops that fill the middle of the belly.
+// Winds to and fro until it fills the middle of the belly.
 static Solid SmallIntestine()
 {
     std::mt19937 random(3);

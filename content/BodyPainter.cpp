@@ -172,7 +172,7 @@ public:
 
     std::vector<uint8_t> Picture() const
     {
-        constexpr double lowest = -150, highest = 350;   // a window for soft tissue and spongy bone
+        constexpr double lowest = -150, highest = 350;   // the densities that appear black and white
         std::vector<uint8_t> picture(grid.Count(), 0);
         RunParallel(size_t(grid.size.z), [&](size_t z) {
             for (int y = 0; y < grid.size.y; ++y)

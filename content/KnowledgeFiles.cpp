@@ -123,8 +123,8 @@ bool WriteSliceThicknesses(const String& path)
 
 bool WriteDiagnosticInformation(const String& path)
 {
-    // The report on touched structures also names those to which they are linked. So each link leads from a part of an
-    // organ to the whole organ.
+    // The report on the structures that a tool touches also names those to which they are linked. So each link leads
+    // from a part of an organ to the whole organ.
     static constexpr struct {
         const char *touched, *linked;
     } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};

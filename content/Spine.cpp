@@ -62,7 +62,7 @@ glm::dvec3 CanalAt(int i)
     return Centre(i) + Axes(i) * glm::dvec3(0, vertebrae[i].depth + 8, 0);
 }
 
-// The arch behind the vertebra's body, with its processes.
+// The ring of bone behind a vertebra's body, with its projections to the sides and to the back.
 Solid Arch(int i)
 {
     const Vertebra& v = vertebrae[i];

@@ -41,7 +41,7 @@ private:
     void DrawCaption();
 
     const bool withPreview;
-    Relaxed<int> direction{0};   // of the last step: 1 forwards, -1 backwards
+    Relaxed<int> direction{0};   // in which the user paged last: 1 forwards, -1 backwards
 
     // The picture must be made again if any of these values changes.
     struct Source {

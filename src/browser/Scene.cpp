@@ -93,8 +93,8 @@ void EmptyTheScene(std::function<void()> emptied)
         if (!askedFor.IsValid())
             return;
         ClearSceneVolumes();
-        // Notify the tools now that the patient has left. The signal that the volumes have changed may come too late,
-        // after the next patient's data.
+        // Sends PatientLeft at once. Otherwise this would happen a moment later, perhaps after the next patient's data
+        // has been added.
         scene->FollowScans();
         emptied();
     };

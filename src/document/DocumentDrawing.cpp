@@ -1,4 +1,4 @@
-// What the document draws outside the tree of controls.
+// How GLDocument draws a frame: the scene, the controls, and some texts in front of them.
 
 #include "devices/capture/CaptureBase.h"
 #include "document/ApplicationState.h"

@@ -1,5 +1,5 @@
-// What the document does in every frame, and with mouse events that are sent to the document itself. Events over the
-// scene are normally sent directly to the scene, the background control.
+// What GLDocument does in every frame, and with mouse events that are sent to it. Events over the scene are normally
+// sent directly to the scene, the background control.
 
 #include "devices/Headset.h"
 #include "devices/capture/CaptureBase.h"

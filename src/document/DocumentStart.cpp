@@ -1,4 +1,4 @@
-// What the document shows when the program starts, and capture mode.
+// What GLDocument shows when the program starts, and in capture mode.
 
 #include "devices/capture/CaptureBase.h"
 #include "devices/capture/CaptureForm.h"

@@ -23,7 +23,7 @@ public:
     void Receive(int uid, String text);
     static constexpr const char* NoPage = "No information page is available for this structure.";
 
-    // Converts the simple mark-up of the servers: three tabs stand for one, and <br> for a new line.
+    // Simplifies a page from a server: three tabs become one, and <br> becomes a new line.
     static String ToPlainText(const String& text);
 
 private:

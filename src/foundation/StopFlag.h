@@ -12,8 +12,8 @@ inline bool NeverStop()
     return false;
 }
 
-// Long tasks without a flag as a parameter call IsStopped. While a StopScope exists, IsStopped also returns true on its
-// thread once the scope's flag does. RunParallel passes the flags on to its threads.
+// Stops long tasks that have no StopFlag parameter, but call IsStopped: while a StopScope exists, IsStopped returns
+// true on its thread as soon as the scope's flag does. RunParallel passes the flags on to its threads.
 class StopScope {
 public:
     explicit StopScope(StopFlag flag);

@@ -74,7 +74,7 @@ public:
     float ToFloat() const;
     double ToDouble() const;
 
-    // Raw form inside data files: length + 1, length, the bytes, a NUL.
+    // Writes length + 1 and length (4 bytes each), the characters, and a NUL.
     void WriteTo(std::ostream& stream) const;
     // If the stored length is negative, or longer than the rest of the stream, sets the stream's failbit and doesn't
     // change this text.

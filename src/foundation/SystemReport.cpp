@@ -60,7 +60,7 @@ static String GetCpuIdText()
     return String(int(edx)) + int(ecx) + int(ebx) + int(eax);
 }
 
-// Returns, for example, "00000004,00000001-02C0003F,,0000003F,00000001 ". A register that is zero is left empty.
+// A result of CPUID, such as "00000004,00000001-02C0003F,,0000003F,00000001 ". A register that is zero stays empty.
 static String CpuEntry(const String& number, const std::array<uint32_t, 4>& registers)
 {
     if (registers == std::array<uint32_t, 4>{})
