@@ -129,7 +129,7 @@ TEST_F(KnowledgeFiles, HierarchyContainsEveryStructure)
     EXPECT_EQ(tops[6], tops[4]) << "the brain stands in for area 7";
 }
 
-TEST_F(KnowledgeFiles, AreasHaveAllTheirSlices)
+TEST_F(KnowledgeFiles, BodyAreasHaveAllTheirSlices)
 {
     ASSERT_EQ(BodyAreaRegistry()->size(), std::size(areas));
     for (const auto& [number, area] : *BodyAreaRegistry()) {

@@ -25,7 +25,7 @@ static std::vector<char> Ramp(size_t length)
     return bytes;
 }
 
-TEST(CompressedBlock, RestoresItsDataAndStopsReadingAtItsEnd)
+TEST(CompressedBlock, ReadsBackItsDataAndNothingBehindIt)
 {
     const struct {
         const char* name;

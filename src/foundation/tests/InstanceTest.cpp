@@ -13,7 +13,7 @@ struct Service {
     ~Service() { ended += name; }
 };
 
-TEST(Instance, IsEmptyUntilSetAndAfterAllWereCleared)
+TEST(Instance, IsNullBeforeSetAndAfterClearInstances)
 {
     static Instance<Service> first, second;
     EXPECT_EQ(first.Get(), nullptr);
