@@ -2,9 +2,7 @@
 
 #include "browser/PatientPanels.h"
 #include "browser/SeriesCaption.h"
-#include "dicom/list/DicomDirectory.h"
 #include "document/Features.h"
-#include "document/GLDocument.h"
 #include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
@@ -12,7 +10,6 @@
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 
@@ -134,9 +131,6 @@ void AddPatientBrowser(FeatureTable& table)
     table.goingHome[HomeStep::ForgetStudyWindows] = [] {
         if (const auto browser = PACSPatientFormInstance.Get())
             browser->ForgetHiddenWindows();
-        if (const auto document = Document.Get())
-            RunDetachedTask("DicomDirectory::ReleaseImages",
-                            [archive = document->archiveDirectory.Get()] { archive->ReleaseImages(); });
     };
 }
 

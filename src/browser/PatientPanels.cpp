@@ -22,6 +22,7 @@
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
+#include "template/DataSynk.h"
 
 #include <future>
 
@@ -173,6 +174,9 @@ void ArchivePatientSelectionForm::Connect()
     OnSortToggled(orders[1].button);
     ConnectDirectory();
     ArchivePatientSelectionFormInstance.Set(SharedFromThisAs<ArchivePatientSelectionForm>());
+    Listen(PatientLeft, [this] {
+        RunDetachedTask("DicomDirectory::ReleaseImages", [archive = GetDirectory()] { archive->ReleaseImages(); });
+    });
     StartLoadingArchive(GetDirectory());
 }
 
