@@ -82,6 +82,8 @@ MouseEventArgs BodyArea3DView::ToWindowEvent(MouseEventArgs event) const
     const glm::dvec2 corner = GetPictureCorner(), size = glm::max(GetPictureSize(), 1.0);
     event.x = (event.x - left - corner.x) / size.x * GuiWidth();
     event.y = (event.y - top - corner.y) / size.y * GuiHeight();
+    if (event.x < 0 || event.x > GuiWidth() || event.y > GuiHeight())
+        event.y = -1;
     return event;
 }
 

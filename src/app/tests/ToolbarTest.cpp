@@ -94,10 +94,11 @@ TEST_F(ToolbarTest, FormReturnsToItsPlaceWhenTheWindowGrows)
     EXPECT_EQ(int(dragged->top), 20);
 
     dragged->SetLeft(700);   // beside the scan, in the right half
+    left->SetLeft(500);      // in the right half of a smaller window
     for (const int width : {1600, 800, 1024}) {
         UpdateWindowGeometry(width, 768);
         document->SetBounds(0, 0, width, 768);
-        EXPECT_EQ(int(left->left), 200);
+        EXPECT_EQ(int(left->left), 500);
         EXPECT_EQ(int(dragged->left), width - 324);
     }
 }

@@ -215,7 +215,7 @@ public:
         }
         begin = slice * region.GetIndex(2);
         end = begin + slice * region.GetSize(2);
-        if (!HasMemoryFor(double(end - begin) * sizeof(float)))
+        if (double(end - begin) * sizeof(float) > double(AvailableMemory()))
             throw Refusal("it does not fit into the memory that is free");
         image.SetBufferedRegion(region);
         PagedVoxels::GiveTo(image, end - begin);

@@ -27,7 +27,7 @@ BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
         return {};
     // The event's position was scaled as if the view filled the tile, so the view's own size is not needed.
     const MouseEventArgs pixel = GuiToWindow(event);
-    if (pixel.x < 0 || pixel.x > TileWidth() || pixel.y < 0 || pixel.y > TileHeight())
+    if (pixel.y < 0)   // beside the picture: see BodyArea3DView::ToWindowEvent
         return {};
     const glm::ivec4 window(0, 0, TileWidth(), TileHeight());
     const double x = std::trunc(pixel.x), y = TileHeight() - std::trunc(pixel.y);

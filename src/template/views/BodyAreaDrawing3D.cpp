@@ -87,7 +87,7 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
         const CameraView seen = camera->View();
         drawn.Change([&](Drawn& last) {
             last.modelView3D = seen.ModelView;
-            last.projection3D = seen.Projection;
+            last.projection3D = glm::inverse(PictureTransform) * seen.Projection;
             last.viewport3D = seen.Viewport;
         });
     }

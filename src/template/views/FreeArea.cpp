@@ -35,6 +35,16 @@ glm::dmat4 CentreInFreeArea()
     return glm::scale(moved, {middle.y, middle.y, 1});
 }
 
+MouseEventArgs UndoCentring(MouseEventArgs event)
+{
+    const double width = std::max(GuiWidth(), 1), height = std::max(GuiHeight(), 1);
+    const glm::dvec4 inClipSpace(2 * event.x / width - 1, 1 - 2 * event.y / height, 0, 1);
+    const glm::dvec4 uncentred = glm::inverse(CentreInFreeArea()) * inClipSpace;
+    event.x = (uncentred.x + 1) / 2 * width;
+    event.y = (1 - uncentred.y) / 2 * height;
+    return event;
+}
+
 glm::dvec3 GetSlicePosition()
 {
     const auto settings = DrawSettings();

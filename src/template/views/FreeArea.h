@@ -1,5 +1,7 @@
 #pragma once
 
+#include "gui/input/MouseEventArgs.h"
+
 #include <glm/mat4x4.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
@@ -17,6 +19,8 @@ FreeArea FindFreeArea();
 // The transform, in clip space, that moves the 3D view's middle to that of the free area. It also makes the view
 // smaller, so that the view's upper edge stays at the top of the tile.
 glm::dmat4 CentreInFreeArea();
+// Converts a point of the tile to the point that would show the same without CentreInFreeArea, as for picking.
+MouseEventArgs UndoCentring(MouseEventArgs event);
 
 // Where the slice is on the screen: its offset and its zoom.
 glm::dvec3 GetSlicePosition();
