@@ -13,9 +13,14 @@
 
 namespace osmara {
 
+static glm::dvec2 TileSize()
+{
+    return {std::max(TileWidth(), 1), std::max(TileHeight(), 1)};
+}
+
 FreeArea FindFreeArea()
 {
-    const glm::dvec2 tile(std::max(TileWidth(), 1), std::max(TileHeight(), 1)), scale(GetGuiScaleX(), GetGuiScaleY());
+    const glm::dvec2 tile = TileSize(), scale(GetGuiScaleX(), GetGuiScaleY());
     if (Settings::FullScreen)
         return {{0, 0}, tile};
     const auto sizeOf = [&](ToolForm tool) {
@@ -29,8 +34,7 @@ FreeArea FindFreeArea()
 glm::dmat4 CentreInFreeArea()
 {
     const FreeArea area = FindFreeArea();
-    const glm::dvec2 tile(std::max(TileWidth(), 1), std::max(TileHeight(), 1));
-    const glm::dvec2 middle = (area.from + area.to) / tile;   // (1, 1) is the tile's own middle
+    const glm::dvec2 middle = (area.from + area.to) / TileSize();   // (1, 1) is the tile's own middle
     const glm::dmat4 moved = glm::translate(glm::dmat4(1), {middle.x - 1, 1 - middle.y, 0});
     return glm::scale(moved, {middle.y, middle.y, 1});
 }
