@@ -18,6 +18,7 @@ class OpacityForm : public MinimalForm {
 public:
     OpacityForm(String name, int top, int left, int width, int height);
     void Connect() override;
+    void Update() override;
     void OnUpdate() override;
     void CloseTools();   // those that the buttons of this form open
 
