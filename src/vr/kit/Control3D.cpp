@@ -31,7 +31,7 @@ void Control3D::Follow(const TrackedDevice& device)
     });
 }
 
-// --- Place
+// --- Placement
 
 glm::mat4 Control3D::GetLocalMatrix() const
 {
