@@ -37,7 +37,7 @@ DiffusionInfo ReadDiffusionInfo(ImportDicomImage& image)
     return {values[0], values[1], values[2], values[3]};
 }
 
-// --- Places
+// --- Positions
 
 glm::dvec3 PositionMm(const ImportDicomImage& image)
 {

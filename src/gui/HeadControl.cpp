@@ -220,7 +220,7 @@ void RaiseOpenList(const std::shared_ptr<Control>& control)
         one->BringToFront();
 }
 
-// --- What is hidden
+// --- Visibility
 
 void HeadControl::PushVisibility()
 {

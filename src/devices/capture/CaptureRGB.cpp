@@ -22,7 +22,7 @@ std::shared_ptr<CaptureBase> FindCaptureDevice()
     return device->Initialize() ? device : nullptr;
 }
 
-// --- Beginning and end
+// --- Start and stop
 
 CaptureRGB::CaptureRGB() = default;
 

@@ -51,7 +51,7 @@ void Form::SetText(String title)
     StoreText(std::move(title));
 }
 
-// --- Place and size
+// --- Position and size
 
 void Form::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {

@@ -118,7 +118,7 @@ bool MinimalForm::IsOnTab(const MouseEventArgs& event) const
     }
 }
 
-// --- Hiding and coming back
+// --- Hiding and reappearing
 
 // Also true over the scene, where the root is the hovered control; false if no control is hovered.
 bool MinimalForm::IsPointerAway() const

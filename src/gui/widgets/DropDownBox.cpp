@@ -167,7 +167,7 @@ void DropDownBox::TrySelectByValue(String value, bool notify)
         Notify();
 }
 
-// --- Place
+// --- Position and size
 
 void DropDownBox::SetBounds(int newTop, int newLeft, int newWidth, int)
 {
