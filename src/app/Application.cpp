@@ -170,13 +170,14 @@ int RunProgram(int argumentCount, char** arguments, const char* buildTime)
     const MiniDumper crashReports;
     OnDisplayLoss(EndWithoutDisplay, [](const char* what) { Log(String("The X server refused a request: ") + what); });
     SendVtkMessagesToLog();
+    if (ParseCommandLine(argumentCount, arguments))
+        return 0;
     if (!BecomeOnlyInstance("Osmara Viewer")) {
         Log("Viewer Already Running");
         return 0;
     }
     FillFeatureTable();
-    if (!ParseCommandLine(argumentCount, arguments))
-        AppRun();
+    AppRun();
     // Some headset runtimes hang during a normal exit, and no other viewer can start until this process has ended.
     if (HeadsetRuntime::IsInUse())
         ExitImmediately(0);
