@@ -3,7 +3,9 @@
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 
+#include <cerrno>
 #include <fstream>
+#include <system_error>
 
 namespace osmara {
 
@@ -20,10 +22,13 @@ FileReplacement::~FileReplacement()
 
 bool FileReplacement::Commit()
 {
+    errno = EACCES;   // stays if the old file is write-protected; otherwise, the step that fails sets its own reason
     committed =
         temporary == target || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
     return committed;
 }
+
+static thread_local int writeError = 0;
 
 bool ReplaceFile(const String& path, std::string_view contents)
 {
@@ -31,7 +36,16 @@ bool ReplaceFile(const String& path, std::string_view contents)
     std::ofstream file(replacement.TemporaryPath(), std::ios::binary);
     file.write(contents.data(), contents.size());
     file.close();
-    return !file.fail() && replacement.Commit();
+    const bool isWritten = !file.fail() && replacement.Commit();
+    writeError = isWritten ? 0 : errno;
+    return isWritten;
+}
+
+String WhyNotWritten()
+{
+    if (writeError == EINVAL)   // from USB sticks, for a name with a colon or with letters that they don't know
+        return "This disk can't hold a file of this name.";
+    return writeError == 0 ? String() : String(std::generic_category().message(writeError)) + ".";
 }
 
 std::optional<String> MoveAside(const String& path)

@@ -19,7 +19,7 @@ public:
     // The path of the new file, for functions of the operating system and of libraries. It has the same extension as
     // the old file, because image libraries choose the format by it.
     const std::string& TemporaryPath() const { return temporary; }
-    bool Commit();   // false when the file could not be written to the disk or renamed
+    bool Commit();   // false, with the reason in errno, when the file could not be written to the disk or renamed
 
 private:
     std::string target, temporary;
@@ -27,6 +27,9 @@ private:
 };
 
 bool ReplaceFile(const String& path, std::string_view contents);
+
+// The system's reason why this thread's last ReplaceFile has failed, for the user. Empty if it has succeeded.
+String WhyNotWritten();
 
 // Renames a file whose contents the program cannot use, but that the user may want back, to make room for a new one.
 // Returns its new name in the same folder: an empty one if there was no file, and nullopt if the file must stay where

@@ -122,8 +122,8 @@ String DicomDirectory::SaveArchive(const ImportDicomStudy& study, const String& 
         MutexLock guard(archiveLock);
         return Save(study, folder, {"", "", patientId, patientName, "", {}}, told);
     } catch (const std::exception& error) {
-        told.failure = String("The study is not archived: ") + error.what();
-        Log(told.failure);
+        told.failure = error.what();
+        Log("The study is not archived: " + told.failure);
         return "";
     }
 }

@@ -77,7 +77,12 @@ TEST(FileReplacement, KeepsSymbolicLinksPermissionsAndDeviceFiles)
     EXPECT_FALSE(ReplaceFile("target", "newer")) << "write-protected";
     EXPECT_EQ(BytesToString(ReadFileBytes("target")), "new");
 
+    EXPECT_EQ(WhyNotWritten(), "Permission denied.");
+    EXPECT_FALSE(ReplaceFile("\\dev\\full", "newest"));
+    EXPECT_EQ(WhyNotWritten(), "No space left on device.");
+
     EXPECT_TRUE(ReplaceFile("\\dev\\null", "gone"));
+    EXPECT_EQ(WhyNotWritten(), "");
     EXPECT_TRUE(fs::is_character_file("/dev/null"));
 
     FileReplacement replacement("picture.png");

@@ -358,7 +358,7 @@ String WriteStructureSet(const Content& content, const String& path, LostContour
             return "None of the selected structures lies within the images of '" + ForDisplay(content.origin.name) +
                    "', so there is nothing to export.\nWhere they lie on another scan, hide this one under "
                    "\"Volumes\".";
-        return ReplaceFile(path, Encode(file)) ? "" : UnknownError;
+        return ReplaceFile(path, Encode(file)) ? String() : UnknownError + ("\n" + WhyNotWritten());
     } catch (const std::exception& error) {
         Log("Structure set " + path + ": " + error.what());
         return UnknownError;

@@ -1,6 +1,7 @@
 #include "tools/drawing/DrawToolsForm.h"
 
 #include "document/UnsavedWork.h"
+#include "foundation/FileReplacement.h"
 #include "foundation/Log.h"
 #include "foundation/Paths.h"
 #include "gui/BindWeak.h"
@@ -157,7 +158,7 @@ FileStep DrawToolsForm::OnSaveDrawFile(String path)
         MakeDirectories(path);
         Log("Saving: " + path);
         if (!drawing.Save(path, area->GetNumber()))
-            return false;
+            return {false, WhyNotWritten()};
         area->drawing.NoteSaved(version);
         RunOnGuiThread("DrawToolsForm::ShowFileName", [self, path, takenFrom] {
             if (!takenFrom.IsOver())
