@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <fstream>
 #include <system_error>
+#include <utility>
 
 namespace osmara {
 
@@ -43,9 +44,10 @@ bool ReplaceFile(const String& path, std::string_view contents)
 
 String WhyNotWritten()
 {
-    if (writeError == EINVAL)   // from USB sticks, for a name with a colon or with letters that they don't know
+    const int error = std::exchange(writeError, 0);   // no later message may repeat it
+    if (error == EINVAL)   // from USB sticks, for a name with a colon or with letters that they don't know
         return "This disk can't hold a file of this name.";
-    return writeError == 0 ? String() : String(std::generic_category().message(writeError)) + ".";
+    return error == 0 ? String() : String(std::generic_category().message(error)) + ".";
 }
 
 std::optional<String> MoveAside(const String& path)
