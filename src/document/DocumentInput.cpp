@@ -34,6 +34,10 @@ void GLDocument::OnUpdate()
     settings->Render3DView = settings->Show3DView || IsShown(ToolForm::KeyAlign) ||
                              IsShown(ToolForm::BodyAreaTexture) ||
                              (Features.showsPreview3D && Features.showsPreview3D());
+    // The pen, the eraser and the loops of "QEV" are only on while their tool is open, wherever the user closes it.
+    settings->DrawingMode &= IsShown(ToolForm::DrawTools);
+    settings->EraseMode &= IsShown(ToolForm::DrawTools);
+    settings->RoiDrawMode &= IsShown(ToolForm::AreaOfInterest);
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
     if (!bodyAreaActive)
