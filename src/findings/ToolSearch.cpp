@@ -141,4 +141,10 @@ void HideReport()
     WithdrawReport();
 }
 
+void CancelSearch()
+{
+    if (latestProgress.Get().lock())   // exists as long as the search
+        HideReport();
+}
+
 }

@@ -1,4 +1,6 @@
 #include "app/tests/ProgramTest.h"
+#include "findings/AreaOfInterestForm.h"
+#include "foundation/Mutex.h"
 #include "gui/widgets/CheckBox.h"
 #include "template/alignment/StructurePlace.h"
 
@@ -139,6 +141,25 @@ TEST_F(ClosedTools, DoNotChangeWhatTheMouseDoes)
         form->Hide();
     }
     Settings::FullScreen = true;
+}
+
+// A search may take seconds.
+TEST_F(ClosedTools, DoNotOpenTheirReportOverVolumes)
+{
+    Open();
+    Import("Anyone", ImportMode::Replace);
+    const auto volumes = FindForm(ToolForm::Volume), report = FindForm(ToolForm::Diagnostic);
+    const int organ = content::StructuresOf(content::Area(Area)).at(0)->id;
+    for (const bool pressesVolumes : {false, true}) {
+        Semaphore otherWork;
+        PostBackgroundOpenGLTask("a long filter", [&] { otherWork.Wait(20000); });   // delays the report
+        AreaOfInterestForm::CustomQEVTool(ElementManager::GetElement(organ, true));
+        if (pressesVolumes)
+            volumes->Show(true);
+        otherWork.Release();
+        Settle();
+        EXPECT_EQ(report->IsHidden(), pressesVolumes);
+    }
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "document/Features.h"
 #include "document/UnsavedWork.h"
+#include "findings/ToolSearch.h"
 #include "foundation/Hash.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
@@ -138,6 +139,7 @@ void VolumeForm::Show(bool raise)
     for (const ToolForm other : {ToolForm::KeyAlign, ToolForm::Diagnostic})
         if (const auto form = FindForm(other))
             form->Hide();
+    CancelSearch();   // otherwise the report would open later
     Form::Show(raise);
 }
 
