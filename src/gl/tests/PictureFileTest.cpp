@@ -96,4 +96,16 @@ TEST(PictureFile, DecodesBmpFilesWithTheLatestHeader)
     }
 }
 
+TEST(PictureFile, RowsThatATgaFileLacksAreEmpty)
+{
+    std::vector<uint8_t> file(18);
+    file[2] = 2;                // uncompressed colours
+    file[12] = file[14] = 10;   // width and height
+    file[16] = 32;              // bits
+    std::vector<uint8_t> whole = file;
+    whole.resize(file.size() + 400, 200);
+    EXPECT_EQ(DecodePicture(whole).value().rgba, std::vector<uint8_t>(400, 200));
+    EXPECT_EQ(DecodePicture(file).value().rgba, std::vector<uint8_t>(400)) << "shows the memory of the first picture";
+}
+
 }
