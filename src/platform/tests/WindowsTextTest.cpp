@@ -1,0 +1,39 @@
+#include "platform/WindowsText.h"
+
+#include <gtest/gtest.h>
+
+namespace osmara {
+
+// Typed letters arrive one by one, and those of a file at once.
+TEST(WindowsText, TypedLettersBecomeThoseOfTheWholeText)
+{
+    const struct {
+        const char *text, *shown;
+    } cases[] = {
+        {"Щукина^Юлия Сергеевна", "Shchukina^Yuliya Sergeevna"},
+        {"ЩУКИНА^ЮЛИЯ", "SHCHUKINA^YULIYA"},
+        {"Соловьёв", "Solovev"},
+        {"Παπαδόπουλος^Χρήστος", "Papadopoylos^Chrestos"},
+        {"王小东", "WangXiaoDong"},
+        {"김정은", "GimJeongEun"},
+        {"やまだ^ジョン", "yamada^jiyon"},
+        {"عبد الرحمن", "bd alrhmn"},
+        {"כהן", "khn"},
+        {"เดชา", "edcha"},
+        {"राम", "raama"},
+        {"Dvořák Nguye\u0302\u0303n", "Dvor\341k Nguyen"},
+        {"50 μGy, 5 ㎛, ≥ ２", "50 \265Gy, 5 um, >= 2"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Windows1252FromUtf8(c.text), c.shown);
+        std::string typed;
+        for (const char32_t letter : CodePointsOf(c.text)) {
+            std::string utf8;
+            AppendUtf8(utf8, letter);
+            typed += Windows1252FromUtf8(utf8);
+        }
+        EXPECT_STRCASEEQ(typed.c_str(), c.shown);
+    }
+}
+
+}
