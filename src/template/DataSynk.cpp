@@ -20,6 +20,8 @@
 #include "structures/ElementManager.h"
 #include "structures/ElementShaders.h"
 #include "template/MeshState.h"
+#include "template/OpenScene.h"
+#include "template/PatientCaption.h"
 #include "template/alignment/AlignmentFiles.h"
 #include "template/alignment/SceneAlignment.h"
 #include "template/alignment/StructurePlace.h"
@@ -401,6 +403,10 @@ void AddScene(FeatureTable& table)
         const auto scene = DataSynkInstance.Get();
         const auto set = scene ? scene->GetVolumeTexture() : nullptr;
         return set ? int(set->Count()) : 0;
+    };
+    table.describePatients = [] {
+        const auto scans = SceneScans();
+        return scans ? DescribePatients(*scans) : std::vector<String>();
     };
 }
 

@@ -1,0 +1,53 @@
+#include "app/tests/ProgramTest.h"
+
+namespace osmara {
+namespace {
+
+class PatientCaption : public ProgramTest {
+protected:
+    using Texts = std::vector<String>;
+
+    // The windows in which an orange text is visible.
+    Texts FindWarnedWindows()
+    {
+        Texts warned;
+        for (const ToolForm tool : {ToolForm::Key, ToolForm::KeyAlign, ToolForm::Volume, ToolForm::PACSPatient}) {
+            const auto form = FindForm(tool);
+            form->Show(true);
+            Settle();
+            screen->Bind();
+            document->Render();
+            if (FindBox([](const Color& colour) { return colour == Color(255, 160, 0); }).z >= 0)
+                warned.push_back(form->name);
+            form->Hide();
+        }
+        return warned;
+    }
+};
+
+TEST_F(PatientCaption, WarnsOfSeveralPatientsInEachWindow)
+{
+    Open();
+    Import("Anna", ImportMode::Replace);
+    EXPECT_EQ(FindWarnedWindows(), Texts());
+    Import("Berta", ImportMode::Append);
+    EXPECT_EQ(FindWarnedWindows().size(), 4);
+}
+
+TEST_F(PatientCaption, NamesThePatientsOfTheVisibleScans)
+{
+    Settings::ShowPatientName = true;
+    Open();
+    EXPECT_EQ(Features.describePatients(), Texts()) << "this is the template's own image";
+    Import("Anna", ImportMode::Replace);
+    EXPECT_EQ(Features.describePatients(), Texts{"Anna - Anna"}) << "once, for scan and dose";
+    Import("Berta", ImportMode::Append);
+    EXPECT_EQ(Features.describePatients(), (Texts{"Berta - Berta", "Scans of Several Patients?"}));
+    GoHome();
+    EXPECT_EQ(Features.describePatients(), Texts());
+    Settings::ShowPatientName = false;
+}
+
+}
+
+}
