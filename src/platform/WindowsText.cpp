@@ -58,7 +58,8 @@ std::optional<char> ByteOf(char32_t letter)
 // name in a file.
 constexpr char16_t latinRules[] =
     // Converts only letters, accents and digits of other scripts. Of signs, ICU makes wrong ones, such as "mm" of "㎛".
-    u":: [[:L:][:M:][:Nd:] - [:Latin:] - [\\u0000-\\u00FF]];"
+    // "ˆ" counts as a letter, but exists in Windows-1252.
+    u":: [[:L:][:M:][:Nd:] - [:Latin:] - [\\u0000-\\u00FFˆ]];"
     // At the end of a word or before Latin letters, a Greek mu means "micro". As an "m", it would mean "milli".
     u"μ } [^[:Greek:]] > µ;"
     // "WangXiaoDong" for "王小东"

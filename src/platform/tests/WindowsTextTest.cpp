@@ -36,4 +36,12 @@ TEST(WindowsText, TypedLettersBecomeThoseOfTheWholeText)
     }
 }
 
+TEST(WindowsText, KeepsAllLettersOfWindows1252)
+{
+    std::string all;
+    for (int byte = 1; byte < 256; ++byte)
+        all.push_back(char(byte));
+    EXPECT_EQ(Windows1252FromUtf8(Utf8FromWindows1252(all)), all);
+}
+
 }
