@@ -66,9 +66,9 @@ String FindDoubts(const BodyArea& area, const std::vector<std::shared_ptr<Elemen
         doubts += "\nThe structures are placed on images of " + Describe(**foreign) + "\nThe file would belong to " +
                   Describe(study);
     if (!drawnElsewhere.empty())
-        doubts += "\nThese may be off on '" + ForDisplay(scan->GetTitle()) +
+        doubts += "\nThese may be off on '" + scan->GetTitle() +
                   "', because they were drawn on other images: " + ListNames(drawnElsewhere) +
-                  ".\nStructures of several scans stay with their own images if you export them separately.";
+                  ".\nIf their own scan is loaded, too, export them separately to keep them on it.";
     if (const String notice = hasOrgans ? UnalignedNotice(scan) : String(); !notice.empty())
         doubts += "\n" + notice;
     if (const auto grid = hasOrgans ? area.GetDeformingGrid() : nullptr; grid && !grid->isBlank)
