@@ -40,9 +40,9 @@ TEST_F(PatientCaption, NamesThePatientsOfTheVisibleScans)
     Open();
     EXPECT_EQ(Features.describePatients(), Texts()) << "this is the template's own image";
     Import("Anna", ImportMode::Replace);
-    EXPECT_EQ(Features.describePatients(), Texts{"Anna - Anna"}) << "once, for scan and dose";
+    EXPECT_EQ(Features.describePatients(), Texts{"Visible: Anna - Anna"}) << "once, for scan and dose";
     Import("Berta", ImportMode::Append);
-    EXPECT_EQ(Features.describePatients(), (Texts{"Berta - Berta", "Scans of Several Patients?"}));
+    EXPECT_EQ(Features.describePatients(), (Texts{"Visible: Berta - Berta", "Scans of Several Patients?"}));
     GoHome();
     EXPECT_EQ(Features.describePatients(), Texts());
     Settings::ShowPatientName = false;
