@@ -73,16 +73,17 @@ void GLDocument::DrawStructureName()
 
 // Finds a position for a caption above the panels and tabs in the lower left corner. If a form fills the window, the
 // caption is drawn over it, as low as possible without hiding any text there, or another caption.
-static std::pair<int, int> FindCaptionPlace(Control& document, int width,
+static std::pair<int, int> FindCaptionPlace(Control& document, int width, int height,
                                             const std::vector<GLDocument::Rectangle>& others)
 {
-    const int lineHeight = GuiFont->GetLineHeight(), left = 5, lowest = GuiHeight() - 25;
+    const int lineHeight = GuiFont->GetLineHeight(), left = 5, lowest = GuiHeight() - 25 + lineHeight - height;
     const auto isFree = [&](int x, int top, const auto& isTaken) {
         for (const auto& other : others)
-            if (std::abs(top - other.top) < lineHeight && x < other.left + other.width && other.left < x + width)
+            if (top < other.top + other.height && other.top < top + height && x < other.left + other.width &&
+                other.left < x + width)
                 return false;
         for (int step = 0; step < width + lineHeight; step += lineHeight)
-            for (const int y : {top, top + lineHeight})
+            for (int y = top; y <= top + height; y += lineHeight)
                 if (isTaken(MouseEventArgs(x + std::min(step, width - 1), y)))
                     return false;
         return true;
@@ -104,7 +105,7 @@ static std::pair<int, int> FindCaptionPlace(Control& document, int width,
         for (int x = left; x + width < GuiWidth(); x += lineHeight)
             if (isFree(x, top, isOnText))
                 return {x, top};
-    return {left, lowest - int(others.size()) * lineHeight};
+    return {left, others.empty() ? lowest : others.back().top - height};
 }
 
 // Draws the lines in the lower left corner. After a screenshot, the path of its file is added, and fades within
@@ -128,15 +129,16 @@ void GLDocument::DrawCaptions()
         RequestFrame();   // until it has faded
     }
     const int lineHeight = GuiFont->GetLineHeight();
-    const auto [x, y] = FindCaptionPlace(*this, GuiFont->GetTextWidth(line), {});
+    const auto [x, y] = FindCaptionPlace(*this, GuiFont->GetTextWidth(line), lineHeight, {});
     GuiFont->DrawText(Color(128, 128, 128, alpha), x, y, caption);
 
     std::vector<Rectangle> captions{{x, y, GuiFont->GetTextWidth(caption) + lineHeight, lineHeight}};
     for (const String& text : Features.describePatients ? Features.describePatients() : std::vector<String>()) {
-        const int width = GuiFont->GetTextWidth(text) + lineHeight;
-        const auto [left, top] = FindCaptionPlace(*this, width, captions);
-        GuiFont->DrawTextWithBackground(Color(255, 160, 0), left, top, text, Color::Black);
-        captions.push_back({left, top, width, lineHeight});
+        const std::vector<String> lines = GuiFont->WrapText(text, GuiWidth() / 3);
+        const int width = GuiFont->GetMaxLineWidth(lines) + lineHeight, height = int(lines.size()) * lineHeight;
+        const auto [left, top] = FindCaptionPlace(*this, width, height, captions);
+        GuiFont->DrawLinesWithBackground(Color(255, 160, 0), left, top, lines, Color::Black);
+        captions.push_back({left, top, width, height});
     }
 }
 

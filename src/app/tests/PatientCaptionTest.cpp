@@ -1,4 +1,6 @@
 #include "app/tests/ProgramTest.h"
+#include "gl/text/TextMetrics.h"
+#include "gui/Drawing.h"
 
 namespace osmara {
 namespace {
@@ -46,6 +48,17 @@ TEST_F(PatientCaption, NamesThePatientsOfTheVisibleScans)
     GoHome();
     EXPECT_EQ(Features.describePatients(), Texts());
     Settings::ShowPatientName = false;
+}
+
+TEST_F(PatientCaption, WrapsLongNames)
+{
+    Open();
+    Features.describePatients = [] { return Texts{String(std::string(60, 'w') + " " + std::string(60, 'w'))}; };
+    screen->Bind();
+    document->Render();
+    const glm::ivec4 box = FindBox([](const Color& colour) { return colour == Color(255, 160, 0); });
+    EXPECT_GT(box.w - box.y, 2 * GuiMetrics().GetLineHeight());
+    EXPECT_LT(box.z, Width / 2) << "a longer line would hide the controls beside it";
 }
 
 }
