@@ -105,7 +105,7 @@ private:
     void KeepFormsInside();
     void DrawScene();
     void DrawStructureName();
-    void DrawCaptions();
+    void DrawCaption();
 
     bool hasToolForms = false;
     glm::ivec2 windowSize{GuiWidth(), GuiHeight()};   // in GUI pixels, when the forms were last placed
