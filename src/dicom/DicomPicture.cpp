@@ -53,12 +53,12 @@ bool Render(DicomImage& image, const Rescaling& rescaling, const DicomWindow& wi
     return isAccepted;
 }
 
-// Whether the values are Hounsfield units. Air is -1000 in these, and fat about -100. So they begin below that in every
-// slice of a patient, but not in a dental cone-beam CT of another unit, nor in most maps that were computed from a CT.
+// Whether the values are Hounsfield units. Air is -1000 in these, but about 0 in a dental cone-beam CT of another unit,
+// where noise may be negative, and in most maps that were computed from a CT.
 bool AreHounsfieldUnits(ImportDicomImage& image, float lowest)
 {
-    constexpr float fat = -100;
-    return lowest < fat && image.GetTag(DCM_Modality) == "CT";
+    constexpr float betweenAirAndWater = -500;
+    return lowest < betweenAirAndWater && image.GetTag(DCM_Modality) == "CT";
 }
 
 // Chooses a window for an image that has none: for Hounsfield units a fixed one, and for others one that fits the

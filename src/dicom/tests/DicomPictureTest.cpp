@@ -84,6 +84,7 @@ TEST(DicomPicture, DefaultValueWindowOfACtFitsItsUnit)
         {"Hounsfield units", 64, "1", "-1024", "", "", {0, 1000}},
         {"air in Hounsfield units", 4, "1", "-1024", "", "", {0, 1000}},
         {"a dental cone-beam CT", 64, "1", "0", "", "", {2047.5, 4095}},
+        {"the same with noise in the air", 64, "1", "-300", "", "", {1747.5, 4095}},
         {"fractions", 64, "0.001", "0", "", "", {2.0475, 4.095}},
         {"fractions with a window", 64, "0.001", "0", "0", "1000", {0, 1000}},
     };
