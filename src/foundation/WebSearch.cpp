@@ -11,11 +11,6 @@ static bool IsHexDigit(char c)
     return std::string_view("0123456789abcdefABCDEF").find(c) != std::string_view::npos;
 }
 
-static bool IsLetterOrDigit(char c)
-{
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-
 // Encodes a text for the query of a web address. An encoded byte such as "%20" stays as it is.
 static String Encode(const std::string& utf8)
 {
