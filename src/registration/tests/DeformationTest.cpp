@@ -19,8 +19,6 @@
 namespace osmara {
 namespace {
 
-constexpr glm::dvec3 Centre(100, 100, 90);
-
 class Deformation : public ViewsTest {
 protected:
     void SetUp() override

@@ -19,7 +19,6 @@ namespace {
 
 using Modes = CurrentDrawSettings;
 
-constexpr glm::dvec3 Centre(100, 100, 90);
 const struct PlaneCase {
     const char* name;
     glm::dmat4 orientation;

@@ -7,17 +7,10 @@
 
 #include <filesystem>
 #include <functional>
-#include <stdexcept>
 
 namespace osmara {
 
 using DicomChange = std::function<void(DcmDataset&)>;
-
-inline void Require(const OFCondition& status)
-{
-    if (status.bad())
-        throw std::runtime_error(status.text());
-}
 
 inline void Put(DcmItem& item, const std::vector<SampleSeries::Element>& elements)
 {

@@ -10,12 +10,6 @@ namespace {
 
 using Elements = std::vector<SampleSeries::Element>;
 
-void Require(const OFCondition& status)
-{
-    if (status.bad())
-        throw std::runtime_error(status.text());
-}
-
 std::string Joined(const std::vector<double>& numbers, int decimals = 4)
 {
     std::ostringstream text;

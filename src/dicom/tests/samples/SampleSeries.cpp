@@ -17,13 +17,13 @@
 
 namespace osmara {
 
-namespace {
-
 void Require(const OFCondition& status)
 {
     if (status.bad())
         throw std::runtime_error(status.text());
 }
+
+namespace {
 
 template <class... Numbers>
 std::string Joined(Numbers... numbers)
