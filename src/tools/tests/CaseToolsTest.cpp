@@ -666,7 +666,7 @@ TEST_F(CaseTools, AFailedLoadKeepsTheDrawing)
     EXPECT_EQ(points(), 4u);
     EXPECT_TRUE(form->OnReplaceDrawFile(path)());
     EXPECT_EQ(points(), 2u);
-    EXPECT_EQ(form->GetText(), "Draw Tools: plan.draw");
+    EXPECT_EQ(form->GetText(), "Draw Tools: \\plan.draw");
     ServerInterfaceInstance.Set(nullptr);
 }
 
