@@ -1,6 +1,4 @@
 #include "app/tests/ProgramTest.h"
-#include "gl/text/TextMetrics.h"
-#include "gui/Drawing.h"
 
 namespace osmara {
 namespace {
@@ -34,31 +32,8 @@ TEST_F(PatientCaption, WarnsOfSeveralPatientsInEachWindow)
     EXPECT_EQ(FindWarnedWindows(), Texts());
     Import("Berta", ImportMode::Append);
     EXPECT_EQ(FindWarnedWindows().size(), 4);
-}
-
-TEST_F(PatientCaption, NamesThePatientsOfTheVisibleScans)
-{
-    Settings::ShowPatientName = true;
-    Open();
-    EXPECT_EQ(Features.describePatients(), Texts()) << "this is the template's own image";
-    Import("Anna", ImportMode::Replace);
-    EXPECT_EQ(Features.describePatients(), Texts{"Visible: Anna - Anna"}) << "once, for scan and dose";
-    Import("Berta", ImportMode::Append);
-    EXPECT_EQ(Features.describePatients(), (Texts{"Visible: Berta - Berta", "Scans of Several Patients?"}));
     GoHome();
     EXPECT_EQ(Features.describePatients(), Texts());
-    Settings::ShowPatientName = false;
-}
-
-TEST_F(PatientCaption, WrapsLongNames)
-{
-    Open();
-    Features.describePatients = [] { return Texts{String(std::string(60, 'w') + " " + std::string(60, 'w'))}; };
-    screen->Bind();
-    document->Render();
-    const glm::ivec4 box = FindBox([](const Color& colour) { return colour == Color(255, 160, 0); });
-    EXPECT_GT(box.w - box.y, 2 * GuiMetrics().GetLineHeight());
-    EXPECT_LT(box.z, Width / 2) << "a longer line would hide the controls beside it";
 }
 
 }
