@@ -18,7 +18,7 @@ void RunParallel(size_t count, const std::function<void(size_t)>& job)
     std::exception_ptr failure;
     std::once_flag failed;
     const auto work = [&] {
-        ReportStackOverflows();
+        EnableStackOverflowReports();
         try {
             for (size_t i; (i = next++) < count;)
                 job(i);

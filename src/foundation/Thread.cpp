@@ -29,7 +29,7 @@ std::future<void> StartThread(std::function<void()> function)
     std::future<void> end = ended.get_future();
     std::thread([function = std::move(function), ended = std::move(ended)]() mutable {
         thread_local ThreadEnd threadEnd{std::move(ended)};
-        ReportStackOverflows();
+        EnableStackOverflowReports();
         std::exchange(function, nullptr)();
     }).detach();
     return end;

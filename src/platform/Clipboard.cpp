@@ -34,7 +34,7 @@ std::string ReadClipboard()
 
 void WriteClipboard(std::string text)
 {
-    if (ThreadNumber() == 1)
+    if (IsMainThread())
         Write(text);
     else
         MainWindow::Later([text = std::move(text)] { Write(text); });

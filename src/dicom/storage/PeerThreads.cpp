@@ -29,7 +29,7 @@ bool PeerThreads::Start(std::function<void(Peer&)> task)
 {
     const auto peer = std::make_shared<Peer>();
     const auto serve = [peer, task = std::move(task)] {
-        ReportStackOverflows();
+        EnableStackOverflowReports();
         Peer::OfThisThread = peer.get();
         task(*peer);
         peer->socket.Set(nullptr);

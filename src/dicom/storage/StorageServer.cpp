@@ -43,7 +43,7 @@ void StorageServer::Prepare(std::weak_ptr<StoreSCP> newService)
 
 void StorageServer::Run()
 {
-    ReportStackOverflows();
+    EnableStackOverflowReports();
     auto end = StoreSCP::State::NoFolder;
     RunLogged("StoreSCP::StartServer", [&] {
         if (!output->Take()) {

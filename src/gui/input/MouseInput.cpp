@@ -160,7 +160,7 @@ void MouseInput::Start()
     std::promise<void> ending;
     end = ending.get_future();
     thread = std::thread([this, ending = std::move(ending)]() mutable {
-        ReportStackOverflows();
+        EnableStackOverflowReports();
         Run();
         ending.set_value();
     });
