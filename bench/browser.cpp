@@ -108,7 +108,7 @@ size_t KeptPictures(const ImportDicomSeries& series)
 {
     size_t count = 0;
     for (const auto& image : series.GetImages())
-        count += image->GetKeptDicomImage() != nullptr;
+        count += image->GetCachedDicomImage() != nullptr;
     return count;
 }
 

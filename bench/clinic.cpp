@@ -84,7 +84,7 @@ Organ MakeOrgan(int number)
         const double height = contour[0].z;
         slabs.push_back({slabs.empty() ? height - SliceMm / 2 : slabs.back().top, height + SliceMm / 2});
         const Prism::Outline outline(contour.begin(), contour.end());
-        parts.push_back(Prism({outline}, Prism::OddCount, slabs.back().bottom, slabs.back().top).Walls());
+        parts.push_back(Prism({outline}, Prism::EvenOdd, slabs.back().bottom, slabs.back().top).Walls());
         below.push_back(outline);
         parts.push_back(MakeSheet(below, slabs.back().bottom));
         below = {outline};
@@ -161,7 +161,7 @@ double ImportInWindow(const std::string& scanFolder)
             const auto directory = std::make_shared<DicomDirectory>();
             ImportFolder(directory, FromNativePath(scanFolder));
             PACSImport::ImportVolume(directory->FindSeries(SampleSeries().seriesUid), ImportMode::Replace);
-            while (OpenSceneVolumes()->Count() == 0)
+            while (GetOpenVolumeSet()->Count() == 0)
                 RunMainLoopPass();
             RunMainLoopPass();
         },

@@ -46,7 +46,8 @@ static void MeasureSearches(BodyArea& area)
     for (int run = 0; run < 5; ++run) {
         area.ClearRegionsOfInterest();
         area.roiPool.Create(loop, area.GetGeometry()->voxelSizeMm, Color::White);
-        area.SetDrillToolRegion(area.GetMatrices().ToView({10, 60, 50}), area.GetMatrices().ToView({171, 160, 110}), 5);
+        area.SetDrillToolRegion(area.GetDrawnMatrices().ToView({10, 60, 50}),
+                                area.GetDrawnMatrices().ToView({171, 160, 110}), 5);
         const auto secondsFor = [&](const RoiPool::Elements& tools) {
             return Seconds(
                 [&] {

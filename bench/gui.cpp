@@ -18,10 +18,10 @@ using namespace osmara;
 
 static void Fill(const std::shared_ptr<ControlGroup>& list, int rows)
 {
-    const ControlGroup::Batch batch(list);
+    const ControlGroup::LayoutPause batch(list);
     for (int i = 0; i < rows; ++i) {
         const auto row = MakeControl<HorizontalControlGroup>("row", 0, 0, 0, 0, true);
-        const ControlGroup::Batch rowBatch(row);
+        const ControlGroup::LayoutPause rowBatch(row);
         row->Add(MakeControl<CheckBox>("box", 0, 0, nullptr, false, true));
         row->Add(MakeControl<Label>("name", 0, 0, 150, "Study " + String(i), 0));
         row->Add(MakeControl<Label>("date", 0, 0, 80, "2025-01-31", 0));

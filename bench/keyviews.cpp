@@ -53,7 +53,7 @@ static void Measure(const OffscreenScreen& screen, const Control& form, const st
         }
     };
     settle();
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     const auto shown = FindFrameBufferObject("KeyAxialAlign").lock();
     const auto flat = FrameBufferObjects.Get("Flat", 2, shown->Width(), shown->Height(), GL_TEXTURE_2D).lock();
     const auto whole = FrameBufferObjects.Get("Whole", 4, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();

@@ -41,7 +41,7 @@ static void MeasureProximity(BodyArea& area)
         const auto search = [&] {
             std::multimap<double, int> found;
             for (const glm::dvec3& point : Points)
-                area.FindNearbyElements(area.GetMatrices().ToView(point), found);
+                area.FindNearbyElements(area.GetDrawnMatrices().ToView(point), found);
         };
         return Seconds(search, runs);
     };

@@ -47,9 +47,10 @@ void MeasureExport(const String& path)
     const content::AreaModel brain = content::MakeArea(content::Brain);
     StructureSetExport content;
     content.grid = {brain.grid.size, brain.grid.spacingMm};
-    content.study.studyUid = content.origin.studyUid = content.origin.seriesUid = content.seriesUid = "1.2.3";
+    content.study.studyUid = content.scanIdentity.studyUid = content.scanIdentity.seriesUid = content.seriesUid =
+        "1.2.3";
     for (const double height : content.grid.SliceHeights())
-        content.origin.slices.push_back({"1.2.4", "1.2.5." + String(int(height)), {0, 0, height}});
+        content.scanIdentity.slices.push_back({"1.2.4", "1.2.5." + String(int(height)), {0, 0, height}});
     for (const content::Mesh& mesh : brain.meshes)
         content.structures.push_back({-1,
                                       mesh.structure->name,

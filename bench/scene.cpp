@@ -96,7 +96,7 @@ static void MeasureAligning()
         scan->dimensions = {20, 20, 18};
         scan->spacingMm = Extent / glm::dvec3(scan->dimensions);
         scan->voxels.assign(20 * 20 * 18, float(i + 1) / scanCount);
-        scan->KeepScannerMatrix();
+        scan->StoreVolumeFromPatient();
         set->AddTexture(scan, false);
     }
     DrawFrame();

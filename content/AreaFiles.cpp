@@ -63,7 +63,7 @@ bool WriteMeshes(const AreaModel& model, const String& path)
     std::vector<std::string> texts(model.meshes.size());
     RunParallel(texts.size(), [&](size_t i) { texts[i] = MeshText(model.meshes[i].surface); });
 
-    EncryptedFileWriter file(path, MakeDataFileKey(dataFileTexts.elements));
+    EncryptedFileWriter file(path, MakeDataFileKey(dataFileSecrets.elements));
     file.WriteUInt32(uint32_t(texts.size() + 1));
     file.WriteUInt32(frameId);
     file.WriteString(MeshText(MakeFrame(model.grid.ExtentMm())));

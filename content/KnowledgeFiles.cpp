@@ -18,7 +18,7 @@ namespace {
 // Writes the values of a record in the order of the parameters. Their types determine how many bytes are written.
 class RecordWriter {
 public:
-    RecordWriter(const String& path, const String& heldText) : file(path, MakeDataFileKey(heldText)) {}
+    RecordWriter(const String& path, const String& secretText) : file(path, MakeDataFileKey(secretText)) {}
 
     template <class... Values>
     void Put(const Values&... values)
@@ -58,7 +58,7 @@ const char* TabTitle(Area area)
 
 bool WriteElements(const String& path)
 {
-    RecordWriter file(path, dataFileTexts.elements);
+    RecordWriter file(path, dataFileSecrets.elements);
     const auto putRecord = [&](int id, int category, const Color& color, bool searchable, const String& name,
                                const std::vector<String>& aliases) {
         file.Put(id, id, category, 0, color, searchable, name, "", aliases.size());
@@ -87,7 +87,7 @@ bool WriteElements(const String& path)
 
 bool WriteBodyAreas(const String& path)
 {
-    RecordWriter file(path, dataFileTexts.bodyAreas);
+    RecordWriter file(path, dataFileSecrets.bodyAreas);
     file.Put(std::size(areas));
     for (const Area area : areas) {
         const Grid grid = GridOf(area);
@@ -128,7 +128,7 @@ bool WriteDiagnosticInformation(const String& path)
     static constexpr struct {
         const char *touched, *linked;
     } links[] = {{"Left ventricle", "Heart"}, {"Right ventricle", "Heart"}, {"Pulmonary vessels", "Lung"}};
-    RecordWriter file(path, dataFileTexts.diagnosticInformation);
+    RecordWriter file(path, dataFileSecrets.diagnosticInformation);
     file.Put(std::size(links));
     for (const auto& pair : links)
         file.Put(FindStructure(pair.touched).id, FindStructure(pair.linked).id);
@@ -249,7 +249,7 @@ bool WriteTumorStages(const String& path)
     static const char* const tStages[] = {"T1", "T2", "T3"};
     static const char* const nStages[] = {"N0", "N1"};
 
-    RecordWriter file(path, dataFileTexts.tumourStages);
+    RecordWriter file(path, dataFileSecrets.tumourStages);
     file.Put(std::size(cellTypes));
     for (size_t i = 0; i < std::size(cellTypes); ++i)
         file.Put(i + 1, cellTypes[i]);
@@ -310,7 +310,7 @@ bool WriteHierarchies(const String& path)
         }
     }
 
-    RecordWriter file(path, dataFileTexts.hierarchies);
+    RecordWriter file(path, dataFileSecrets.hierarchies);
     file.Put(items.size());
     for (const Item& item : items)
         file.Put(item.parent, item.id, item.parent, item.element, item.order, item.name);
@@ -330,7 +330,7 @@ bool WriteHierarchyList(const String& path)
 
 bool WriteIntelligence(const String& path)
 {
-    RecordWriter file(path, dataFileTexts.simulations);
+    RecordWriter file(path, dataFileSecrets.simulations);
     file.Put(SampleRules().size());
     for (const SampleRule& rule : SampleRules()) {
         file.Put(rule.id, true, rule.id, rule.title, String("Sample rule, no clinical knowledge: ") + rule.text,

@@ -183,7 +183,7 @@ TEST_P(AreaFiles, ContainAPictureAndEveryStructure)
     EXPECT_EQ(header.dimensions, GridOf(area).size);
     EXPECT_EQ(voxels.front(), 0) << "air";
 
-    EncryptedFileReader file("Y.zip.tiny", MakeDataFileKey(dataFileTexts.elements));
+    EncryptedFileReader file("Y.zip.tiny", MakeDataFileKey(dataFileSecrets.elements));
     uint32_t count = 0;
     ReadUInt32(file.Reader(), count);
     const glm::dvec3 extent = GridOf(area).ExtentMm();
@@ -193,7 +193,7 @@ TEST_P(AreaFiles, ContainAPictureAndEveryStructure)
         String text;
         ReadUInt32(file.Reader(), id);
         ReadString(file.Reader(), text);
-        const ComplexObject mesh(WithoutEnd(text));
+        const ComplexObject mesh(WithoutTrailingNul(text));
         const String name =
             id == uint32_t(frameId) ? "frame" : std::ranges::find(Structures(), int(id), &Structure::id)->name;
         ASSERT_TRUE(mesh.HasGeometry()) << name;

@@ -4,7 +4,7 @@
 #include "gui/HeadControl.h"
 #include "gui/forms/Form.h"
 #include "template/BodyArea.h"
-#include "template/ChangeSettings.h"
+#include "template/ChangeDrawSettings.h"
 #include "template/OpenScene.h"
 #include "tools/presentation/PresentationForm.h"
 
@@ -20,7 +20,7 @@ Relaxed<bool> LeftStickRotatesSlice{false}, RightStickMovesView{false};
 void WithBodyArea(void (BodyArea::*action)())
 {
     RunOnGuiThread("ControllerInput::WithBodyArea", [action] {
-        if (const auto area = OpenArea())
+        if (const auto area = GetOpenBodyArea())
             (*area.*action)();
     });
 }
@@ -41,7 +41,7 @@ void StepPresets(void (PresentationForm::*step)())
 
 void MoveBand(double step)
 {
-    if (const auto scan = SelectedScan(); scan && FindForm(ToolForm::Windowing))
+    if (const auto scan = GetSelectedVolume(); scan && FindForm(ToolForm::Windowing))
         scan->band = float(std::clamp(scan->band + step, 0.0, 1.0));
 }
 
@@ -51,11 +51,11 @@ void TurnSlice(double x, double y)
 {
     static Relaxed<double> posted{0};
     const double roll = x == 0 ? (y < 0 ? 180 : 0) : std::remainder(90 - glm::degrees(std::atan2(y, x)), 360);
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     if (roll == posted && (!area || roll == area->GetSettings().ViewRoll))
         return;
     posted = roll;
-    ChangeSettings([roll](auto& settings) { settings.ViewRoll = roll; });
+    ChangeDrawSettings([roll](auto& settings) { settings.ViewRoll = roll; });
 }
 
 }
@@ -92,10 +92,10 @@ void OnControllerButton(Controller::ControllerButton button, double value)
         StepPresets(&PresentationForm::Next);
         break;
     case Controller::A:
-        ChangeSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; });
+        ChangeDrawSettings([](auto& settings) { settings.Show2DView = !settings.Show2DView; });
         break;
     case Controller::B:
-        ChangeSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; });
+        ChangeDrawSettings([](auto& settings) { settings.Show3DView = !settings.Show3DView; });
         break;
     case Controller::X:
         RunOnGuiThread("ControllerInput::ToggleRays", [] { VolumeRenderFlag = !VolumeRenderFlag; });
@@ -127,7 +127,7 @@ void OnControllerStick(Controller::ControllerButton stick, double x, double y)
     if (stick == Controller::LeftStick)
         camera->Drag(dx, -dy);
     else if (stick == Controller::RightStick && RightStickMovesView)
-        ChangeSettings([dx, dy](auto& settings) {
+        ChangeDrawSettings([dx, dy](auto& settings) {
             settings.ViewOffsetX += dx;
             settings.ViewOffsetY -= dy;
         });
@@ -139,7 +139,7 @@ void StartController(Controller& controller)
 {
     controller.ButtonSignal.connect(OnControllerButton);
     controller.StickSignal.connect(
-        [](auto stick, const glm::dvec2& place) { OnControllerStick(stick, place.x, place.y); });
+        [](auto stick, const glm::dvec2& position) { OnControllerStick(stick, position.x, position.y); });
     controller.Start();
 }
 

@@ -59,7 +59,7 @@ bool CreateGLWindow(const String& title)
     return true;
 }
 
-void DrawToWindow(unsigned buffer)
+void SetDrawBuffer(unsigned buffer)
 {
     ScreenFramebuffer = 0;
     ScreenDrawBuffer = buffer;
@@ -69,7 +69,7 @@ void DrawToWindow(unsigned buffer)
 
 void ClearAndSwap()
 {
-    DrawToWindow(GL_BACK);
+    SetDrawBuffer(GL_BACK);
     glLoadIdentity();
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     MainWindow::SwapBuffers();

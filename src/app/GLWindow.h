@@ -12,6 +12,6 @@ bool CreateGLWindow(const String& title);
 void ClearAndSwap();
 
 // Directs all drawing to this buffer of the window, such as GL_BACK. FrameBufferObject::Unbind also returns to it.
-void DrawToWindow(unsigned buffer);
+void SetDrawBuffer(unsigned buffer);
 
 }

@@ -162,7 +162,7 @@ void SearchForm::ConnectButtons()
         Log("Home Button Hit");
         const auto document = Document.Get();
         if (document && document->bodyAreaActive)
-            ShowMessageBox("Home?", String("Are you sure you want to return to the home screen?") + WorkIsLost,
+            ShowMessageBox("Home?", String("Are you sure you want to return to the home screen?") + UnsavedWorkWarning,
                            YesButton | NoButton, [](int answer) {
                                if (const auto asked = Document.Get())
                                    asked->OnHomeAnswer(answer);

@@ -63,7 +63,7 @@ void DicomSeriesPreviewForm::OnUpdate()
 {
     Form::OnUpdate();
     if (const auto series = view->GetSeries())
-        if (const String title = SeriesCaption(*series, series->GetShownImage()); title != GetText())
+        if (const String title = SeriesCaption(*series, series->GetShownIndex()); title != GetText())
             SetText(title);
 }
 

@@ -78,7 +78,7 @@ void PACSPatientForm::OnUpdate()
 {
     Form::OnUpdate();
     const String ofTab = shownPanel->GetText();
-    if (const String counts = ofTab.empty() ? RecordCounts() : ofTab; counts != GetText())
+    if (const String counts = ofTab.empty() ? DescribeRecordCounts() : ofTab; counts != GetText())
         SetText(counts);
 }
 

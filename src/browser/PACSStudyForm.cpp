@@ -65,7 +65,7 @@ void PACSStudyForm::Hide()
 void PACSStudyForm::OnUpdate()
 {
     Form::OnUpdate();
-    if (const String counts = RecordCounts(); counts != GetText())
+    if (const String counts = DescribeRecordCounts(); counts != GetText())
         SetText(counts);
 }
 

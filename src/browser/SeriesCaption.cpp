@@ -13,11 +13,11 @@ namespace osmara {
 String SeriesCaption(const ImportDicomSeries& series, size_t image)
 {
     return series.GetDisplayText(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
-           String(series.GetPictureCount()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
+           String(series.CountViewableImages()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
            series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
 }
 
-String RecordCounts()
+String DescribeRecordCounts()
 {
     return "Patients: " + String(ImportDicomPatient::LiveCount.load()) +
            ", Studies: " + String(ImportDicomStudy::LiveCount.load()) +

@@ -63,7 +63,7 @@ public:
     void Connect() override;
     void OnUpdate() override;
 
-    boost::signals2::signal<void()> grown;   // sent when a further series has arrived
+    boost::signals2::signal<void()> seriesAdded;   // sent when a further series has arrived
 
 private:
     struct Tile {

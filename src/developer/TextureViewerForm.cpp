@@ -94,7 +94,7 @@ bool TextureViewerForm::FindTextures()
 {
     constexpr unsigned largestGap = 5, end = 32767;
     const unsigned first = nextName;
-    const ControlGroup::Batch batch(list);
+    const ControlGroup::LayoutPause batch(list);
     for (unsigned i = nextName; i < end && i <= nextName + largestGap; ++i)
         if (GetTextureState(i) == TextureState::Usable) {
             AddTexture(i);

@@ -59,10 +59,10 @@ void Controller::Poll()
 
 void Controller::Report(const GamePads::States& states)
 {
-    for (size_t place = 0; place < states.size(); ++place) {
-        if (states[place])
-            Report(*states[place], previous[place]);
-        previous[place] = states[place].value_or(PadState());
+    for (size_t index = 0; index < states.size(); ++index) {
+        if (states[index])
+            Report(*states[index], previous[index]);
+        previous[index] = states[index].value_or(PadState());
     }
 }
 

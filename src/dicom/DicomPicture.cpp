@@ -112,9 +112,9 @@ DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window)
     return picture;
 }
 
-DicomWindow WindowOf(DicomWindow window, ImportDicomImage& image)
+DicomWindow ResolveWindow(DicomWindow window, ImportDicomImage& image)
 {
-    if (const auto record = window.isByHand ? nullptr : image.GetImageRecord()) {
+    if (const auto record = window.isSetByUser ? nullptr : image.GetImageRecord()) {
         const DicomWindow own{record->GetTagFloat(DCM_WindowCenter), record->GetTagFloat(DCM_WindowWidth)};
         if (own.width > 0 || window.width < 0)
             window = own;

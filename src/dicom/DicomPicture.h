@@ -25,6 +25,6 @@ DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window);
 // - the window in the image's own file, because the images of one series may need different windows
 // - `known`, if it comes from another file
 // - a window that fits the image's modality and values
-DicomWindow WindowOf(DicomWindow known, ImportDicomImage& image);
+DicomWindow ResolveWindow(DicomWindow known, ImportDicomImage& image);
 
 }

@@ -187,7 +187,7 @@ String TimeOf(ImportDicomImage& image)
 void ForEachImage(ImportDicomSeries& series, const std::function<void(const std::shared_ptr<ImportDicomImage>&)>& read)
 {
     try {
-        DicomImages images = WithoutOlderCopies(series.GetImages());
+        ImageList images = WithoutOlderCopies(series.GetImages());
         std::ranges::stable_sort(images, {}, [](const auto& image) {
             return std::tuple(TimeOf(*image), image->GetTag(DCM_InstanceNumber).ToDouble(),
                               image->GetTag(DCM_SOPInstanceUID));

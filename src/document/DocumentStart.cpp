@@ -31,7 +31,7 @@ void GLDocument::CreateStandardForms()
 void GLDocument::StartCapture()
 {
     Log("Testing CaptureRGB");
-    CaptureDevice.Set(FindCaptureDevice());
+    CaptureDevice.Set(StartCaptureDevice());
     if (CaptureDevice.Get()) {
         Log("Using RGB-Pro");
         captureThread = StartThread([this] {

@@ -44,7 +44,7 @@ void EULAForm::ShowText(const String& text, std::function<void(int answer)> newO
     onResult = std::move(newOnResult);
     labelGroup->ClearChildren();
     {
-        const ControlGroup::Batch batch(labelGroup);
+        const ControlGroup::LayoutPause batch(labelGroup);
         int number = 0;
         for (const String& line : GuiFont->WrapText(text, -1))
             labelGroup->AddAsChild(

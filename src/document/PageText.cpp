@@ -32,7 +32,7 @@ void PageText::SetCurrent(std::optional<int> uid)
 {
     MutexLock guard(lock);
     currentUid = uid;
-    waiting.reset();
+    undeliveredText.reset();
 }
 
 bool PageText::IsCurrent(int uid) const
@@ -47,7 +47,7 @@ void PageText::Receive(int uid, String text)
         MutexLock guard(lock);
         if (uid != currentUid)
             return;
-        waiting = std::move(text);
+        undeliveredText = std::move(text);
     }
     signal.Release();
 }
@@ -62,7 +62,7 @@ void PageText::Run()
             MutexLock guard(lock);
             if (ending)
                 return;
-            text.swap(waiting);
+            text.swap(undeliveredText);
             uid = currentUid.value_or(0);
         }
         if (text)

@@ -31,7 +31,7 @@ private:
 
     mutable Mutex lock;   // guards currentUid, waiting and ending
     std::optional<int> currentUid;
-    std::optional<String> waiting;
+    std::optional<String> undeliveredText;
     bool ending = false;
 
     const std::function<void(int, String)> deliver;

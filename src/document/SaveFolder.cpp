@@ -45,7 +45,7 @@ static String ConfiguredFolder()
     return std::filesystem::is_directory(NativePath(folder), error) ? folder : String();
 }
 
-void ChooseSaveFolder()
+void SetUpSaveFolder()
 {
     const String configured = IsThinClient() ? ConfiguredFolder() : String();
     SetDefaultFolder(configured.empty() ? BaseDirectory + "\\Viewer\\Tess\\SaveFiles\\" : configured);

@@ -24,6 +24,6 @@ inline bool HasUnsavedWork()
 }
 
 // The last words of a question if the answer "Yes" would lose unsaved work.
-inline constexpr const char* WorkIsLost = "  (Any unsaved progress will be permanently lost.)";
+inline constexpr const char* UnsavedWorkWarning = "  (Any unsaved progress will be permanently lost.)";
 
 }

@@ -35,7 +35,7 @@ private:
     static void Initialize();
     static Conclusion Evaluate();
     void FillItems(const Conclusion& conclusion);
-    bool Warn();   // updates the warning; true if it has changed
+    bool UpdateWarning();   // updates the warning; true if it has changed
 
     const std::shared_ptr<LogicBox> searchBox;
     const std::shared_ptr<CheckBox> inputsToggle, outputsToggle, allToggle, reportToggle;

@@ -9,7 +9,7 @@ namespace osmara {
 
 namespace {
 
-constexpr const char* SidePlace = "%LeftRightUpDownSideways";
+constexpr const char* SidePlaceholder = "%LeftRightUpDownSideways";
 constexpr int32_t NoHeading = std::numeric_limits<int32_t>::max();
 
 int32_t IdOf(const OverlapInfo& finding)
@@ -50,7 +50,7 @@ std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
     };
     for (const OverlapInfo& finding : findings) {
         if (finding.sides == OverlapInfo::Both && finding.entry &&
-            finding.entry->text.Find(SidePlace) != String::npos) {
+            finding.entry->text.Find(SidePlaceholder) != String::npos) {
             addRow(finding, OverlapInfo::Left);
             addRow(finding, OverlapInfo::Right);
         } else {
@@ -126,7 +126,7 @@ String FormatEntryText(const OverlapInfo& finding)
         return finding.element->GetName();
     String text = WordingOf(finding);
     if (finding.sides == OverlapInfo::Left || finding.sides == OverlapInfo::Right)
-        text = text.ReplaceAll(SidePlace, finding.sides == OverlapInfo::Left ? "left" : "right");
+        text = text.ReplaceAll(SidePlaceholder, finding.sides == OverlapInfo::Left ? "left" : "right");
     const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
     if (const auto letter = std::ranges::find_if(text, isLetter); letter != text.end())
         *letter = String(*letter).ToUpper().front();

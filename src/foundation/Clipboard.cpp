@@ -15,19 +15,19 @@ String GetClipboardText()
     return text.RemoveAll("\r");
 }
 
-static std::string ToClipboard(const String& text)
+static std::string WithClipboardLineEnds(const String& text)
 {
     return ToUtf8(text.RemoveAll("\r").ReplaceAll("\n", "\r\n"));
 }
 
 void SetClipboardText(const String& text)
 {
-    WriteClipboard(ToClipboard(text));
+    WriteClipboard(WithClipboardLineEnds(text));
 }
 
 void ReplaceClipboardText(const String& former, const String& text)
 {
-    ReplaceOnClipboard(ToClipboard(former), ToClipboard(text));
+    ReplaceOnClipboard(WithClipboardLineEnds(former), WithClipboardLineEnds(text));
 }
 
 }

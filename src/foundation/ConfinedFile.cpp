@@ -17,7 +17,7 @@ std::optional<String> ReadFileInside(const String& folder, const String& name, s
     const auto realFile = std::filesystem::canonical(NativePath(folder + "\\" + name), noFile);
     if (noFolder || noFile || std::ranges::mismatch(realFolder, realFile).in1 != realFolder.end())
         return {};
-    const auto size = ReadableFileSize(realFile);
+    const auto size = SizeOfReadableFile(realFile);
     if (!size)
         return {};
     String bytes(size_t(std::min<uint64_t>(*size, mostBytes)), '\0');

@@ -4,9 +4,9 @@
 
 namespace osmara {
 
-DataFileKey MakeDataFileKey(const String& heldText)
+DataFileKey MakeDataFileKey(const String& secretText)
 {
-    return {heldText.substr(0, 32), Sha2Hex(heldText)};
+    return {secretText.substr(0, 32), Sha2Hex(secretText)};
 }
 
 }

@@ -122,7 +122,7 @@ void ReadStdString(Poco::BinaryReader& reader, std::string& text)
     text.push_back('\0');
 }
 
-String WithoutEnd(const String& text)
+String WithoutTrailingNul(const String& text)
 {
     return text.substr(0, text.size() - text.ends_with('\0'));
 }

@@ -63,7 +63,7 @@ int File::Write(const char* source, int length)
 int File::Load(const String& path)
 {
     Clear();
-    const uint64_t size = ReadableFileSize(NativePath(path)).value_or(0);
+    const uint64_t size = SizeOfReadableFile(NativePath(path)).value_or(0);
     if (size == 0) {
         Log("BufferNoData");
         return BufferNoData;

@@ -42,7 +42,7 @@ bool ReplaceFile(const String& path, std::string_view contents)
     return isWritten;
 }
 
-String WhyNotWritten()
+String LastWriteError()
 {
     const int error = std::exchange(writeError, 0);   // no later message may repeat it
     if (error == EINVAL)   // from USB sticks, for a name with a colon or with letters that they don't know
@@ -66,13 +66,13 @@ std::optional<String> MoveAside(const String& path)
     return std::nullopt;
 }
 
-bool MakeRoomForDefaults(const String& path, bool isOthers)
+bool MoveUnusableSettingsAside(const String& path, bool isOthers)
 {
     if (isOthers) {
         Log(path + " holds no settings of this program, and stays as it is: the defaults are used");
         return false;
     }
-    const std::optional<uint64_t> size = ReadableFileSize(NativePath(path));
+    const std::optional<uint64_t> size = SizeOfReadableFile(NativePath(path));
     if (size ? ReadFileBytes(path).size() < *size : MayExist(path)) {
         Log(path + " cannot be read: the defaults are used");
         return false;

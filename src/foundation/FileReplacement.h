@@ -29,7 +29,7 @@ private:
 bool ReplaceFile(const String& path, std::string_view contents);
 
 // The system's reason why this thread's last ReplaceFile has failed, for the user. Empty if it has succeeded.
-String WhyNotWritten();
+String LastWriteError();
 
 // Renames a file whose contents the program cannot use, but that the user may want back, to make room for a new one.
 // Returns its new name in the same folder: an empty one if there was no file, and nullopt if the file must stay where
@@ -38,6 +38,6 @@ std::optional<String> MoveAside(const String& path);
 
 // Call this for a settings file that contains nothing usable. Renames the file, so that a new one can take its place.
 // Returns false if it must stay: it cannot be read, or belongs to another program (`isOthers`).
-bool MakeRoomForDefaults(const String& path, bool isOthers = false);
+bool MoveUnusableSettingsAside(const String& path, bool isOthers = false);
 
 }

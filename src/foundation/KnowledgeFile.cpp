@@ -40,25 +40,25 @@ Value KnowledgeReader::Take()
     return std::bit_cast<Value>(bytes);
 }
 
-uint32_t KnowledgeReader::Number()
+uint32_t KnowledgeReader::ReadUInt32()
 {
     return Take<uint32_t>();
 }
 
-uint8_t KnowledgeReader::Byte()
+uint8_t KnowledgeReader::ReadByte()
 {
     return Take<uint8_t>();
 }
 
-double KnowledgeReader::Real()
+double KnowledgeReader::ReadDouble()
 {
     return Take<double>();
 }
 
-String KnowledgeReader::Text()
+String KnowledgeReader::ReadString()
 {
     String text;
-    for (size_t left = Number(); left > 0;) {
+    for (size_t left = ReadUInt32(); left > 0;) {
         const size_t part = std::min(Refill(), left);
         if (part == 0)
             break;
@@ -69,7 +69,7 @@ String KnowledgeReader::Text()
     return text;
 }
 
-bool ReadKnowledgeFile(const String& path, const String& heldText, const std::function<void(KnowledgeReader&)>& read)
+bool ReadKnowledgeFile(const String& path, const String& secretText, const std::function<void(KnowledgeReader&)>& read)
 {
     if (GetFileSize(path) <= 0) {
         Log("File Doesn't exist: " + path);
@@ -79,7 +79,7 @@ bool ReadKnowledgeFile(const String& path, const String& heldText, const std::fu
     uint64_t record = 0;
     String reason;
     try {
-        EncryptedFileReader file(path, MakeDataFileKey(heldText));
+        EncryptedFileReader file(path, MakeDataFileKey(secretText));
         KnowledgeReader reader(file.Reader().stream(), record);
         read(reader);
         file.Verify();

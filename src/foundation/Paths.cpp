@@ -57,7 +57,7 @@ String PathForDisplay(const String& path)
 
 bool FileExists(const String& path)
 {
-    return ReadableFileSize(NativePath(path)).has_value();
+    return SizeOfReadableFile(NativePath(path)).has_value();
 }
 
 bool MayExist(const String& path)
@@ -71,14 +71,14 @@ bool MayExist(const String& path)
 
 int GetFileSize(const String& path)
 {
-    const uint64_t size = ReadableFileSize(NativePath(path)).value_or(0);
+    const uint64_t size = SizeOfReadableFile(NativePath(path)).value_or(0);
     return static_cast<int>(std::min<uint64_t>(size, std::numeric_limits<int>::max()));
 }
 
 std::vector<uint8_t> ReadFileBytes(const String& path)
 {
     const std::string native = NativePath(path);
-    std::vector<uint8_t> bytes(ReadableFileSize(native).value_or(0));
+    std::vector<uint8_t> bytes(SizeOfReadableFile(native).value_or(0));
     if (bytes.empty())
         return bytes;   // a pipe counts as empty, because opening it would wait for a writer
     std::ifstream file(native, std::ios::binary);

@@ -6,7 +6,7 @@ namespace osmara {
 
 static thread_local const StopScope* innermost = nullptr;
 
-StopScope::StopScope(StopFlag flag) : isOver(std::move(flag)), outer(std::exchange(innermost, this)) {}
+StopScope::StopScope(StopFlag flag) : isStopped(std::move(flag)), outer(std::exchange(innermost, this)) {}
 
 StopScope::~StopScope()
 {
@@ -17,7 +17,7 @@ StopFlag StopFlagOfThread()
 {
     return [first = innermost] {
         for (const StopScope* scope = first; scope; scope = scope->outer)
-            if (scope->isOver())
+            if (scope->isStopped())
                 return true;
         return false;
     };

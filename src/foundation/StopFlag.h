@@ -24,7 +24,7 @@ public:
 private:
     friend StopFlag StopFlagOfThread();
 
-    const StopFlag isOver;
+    const StopFlag isStopped;
     const StopScope* const outer;
 };
 

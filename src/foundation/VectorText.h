@@ -12,9 +12,9 @@ namespace osmara {
 template <glm::length_t size, class Number, glm::qualifier precision>
 String VectorToText(String pattern, const glm::vec<size, Number, precision>& vector)
 {
-    static constexpr const char* places[] = {"%x", "%y", "%z", "%w"};
+    static constexpr const char* placeholders[] = {"%x", "%y", "%z", "%w"};
     for (glm::length_t i = 0; i < size; ++i)
-        pattern = pattern.ReplaceAll(places[i], String(vector[i]));
+        pattern = pattern.ReplaceAll(placeholders[i], String(vector[i]));
     return pattern;
 }
 

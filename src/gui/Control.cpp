@@ -48,7 +48,7 @@ void Control::ClearChildren()
 {
     for (const auto& child : GetChildren())
         child->ClearChildren();
-    EmptyChildList();
+    RemoveAllChildren();
 }
 
 void Control::AttachTo(const std::shared_ptr<Control>& parent)

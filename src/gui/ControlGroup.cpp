@@ -64,7 +64,7 @@ void ControlGroup::Sort()
         layout->SortChildren(sortFunction);
         return;
     }
-    layout->EmptyChildList();
+    layout->RemoveAllChildren();
     for (const auto& child : GetChildren())
         layout->AddChild(Stretched(child));
 }
@@ -88,12 +88,12 @@ int ControlGroup::GetHeight() const
     return layout->GetHeight();
 }
 
-ControlGroup::Batch::Batch(std::shared_ptr<ControlGroup> newGroup) : group(std::move(newGroup))
+ControlGroup::LayoutPause::LayoutPause(std::shared_ptr<ControlGroup> newGroup) : group(std::move(newGroup))
 {
     ++group->batches;
 }
 
-ControlGroup::Batch::~Batch()
+ControlGroup::LayoutPause::~LayoutPause()
 {
     --group->batches;
     group->Relayout();

@@ -28,12 +28,12 @@ public:
     int GetHeight() const override;
 
     // Makes it faster to add many members: the layout is only updated once, when the Batch is destroyed.
-    class Batch {
+    class LayoutPause {
     public:
-        explicit Batch(std::shared_ptr<ControlGroup> group);
-        ~Batch();
-        Batch(const Batch&) = delete;
-        Batch& operator=(const Batch&) = delete;
+        explicit LayoutPause(std::shared_ptr<ControlGroup> group);
+        ~LayoutPause();
+        LayoutPause(const LayoutPause&) = delete;
+        LayoutPause& operator=(const LayoutPause&) = delete;
 
     private:
         const std::shared_ptr<ControlGroup> group;

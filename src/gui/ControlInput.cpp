@@ -109,13 +109,13 @@ void Control::OnMouseEvent(MouseEventArgs& event)
 
 void Control::OnLeftDrag(MouseEventArgs& event)
 {
-    if (!event.leftDown && !event.isLost)
+    if (!event.leftDown && !event.isAborted)
         OnLeftClick(event);
 }
 
 void Control::OnRightDrag(MouseEventArgs& event)
 {
-    if (!event.rightDown && !event.isLost)
+    if (!event.rightDown && !event.isAborted)
         OnRightClick(event);
 }
 

@@ -30,7 +30,7 @@ void SetOrthoProjection(int width, int height)
 void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far)
 {
     const double aspect = double(width > 0 ? width : 1) / (height > 0 ? height : 1);
-    PerspectiveMatrix = PictureTransform *
+    PerspectiveMatrix = ClipSpaceTransform *
                         glm::perspective<double>(glm::radians(double(verticalFieldOfViewDegrees)), aspect, near, far);
     LoadProjection(PerspectiveMatrix);
 }

@@ -24,8 +24,8 @@ public:
     // Any thread may call these. The ".info" files store which structures are shown and which branches are open.
     void SelectUID(int elementId);
     FileStep SaveInfo(const String& path);
-    FileStep AppendInfo(const String& path) { return LoadInfo(path, Way::Append); }
-    FileStep ReplaceInfo(const String& path) { return LoadInfo(path, Way::Replace); }
+    FileStep AppendInfo(const String& path) { return LoadInfo(path, LoadMode::Append); }
+    FileStep ReplaceInfo(const String& path) { return LoadInfo(path, LoadMode::Replace); }
 
     void Update() override;
     void OnUpdate() override;
@@ -34,8 +34,8 @@ public:
     const std::shared_ptr<ScrollingControl> scroller;
 
 private:
-    enum class Way { Append, Replace };
-    FileStep LoadInfo(const String& path, Way way);
+    enum class LoadMode { Append, Replace };
+    FileStep LoadInfo(const String& path, LoadMode way);
     std::shared_ptr<Control> MakeButtons();
     void RegisterFileType();
     void FitIntoWindow();

@@ -4,7 +4,7 @@
 #include "foundation/Log.h"
 #include "foundation/Mutex.h"
 #include "foundation/Paths.h"
-#include "structures/StructureKnowledge.h"
+#include "structures/ReportLookup.h"
 
 #include <algorithm>
 #include <atomic>
@@ -35,41 +35,41 @@ String GetDiagnosticInformationPath()
 
 static std::pair<int32_t, int32_t> ReadPair(KnowledgeReader& reader)
 {
-    const int32_t first = reader.Number();
-    return {first, reader.Number()};
+    const int32_t first = reader.ReadUInt32();
+    return {first, reader.ReadUInt32()};
 }
 
 static std::pair<int32_t, DiagEntry> ReadEntry(KnowledgeReader& reader)
 {
-    const int32_t elementId = reader.Number();
+    const int32_t elementId = reader.ReadUInt32();
     DiagEntry entry;
-    entry.id = reader.Number();
-    entry.headingId = reader.Number();
-    entry.text = reader.Text();
-    entry.kind = reader.Byte();
+    entry.id = reader.ReadUInt32();
+    entry.headingId = reader.ReadUInt32();
+    entry.text = reader.ReadString();
+    entry.kind = reader.ReadByte();
     return {elementId, std::move(entry)};
 }
 
 static std::pair<int32_t, DiagHeader> ReadHeader(KnowledgeReader& reader)
 {
-    const int32_t key = reader.Number();
+    const int32_t key = reader.ReadUInt32();
     DiagHeader header;
-    header.id = reader.Number();
-    header.name = reader.Text();
-    header.priority = reader.Number();
-    reader.Repeat([&] { header.relatedIds.insert(reader.Number()); });
+    header.id = reader.ReadUInt32();
+    header.name = reader.ReadString();
+    header.priority = reader.ReadUInt32();
+    reader.Repeat([&] { header.relatedIds.insert(reader.ReadUInt32()); });
     return {key, std::move(header)};
 }
 
 static std::pair<int32_t, DiagTab> ReadTab(KnowledgeReader& reader)
 {
-    const int32_t key = reader.Number();
+    const int32_t key = reader.ReadUInt32();
     DiagTab tab;
-    tab.id = reader.Number();
-    tab.title = reader.Text();
-    tab.tooltip = reader.Text();
-    tab.spare = reader.Number();
-    tab.isDefault = reader.Byte() != 0;
+    tab.id = reader.ReadUInt32();
+    tab.title = reader.ReadString();
+    tab.tooltip = reader.ReadString();
+    tab.spare = reader.ReadUInt32();
+    tab.isDefault = reader.ReadByte() != 0;
     return {key, std::move(tab)};
 }
 
@@ -84,10 +84,10 @@ static void PublishInformation()
             ids.push_back(link->second);
         return ids;
     };
-    const auto namesSide = [](const DiagEntry& entry) {
+    const auto mentionsSide = [](const DiagEntry& entry) {
         return entry.text.Find("%LeftRightUpDownSideways") != String::npos;
     };
-    SetStructureKnowledge({FindDiagEntry, relatedIds, namesSide, &empty});
+    SetReportLookup({FindDiagEntry, relatedIds, mentionsSide, &empty});
 }
 
 void LoadDiagnosticInformation()
@@ -99,7 +99,7 @@ void LoadDiagnosticInformation()
         return;
     }
     auto information = std::make_unique<DiagnosticInformation>();
-    if (ReadKnowledgeFile(path, dataFileTexts.diagnosticInformation, [&](KnowledgeReader& reader) {
+    if (ReadKnowledgeFile(path, dataFileSecrets.diagnosticInformation, [&](KnowledgeReader& reader) {
             reader.ReadTable(information->linkedElements, [&] { return ReadPair(reader); });
             reader.ReadTable(information->tabHeadings, [&] { return ReadPair(reader); });
             reader.ReadTable(information->entries, [&] { return ReadEntry(reader); });

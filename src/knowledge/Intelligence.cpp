@@ -46,12 +46,12 @@ static std::shared_ptr<LogicClause> ReadClause(KnowledgeReader& reader, int dept
     if (depth > 256)
         throw std::runtime_error("clauses nest too deep");
     auto clause = std::make_shared<LogicClause>();
-    clause->enabled = reader.Byte() != 0;
-    clause->id = reader.Number();
-    clause->title = reader.Text();
-    clause->reportText = reader.Text();
+    clause->enabled = reader.ReadByte() != 0;
+    clause->id = reader.ReadUInt32();
+    clause->title = reader.ReadString();
+    clause->reportText = reader.ReadString();
     reader.Repeat([&] { clause->children.push_back(ReadClause(reader, depth + 1)); });
-    clause->operatorName = reader.Text();
+    clause->operatorName = reader.ReadString();
     clause->evaluator = FindLogicOperator(clause->operatorName);
     if (!clause->evaluator)
         clause->evaluator = BindEvaluator(*clause);
@@ -61,9 +61,9 @@ static std::shared_ptr<LogicClause> ReadClause(KnowledgeReader& reader, int dept
 void Intelligence::Load()
 {
     Rules newRules;
-    if (!ReadKnowledgeFile(GetPath(), dataFileTexts.simulations, [&](KnowledgeReader& reader) {
+    if (!ReadKnowledgeFile(GetPath(), dataFileSecrets.simulations, [&](KnowledgeReader& reader) {
             reader.ReadTable(newRules, [&] {
-                const int32_t key = reader.Number();
+                const int32_t key = reader.ReadUInt32();
                 return std::pair(key, ReadClause(reader, 1));
             });
         }))

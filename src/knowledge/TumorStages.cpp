@@ -45,30 +45,30 @@ String GetTumorStagesPath()
 
 static std::pair<int32_t, String> ReadCellType(KnowledgeReader& reader)
 {
-    const int32_t id = reader.Number();
-    return {id, reader.Text()};
+    const int32_t id = reader.ReadUInt32();
+    return {id, reader.ReadString()};
 }
 
 static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
 {
-    const int32_t key = reader.Number();
+    const int32_t key = reader.ReadUInt32();
     TumorStage stage;
-    stage.forMale = reader.Byte() != 0;
-    stage.forFemale = reader.Byte() != 0;
-    stage.bodyArea = reader.Number();
-    stage.site = reader.Text();
-    stage.cellType = reader.Number();
-    stage.tStage = reader.Text();
-    stage.nStage = reader.Text();
-    stage.riskKey = reader.Number();
-    stage.targetId = reader.Number();
-    stage.midline = reader.Byte();
-    stage.lateral = reader.Byte() != 0;
+    stage.forMale = reader.ReadByte() != 0;
+    stage.forFemale = reader.ReadByte() != 0;
+    stage.bodyArea = reader.ReadUInt32();
+    stage.site = reader.ReadString();
+    stage.cellType = reader.ReadUInt32();
+    stage.tStage = reader.ReadString();
+    stage.nStage = reader.ReadString();
+    stage.riskKey = reader.ReadUInt32();
+    stage.targetId = reader.ReadUInt32();
+    stage.midline = reader.ReadByte();
+    stage.lateral = reader.ReadByte() != 0;
     reader.Repeat([&] {
         TumorStage::Structure structure;
-        structure.elementId = reader.Number();
-        structure.sameSide = reader.Byte() != 0;
-        structure.otherSide = reader.Byte() != 0;
+        structure.elementId = reader.ReadUInt32();
+        structure.sameSide = reader.ReadByte() != 0;
+        structure.otherSide = reader.ReadByte() != 0;
         stage.elements.push_back(structure);
     });
     return {key, std::move(stage)};
@@ -78,7 +78,7 @@ void LoadTumorStages()
 {
     auto cellTypes = std::make_shared<CellTypeTable>();
     auto stages = std::make_shared<TumorStageTable>();
-    if (!ReadKnowledgeFile(GetTumorStagesPath(), dataFileTexts.tumourStages, [&](KnowledgeReader& reader) {
+    if (!ReadKnowledgeFile(GetTumorStagesPath(), dataFileSecrets.tumourStages, [&](KnowledgeReader& reader) {
             reader.ReadTable(*cellTypes, [&] { return ReadCellType(reader); });
             reader.ReadTable(*stages, [&] { return ReadTumorStage(reader); });
         }))
@@ -96,7 +96,7 @@ String DescribeTumorStage(const TumorStage& stage)
            lettered('N', stage.nStage);
 }
 
-static void Show(int32_t elementId, const ShownSides& sides)
+static void Show(int32_t elementId, const ShownHalves& sides)
 {
     ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight,
                                true);
@@ -104,7 +104,7 @@ static void Show(int32_t elementId, const ShownSides& sides)
 
 void ShowTumourTarget(int32_t elementId, int side)
 {
-    Show(elementId, SideFlags(side, true, false));
+    Show(elementId, FindTumourHalves(side, true, false));
 }
 
 void ShowTumourSite(int32_t key, int side)
@@ -118,7 +118,7 @@ void ShowTumourSite(int32_t key, int side)
     if (side < 0 || side > 2)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
-        Show(structure.elementId, SideFlags(side, structure.sameSide, structure.otherSide));
+        Show(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
 }
 
 void HideTumour(int32_t key, int32_t targetId)

@@ -68,7 +68,7 @@ void NiftiDirectory::AddCollection(const std::shared_ptr<NiftiCollection>& colle
     CollectionAdded(collection);
 }
 
-std::shared_ptr<NiftiCollection> ScanNiftiFolder(const String& folder, const StopFlag& isStopped)
+std::shared_ptr<NiftiCollection> ReadNiftiFolder(const String& folder, const StopFlag& isStopped)
 {
     const String base = folder.substr(0, folder.find_last_not_of('\\') + 1);
     const auto collection = std::make_shared<NiftiCollection>(folder);

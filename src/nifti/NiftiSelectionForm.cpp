@@ -116,12 +116,12 @@ void NiftiSelectionForm::OnUpdate()
 
 void NiftiSelectionForm::LoadFolder(const String& folder)
 {
-    const StopFlag isStopped = scan.Begin();
+    const StopFlag isStopped = folderSearch.Begin();
     const ShownProgress progress("FileProgressBarForm");
     Log("Creating new Directory");
     PostClearing();
 
-    const auto collection = ScanNiftiFolder(folder, isStopped);
+    const auto collection = ReadNiftiFolder(folder, isStopped);
     if (!isStopped() && collection->GetFileCount() == 0)
         ShowMessageBox("Nifti Load Error", "Unable to find any suitable NiFTi files to load.");
     else
@@ -135,7 +135,7 @@ void NiftiSelectionForm::LoadFolder(const String& folder)
 
 void NiftiSelectionForm::OnClear()
 {
-    scan.Cancel();
+    folderSearch.Cancel();
     Log("Clearing Loaded Collections");
     PostClearing();
 }

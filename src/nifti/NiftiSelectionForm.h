@@ -39,7 +39,7 @@ private:
     const std::shared_ptr<PictureButton> discButton;
     const std::shared_ptr<ControlGroup> list;
     std::atomic<int> fileCount = 0;
-    LatestJob scan;
+    LatestJob folderSearch;
 };
 
 void AddNiftiTab();

@@ -13,7 +13,7 @@ static void (*lossHandler)(const char*) = nullptr;
 static void (*refusalHandler)(const char*) = nullptr;
 static pid_t program = 0;
 
-[[noreturn]] static void Leave(const std::string& reason)
+[[noreturn]] static void ExitWithoutDisplay(const std::string& reason)
 {
     if (getpid() == program)   // SDL shows message boxes in a forked copy of the program, which must not report this
         lossHandler(reason.c_str());
@@ -33,18 +33,18 @@ static int OnRefusal(Display* display, XErrorEvent* error)
     const std::string what =
         "error " + std::to_string(error->error_code) + " in request " + std::to_string(error->request_code);
     if ((error->error_code == BadWindow || error->error_code == BadDrawable) && IsOurs(display, error->resourceid))
-        Leave("the window is gone, " + what);
+        ExitWithoutDisplay("the window is gone, " + what);
     if (getpid() == program)
         refusalHandler(what.c_str());
     return 0;
 }
 
-void OnDisplayLoss(void (*lost)(const char*), void (*refused)(const char*))
+void SetDisplayLossHandlers(void (*lost)(const char*), void (*refused)(const char*))
 {
     lossHandler = lost;
     refusalHandler = refused;
     program = getpid();
-    XSetIOErrorHandler([](Display*) -> int { Leave("the connection has ended"); });
+    XSetIOErrorHandler([](Display*) -> int { ExitWithoutDisplay("the connection has ended"); });
     XSetErrorHandler(OnRefusal);
 }
 

@@ -140,7 +140,7 @@ bool PathExists(const std::string& path)
     return false;
 }
 
-std::optional<uint64_t> ReadableFileSize(const std::string& path)
+std::optional<uint64_t> SizeOfReadableFile(const std::string& path)
 {
     struct stat status;
     if (path.empty() || stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || access(path.c_str(), R_OK) != 0)

@@ -40,7 +40,7 @@ bool DeleteTree(const std::string& folder);
 bool PathExists(const std::string& path);
 
 // The size of a regular file that may be read; nothing for folders, pipes and missing files. Never blocks.
-std::optional<uint64_t> ReadableFileSize(const std::string& path);
+std::optional<uint64_t> SizeOfReadableFile(const std::string& path);
 
 // Once a file has changed, its stamp differs from the earlier one. All missing files have the same stamp.
 struct FileStamp {

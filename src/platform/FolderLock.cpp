@@ -31,7 +31,7 @@ FolderLock::~FolderLock()
     close(descriptor);
 }
 
-bool FolderLock::IsOn(const std::string& folder) const
+bool FolderLock::StillLocks(const std::string& folder) const
 {
     struct stat locked, named;
     return isHeld && fstat(descriptor, &locked) == 0 && lstat(folder.c_str(), &named) == 0 &&

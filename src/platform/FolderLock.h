@@ -17,7 +17,7 @@ public:
     FolderLock& operator=(const FolderLock&) = delete;
 
     bool IsHeld() const { return isHeld; }
-    bool IsOn(const std::string& folder) const;   // held, and this path still leads to the locked folder
+    bool StillLocks(const std::string& folder) const;   // held, and this path still leads to the locked folder
 
 private:
     const int descriptor;

@@ -23,7 +23,7 @@ std::vector<FontEntry> FontTable()
     std::vector<FontEntry> table;
     for (const auto& face : faces)
         for (const char* file : face.files)
-            if (ReadableFileSize(fonts + file)) {
+            if (SizeOfReadableFile(fonts + file)) {
                 table.push_back({face.name, fonts + file});
                 break;
             }

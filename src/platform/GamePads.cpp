@@ -78,15 +78,15 @@ GamePads::States GamePads::Read()
         return states;
     SDL_LockJoysticks();
     SDL_GameControllerUpdate();
-    for (size_t place = 0; place < pads.size(); ++place) {
-        if (!pads[place])
-            pads[place] = OpenAnother();
-        auto* const pad = static_cast<SDL_GameController*>(pads[place]);
+    for (size_t index = 0; index < pads.size(); ++index) {
+        if (!pads[index])
+            pads[index] = OpenAnother();
+        auto* const pad = static_cast<SDL_GameController*>(pads[index]);
         if (pad && SDL_GameControllerGetAttached(pad)) {
-            states[place] = StateOf(pad);
+            states[index] = StateOf(pad);
         } else if (pad) {
             SDL_GameControllerClose(pad);
-            pads[place] = nullptr;
+            pads[index] = nullptr;
         }
     }
     SDL_UnlockJoysticks();

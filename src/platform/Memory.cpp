@@ -23,7 +23,7 @@ uint64_t AvailableMemory()
 
 static double FreeSwapSpace()
 {
-    struct sysinfo system{};
+    struct sysinfo system {};
     sysinfo(&system);
     return double(system.freeswap) * system.mem_unit;
 }
@@ -56,7 +56,7 @@ void KeepSomeFreeMemory()
     free(block);
 }
 
-void FetchPages(void* begin, size_t bytes)
+void PrefaultPages(void* begin, size_t bytes)
 {
     // Fetches only whole pages. The others are fetched at the first write to them, like all pages on a system that does
     // not know this call.

@@ -93,7 +93,7 @@ int WindowsInFront::Handle() const
     return connection->HasEnded() ? -1 : xcb_get_file_descriptor(connection->server);
 }
 
-void WindowsInFront::Keep(int process)
+void WindowsInFront::RaiseWindowsOf(int process)
 {
     // Check for new events again: the queries may have read one from the connection, and poll would not report that.
     while (connection->DropEvents()) {

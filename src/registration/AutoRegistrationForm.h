@@ -55,7 +55,7 @@ private:
     void ListStructures(const std::vector<std::shared_ptr<Element>>& structures);
     void ListVolumes();
     void OnTexturesModified();
-    void OnPatientLeft();
+    void OnPatientClosed();
     void ClearMeasure();
 
     const std::shared_ptr<Button> computeButton;

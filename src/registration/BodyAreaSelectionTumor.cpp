@@ -59,7 +59,7 @@ void BodyAreaSelectionForm::BuildTumorSites()
 
     tumors->ClearChildren();
     {
-        const ControlGroup::Batch batch(tumors);
+        const ControlGroup::LayoutPause batch(tumors);
         for (const TumorStage& record : found.sites) {
             const auto row = MakeControl<ListItemControl>("TumorSite_" + String(record.riskKey), record.site,
                                                           String(record.targetId), record.site == tumor.site);

@@ -45,7 +45,7 @@ void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec
 {
     if (event.handled || event.type != MouseEventArgs::LeftReleased || event.wasDragging)
         return;
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     if (!area)
         return;
     const glm::dvec4 inTemplate = area->InverseTransformPoint(positionInView);
@@ -58,7 +58,7 @@ void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec
     event.handled = true;
 }
 
-bool DisplacementForm::RunWantedPass(DeformationGrid& grid)
+bool DisplacementForm::RunPendingPass(DeformationGrid& grid)
 {
     const auto position = deformPosition.Get();
     return position ? grid.Deform(*position, GetStrength()) : grid.Clear();

@@ -77,7 +77,7 @@ bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::s
                          const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount,
                          int flags)
 {
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     const auto mesh = structure ? structure->GetDisplayObject() : nullptr;
     const auto isReady = [](const auto& volume) { return volume && volume->IsUploaded(); };
     if (!area || !area->sceneVolume.Get() || !mesh || mesh->GetNumberOfPoints() == 0 || !isReady(grid) ||

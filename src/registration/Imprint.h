@@ -37,7 +37,7 @@ private:
     const glm::vec3 extentMm;
     BufferName input, output;
     VertexArrayName vertexArray;
-    FramebufferName nowhere;
+    FramebufferName emptyFramebuffer;
 };
 
 }

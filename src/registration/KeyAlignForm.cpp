@@ -13,7 +13,7 @@
 #include "registration/ReorientForm.h"
 #include "registration/ToolButtons.h"
 #include "structures/ElementManager.h"
-#include "template/ChangeSettings.h"
+#include "template/ChangeDrawSettings.h"
 #include "template/DataSynk.h"
 
 #include <algorithm>
@@ -136,7 +136,7 @@ std::shared_ptr<Control> KeyAlignForm::MakeColumn()
 
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
-    ChangeSettings([chosen](CurrentDrawSettings& settings) {
+    ChangeDrawSettings([chosen](CurrentDrawSettings& settings) {
         const bool wasAligning = IsAligning(settings);
         for (const Mode mode :
              {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
@@ -148,7 +148,7 @@ void KeyAlignForm::OnModeChecked(Mode chosen)
 
 void KeyAlignForm::OnAnatomyChanged()
 {
-    ChangeSettings([](CurrentDrawSettings& settings) {
+    ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignImages = false;
         ShowFrameWhileAligning(settings);
     });
@@ -156,7 +156,7 @@ void KeyAlignForm::OnAnatomyChanged()
 
 void KeyAlignForm::OnImagesChanged()
 {
-    ChangeSettings([](CurrentDrawSettings& settings) {
+    ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = false;
         ShowFrameWhileAligning(settings);
     });
@@ -186,13 +186,13 @@ void KeyAlignForm::Show(bool)
     TakeKeyboardFocus();
     if (const auto volumes = FindForm(ToolForm::Volume))
         volumes->Hide();
-    ChangeSettings([](CurrentDrawSettings& settings) { settings.AlignAnatomy = settings.PanViews = false; });
+    ChangeDrawSettings([](CurrentDrawSettings& settings) { settings.AlignAnatomy = settings.PanViews = false; });
     MinimalForm::Show(true);   // also sorts the forms by layer, which puts this one behind all others
 }
 
 void KeyAlignForm::Hide()
 {
-    ChangeSettings([](CurrentDrawSettings& settings) {
+    ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = settings.AlignImages = settings.PanViews = false;
         ShowFrameWhileAligning(settings);
     });
@@ -222,7 +222,7 @@ void KeyAlignForm::OnUpdate()
 
 void KeyAlignForm::DrawOverlay()
 {
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     if (area && SmallFont && area->IsBetweenSlices(area->GetCurrentSliceNumber()))
         SmallFont->DrawText(Color::White, axial->left + 20, axial->top + 20, "Between Osmara Slices");
 }

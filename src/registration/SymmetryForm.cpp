@@ -6,7 +6,7 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/tasks/GuiTaskQueue.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
@@ -45,7 +45,7 @@ struct SymmetryForm::Step {
         picture = CreateTextureLike(voxels, GL_RGBA32F, {PictureSize, PictureSize, 1});
         Histogram::Bins bins;
         if (!finder.Calculate(voxels, picture, angles, &spacingMm.x) ||
-            !Histogram::Compute(picture, bins, 16, Histogram::ShareOfLargest))
+            !Histogram::Compute(picture, bins, 16, Histogram::DivideByLargest))
             return;
         entropy = Histogram::Entropy(bins);
         total = SumTexture(picture);
@@ -65,7 +65,7 @@ void SymmetryForm::Connect()
 {
     Form::Connect();
     SetText("Symmetry Finder");
-    Listen(PatientLeft, [this] { OnPatientLeft(); });
+    Listen(PatientClosed, [this] { OnPatientClosed(); });
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
     SetContent(Column({Row({values, go}), MakeControl<StretchFullLayout>(preview)}));
 }
@@ -87,7 +87,7 @@ void SymmetryForm::OnUpdate()
             running->isWanted = false;
         return;
     }
-    const auto set = SceneScans();
+    const auto set = GetVolumeSet();
     const auto scan = set ? set->GetTexture(0) : nullptr;
     if (running || !scan || !scan->IsUploaded())
         return;
@@ -95,7 +95,7 @@ void SymmetryForm::OnUpdate()
     running->angles = ChooseCandidate();
     searched = scan;
     PostBackgroundOpenGLTask("SymmetryForm::Step", [self = SharedFromThisAs<SymmetryForm>(), step = running, scan] {
-        RunGuarded("SymmetryForm::Step", [&] {
+        RunCatchingExceptions("SymmetryForm::Step", [&] {
             if (!self->symmetryFinder)
                 self->symmetryFinder = std::make_shared<GLSLSymmetryFinder>();
             step->Run(*self->symmetryFinder, *scan);
@@ -133,18 +133,18 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
 // The search must start again if the first scan is another one now.
 void SymmetryForm::OnTexturesModified()
 {
-    const auto set = SceneScans();
+    const auto set = GetVolumeSet();
     if (const auto scan = searched.lock(); !scan || !set || set->GetTexture(0) != scan)
-        StartAnew();
+        ResetSearch();
 }
 
-void SymmetryForm::OnPatientLeft()
+void SymmetryForm::OnPatientClosed()
 {
     go->Uncheck(false);
-    StartAnew();
+    ResetSearch();
 }
 
-void SymmetryForm::StartAnew()
+void SymmetryForm::ResetSearch()
 {
     search = {};
     if (running)

@@ -37,8 +37,8 @@ private:
     glm::vec2 ChooseCandidate();
     void OnStepDone(const std::shared_ptr<Step>& step);
     void OnTexturesModified();
-    void OnPatientLeft();
-    void StartAnew();
+    void OnPatientClosed();
+    void ResetSearch();
 
     const std::shared_ptr<Label> values;
     const std::shared_ptr<ToggleButton> go;

@@ -23,7 +23,7 @@ std::shared_ptr<PictureButton> MakeZoomOutButton()
 
 void ZoomKeyViews(double factor)
 {
-    if (const auto area = OpenArea())
+    if (const auto area = GetOpenBodyArea())
         area->placement.Change([&](TemplatePlacement& place) { place.viewScale *= factor; });
 }
 

@@ -9,7 +9,7 @@ class BodyArea;
 class Element;
 class PlanDose;
 class VolumeTexture;
-struct ScanMark;
+struct ScanIdentity;
 
 // All calculations with a structure get its scan and its dose from here. Organs of the template have no scan of their
 // own, and use the one on which the template is placed.
@@ -19,7 +19,7 @@ std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // n
 // The dose for a structure whose Element::scan is `structure`: if possible that of its own plan, or else a visible one.
 // A plan's structure only uses doses on its own scan or in the same frame of reference, all others use any dose of the
 // patient. Null if there is none.
-std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const std::shared_ptr<const ScanMark>& structure);
+std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const std::shared_ptr<const ScanIdentity>& structure);
 
 // Returns the structure's mesh, with any deformation that was imprinted into it, and its transform to that volume. If
 // only one half of a paired organ is shown, only that half is returned.
@@ -27,7 +27,7 @@ PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const B
 
 // Returns a warning if the structure may be misplaced on that volume, because the user has not registered its scan to
 // the volume, or not aligned the template with it. Otherwise empty.
-String PlaceNotice(const Element& structure, const std::shared_ptr<BasicVolumeTexture>& volume);
+String MisplacementNotice(const Element& structure, const std::shared_ptr<BasicVolumeTexture>& volume);
 
 // Removes duplicates, structures without a volume, and the frames around scans.
 std::vector<std::shared_ptr<Element>> KeepSolidStructures(const std::vector<std::shared_ptr<Element>>& structures);

@@ -20,7 +20,7 @@ public:
     void Reset();            // empties the box and forgets what was chosen
     void CloseList();
     bool IsListOpen() const;
-    bool HasLines() const override { return IsListOpen(); }
+    bool HandlesUpAndDown() const override { return IsListOpen(); }
 
     // While the list is open, also true above and below the box, so that a click there closes the list.
     bool HitTest(const MouseEventArgs& event) const override;

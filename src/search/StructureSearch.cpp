@@ -85,7 +85,7 @@ namespace {
 
 enum Section { Absolute, Close, Partial, Missed };
 
-Section Judge(const String& name, const std::vector<String>& words)
+Section RankMatch(const String& name, const std::vector<String>& words)
 {
     bool hasAll = true, hasAny = false, hasStart = false;
     for (const String& word : words) {
@@ -121,7 +121,7 @@ SearchResults FindStructures(const StructureIndex& index, const String& text)
     const std::vector<String> words = text.ToLower().Split(' ');
     std::vector<Section> best(index.Structures().size(), Missed);
     for (const auto& [name, structure] : index.Names())
-        best[structure] = std::min(best[structure], Judge(name, words));
+        best[structure] = std::min(best[structure], RankMatch(name, words));
 
     std::vector<const Structure*> found[Missed + 1];
     for (size_t i = 0; i < best.size(); ++i)

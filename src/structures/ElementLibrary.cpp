@@ -38,7 +38,7 @@ static ElementManager::NameMap ReadSearchNames(Poco::BinaryReader& reader, const
         ReadString(reader, name);
         if (!reader.good())
             break;
-        searchNames.emplace(static_cast<int32_t>(id), WithoutEnd(name));
+        searchNames.emplace(static_cast<int32_t>(id), WithoutTrailingNul(name));
     }
 
     ElementManager::NameMap elementsByName;
@@ -53,7 +53,7 @@ bool ReadElementLibrary(const String& path)
     if (GetFileSize(path) == 0)
         return false;
     try {
-        EncryptedFileReader file(path, MakeDataFileKey(dataFileTexts.elements));
+        EncryptedFileReader file(path, MakeDataFileKey(dataFileSecrets.elements));
         ElementManager::ElementMap elements = ReadElements(file.Reader());
         ElementManager::NameMap names = ReadSearchNames(file.Reader(), elements);
         file.Verify();

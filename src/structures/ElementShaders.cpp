@@ -48,7 +48,7 @@ void Set(const char* uniform, const glm::mat4& value)
 
 void SetElementShaderState(const ElementShaderState& state)
 {
-    CurrentElementState = state;
+    CurrentElementShaderState = state;
     if (CurrentShader)
         SetElementUniforms(true, true, true);
 }
@@ -57,7 +57,7 @@ void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
 {
     if (!CurrentShader && !CurrentProgram)
         return;
-    const ElementShaderState& state = CurrentElementState;
+    const ElementShaderState& state = CurrentElementShaderState;
     Set("Position", glm::vec4(state.cutPlane.point));
     Set("Normal", glm::vec4(state.cutPlane.normal));
     Set("Alignment", glm::mat4(state.alignmentMatrix));
@@ -90,8 +90,8 @@ void MakeElementShaders()
         {ElementShaders.crossSection, "Solid Cross Section"},
         {ElementShaders.crossSectionLines, "Solid Cross Section Lines"},
         {ElementShaders.outlineStencil, "Solid Cross Section Outline Stencil"},
-        {ElementShaders.inside, "Solid Cross Section Inside"},
-        {ElementShaders.final, "Solid Cross Section Final"},
+        {ElementShaders.insideMask, "Solid Cross Section Inside"},
+        {ElementShaders.fill, "Solid Cross Section Final"},
     };
     for (const auto& [program, name] : programs)
         if (!program)

@@ -22,9 +22,9 @@ PixelArea FindSectionArea(vtkBoundingBox box)
     glGetIntegerv(GL_VIEWPORT, viewport);
     const PixelArea everything{viewport[0], viewport[1], viewport[2], viewport[3]};
 
-    const ElementShaderState& state = CurrentElementState;
+    const ElementShaderState& state = CurrentElementShaderState;
     if (state.displacementGrid) {
-        const glm::dvec3 pushMm = state.displacementGrid.largestPush * state.volumeSize;
+        const glm::dvec3 pushMm = state.displacementGrid.largestDisplacement * state.volumeSize;
         box.Inflate(pushMm.x, pushMm.y, pushMm.z);
     }
     const glm::dvec3 normal(state.cutPlane.normal);

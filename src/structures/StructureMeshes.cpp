@@ -26,7 +26,7 @@ public:
         String text;
     };
 
-    explicit MeshBundle(const String& path) : file(path, MakeDataFileKey(dataFileTexts.elements))
+    explicit MeshBundle(const String& path) : file(path, MakeDataFileKey(dataFileSecrets.elements))
     {
         ReadUInt32(file.Reader(), left);
         failed = !file.Reader().good();

@@ -16,7 +16,7 @@ class Slider;
 // back to the control.
 //     Connect:   bindings.Bind(proneButton, &CurrentDrawSettings::FlipAnteriorPosterior);
 //     OnUpdate:  bindings.Update();
-// Connect your own handlers of the control after Bind. If they call ChangeSettings, the field has its new value.
+// Connect your own handlers of the control after Bind. If they call ChangeDrawSettings, the field has its new value.
 class SettingsBindings {
 public:
     template <class Number>   // float or double

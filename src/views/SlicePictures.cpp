@@ -45,7 +45,7 @@ ValueRange FindValueRange(std::span<const float> values)
     return range.lowest <= range.highest ? range : ValueRange();
 }
 
-ValueRange DragWindow(const ValueRange& window, const ValueRange& range, double dx, double dy)
+ValueRange DragValueWindow(const ValueRange& window, const ValueRange& range, double dx, double dy)
 {
     const double width = double(window.highest) - window.lowest,
                  perPixel = (double(range.highest) - range.lowest) / 200;
@@ -54,7 +54,7 @@ ValueRange DragWindow(const ValueRange& window, const ValueRange& range, double 
     return {float(centre - half), float(centre + half)};
 }
 
-std::vector<uint8_t> WindowSlice(const SliceValues& slice, const ValueRange& window)
+std::vector<uint8_t> ApplyValueWindow(const SliceValues& slice, const ValueRange& window)
 {
     const auto filter = itk::IntensityWindowingImageFilter<Plane, itk::Image<uint8_t, 2>>::New();
     filter->SetInput(CopyOut(slice, window.lowest));

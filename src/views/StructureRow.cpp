@@ -6,7 +6,7 @@
 
 namespace osmara {
 
-void SelectByName(const std::shared_ptr<Element>& structure)
+void SelectAndShowName(const std::shared_ptr<Element>& structure)
 {
     ElementManager::ClearSelection(true);
     ElementManager::Select(structure, true, true);
@@ -17,7 +17,7 @@ void DeselectStructures()
     ElementManager::ClearSelection(true);
 }
 
-void ShowOrOpenPage(const std::shared_ptr<Element>& structure)
+void OpenPageOrToggleShown(const std::shared_ptr<Element>& structure)
 {
     if (KeyboardState::IsHeld(Key::Shift))
         ToggleShown(structure);

@@ -64,7 +64,7 @@ void VolumeSliceView::SetSlice(int64_t index)
 bool VolumeSliceView::LacksSlice() const
 {
     MutexLock guard(viewLock);
-    return volume.image && !volume.Holds(slice);
+    return volume.image && !volume.ContainsSlice(slice);
 }
 
 void VolumeSliceView::Clear()
@@ -83,7 +83,7 @@ void VolumeSliceView::RenderToTexture()
         shown = volume;
         index = slice;
     }
-    if (!shown.values || !shown.Holds(index))
+    if (!shown.values || !shown.ContainsSlice(index))
         return;
     pixelHeight = shown.pixelHeight;
     try {
@@ -223,14 +223,16 @@ VolumeSliceView::ImagePointer<float> WindowedVolumeView::GetImage() const
 
 void WindowedVolumeView::Upload(const SliceValues& values)
 {
-    UploadGrey(texture, WindowSlice(values, window.Get()).data(), values, GL_UNSIGNED_BYTE);
+    UploadGrey(texture, ApplyValueWindow(values, window.Get()).data(), values, GL_UNSIGNED_BYTE);
 }
 
 void WindowedVolumeView::OnLeftDrag(MouseEventArgs& event)
 {
     if (!Takes(event))
         return;
-    window.Change([&](ValueRange& now) { now = DragWindow(now, {minimumValue, maximumValue}, event.dx, event.dy); });
+    window.Change([&](ValueRange& now) {
+        now = DragValueWindow(now, {minimumValue, maximumValue}, event.dx, event.dy);
+    });
     Changed(DisplayChanged, event);
 }
 

@@ -61,7 +61,7 @@ private:
         int channels = 1;
         double pixelHeight = 1;
 
-        bool Holds(int64_t index) const { return index >= firstSlice && index < endSlice; }
+        bool ContainsSlice(int64_t index) const { return index >= firstSlice && index < endSlice; }
     };
     mutable Mutex viewLock;   // guards the next two
     Volume volume;

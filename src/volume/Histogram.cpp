@@ -53,21 +53,21 @@ void ApplyFlags(Bins& bins, int channels, int flags, double voxelCount)
                 if (by[channel] != 0)
                     bin[channel] /= by[channel];
     };
-    if (flags & WithoutFirst && !bins.empty())
+    if (flags & ClearFirstBin && !bins.empty())
         bins[0] = glm::vec4(0);
-    if (flags & ShareOfSum) {
+    if (flags & DivideBySum) {
         glm::dvec4 sum(0);
         for (const glm::vec4& bin : bins)
             sum += bin;
         divide(sum);
     }
-    if (flags & ShareOfLargest) {
+    if (flags & DivideByLargest) {
         glm::vec4 largest(0);
         for (const glm::vec4& bin : bins)
             largest = glm::max(largest, bin);
         divide(largest);
     }
-    if (flags & ShareOfVoxels)
+    if (flags & DivideByVoxelCount)
         divide(glm::vec4(static_cast<float>(voxelCount)));
 }
 

@@ -54,7 +54,7 @@ std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Conver
     std::vector<float> voxels;
     voxels.reserve(count);
     ForChunks(count,
-              [&](size_t begin, size_t end) { FetchPages(voxels.data() + begin, (end - begin) * sizeof(float)); });
+              [&](size_t begin, size_t end) { PrefaultPages(voxels.data() + begin, (end - begin) * sizeof(float)); });
     voxels.resize(count);
     ForChunks(count, [&](size_t begin, size_t end) {
         std::transform(pixels + begin, pixels + end, voxels.begin() + begin, convert);
@@ -93,7 +93,7 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
         place.translation = {origin[0], origin[1], origin[2], 1};
         place.rotation = glm::dmat4(1);
     });
-    KeepScannerMatrix();
+    StoreVolumeFromPatient();
 }
 
 bool SeriesVolume::SetValueRange(float lowest, float highest)

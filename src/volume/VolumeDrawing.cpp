@@ -40,7 +40,7 @@ void BasicVolumeTexture::SelectShader(int kind)
 
 bool BasicVolumeTexture::HasGreyValues()
 {
-    return shaderKind == ScanVolume && !mark->isMask && GetSortedPresets().size() < 2;
+    return shaderKind == ScanVolume && !scanIdentity->isMask && GetSortedPresets().size() < 2;
 }
 
 bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity,
@@ -183,7 +183,7 @@ void BasicVolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& vie
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
-    toolGroup->Draw(view, true);
+    elementGroup->Draw(view, true);
 }
 
 void BasicVolumeTexture::DrawToolsPlain()
@@ -192,7 +192,7 @@ void BasicVolumeTexture::DrawToolsPlain()
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
-    toolGroup->DrawPlain();
+    elementGroup->DrawPlain();
 }
 
 }

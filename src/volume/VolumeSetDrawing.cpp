@@ -70,9 +70,9 @@ void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm:
     glTexCoordPointer(4, GL_FLOAT, 0, slices.vertices.data());
     glMultMatrixd(glm::value_ptr(toScene));
 
-    const auto draw = [](BasicVolumeTexture& drawn, double share, int first, int end) {
-        const float side = static_cast<float>(share);
-        if (!drawn.BeginDraw(share, glm::dmat4(1), side, side))
+    const auto draw = [](BasicVolumeTexture& drawn, double volumeOpacity, int first, int end) {
+        const float side = static_cast<float>(volumeOpacity);
+        if (!drawn.BeginDraw(volumeOpacity, glm::dmat4(1), side, side))
             return;
         glDrawArrays(GL_TRIANGLES, first, end - first);
         drawn.EndDraw();
@@ -99,10 +99,10 @@ void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, co
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     const glm::dmat4 toScene = matrix * GetInverseModelMatrix();
-    CurrentElementState.alignmentMatrix = toScene;
-    toolGroup->Draw(view, true);
+    CurrentElementShaderState.alignmentMatrix = toScene;
+    elementGroup->Draw(view, true);
     for (const auto& volume : GetTextures()) {
-        CurrentElementState.alignmentMatrix = toScene * volume->GetInverseModelMatrix();
+        CurrentElementShaderState.alignmentMatrix = toScene * volume->GetInverseModelMatrix();
         volume->DrawTools(view);
     }
 }
@@ -113,10 +113,10 @@ void VolumeTexture::DrawToolsPlain(const glm::dmat4& matrix)
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     const glm::dmat4 toScene = matrix * GetInverseModelMatrix();
-    CurrentElementState.alignmentMatrix = toScene;
-    toolGroup->DrawPlain();
+    CurrentElementShaderState.alignmentMatrix = toScene;
+    elementGroup->DrawPlain();
     for (const auto& volume : GetTextures()) {
-        CurrentElementState.alignmentMatrix = toScene * volume->GetInverseModelMatrix();
+        CurrentElementShaderState.alignmentMatrix = toScene * volume->GetInverseModelMatrix();
         volume->DrawToolsPlain();
     }
 }

@@ -19,10 +19,10 @@ namespace {
 constexpr double NearClip = 0.01, FarClip = 81.92;   // metres
 
 // Saves the OpenGL state that the desktop's views need, and restores it when destroyed.
-class KeptDesktop {
+class SavedDesktopState {
 public:
-    KeptDesktop() { glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection)); }
-    ~KeptDesktop()
+    SavedDesktopState() { glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection)); }
+    ~SavedDesktopState()
     {
         SetCurrentTile(column, row);
         ScreenFramebuffer = framebuffer;
@@ -97,7 +97,7 @@ void EyeRenderer::Render(const HeadsetFrame& frame) const
     CurrentEyeSize = size;
     CurrentHeadPose = PoseToMatrix(frame.head);
 
-    const KeptDesktop kept;
+    const SavedDesktopState kept;
     PrimaryControl3D::Instance()->BeginFrame();
     for (const int eye : {0, 1}) {
         const glm::dmat4 view = glm::inverse(glm::dmat4(CurrentHeadPose) * frame.eyes[eye].eyeToHead);

@@ -45,7 +45,7 @@ static bool OfferControllers(Interaction3D& interaction, const TrackedDevices& d
         return OfferEach(devices, DeviceClass::Controller, [&](int index, const TrackedDevice& controller) {
             if ((index == leader) != leads)
                 return false;
-            if (controller.state.IsTouched(TouchpadButton) || (presses(index) && pointer->IsTakenFrom(index)))
+            if (controller.state.IsTouched(TouchpadButton) || (presses(index) && pointer->WasMovedByAnother(index)))
                 pointer->Pick(index, Ray(controller.pose));
             return interaction.ControllerHandlers.Call(index, controller.pose, controller.state);
         });

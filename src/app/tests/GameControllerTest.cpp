@@ -74,15 +74,15 @@ protected:
 
 TEST_F(GameController, NoPressIsLostInALongFrame)
 {
-    OpenArea()->SliceDown();
-    const int slice = OpenArea()->GetCurrentSliceNumber();
+    GetOpenBodyArea()->SliceDown();
+    const int slice = GetOpenBodyArea()->GetCurrentSliceNumber();
     for (int i = 0; i < 5; ++i)
         Press(SDL_CONTROLLER_BUTTON_DPAD_UP);
     for (const auto button : {SDL_CONTROLLER_BUTTON_DPAD_DOWN, SDL_CONTROLLER_BUTTON_B, SDL_CONTROLLER_BUTTON_X,
                               SDL_CONTROLLER_BUTTON_START})
         Press(button);
     RunGuiTasks();
-    EXPECT_EQ(OpenArea()->GetCurrentSliceNumber(), slice + 4);
+    EXPECT_EQ(GetOpenBodyArea()->GetCurrentSliceNumber(), slice + 4);
     EXPECT_TRUE(DrawSettings()->Show3DView && IsShown(ToolForm::KeyAlign));
     EXPECT_TRUE(VolumeRenderFlag);
     VolumeRenderFlag = false;
@@ -94,7 +94,7 @@ TEST_F(GameController, NoPressIsLostInALongFrame)
 
 TEST_F(GameController, TriggersChangeHowDeepRaysBegin)
 {
-    const auto scan = SelectedScan();
+    const auto scan = GetSelectedVolume();
     OnControllerButton(Controller::RightTrigger, 0.04);
     OnControllerButton(Controller::RightTrigger, 200 / 255.0);
     EXPECT_NEAR(scan->band, 0.0031373, 1e-7);

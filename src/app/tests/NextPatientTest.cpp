@@ -47,13 +47,13 @@ protected:
     {
         const auto area = scene->GetBodyArea();
         const auto scan = scene->GetVolumeTexture()->GetTexture(0);
-        const auto contours = scan->toolGroup->GetElements();
+        const auto contours = scan->elementGroup->GetElements();
         for (const StructureAction action : {StructureAction::CalculateDoses, StructureAction::Export})
             Features.structureActions[action]({nullptr, contours, ""});
         Features.structureActions[StructureAction::CalculateVolume]({contours.at(1), {}, ""});
         Settle();
 
-        const glm::dvec4 place = area->GetMatrices().ToView({100, 100, 90});
+        const glm::dvec4 place = area->GetDrawnMatrices().ToView({100, 100, 90});
         DrillFormInstance.Get()->SetOrigin(place);
         DrillFormInstance.Get()->SetDestination(place + glm::dvec4(40, 0, 0, 0));
         ProximityFormInstance.Get()->SetLocation(place);

@@ -147,7 +147,7 @@ TEST_F(Start, ThinClientSavesInTheConfiguredFolder)
     for (const auto& c : cases) {
         Settings::EmulateThinClient = c.thinClient;
         ReplaceFile("save_to.cfg", c.file);
-        ChooseSaveFolder();
+        SetUpSaveFolder();
         EXPECT_EQ(GetDefaultFolder(), c.expected) << c.file;
     }
 }

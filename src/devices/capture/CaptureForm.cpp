@@ -33,13 +33,13 @@ CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
     const auto device = Device();
     if (!device)
         return;
-    const OverlayPlace place = device->overlay.Get();
+    const VideoRectangle rectangle = device->overlay.Get();
     inputWidth->SetText(String::Format("%u", device->GetCaptureSize().x));
     inputHeight->SetText(String::Format("%u", device->GetCaptureSize().y));
-    outputLeft->SetText(String(place.left));
-    outputTop->SetText(String(place.top));
-    outputWidth->SetText(String(int(place.width)));
-    outputHeight->SetText(String(int(place.height)));
+    outputLeft->SetText(String(rectangle.left));
+    outputTop->SetText(String(rectangle.top));
+    outputWidth->SetText(String(int(rectangle.width)));
+    outputHeight->SetText(String(int(rectangle.height)));
 }
 
 void CaptureForm::Connect()

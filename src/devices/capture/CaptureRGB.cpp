@@ -16,7 +16,7 @@ std::atomic<CaptureRGB*> Receiver = nullptr;
 
 }
 
-std::shared_ptr<CaptureBase> FindCaptureDevice()
+std::shared_ptr<CaptureBase> StartCaptureDevice()
 {
     const auto device = std::make_shared<CaptureRGB>();
     return device->Initialize() ? device : nullptr;
@@ -183,7 +183,7 @@ void CaptureRGB::OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* hea
     CaptureRGB* const device = Receiver;
     if (!device || !device->picture.IsOpen())
         return;
-    const bool isTaken = device->picture.Take(header, pixels);
+    const bool isTaken = device->picture.AddFrame(header, pixels);
     if (device->usesOutputBuffers && pixels)
         device->library->RGBChainOutputBuffer(input, &device->bitmap.header, pixels);
     device->framesGrabbed += isTaken;

@@ -20,13 +20,13 @@ void CaptureRGB::SaveSettings()
 {
     MutexLock guard(controlLock);
     RefreshCaptureInfo();
-    const OverlayPlace place = overlay.Get();
+    const VideoRectangle rectangle = overlay.Get();
     tinyxml2::XMLPrinter printer;
     printer.OpenElement("Settings");
-    printer.PushAttribute("Left", place.left);
-    printer.PushAttribute("Top", place.top);
-    printer.PushAttribute("OutputWidth", place.width);
-    printer.PushAttribute("OutputHeight", place.height);
+    printer.PushAttribute("Left", rectangle.left);
+    printer.PushAttribute("Top", rectangle.top);
+    printer.PushAttribute("OutputWidth", rectangle.width);
+    printer.PushAttribute("OutputHeight", rectangle.height);
     printer.PushAttribute("InputWidth", captureWidth.value);
     printer.PushAttribute("InputHeight", captureHeight.value);
     printer.CloseElement();
@@ -42,15 +42,15 @@ void CaptureRGB::LoadSettings()
     const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings");
     if (!isWhole || !settings) {
         overlay.Set({0, 0, captureWidth.value, captureHeight.value});
-        if (MakeRoomForDefaults(SettingsPath(), isWhole))
+        if (MoveUnusableSettingsAside(SettingsPath(), isWhole))
             SaveSettings();
         return;
     }
-    overlay.Change([&](OverlayPlace& place) {
-        settings->QueryAttribute("Left", &place.left);
-        settings->QueryAttribute("Top", &place.top);
-        settings->QueryAttribute("OutputWidth", &place.width);
-        settings->QueryAttribute("OutputHeight", &place.height);
+    overlay.Change([&](VideoRectangle& rectangle) {
+        settings->QueryAttribute("Left", &rectangle.left);
+        settings->QueryAttribute("Top", &rectangle.top);
+        settings->QueryAttribute("OutputWidth", &rectangle.width);
+        settings->QueryAttribute("OutputHeight", &rectangle.height);
     });
     settings->QueryAttribute("InputWidth", &captureWidth.value);
     settings->QueryAttribute("InputHeight", &captureHeight.value);

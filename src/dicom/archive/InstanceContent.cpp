@@ -57,7 +57,7 @@ void AddContent(DcmDataset& dataset, SHA1& digest)
 
 }
 
-std::optional<String> DescribeInstance(DcmDataset& dataset)
+std::optional<String> DigestInstance(DcmDataset& dataset)
 {
     SHA1 digest;
     const auto add = [&](DcmElement& element) {

@@ -1,7 +1,7 @@
 #include "dicom/files/DicomFile.h"
 
 #include "dicom/Toolkit.h"
-#include "dicom/files/GrowingMemory.h"
+#include "dicom/files/MemoryBudget.h"
 #include "platform/Files.h"
 
 #include <dcmtk/dcmdata/dcdeftag.h>
@@ -64,7 +64,7 @@ private:
 
     const uintptr_t start = StackPosition();
     mutable bool isTooDeep = false;
-    GrowingMemory memory;
+    MemoryBudget memory;
 };
 
 using FileTime = std::filesystem::file_time_type;
@@ -163,7 +163,7 @@ public:
 OFCondition ReadDicomFile(DcmFileFormat& file, const std::string& path, E_GrpLenEncoding groupLengths,
                           Uint32 longestValueInMemory)
 {
-    if (!ReadableFileSize(path))   // opening a pipe would never return
+    if (!SizeOfReadableFile(path))   // opening a pipe would never return
         return Error("No readable file");
     const auto read = [&] {
         BoundedStream<InputFile> stream(path.c_str());

@@ -61,10 +61,10 @@ public:
     // Frees what was read from the files. It is read again when it is needed.
     void ReleaseImages();
 
-    // The state of ImportFolder for this collection. Going: any record may still grow. BrokenOff: the import ended
+    // The state of ImportFolder for this collection. Going: any record may still grow. Interrupted: the import ended
     // early, so images may be missing. Arriving: the collection receives files from senders, at any time.
-    enum class Reading { Done, Going, BrokenOff, Arriving };
-    std::atomic<Reading> reading{Reading::Done};
+    enum class ImportState { Done, Running, Interrupted, Receiving };
+    std::atomic<ImportState> importState{ImportState::Done};
 
     // Returns the patient with this ID and name who has this study. If nobody has it, returns the one whose birth date
     // is the same or unknown: many plans contain no birth date.

@@ -20,7 +20,7 @@ class DcmTagKey;
 namespace osmara {
 
 // Signals that DicomDirectory::AddFile emits after it has released its lock, so that listeners may add files.
-using Announcements = std::vector<std::function<void()>>;
+using DeferredSignals = std::vector<std::function<void()>>;
 
 // The attribute texts of one record, ordered by tag.
 class TagTexts {

@@ -11,14 +11,14 @@ namespace osmara {
 
 void ImportDicomStudy::Initialize(const std::shared_ptr<ImportDicomPatient>& patient,
                                   const std::shared_ptr<DcmDataset>& dataset, const String& path,
-                                  Announcements& announcements)
+                                  DeferredSignals& deferredSignals)
 {
     SetParent(patient);
-    AddFile(dataset, path, announcements);
+    AddFile(dataset, path, deferredSignals);
 }
 
 void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path,
-                               Announcements& announcements)
+                               DeferredSignals& deferredSignals)
 {
     AddFolder(GetDirectory(path));
     lastFileMs = Milliseconds();
@@ -29,16 +29,16 @@ void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const
 
     const String uid = GetDatasetString(dataset, DCM_SeriesInstanceUID);
     if (const auto known = FindSeries(uid)) {
-        known->AddFile(dataset, path, announcements);
-        NoteKindOf(*known);
+        known->AddFile(dataset, path, deferredSignals);
+        UpdateFlagsFrom(*known);
         return;
     }
 
     const auto series = std::make_shared<ImportDicomSeries>();
-    series->Initialize(shared_from_this(), dataset, path, announcements);
+    series->Initialize(shared_from_this(), dataset, path, deferredSignals);
     AppendChild(uid, series);
-    NoteKindOf(*series);
-    announcements.push_back([study = shared_from_this(), series] { study->SeriesAdded(series); });
+    UpdateFlagsFrom(*series);
+    deferredSignals.push_back([study = shared_from_this(), series] { study->SeriesAdded(series); });
 }
 
 void ImportDicomStudy::AddSeries(const std::shared_ptr<ImportDicomSeries>& series)
@@ -56,11 +56,11 @@ void ImportDicomStudy::ClassifySeries()
 {
     for (const auto& series : GetSeries()) {
         series->ClassifySeries();
-        NoteKindOf(*series);
+        UpdateFlagsFrom(*series);
     }
 }
 
-void ImportDicomStudy::NoteKindOf(const ImportDicomSeries& series)
+void ImportDicomStudy::UpdateFlagsFrom(const ImportDicomSeries& series)
 {
     if (series.IsRtStructureSet())
         hasRtStructureSet = true;

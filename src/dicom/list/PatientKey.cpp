@@ -22,7 +22,7 @@ String PatientKey::Digest(const String& birthDate, const String& studyUid) const
     return Sha1Hex(known) + (born.empty() ? String() : Sha1Hex(known + "\n" + born));
 }
 
-bool AreOnePerson(const String& one, const String& other)
+bool AreOfSamePatient(const String& one, const String& other)
 {
     return !one.empty() && !other.empty() && (one.starts_with(other) || other.starts_with(one));
 }

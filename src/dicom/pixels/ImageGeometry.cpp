@@ -61,24 +61,24 @@ ImageKind KindOf(const ImageRecord& record)
             hasPixels = dataset.tagExists(DCM_PixelData) || dcmIsImageStorageSOPClassUID(storageClass.c_str());
             canBeRead = CanDecode(dataset);
         }))
-        return ImageKind::Placeless;
+        return ImageKind::Unoriented;
     if (!hasPixels)
         return ImageKind::Note;
     const bool hasDirection = !record.GetTagString(DCM_ImageOrientationPatient).empty();
     if (!colours.empty() && !colours.starts_with("MONOCHROME"))
-        return hasDirection ? ImageKind::Colour : ImageKind::Page;
+        return hasDirection ? ImageKind::Colour : ImageKind::SecondaryCapture;
 
     const bool isScanners = IsEnhanced(storageClass) || storageClass == UID_CTImageStorage ||
                             storageClass == UID_MRImageStorage ||
                             storageClass == UID_PositronEmissionTomographyImageStorage;
     if (!isScanners && !(hasDirection && canBeRead))
-        return ImageKind::Page;
+        return ImageKind::SecondaryCapture;
     if (type.Find("LOCALIZER") != String::npos)
-        return ImageKind::Scout;
+        return ImageKind::Localizer;
     if (hasDirection)
         return ImageKind::Slice;
     const bool isPage = type.Find("DERIVED") != String::npos && record.GetTagSint32(DCM_NumberOfFrames) < 2;
-    return isPage ? ImageKind::Page : ImageKind::Placeless;
+    return isPage ? ImageKind::SecondaryCapture : ImageKind::Unoriented;
 }
 
 }
@@ -109,7 +109,7 @@ ImageGeometry ReadGeometry(const ImageRecord& record)
     return geometry;
 }
 
-bool LookAlike(const ImageGeometry& image, const ImageGeometry& other)
+bool HaveSamePixelGrid(const ImageGeometry& image, const ImageGeometry& other)
 {
     constexpr double alike = 0.001 + 1e-9;
     const auto areAlike = [](double a, double b) { return std::abs(a - b) <= alike; };

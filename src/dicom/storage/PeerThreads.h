@@ -22,7 +22,7 @@ public:
 
     // Disconnects peers whose association request is overdue. If there are too many associations, this also disconnects
     // those that were idle for the longest time. Call it every second.
-    void Watch();
+    void DisconnectOverdue();
 
 private:
     struct Running {

@@ -65,7 +65,7 @@ uint16_t CheckInstance(DcmDataset& dataset, const T_DIMSE_C_StoreRQ& request)
     return STATUS_Success;
 }
 
-ReceivedFile KeepInstance(DcmFileFormat& file, const String& folder)
+ReceivedFile SaveInstance(DcmFileFormat& file, const String& folder)
 {
     DcmDataset& dataset = *file.getDataset();
     const String digest = Sha2Hex(Uid(dataset, DCM_StudyInstanceUID) + Uid(dataset, DCM_SeriesInstanceUID) +
@@ -73,23 +73,23 @@ ReceivedFile KeepInstance(DcmFileFormat& file, const String& folder)
     const ResolvedFolder output(folder);
     const auto name = [&](int copy) { return digest + (copy > 1 ? "-" + String(copy) : String()) + ".dcm"; };
 
-    const std::string temporary = ReplacementName(output.Real(name(1)));
+    const std::string temporary = ReplacementName(output.AsNativePath(name(1)));
     const OFCondition written = WriteDicomFile(file, temporary, EPD_withoutPadding);
     if (written.bad())
         OFLOG_ERROR(StorageLog(), "A received instance cannot be written: " << written.text());
 
     for (int copy = 1;; ++copy) {
-        const std::string path = output.Real(name(copy));
+        const std::string path = output.AsNativePath(name(copy));
         static Mutex namesLock;   // otherwise two threads could take the same free name
-        if (MutexLock guard(namesLock); !ReadableFileSize(path)) {
+        if (MutexLock guard(namesLock); !SizeOfReadableFile(path)) {
             const bool isKept = written.good() && RenameFile(temporary, path);
             if (!isKept)
                 RemoveFile(temporary);
-            return {output.Inner(name(copy)), isKept};
+            return {output.AsPath(name(copy)), isKept};
         }
         if (written.good() && HoldTheSame(temporary, path)) {
             RemoveFile(temporary);
-            return {output.Inner(name(copy)), true};
+            return {output.AsPath(name(copy)), true};
         }
     }
 }

@@ -46,7 +46,7 @@ void StorageServer::Run()
     EnableStackOverflowReports();
     auto end = StoreSCP::State::NoFolder;
     RunLogged("StoreSCP::StartServer", [&] {
-        if (!output->Take()) {
+        if (!output->ClaimEmptyFolder()) {
             Log("Nothing can be received: there is no folder for it");
             return;
         }
@@ -69,13 +69,13 @@ bool StorageServer::IsOnAssociationThread() const
     return serverOfThisThread == this;
 }
 
-void StorageServer::Announce(const String& path)
+void StorageServer::EmitFileReceived(const String& path)
 {
     if (const auto target = service.lock())
         target->FileReceived(target, path);
 }
 
-void StorageServer::AnnounceBreak(const String& senderTitle)
+void StorageServer::EmitSenderBrokeOff(const String& senderTitle)
 {
     const auto target = service.lock();
     if (target && !IsStopping())
@@ -122,10 +122,10 @@ void StorageServer::AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEn
 
     state = StoreSCP::State::Listening;
     PeerThreads peers;
-    for (bool hasComplained = false; !isStopping; peers.Watch()) {
+    for (bool hasLoggedBadFrame = false; !isStopping; peers.DisconnectOverdue()) {
         if (!ASC_associationWaiting(network, 1) || peers.Start(serve))
             continue;
-        if (!std::exchange(hasComplained, true))
+        if (!std::exchange(hasLoggedBadFrame, true))
             OFLOG_ERROR(StorageLog(), "No connection can be accepted for now: too many are open");
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }

@@ -28,8 +28,8 @@ public:
     bool IsOnAssociationThread() const;
 
     // Emit FileReceived and SenderBrokeOff of the service.
-    void Announce(const String& path);
-    void AnnounceBreak(const String& senderTitle);
+    void EmitFileReceived(const String& path);
+    void EmitSenderBrokeOff(const String& senderTitle);
 
 private:
     bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried

@@ -57,7 +57,7 @@ void StoreSCP::LoadSettings(const String& path)
     if (!SettingsList.empty())
         return;
     ResetSettings();
-    if (MakeRoomForDefaults(path, isWhole && !root))
+    if (MoveUnusableSettingsAside(path, isWhole && !root))
         SaveSettings(path);
 }
 

@@ -24,7 +24,7 @@ public:
     {
         socket->SendAtOnce();
         peer.socket.Set(socket);
-        peer.Reach(Peer::Requesting);
+        peer.SetStage(Peer::Requesting);
     }
 
     ssize_t read(void* buffer, size_t size) override

@@ -15,6 +15,6 @@ struct SliceGrid;
 // memory.
 itk::SmartPointer<itk::Image<float, 3>> MakeEmptyVolume(const SliceGrid& grid);
 
-inline constexpr char NoUsablePlace[] = "The images' position, direction or spacing is no usable number";
+inline constexpr char NoUsablePosition[] = "The images' position, direction or spacing is no usable number";
 
 }

@@ -30,7 +30,7 @@ private:
     static void Write()
     {
         EncryptedFileWriter file(MadePath(GetDiagnosticInformationPath()),
-                                 MakeDataFileKey(dataFileTexts.diagnosticInformation));
+                                 MakeDataFileKey(dataFileSecrets.diagnosticInformation));
         const auto put = [&](std::initializer_list<int> numbers) {
             for (const int number : numbers)
                 file.WriteUInt32(uint32_t(number));

@@ -51,7 +51,7 @@ bool InsideGrid::IsInside(const glm::dvec3& point) const
     int before = 0, behind = 0;
     for (unsigned i = firstInCell[cell]; i < firstInCell[cell + 1]; ++i) {
         double along = 0;
-        if (!Cross(triangles[trianglesInCells[i]], line, along))
+        if (!FindCrossing(triangles[trianglesInCells[i]], line, along))
             continue;
         before += along <= line.along;
         behind += along >= line.along;
@@ -60,7 +60,7 @@ bool InsideGrid::IsInside(const glm::dvec3& point) const
 }
 
 // Whether the line passes through the triangle, and where.
-bool InsideGrid::Cross(const int* triangle, const Projected& line, double& along) const
+bool InsideGrid::FindCrossing(const int* triangle, const Projected& line, double& along) const
 {
     const std::array<Projected, 3> corners{Corner(triangle[0]), Corner(triangle[1]), Corner(triangle[2])};
 

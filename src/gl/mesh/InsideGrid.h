@@ -27,7 +27,7 @@ private:
     };
     static Projected Project(double x, double y, double z) { return {x - y, x + y - 2 * z, x + y + z}; }
     Projected Corner(int pointId) const;
-    bool Cross(const int* triangle, const Projected& line, double& along) const;
+    bool FindCrossing(const int* triangle, const Projected& line, double& along) const;
 
     int Column(double u) const { return CellOf(u, minimumU, cellsPerU); }
     int Row(double v) const { return CellOf(v, minimumV, cellsPerV); }

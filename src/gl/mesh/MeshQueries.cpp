@@ -62,7 +62,7 @@ void FindEdgeIntersections(const MeshGeometry& mesh, const std::vector<MeshEdge>
     for (size_t i = 0; i < edges.size() && !search.IsDone(); ++i) {
         const glm::dvec3 a = mesh.Point(edges[i].a), b = mesh.Point(edges[i].b);
         if (glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high)) ||
-            !search.Wants(a, b))
+            !search.CouldAddTo(a, b))
             continue;
         hits.clear();
         pierced.GetTree().FindCrossings(a, b, MeshGeometry::HitTolerance, hits);
@@ -81,7 +81,7 @@ void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdge
         return;
 
     const auto findInside = [&](const MeshGeometry& outer, const glm::dvec3& point) {
-        if (search.Wants(point, point) && outer.IsInside(point))
+        if (search.CouldAddTo(point, point) && outer.IsInside(point))
             search.AddPoint(point);
     };
     if (surface.closed) {
@@ -107,7 +107,7 @@ struct AnyContact {
     bool found = false;
 
     bool IsDone() const { return found; }
-    bool Wants(const glm::dvec3&, const glm::dvec3&) const { return true; }
+    bool CouldAddTo(const glm::dvec3&, const glm::dvec3&) const { return true; }
     void AddPoint(const glm::dvec3&) { found = true; }
     void AddHit(const glm::dvec3&) { found = true; }
 };
@@ -119,7 +119,7 @@ struct ContactSides {
     float SideOf(const glm::dvec3& point) const { return static_cast<float>(plane.SideOf(point)); }
 
     bool IsDone() const { return found.negative && found.positive; }
-    bool Wants(const glm::dvec3& a, const glm::dvec3& b) const
+    bool CouldAddTo(const glm::dvec3& a, const glm::dvec3& b) const
     {
         return (!found.negative && (SideOf(a) <= 0 || SideOf(b) <= 0)) ||
                (!found.positive && (SideOf(a) >= 0 || SideOf(b) >= 0));

@@ -15,9 +15,9 @@ constexpr unsigned LeafSize = 6;
 
 using Triangle = std::array<glm::dvec3, 3>;
 
-double Length2(const glm::dvec3& way)
+double Length2(const glm::dvec3& vector)
 {
-    return glm::dot(way, way);
+    return glm::dot(vector, vector);
 }
 
 glm::dvec3 ClosestOnSegment(const glm::dvec3& point, const glm::dvec3& a, const glm::dvec3& b)
@@ -52,12 +52,12 @@ std::optional<glm::dvec3> FindCrossing(const glm::dvec3& a, const glm::dvec3& b,
     const bool passes = (heightA < 0) != (heightB < 0);
     if (!passes && std::min(heightA * heightA, heightB * heightB) > tolerance * tolerance * Length2(normal))
         return {};
-    const glm::dvec3 place = passes                                  ? a + heightA / (heightA - heightB) * (b - a)
-                             : std::abs(heightA) < std::abs(heightB) ? a
-                                                                     : b;
-    if (Length2(ClosestOnTriangle(place, corners) - place) > tolerance * tolerance)
+    const glm::dvec3 crossing = passes                                  ? a + heightA / (heightA - heightB) * (b - a)
+                                : std::abs(heightA) < std::abs(heightB) ? a
+                                                                        : b;
+    if (Length2(ClosestOnTriangle(crossing, corners) - crossing) > tolerance * tolerance)
         return {};
-    return place;
+    return crossing;
 }
 
 }
@@ -139,22 +139,23 @@ struct TriangleTree::Segment {
 };
 
 void TriangleTree::FindCrossings(const glm::dvec3& a, const glm::dvec3& b, double tolerance,
-                                 std::vector<glm::dvec3>& places) const
+                                 std::vector<glm::dvec3>& crossings) const
 {
-    Cross(nodes[0], {a, b, tolerance}, places);
+    FindCrossingsIn(nodes[0], {a, b, tolerance}, crossings);
 }
 
-void TriangleTree::Cross(const Node& node, const Segment& segment, std::vector<glm::dvec3>& places) const
+void TriangleTree::FindCrossingsIn(const Node& node, const Segment& segment, std::vector<glm::dvec3>& crossings) const
 {
     if (!segment.Meets(node))
         return;
     if (node.count == 0) {
-        Cross(nodes[node.first], segment, places);
-        Cross(nodes[node.first + 1], segment, places);
+        FindCrossingsIn(nodes[node.first], segment, crossings);
+        FindCrossingsIn(nodes[node.first + 1], segment, crossings);
     }
     for (unsigned i = 0; i < node.count; ++i)
-        if (const auto place = FindCrossing(segment.a, segment.b, CornersOf(order[node.first + i]), segment.tolerance))
-            places.push_back(*place);
+        if (const auto crossing =
+                FindCrossing(segment.a, segment.b, CornersOf(order[node.first + i]), segment.tolerance))
+            crossings.push_back(*crossing);
 }
 
 // --- The closest point

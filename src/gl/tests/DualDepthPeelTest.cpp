@@ -172,7 +172,7 @@ TEST_F(Peeling, FragmentListsGiveTheSamePictureAsPeeling)
         return largest;
     };
 
-    const size_t usualBytes = FragmentLists::MostBytes;
+    const size_t usualBytes = FragmentLists::MaxBytes;
     const struct {
         const char* name;
         float opacity;
@@ -185,7 +185,7 @@ TEST_F(Peeling, FragmentListsGiveTheSamePictureAsPeeling)
         {"opaque", 1, usualBytes, 1},
     };
     for (const auto& c : cases) {
-        FragmentLists::MostBytes = c.mostBytes;
+        FragmentLists::MaxBytes = c.mostBytes;
         int passes = 0;
         const auto scene = [&] {
             DrawCards(c.opacity);

@@ -236,9 +236,9 @@ int Font::DrawLinesWithCaret(const Color& color, double x, double y, const std::
                              bool caretOn, int firstLine, int lastLine)
 {
     return DrawEachLine(lines, firstLine, lastLine, [&](const String& line, double down, int before, bool isLast) {
-        const int place = caret - before;
-        const bool isHere = caretOn && place >= 0 && (place < int(line.size()) || isLast);
-        return DrawTextWithCaret(color, x, y + down, line, isHere ? place : -1, caretOn);
+        const int caretInLine = caret - before;
+        const bool isHere = caretOn && caretInLine >= 0 && (caretInLine < int(line.size()) || isLast);
+        return DrawTextWithCaret(color, x, y + down, line, isHere ? caretInLine : -1, caretOn);
     });
 }
 

@@ -60,7 +60,7 @@ void RectPacker::Fill(int node, bool allowRotation, int gap)
 void RectPacker::Split(int node, int rectIndex, int gap)
 {
     PackRect& rect = rects[rectIndex];
-    const PackRect room = nodes[node];
+    const PackRect space = nodes[node];
     const int width = rect.width + gap, height = rect.height + gap;
     const auto area = [](int x, int y, int w, int h) {
         PackRect piece;
@@ -72,10 +72,10 @@ void RectPacker::Split(int node, int rectIndex, int gap)
     };
     const auto size = [](const PackRect& piece) { return piece.width * piece.height; };
 
-    const PackRect below = area(room.x, room.y + height, width, room.height - height);
-    const PackRect besideToTheEnd = area(room.x + width, room.y, room.width - width, room.height);
-    const PackRect beside = area(room.x + width, room.y, room.width - width, height);
-    const PackRect belowToTheEnd = area(room.x, room.y + height, room.width, room.height - height);
+    const PackRect below = area(space.x, space.y + height, width, space.height - height);
+    const PackRect besideToTheEnd = area(space.x + width, space.y, space.width - width, space.height);
+    const PackRect beside = area(space.x + width, space.y, space.width - width, height);
+    const PackRect belowToTheEnd = area(space.x, space.y + height, space.width, space.height - height);
     const bool cutDown = std::max(size(below), size(besideToTheEnd)) > std::max(size(beside), size(belowToTheEnd));
     const PackRect& first = cutDown ? below : beside;
     const PackRect& second = cutDown ? besideToTheEnd : belowToTheEnd;
@@ -92,12 +92,12 @@ void RectPacker::Split(int node, int rectIndex, int gap)
     nodes.push_back(secondIsLarger ? first : second);
 }
 
-void RectPacker::Collect(int node, std::vector<int>& places) const
+void RectPacker::Collect(int node, std::vector<int>& packedRects) const
 {
     for (; node >= 0 && nodes[node].id >= 0; node = nodes[node].right) {
         const PackRect& placed = nodes[node];
-        places.insert(places.end(), {placed.id, placed.x, placed.y, placed.rotated});
-        Collect(placed.left, places);
+        packedRects.insert(packedRects.end(), {placed.id, placed.x, placed.y, placed.rotated});
+        Collect(placed.left, packedRects);
     }
 }
 

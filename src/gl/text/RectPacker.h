@@ -22,7 +22,7 @@ private:
     };
     void Fill(int node, bool allowRotation, int gap);
     void Split(int node, int rect, int gap);
-    void Collect(int node, std::vector<int>& places) const;
+    void Collect(int node, std::vector<int>& packedRects) const;
 
     int packedCount = 0;
     std::vector<PackRect> rects, nodes;

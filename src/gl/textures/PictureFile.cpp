@@ -55,7 +55,9 @@ public:
     {
         info.err = jpeg_std_error(&errors);
         info.client_data = &leave;
-        errors.error_exit = [](j_common_ptr failed) { std::longjmp(*static_cast<std::jmp_buf*>(failed->client_data), 1); };
+        errors.error_exit = [](j_common_ptr failed) {
+            std::longjmp(*static_cast<std::jmp_buf*>(failed->client_data), 1);
+        };
         errors.output_message = [](j_common_ptr) {};
         if (setjmp(leave) != 0)
             return;
@@ -124,7 +126,7 @@ std::optional<DecodedPicture> DecodeBmpOrTga(Bytes file)
 
 }
 
-int64_t AnnouncedPixels(Bytes file)
+int64_t PixelCountInHeader(Bytes file)
 {
     if (IsPng(file))
         return PngReading(file).pixels;
@@ -138,8 +140,8 @@ int64_t AnnouncedPixels(Bytes file)
 
 std::optional<DecodedPicture> DecodePicture(Bytes file)
 {
-    const int64_t pixels = AnnouncedPixels(file);
-    if (pixels == 0 || pixels > MostPicturePixels)
+    const int64_t pixels = PixelCountInHeader(file);
+    if (pixels == 0 || pixels > MaxPicturePixels)
         return {};
     return IsPng(file) ? DecodePng(file) : IsJpeg(file) ? DecodeJpeg(file) : DecodeBmpOrTga(file);
 }

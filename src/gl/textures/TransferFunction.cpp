@@ -215,7 +215,7 @@ GLTexture& UseTransferFunction::TransferTexture()
     // The last transparent entry doesn't count, because linear filtering blends it with the first visible one.
     const auto clearEntries =
         std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; }) - table.begin();
-    clearUpTo = clearEntries == 0 ? NothingClear : float(clearEntries - 1) / float(table.size());
+    highestTransparentValue = clearEntries == 0 ? NothingTransparent : float(clearEntries - 1) / float(table.size());
     return transferTexture;
 }
 
@@ -223,7 +223,7 @@ void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
     wanted = Table::AsItIs;
     transferTexture = table;
-    clearUpTo = NothingClear;
+    highestTransparentValue = NothingTransparent;
     ++tableVersion;
 }
 

@@ -17,7 +17,7 @@ public:
     // no colours, if the fragments don't fit into a buffer or the driver lacks a required feature.
     bool Render(int width, int height, const std::function<void()>& scene);
 
-    static inline size_t MostBytes = size_t(1) << 30;   // limit for one view's fragments; the driver may allow less
+    static inline size_t MaxBytes = size_t(1) << 30;   // limit for one view's fragments; the driver may allow less
 
 private:
     struct Storage {

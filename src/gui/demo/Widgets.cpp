@@ -96,7 +96,7 @@ static std::shared_ptr<Control> MakeList(const Tell& tell)
 {
     const auto rows = MakeControl<VerticalControlGroup>("Rows", 0, 0, 0, 0, false);
     {
-        const ControlGroup::Batch batch(rows);
+        const ControlGroup::LayoutPause batch(rows);
         for (int i = 1; i <= 5000; ++i) {
             const auto row = MakeControl<Label>("Row", 0, 0, 200, "Row " + String(i), 0);
             row->clicked.connect(

@@ -102,11 +102,11 @@ std::shared_ptr<Control> ColorForm::MakeLayout() const
     return MakeControl<BottomPriorityLayout>(top, MakeControl<AlignLayout>(AlignLayout::Right, saveButton), 4);
 }
 
-void ColorForm::Edit(const Color& color, std::function<void(Color)> show, std::function<void()> takeBack)
+void ColorForm::Edit(const Color& color, std::function<void(Color)> show, std::function<void()> restorePrevious)
 {
-    if (!takeBack)
-        takeBack = [show, color] { show(color); };
-    trial.Set(std::make_shared<Trial>(std::move(show), std::move(takeBack)));
+    if (!restorePrevious)
+        restorePrevious = [show, color] { show(color); };
+    trial.Set(std::make_shared<Trial>(std::move(show), std::move(restorePrevious)));
     previousColor->color = color;
     ShowNewColor(color);
     wheel->SetColor(color);
@@ -149,7 +149,7 @@ void ColorForm::Hide()
 {
     Form::Hide();
     if (const auto ended = EndTrial())
-        ended->takeBack();
+        ended->restorePrevious();
 }
 
 }

@@ -2,7 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "foundation/String.h"
-#include "gui/tasks/CaseNumber.h"
+#include "gui/tasks/PatientSessionNumber.h"
 #include "platform/FileDialog.h"
 
 #include <atomic>
@@ -45,7 +45,7 @@ private:
     String title = kind.title, folder = "c:\\";
     std::vector<FileFilter> filters{{"All Files (*.*)", "*.*"}};
     String result;
-    ThisCase caseOfResult;
+    PatientSession sessionOfResult;
 };
 
 struct OpenFileDialog : FileDialog {

@@ -6,7 +6,7 @@
 #include "gui/FormParts.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 
@@ -103,7 +103,7 @@ std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes&
 FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& path)
 {
     File file{path};
-    RunGuarded(path, [&] { file.finish = handler(path); });
+    RunCatchingExceptions(path, [&] { file.finish = handler(path); });
     return file;
 }
 
@@ -113,7 +113,7 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
     for (const File& file : files) {
         FileResult result(false, file.finish.reason);   // the result if the step is missing or throws
         if (file.finish)
-            RunGuarded(file.path, [&] { result = file.finish(); });
+            RunCatchingExceptions(file.path, [&] { result = file.finish(); });
         if (outcome.remarks.Find(result.remark) == String::npos)   // several files may have the same remark
             outcome.remarks += "\n" + result.remark;
         outcome.isExplained &= result || !result.remark.empty();

@@ -62,7 +62,7 @@ protected:
     Relaxed<int> hoveredHandle{0}, heldHandle{0};
 
     glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels
-    void KeepInWindow();
+    void KeepPartInWindow();
     void BringIntoWindow();
     // The distances between the content and the edges of the form.
     struct Frame {

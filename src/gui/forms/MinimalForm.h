@@ -54,8 +54,8 @@ protected:
     virtual bool IsPointerAway() const;   // the form hides after this was true for a second
 
 private:
-    int EdgePosition(bool away) const;
-    void MoveFromEdge(int position);
+    int DockedPosition(bool away) const;
+    void SetDockedPosition(int position);
     void StartSlide(DockState newState);
     void Slide();
     void PlaceStayBox();

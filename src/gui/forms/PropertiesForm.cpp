@@ -64,7 +64,7 @@ void PropertiesForm::Connect()
     const auto layout = MakeControl<VerticalLayout>();
     layout->AddContent(scroll);
     SetContent(layout);
-    filling = std::make_unique<ControlGroup::Batch>(grid);
+    filling = std::make_unique<ControlGroup::LayoutPause>(grid);
 }
 
 void PropertiesForm::AddProperty(String key, String value)

@@ -15,13 +15,13 @@ public:
 
 protected:
     void IgnoreEarlierClicks();   // call this on the main thread before each further question
-    bool IsSeen() const { return isDrawn; }
+    bool WasDrawn() const { return isDrawn; }
 
 private:
-    void TakeClicks();
+    void AcceptClicks();
 
     bool isDrawn = false;
-    Relaxed<bool> takesClicks{false};
+    Relaxed<bool> acceptsClicks{false};
 };
 
 }

@@ -28,7 +28,7 @@ KeyTable Current()
     return keys;
 }
 
-void KeepForThisThread(const KeyTable& keys)
+void SetForThisThread(const KeyTable& keys)
 {
     kept = keys;
 }

@@ -13,6 +13,6 @@ KeyTable Current();
 
 // From now on, IsHeld uses this table on the calling thread. Only the mouse input thread needs this, because it may
 // handle a message long after it was sent.
-void KeepForThisThread(const KeyTable& keys);
+void SetForThisThread(const KeyTable& keys);
 
 }

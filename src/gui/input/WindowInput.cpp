@@ -4,7 +4,7 @@
 #include "gui/input/HotkeyManager.h"
 #include "gui/input/KeyboardState.h"
 #include "gui/input/MouseInput.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 
 namespace osmara {
 
@@ -16,7 +16,7 @@ static bool IsModifier(int key)
 static void SendToFocused(unsigned code)
 {
     if (const auto focused = Control::GetKeyboardFocus())
-        RunGuarded("Control::OnKey", [&] { focused->OnKey(code); });
+        RunCatchingExceptions("Control::OnKey", [&] { focused->OnKey(code); });
 }
 
 void DispatchInput(const WindowMessage& message, const KeyTable& keys)
@@ -29,7 +29,7 @@ void DispatchInput(const WindowMessage& message, const KeyTable& keys)
     case Message::SystemKeyDown:
         SendToFocused(256 + key);
         if (!IsModifier(key))   // even if the focused control has handled the key
-            RunGuarded("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(key); });
+            RunCatchingExceptions("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(key); });
         break;
     case Message::Character:
         SendToFocused(key);

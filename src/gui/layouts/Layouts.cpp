@@ -86,10 +86,10 @@ void EqualHorizontalLayout::SetBounds(int newTop, int newLeft, int newWidth, int
     if (now.empty())
         return;
     const int gaps = static_cast<int>(now.size()) - 1;
-    const int share = (newWidth - gaps * spacing) / (gaps + 1);
+    const int childWidth = (newWidth - gaps * spacing) / (gaps + 1);
     int x = newLeft, highest = 0;
     for (const auto& child : now) {
-        child->SetBounds(newTop, x, share, newHeight);
+        child->SetBounds(newTop, x, childWidth, newHeight);
         x += child->width + spacing;
         highest = std::max<int>(highest, child->height);
     }

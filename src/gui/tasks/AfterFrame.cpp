@@ -2,7 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "gui/tasks/FrameRequest.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 
 #include <utility>
 #include <vector>
@@ -32,7 +32,7 @@ void RunTasksAfterFrame()
         tasks.swap(Tasks());
     }
     for (const auto& task : tasks)
-        RunGuarded("RunTasksAfterFrame", task);
+        RunCatchingExceptions("RunTasksAfterFrame", task);
 }
 
 }

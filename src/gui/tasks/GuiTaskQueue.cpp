@@ -2,7 +2,7 @@
 
 #include "foundation/Mutex.h"
 #include "gui/tasks/FrameRequest.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 #include "platform/Threads.h"
 
 #include <algorithm>
@@ -94,7 +94,7 @@ void RunGuiTasks()
             task = std::move(queue.tasks.front());
             queue.tasks.pop_front();
         }
-        RunGuarded(task.name, task.function);
+        RunCatchingExceptions(task.name, task.function);
     }
 }
 

@@ -7,7 +7,7 @@
 #include "foundation/StopFlag.h"
 #include "foundation/Thread.h"
 #include "gl/GLName.h"
-#include "gui/tasks/RunGuarded.h"
+#include "gui/tasks/RunCatchingExceptions.h"
 
 #include <algorithm>
 #include <atomic>
@@ -27,7 +27,7 @@ std::atomic<bool> programIsEnding = false;
 void RunLoggedTask(const NamedTask& task)
 {
     Log("Start: " + task.name);
-    RunGuarded(task.name, task.function);
+    RunCatchingExceptions(task.name, task.function);
     Log("Stop: " + task.name);
 }
 

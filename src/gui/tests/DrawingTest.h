@@ -26,7 +26,7 @@ protected:
     void TearDown() override
     {
         EXPECT_TRUE(StopMouseInput(5000));
-        OpenPopup.Set(nullptr);
+        CurrentPopup.Set(nullptr);
         Control::SetHoveredControl(nullptr);
         RootControl.Set(nullptr);
         root.reset();

@@ -67,7 +67,7 @@ protected:
     void TearDown() override
     {
         EXPECT_TRUE(StopMouseInput(5000));
-        OpenPopup.Set(nullptr);
+        CurrentPopup.Set(nullptr);
         Control::SetHoveredControl(nullptr);
         Control::SetKeyboardFocus(nullptr);
         RootControl.Set(nullptr);

@@ -1,5 +1,5 @@
-#include "gui/ControlGroup.h"
 #include "gui/layouts/Layouts.h"
+#include "gui/ControlGroup.h"
 #include "gui/layouts/Panel.h"
 #include "gui/layouts/Spacer.h"
 #include "gui/tests/GuiTest.h"
@@ -196,7 +196,7 @@ TEST_F(LayoutsTest, AddingABatchOfControlsUpdatesTheLayoutOnce)
     };
     const auto group = MakeControl<Counting>();
     {
-        const ControlGroup::Batch batch(group);
+        const ControlGroup::LayoutPause batch(group);
         for (int i = 0; i < 10; ++i)
             group->Add(Fixed(10, 10));
         EXPECT_EQ(group->layouts, 0);

@@ -1,5 +1,5 @@
-#include "gui/tests/GuiTest.h"
 #include "gui/widgets/TextEdit.h"
+#include "gui/tests/GuiTest.h"
 
 #include <random>
 
@@ -190,7 +190,7 @@ TEST(TextEdit, UndoStopsAtTheTextSetByBegin)
 {
     TextEdit edit(false, false, TextEdit::KeepCase);
     edit.SetText("first");
-    edit.Begin("second");
+    edit.SetTextWithoutUndo("second");
     edit.Undo();
     EXPECT_EQ(edit.Text(), "second");
     edit.SetText("typed");

@@ -75,7 +75,7 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersRunConcurrently)
     std::atomic<bool> stop{false};
     std::thread worker([&] {
         for (int round = 0; !stop; ++round) {
-            const ControlGroup::Batch batch(rows);
+            const ControlGroup::LayoutPause batch(rows);
             rows->ClearChildren();
             for (int i = 0; i < 30; ++i)
                 rows->Add(MakeControl<Label>("row", 0, 0, 100, "row " + String(i), 0));

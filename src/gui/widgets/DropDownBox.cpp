@@ -194,14 +194,14 @@ int DropDownBox::RowAt(const MouseEventArgs& event) const
     return ItemAt(row) ? row : -1;
 }
 
-bool DropDownBox::TakesEvent(const MouseEventArgs& event) const
+bool DropDownBox::HandlesEvent(const MouseEventArgs& event) const
 {
     return !disabled && !event.handled && (IsMouseOver() || HitTest(event));
 }
 
 void DropDownBox::OnMouseMove(MouseEventArgs& event)
 {
-    if (!TakesEvent(event))
+    if (!HandlesEvent(event))
         return;
     MutexLock guard(textLock);
     if (open)
@@ -211,7 +211,7 @@ void DropDownBox::OnMouseMove(MouseEventArgs& event)
 
 void DropDownBox::OnLeftClick(MouseEventArgs& event)
 {
-    if (!TakesEvent(event))
+    if (!HandlesEvent(event))
         return;
     SetKeyboardFocus(nullptr);
     bool closed = false;

@@ -56,7 +56,7 @@ private:
     void Notify();
     const DropDownItem* ItemAt(int index) const;    // null for none; the caller must hold textLock
     int RowAt(const MouseEventArgs& event) const;   // -1 for none
-    bool TakesEvent(const MouseEventArgs& event) const;
+    bool HandlesEvent(const MouseEventArgs& event) const;
     void DrawList();
 
     // textLock guards `items`, `selected`, `hovered` and `notifiedValue`.

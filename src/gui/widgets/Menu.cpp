@@ -10,7 +10,7 @@ namespace osmara {
 
 static void CloseMenu(MouseEventArgs& event)
 {
-    OpenPopup.Set(nullptr);
+    CurrentPopup.Set(nullptr);
     event.handled = true;
 }
 
@@ -42,7 +42,7 @@ void Menu::Show(bool)
     const int x = static_cast<int>(mouse.x), y = static_cast<int>(mouse.y);
     SetLeft(x + width >= GuiWidth() ? std::max(x - width, 0) : x);
     SetTop(y + height >= GuiHeight() ? std::max(y - height, 0) : y);
-    OpenPopup.Set(shared_from_this());
+    CurrentPopup.Set(shared_from_this());
 }
 
 void Menu::OnMouseEvent(MouseEventArgs& event)

@@ -77,10 +77,10 @@ bool IsTyping()
     return FocusedTextBox() != nullptr;
 }
 
-bool IsTypingInLines()
+bool FocusHandlesUpAndDown()
 {
     const auto box = FocusedTextBox();
-    return box && box->HasLines();
+    return box && box->HandlesUpAndDown();
 }
 
 void TextBox::OnUpdate()
@@ -97,10 +97,10 @@ void TextBox::SetText(String newText)
     edit.SetText(newText);
 }
 
-void TextBox::BeginText(String newText)
+void TextBox::SetTextWithoutUndo(String newText)
 {
     MutexLock guard(textLock);
-    edit.Begin(newText);
+    edit.SetTextWithoutUndo(newText);
 }
 
 String TextBox::GetText() const

@@ -1,7 +1,7 @@
 #include "gui/widgets/WrappingLabel.h"
 
 #include "gl/text/Font.h"
-#include "gui/DrawingPlace.h"
+#include "gui/ControlDrawingScope.h"
 #include "gui/WindowGeometry.h"
 
 #include <algorithm>
@@ -45,8 +45,8 @@ void WrappingLabel::DrawText(const Color& color)
         font->DrawText(color, x, marginTop, fullText);
         return;
     }
-    const DrawingPlace* place = DrawingPlace::Current();
-    const int first = place ? std::max(-place->y / lineHeight - 1, 0) : 0;
+    const ControlDrawingScope* scope = ControlDrawingScope::Current();
+    const int first = scope ? std::max(-scope->y / lineHeight - 1, 0) : 0;
     const int end = std::min(first + GuiHeight() / lineHeight + 3, int(lines.size()));
     for (int i = first; i < end; ++i)
         font->DrawText(color, x, marginTop + i * lineHeight, lines[i]);

@@ -19,7 +19,7 @@ struct Record {
 void WriteHierarchy(const std::vector<Record>& records)
 {
     MakeDirectories(GetHierarchiesPath());
-    EncryptedFileWriter file(GetHierarchiesPath(), MakeDataFileKey(dataFileTexts.hierarchies));
+    EncryptedFileWriter file(GetHierarchiesPath(), MakeDataFileKey(dataFileSecrets.hierarchies));
     file.WriteUInt32(uint32_t(records.size()));
     for (const Record& record : records) {
         for (int value : {record.key, record.id, record.parentId, record.elementId})

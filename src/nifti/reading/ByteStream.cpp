@@ -8,17 +8,17 @@
 
 namespace osmara {
 
-ByteStream::ByteStream(const String& path, Packing packing, uint64_t start)
+ByteStream::ByteStream(const String& path, Compression compression, uint64_t start)
 {
     const std::string realPath = NativePath(path);
-    const auto size = ReadableFileSize(realPath);   // opening a pipe would wait for ever
+    const auto size = SizeOfReadableFile(realPath);   // opening a pipe would wait for ever
     if (!size)
-        throw Refusal(path + " is missing, or no regular file that may be read");
+        throw UnusableFileError(path + " is missing, or no regular file that may be read");
     file.open(realPath, std::ios::binary);
     start = std::min(start, *size);
     file.seekg(std::streamoff(start));
     length = *size - start;
-    if (packing == Plain)
+    if (compression == Plain)
         return;
     packedBytes.resize(1 << 16);
     unpacking = std::make_unique<z_stream>();
@@ -33,7 +33,7 @@ ByteStream::~ByteStream()
         inflateEnd(unpacking.get());
 }
 
-uint64_t ByteStream::MostBytes() const
+uint64_t ByteStream::MaxBytes() const
 {
     constexpr int bestPacking = 1032;
     return unpacking ? length * bestPacking : length;
@@ -61,7 +61,7 @@ size_t ByteStream::Unpack(char* destination, size_t count)
         } else if (result == Z_BUF_ERROR || (result != Z_OK && hasEndedOnce && stream.total_out == 0)) {
             break;
         } else if (result != Z_OK) {
-            throw Refusal("its packed data is damaged");
+            throw UnusableFileError("its packed data is damaged");
         }
     }
     return count - stream.avail_out;

@@ -161,7 +161,7 @@ DevicePose HeadsetActions::ReadPose(const Source& source, XrSpace base, XrTime t
     const XrActionStateGetInfo question = Question(source.pose, source.path);
     auto state = Record<XrActionStatePose>(XR_TYPE_ACTION_STATE_POSE);
     const bool isActive = XR_SUCCEEDED(xrGetActionStatePose(session, &question, &state)) && state.isActive;
-    return isActive ? Locate(source.space, base, time) : DevicePose();
+    return isActive ? LocateSpace(source.space, base, time) : DevicePose();
 }
 
 ControllerState HeadsetActions::ReadButtons(XrPath hand) const
@@ -178,9 +178,9 @@ ControllerState HeadsetActions::ReadButtons(XrPath hand) const
     buttons.ulButtonTouched = held(padTouched, TouchpadButton);
 
     const XrActionStateGetInfo question = Question(pad, hand);
-    auto place = Record<XrActionStateVector2f>(XR_TYPE_ACTION_STATE_VECTOR2F);
-    if (XR_SUCCEEDED(xrGetActionStateVector2f(session, &question, &place)) && place.isActive)
-        buttons.touchpad = {place.currentState.x, place.currentState.y};
+    auto touchpad = Record<XrActionStateVector2f>(XR_TYPE_ACTION_STATE_VECTOR2F);
+    if (XR_SUCCEEDED(xrGetActionStateVector2f(session, &question, &touchpad)) && touchpad.isActive)
+        buttons.touchpad = {touchpad.currentState.x, touchpad.currentState.y};
     return buttons;
 }
 

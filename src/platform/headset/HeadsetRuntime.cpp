@@ -173,7 +173,7 @@ void HeadsetRuntime::Session::LocateEyes()
     XR_CALL(xrLocateViews, handle, &question, &state, 2, &count, located.data());
 
     constexpr XrViewStateFlags both = XR_VIEW_STATE_POSITION_VALID_BIT | XR_VIEW_STATE_ORIENTATION_VALID_BIT;
-    const DevicePose now = xr::Locate(view, local, frameTime);
+    const DevicePose now = xr::LocateSpace(view, local, frameTime);
     if (!now.valid || (state.viewStateFlags & both) != both)
         return;
     head = now;
@@ -241,12 +241,12 @@ bool HeadsetRuntime::IsHeadsetPresent(std::string& reason)
     }
 }
 
-bool HeadsetRuntime::IsInUse()
+bool HeadsetRuntime::WasUsed()
 {
     return xr::HeadsetSystem::HasInstance();
 }
 
-void HeadsetRuntime::Leave()
+void HeadsetRuntime::DestroyInstance()
 {
     xr::HeadsetSystem::DestroyInstance();
 }
@@ -319,7 +319,7 @@ TrackedDevices HeadsetRuntime::ReadDevices()
 
     const XrTime now = session->system.Now(), time = now > 0 ? now : session->frameTime.load();
     session->actions.Read(session->local, time, devices);
-    devices[HeadDevice].pose = xr::Locate(session->view, session->local, time);
+    devices[HeadDevice].pose = xr::LocateSpace(session->view, session->local, time);
     for (TrackedDevice& device : devices)
         if (device.pose.valid)
             device.pose = SeenFrom(seat, device.pose);

@@ -19,11 +19,11 @@ Failure::Failure(const char* call, XrResult result) : runtime_error(call + (": "
 
 DevicePose ToPose(const XrPosef& pose)
 {
-    const auto& [turn, place] = pose;
-    return {{place.x, place.y, place.z}, {turn.w, turn.x, turn.y, turn.z}, true};
+    const auto& [turn, position] = pose;
+    return {{position.x, position.y, position.z}, {turn.w, turn.x, turn.y, turn.z}, true};
 }
 
-DevicePose Locate(XrSpace space, XrSpace base, XrTime time)
+DevicePose LocateSpace(XrSpace space, XrSpace base, XrTime time)
 {
     constexpr XrSpaceLocationFlags both =
         XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;

@@ -43,6 +43,6 @@ Function Find(XrInstance instance, const char* name)
 inline constexpr XrPosef Identity{{0, 0, 0, 1}, {0, 0, 0}};
 
 DevicePose ToPose(const XrPosef& pose);
-DevicePose Locate(XrSpace space, XrSpace base, XrTime time);   // not valid if the runtime does not know the pose
+DevicePose LocateSpace(XrSpace space, XrSpace base, XrTime time);   // not valid if the runtime does not know the pose
 
 }

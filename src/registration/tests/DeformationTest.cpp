@@ -478,7 +478,8 @@ TEST_F(Deformation, SimilarityUsesTheScanWhereTheStructureIs)
         area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = c.templateX; });
         set->placement.Change([&](VolumePlacement& place) { place.translation.x = c.scanX; });
         Histogram::Bins bins;
-        ASSERT_TRUE(ElementMetric::CalculateSimilarity(ball, grid.volume, scan, bins, 256, Histogram::ShareOfVoxels));
+        ASSERT_TRUE(
+            ElementMetric::CalculateSimilarity(ball, grid.volume, scan, bins, 256, Histogram::DivideByVoxelCount));
         EXPECT_NEAR(bins[c.bin].x, c.share, 0.03) << c.templateX << " " << c.scanX;
     }
     Histogram::Bins bins;

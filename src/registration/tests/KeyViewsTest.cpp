@@ -41,15 +41,15 @@ protected:
     }
     glm::dvec3 OfScan(const glm::dvec3& inBox) const
     {
-        return area->GetMatrices().viewMatrix * SceneFromVolume(*area, *scene->GetVolumeTexture()->GetTexture(0)) *
+        return area->GetDrawnMatrices().viewMatrix * SceneFromVolume(*area, *scene->GetVolumeTexture()->GetTexture(0)) *
                glm::dvec4(inBox, 1);
     }
     // Turns the template's own image into a scan. Otherwise the alignment would not be saved.
     void TakePictureForAScan()
     {
         const auto picture = scene->GetVolumeTexture()->GetTexture(0);
-        picture->mark = std::make_shared<ScanMark>();
-        picture->CompleteMark();
+        picture->scanIdentity = std::make_shared<ScanIdentity>();
+        picture->CompleteScanIdentity();
     }
     void Start(const glm::dmat4& viewRotate = glm::dmat4(1))
     {

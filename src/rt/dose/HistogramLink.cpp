@@ -88,7 +88,7 @@ void HistogramLink::OnMouseMove(MouseEventArgs& event)
         return;
     SetCursorShape(ArrowCursor);
     if (!element->selected || ElementManager::GetSelectedText() != element->GetName())
-        SelectByName(element);
+        SelectAndShowName(element);
     event.handled = true;
 }
 
@@ -97,7 +97,7 @@ void HistogramLink::OnLeftClick(MouseEventArgs& event)
     if (event.handled)
         return;
     event.handled = true;
-    SelectByName(element);
+    SelectAndShowName(element);
     if (KeyboardState::IsHeld(Key::Alt)) {
         PickColour(element->colour, {element});
     } else if (KeyboardState::IsHeld(Key::Shift)) {

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "rt/import/PlanPlaces.h"
+#include "rt/import/RegionScans.h"
 
 namespace osmara {
 
-// Creates an element for each structure, in the `toolGroup` of the scan to which it belongs. Works on several in
+// Creates an element for each structure, in the `elementGroup` of the scan to which it belongs. Works on several in
 // parallel. If the group has another element of that name, the structure's ROI number is appended. Any thread may call
 // this.
-void BuildStructureObjects(const RegionPlaces& places, RTStructureMap structures);
+void BuildStructureObjects(const RegionScans& places, RTStructureMap structures);
 
 // Sets the colour and the mesh of the element with the structure's name. The mesh consists of a slab for each plane of
 // contours, and is in the scan's volume space.
-void BuildStructureObject(const RegionPlace& place, const RTStructure& structure);
+void BuildStructureObject(const RegionScan& place, const RTStructure& structure);
 
 }

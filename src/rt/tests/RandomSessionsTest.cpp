@@ -96,7 +96,8 @@ protected:
         for (const auto& volume : scene->GetVolumeTexture()->GetTextures()) {
             if (volume->shaderKind != DoseVolume || LetterOf(volume->name) != LetterOf(scan.name))
                 continue;
-            const bool isOwn = structure->scan && volume->mark->structureSetUids == structure->scan->structureSetUids;
+            const bool isOwn = structure->scanIdentity &&
+                               volume->scanIdentity->structureSetUids == structure->scanIdentity->structureSetUids;
             const int rank = 1 + 2 * isOwn + !volume->hidden;
             if (rank > best)
                 possible.clear();
@@ -117,7 +118,7 @@ protected:
         const auto form = RTExportConfigFormInstance.Get();
         form->Open({structure});
         RunGuiTasks();
-        EXPECT_EQ(FindControls<Label>(form, "LabelStudyInfo").at(0)->GetFullText(), scan.mark->studyUid);
+        EXPECT_EQ(FindControls<Label>(form, "LabelStudyInfo").at(0)->GetFullText(), scan.scanIdentity->studyUid);
         form->Hide();
     }
 
@@ -143,16 +144,16 @@ TEST_F(RandomSessions, EachStructureKeepsItsPatient)
             SCOPED_TRACE("session " + std::to_string(seed) + ", step " + std::to_string(deed));
             DoSomething(random);
             for (const auto& scan : scene->GetVolumeTexture()->GetTextures())
-                for (const auto& structure : scan->toolGroup->GetElements()) {
-                    if (!structure->scan || !structure->name.starts_with("PTV"))
+                for (const auto& structure : scan->elementGroup->GetElements()) {
+                    if (!structure->scanIdentity || !structure->name.starts_with("PTV"))
                         continue;
-                    EXPECT_EQ(scan->name, owners.at(structure->scan->structureSetUids.at(0)) + " ct");
+                    EXPECT_EQ(scan->name, owners.at(structure->scanIdentity->structureSetUids.at(0)) + " ct");
                     ExpectDose(structure, *scan);
                     ExpectPatientOfExport(structure, *scan);
                 }
             const auto scan = scene->FindScanUnderTemplate();
             // If all scans were removed, `scan` may be a dose.
-            if (scan && scan->mark->IsFromScanner() && !scan->mark->plannedOn) {
+            if (scan && scan->scanIdentity->IsFromScanner() && !scan->scanIdentity->planningScan) {
                 const auto ball = PutBallAt(*scan, {0, 0, 0});
                 ExpectDose(ball, *scan);
                 ExpectPatientOfExport(ball, *scan);

@@ -7,7 +7,7 @@
 #include "volume/tests/TestVolumes.h"
 
 #include "dicom/StructureSet.h"
-#include "structures/ScanMark.h"
+#include "structures/ScanIdentity.h"
 
 #include <cmath>
 #include <map>
@@ -51,7 +51,7 @@ protected:
     {
         DrawFrame();   // updates the matrices that place the drill's channel
         const glm::dmat4 viewFromPatient =
-            area->GetMatrices().viewMatrix * SceneFromVolume(*area, *scan) * scan->GetScannerMatrix();
+            area->GetDrawnMatrices().viewMatrix * SceneFromVolume(*area, *scan) * scan->VolumeFromPatient();
         area->SetDrillToolRegion(viewFromPatient * glm::dvec4(from, 1), viewFromPatient * glm::dvec4(to, 1), 5,
                                  Color::Red, scan);
         return area->customObjects->FindByName("Drill Tool Region", false);
@@ -91,7 +91,7 @@ protected:
         RunGuiTasks();
         RTExportConfigFormInstance.Get()->Hide();
         const TemporaryFolder folder;
-        const auto content = GatherExport(*area, {body}, FindPatientMark(*study), "1.2.3");
+        const auto content = GatherExport(*area, {body}, FindStudyIdentity(*study), "1.2.3");
         EXPECT_EQ(WriteStructureSet(content.value(), FromNativePath(folder.Path() + "/export")), "");
         const StudyFolder written(folder.Path());
         RTStructureMap structures;
@@ -204,7 +204,7 @@ TEST_F(StructureVolumes, ExportedHalfOfAnOrganAlwaysNamesItsSide)
     const Body half = Organ(true, false);
     for (const size_t length : {5, 60, 70}) {
         half->name = String(std::string(length, 'x'));
-        const String name = GatherExport(*area, {half}, FindPatientMark(*study), "1.2.3").value().structures[0].name;
+        const String name = GatherExport(*area, {half}, FindStudyIdentity(*study), "1.2.3").value().structures[0].name;
         EXPECT_TRUE(name.ends_with("x (left)") && name.size() <= LongestRoiName) << name;
     }
 }

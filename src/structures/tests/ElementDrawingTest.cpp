@@ -41,7 +41,7 @@ protected:
     void TearDown() override
     {
         UseGeometryShaders = true;
-        CurrentElementState = {};
+        CurrentElementShaderState = {};
         GLTest::TearDown();
     }
 

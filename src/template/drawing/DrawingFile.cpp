@@ -266,7 +266,7 @@ std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uv
     return reader.isDrawing ? std::optional(std::move(reader.strokes)) : std::nullopt;
 }
 
-int ReadBodyArea(const String& path)
+int ReadBodyAreaNumber(const String& path)
 {
     StrokeReader reader(glm::dvec3(0), 0);
     Read(UnpackText(ReadFileBytes(path)), reader);

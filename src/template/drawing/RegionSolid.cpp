@@ -36,12 +36,12 @@ std::shared_ptr<ComplexObject> MakeRegionSolid(std::vector<glm::dvec3> outline, 
         return nullptr;
     for (glm::dvec3& point : outline)
         point -= centre;
-    const glm::dmat4 frame = FrameAround(FitNormal(outline));
+    const glm::dmat4 frame = RotationToNormal(FitNormal(outline));
     Prism::Outline flat;
     for (const glm::dvec3& point : outline)
         flat.emplace_back(glm::transpose(glm::dmat3(frame)) * point);
 
-    Prism prism({flat}, Prism::Encircled, -thicknessMm / 2, thicknessMm / 2);
+    Prism prism({flat}, Prism::NonZero, -thicknessMm / 2, thicknessMm / 2);
     prism.Transform(glm::translate(glm::dmat4(1), centre) * frame);
     const auto mesh = FacesToPolyData({prism});
     return mesh ? std::make_shared<ComplexObject>(mesh, true) : nullptr;

@@ -24,16 +24,16 @@ public:
     }
     bool Touches(const glm::vec3& point) const
     {
-        double share;
+        double fraction;
         return IsWithin(point, 0) && vtkLine::DistanceToLine(value_ptr(glm::dvec3(point)), value_ptr(start),
-                                                             value_ptr(end), share) < radius * radius;
+                                                             value_ptr(end), fraction) < radius * radius;
     }
     glm::vec3 NearestBetween(glm::dvec3 first, glm::dvec3 second) const
     {
         glm::dvec3 from = start, to = end, onWay, nearest;
-        double shareOfWay, share;
+        double shareOfWay, fraction;
         vtkLine::DistanceBetweenLineSegments(value_ptr(from), value_ptr(to), value_ptr(first), value_ptr(second),
-                                             value_ptr(onWay), value_ptr(nearest), shareOfWay, share);
+                                             value_ptr(onWay), value_ptr(nearest), shareOfWay, fraction);
         return nearest;
     }
     glm::vec3 Edge(glm::vec3 touched, glm::vec3 untouched) const

@@ -25,18 +25,18 @@ String GetBodyAreaDataPath()
 
 static std::pair<int32_t, BodyAreaRecord> ReadBodyArea(KnowledgeReader& reader)
 {
-    const int32_t number = reader.Number();
+    const int32_t number = reader.ReadUInt32();
     BodyAreaRecord area;
-    area.identifier = reader.Number();
-    area.text1 = reader.Text();
-    area.text2 = reader.Text();
+    area.identifier = reader.ReadUInt32();
+    area.text1 = reader.ReadString();
+    area.text2 = reader.ReadString();
     for (int32_t* value : {&area.value1, &area.value2, &area.firstSlice, &area.lastSlice})
-        *value = reader.Number();
+        *value = reader.ReadUInt32();
     for (double* length : {&area.sliceThicknessMm, &area.extentMm.x, &area.extentMm.y, &area.extentMm.z})
-        *length = reader.Real();
+        *length = reader.ReadDouble();
     for (int32_t* value : {&area.value3, &area.value4, &area.value5})
-        *value = reader.Number();
-    reader.Repeat([&] { area.existingSlices.insert(reader.Number()); });
+        *value = reader.ReadUInt32();
+    reader.Repeat([&] { area.existingSlices.insert(reader.ReadUInt32()); });
     return {number, std::move(area)};
 }
 
@@ -51,7 +51,7 @@ void LoadBodyAreaData()
 {
     auto areas = std::make_shared<BodyAreaRecords>();
     const String path = GetBodyAreaDataPath();
-    if (!ReadKnowledgeFile(path, dataFileTexts.bodyAreas, [&](KnowledgeReader& reader) {
+    if (!ReadKnowledgeFile(path, dataFileSecrets.bodyAreas, [&](KnowledgeReader& reader) {
             reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); });
         }))
         return;

@@ -31,7 +31,7 @@ static void WriteArea(EncryptedFileWriter& file, uint32_t number, double thickne
 TEST(BodyAreaRecords, InvalidRecordsAreSkipped)
 {
     MakeDirectories(GetBodyAreaDataPath());
-    EncryptedFileWriter file(GetBodyAreaDataPath(), MakeDataFileKey(dataFileTexts.bodyAreas));
+    EncryptedFileWriter file(GetBodyAreaDataPath(), MakeDataFileKey(dataFileSecrets.bodyAreas));
     file.WriteUInt32(5);
     WriteArea(file, 4, 2.5, {9, 3, 9});
     WriteArea(file, 4, 1, {});

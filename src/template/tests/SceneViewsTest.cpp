@@ -145,7 +145,7 @@ TEST_F(SceneViews, TheStructureUnderThePointerIsTheOneDrawnThere)
             MouseEventArgs pointer(x, y);
             pointer.type = MouseEventArgs::Move;
             scene->OnMouseEvent(pointer);
-            const double toTheLeft = area->GetMatrices().ToTemplate(area->GetHoverPosition()).x - 100;
+            const double toTheLeft = area->GetDrawnMatrices().ToTemplate(area->GetHoverPosition()).x - 100;
             const Color scan(128, 128, 128), there = named ? Color(named->colour) : scan;
             const Color expected = (toTheLeft > 1e-6 ? isLeftFaded : isRightFaded) ? Color::Black : there;
             const glm::dvec3 difference(seen.r - expected.r, seen.g - expected.g, seen.b - expected.b);

@@ -7,7 +7,7 @@
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
-#include "template/views/BodyAreaPictures.h"
+#include "template/views/BodyAreaDrawCache.h"
 #include "volume/BoxFrame.h"
 
 namespace osmara {
@@ -30,7 +30,7 @@ void BodyArea::UpdateBoundingBox()
 
 void BodyArea::UpdateCrosshairs()
 {
-    const auto update = [&](BodyAreaPictures::Crosshair& crosshair, const char* name, const Color& colour,
+    const auto update = [&](BodyAreaDrawCache::Crosshair& crosshair, const char* name, const Color& colour,
                             const glm::dvec4& position) {
         if (!crosshair.element) {
             const bool inHeadset = VRConnection.Get() != nullptr;
@@ -40,7 +40,7 @@ void BodyArea::UpdateCrosshairs()
             bodyAreaTools->AddElement(crosshair.element);
         }
         const auto& element = crosshair.element;
-        const glm::dvec4 inTemplate = GetMatrices().ToTemplate(position);
+        const glm::dvec4 inTemplate = GetDrawnMatrices().ToTemplate(position);
         if ((!element->IsShown() && !element->selected) || crosshair.builtFor == inTemplate)
             return;
         crosshair.builtFor = inTemplate;

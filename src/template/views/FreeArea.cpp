@@ -32,7 +32,7 @@ FreeArea FindFreeArea()
     return {{0, sizeOf(ToolForm::Search).y}, glm::max(tile - glm::dvec2(sizeOf(ToolForm::Info).x, below), 1.0)};
 }
 
-glm::dmat4 CentreInFreeArea()
+glm::dmat4 FreeAreaTransform()
 {
     const FreeArea area = FindFreeArea();
     const glm::dvec2 middle = (area.from + area.to) / TileSize();   // (1, 1) is the tile's own middle
@@ -40,17 +40,17 @@ glm::dmat4 CentreInFreeArea()
     return glm::scale(moved, {middle.y, middle.y, 1});
 }
 
-MouseEventArgs UndoCentring(MouseEventArgs event)
+MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event)
 {
     const double width = std::max(GuiWidth(), 1), height = std::max(GuiHeight(), 1);
     const glm::dvec4 inClipSpace(2 * event.x / width - 1, 1 - 2 * event.y / height, 0, 1);
-    const glm::dvec4 uncentred = glm::inverse(CentreInFreeArea()) * inClipSpace;
+    const glm::dvec4 uncentred = glm::inverse(FreeAreaTransform()) * inClipSpace;
     event.x = (uncentred.x + 1) / 2 * width;
     event.y = (1 - uncentred.y) / 2 * height;
     return event;
 }
 
-void FitSlice(CurrentDrawSettings& settings, const glm::dvec3& extentMm)
+void FitSliceToFreeArea(CurrentDrawSettings& settings, const glm::dvec3& extentMm)
 {
     if (Settings::FullScreen)
         return;

@@ -20,13 +20,13 @@ FreeArea FindFreeArea();
 
 // The transform, in clip space, that moves the 3D view's middle to that of the free area. It also makes the view
 // smaller, so that the view's upper edge stays at the top of the tile.
-glm::dmat4 CentreInFreeArea();
-// Converts a point of the tile to the point that would show the same without CentreInFreeArea, as for picking.
-MouseEventArgs UndoCentring(MouseEventArgs event);
+glm::dmat4 FreeAreaTransform();
+// Converts a point of the tile to the point that would show the same without FreeAreaTransform, as for picking.
+MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event);
 
 // In a framed window, the slice moves and grows with the free area: at first, the template fits there in all three
 // planes, and the user's pan and zoom are relative to that. The settings may come from a window of another size. Main
 // thread only.
-void FitSlice(CurrentDrawSettings& settings, const glm::dvec3& extentMm);
+void FitSliceToFreeArea(CurrentDrawSettings& settings, const glm::dvec3& extentMm);
 
 }

@@ -7,7 +7,7 @@ namespace osmara {
 
 void SetSceneLight(const SceneLight& light)
 {
-    const auto grey = [](float share) { return glm::vec4(share, share, share, 1); };
+    const auto grey = [](float brightness) { return glm::vec4(brightness, brightness, brightness, 1); };
     glEnable(GL_LIGHTING);
     glEnable(GL_LIGHT0);
     glLightfv(GL_LIGHT0, GL_AMBIENT, glm::value_ptr(grey(light.ambient)));

@@ -29,7 +29,7 @@ std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const
     return letters;
 }
 
-glm::dvec2 TextPlaces::Take(glm::dvec2 middle, const glm::dvec2& size)
+glm::dvec2 TextLayout::Take(glm::dvec2 middle, const glm::dvec2& size)
 {
     for (const Place& other : taken) {
         const glm::dvec2 apart = (size + other.size) / 2.0;

@@ -5,14 +5,14 @@
 namespace osmara {
 
 void ToolMarker::Show(const std::shared_ptr<ElementGroup>& newGroup, const std::shared_ptr<ComplexObject>& mesh,
-                      const Color& colour, const std::shared_ptr<const ScanMark>& scan)
+                      const Color& colour, const std::shared_ptr<const ScanIdentity>& scan)
 {
-    if (group.lock() != newGroup || element->scan != scan) {
+    if (group.lock() != newGroup || element->scanIdentity != scan) {
         Remove();
         if (element)
             ElementManager::ForgetToolElement(element->id);
         element = ElementManager::CreateToolElement(name);
-        element->scan = scan;
+        element->scanIdentity = scan;
         group = newGroup;
     }
     element->SetColor(colour);

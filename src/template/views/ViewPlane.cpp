@@ -9,7 +9,7 @@ namespace osmara {
 ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
 {
     ViewPlane plane{orientation};
-    plane.flipVertical = plane.Along().z > 0.5;
+    plane.flipVertical = plane.VerticalAxis().z > 0.5;
     plane.negateNormal = glm::determinant(plane.ScreenFromView()) < 0;
     return plane;
 }
@@ -27,7 +27,7 @@ glm::dmat4 ViewPlane::ScreenFromView() const
 
 glm::dvec3 ViewPlane::PointAt(const glm::dvec2& fromMiddleMm, const glm::dvec3& onSlice) const
 {
-    const glm::dvec3 point = Way(fromMiddleMm) + glm::dot(onSlice, Depth()) * Depth();
+    const glm::dvec3 point = ToView(fromMiddleMm) + glm::dot(onSlice, Depth()) * Depth();
     return glm::any(glm::isnan(point)) ? glm::dvec3(0) : point;
 }
 

@@ -7,7 +7,7 @@
 #include "gui/widgets/Label.h"
 #include "gui/widgets/Slider.h"
 #include "gui/widgets/TextBox.h"
-#include "template/ChangeSettings.h"
+#include "template/ChangeDrawSettings.h"
 
 namespace osmara {
 
@@ -46,7 +46,7 @@ void LightingForm::Connect()
 void LightingForm::OnShininessChanged(const String& typed)
 {
     if (const float value = typed.IsDouble() ? typed.ToFloat() : 0; value != 0)
-        ChangeSettings([value](CurrentDrawSettings& settings) { settings.MaterialShininess = value; });
+        ChangeDrawSettings([value](CurrentDrawSettings& settings) { settings.MaterialShininess = value; });
 }
 
 }

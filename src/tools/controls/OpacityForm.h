@@ -28,16 +28,16 @@ public:
 private:
     using ControlPtr = std::shared_ptr<Control>;
 
-    ControlPtr MakeFades();
+    ControlPtr MakeOpacitySliders();
     ControlPtr MakeToggles();
-    ControlPtr MakeStretches();
+    ControlPtr MakeStretchSliders();
     std::vector<ControlPtr> MakeSliderRows();
     bool ShowToolExclusively(ToolForm tool);   // closes the tool if it was open; true if it is open now
     void ConnectTool(const std::shared_ptr<PictureToggleButton>& toggle, ToolForm tool);
     void AddMenus();
     void PlaceAtBottom();
-    void FollowWindow();
-    void FollowTools();
+    void PlacePanelsAfterResize();
+    void UpdateToolToggles();
     void EnableControls(const CurrentDrawSettings& settings);
     void UpdateTitle(const BodyArea& area, const CurrentDrawSettings& settings);
 

@@ -12,7 +12,7 @@
 #include "gui/widgets/Slider.h"
 #include "structures/Element.h"
 #include "structures/ElementGroup.h"
-#include "template/ChangeSettings.h"
+#include "template/ChangeDrawSettings.h"
 
 namespace osmara {
 
@@ -46,7 +46,7 @@ OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
 void OpacityForm::Connect()
 {
     MinimalForm::Connect();
-    std::vector<ControlPtr> rows{MakeFades(), MakeToggles(), MakeStretches()};
+    std::vector<ControlPtr> rows{MakeOpacitySliders(), MakeToggles(), MakeStretchSliders()};
     std::ranges::copy(MakeSliderRows(), std::back_inserter(rows));
     AddMenus();
     SetContent(Column(rows));
@@ -56,7 +56,7 @@ void OpacityForm::Connect()
     SetDockSide(Settings::FullScreen ? DockedBottom : Undocked, true);
 }
 
-ControlPtr OpacityForm::MakeFades()
+ControlPtr OpacityForm::MakeOpacitySliders()
 {
     const auto makeHalf = [this](const std::shared_ptr<Slider>& structures, float Field::*structureFade,
                                  const char* labelName, const char* caption, const std::shared_ptr<Slider>& scans,
@@ -107,7 +107,7 @@ ControlPtr OpacityForm::MakeToggles()
              tool(ToolForm::Smudge, "ButtonSmudge", "Smudge", 190, "Opens and closes the Smudge Tool."), prone}));
 }
 
-ControlPtr OpacityForm::MakeStretches()
+ControlPtr OpacityForm::MakeStretchSliders()
 {
     const auto makeStretch = [this](const char* name, const char* caption, const char* tip, float Field::*own,
                                     float Field::*other) {
@@ -115,7 +115,7 @@ ControlPtr OpacityForm::MakeStretches()
         const auto label = MakeLabel((String(name) + "Label").c_str(), slider->width, caption, Label::Centred, tip);
         bindings.Bind(slider, own, 1, 0, 2);
         Listen(slider->valueChanged, [own, other](auto, float) {
-            ChangeSettings([own, other](CurrentDrawSettings& settings) {
+            ChangeDrawSettings([own, other](CurrentDrawSettings& settings) {
                 if (settings.LinkStretches)
                     settings.*other = settings.*own;
             });

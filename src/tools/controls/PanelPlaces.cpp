@@ -9,7 +9,7 @@
 
 namespace osmara {
 
-void ShareWindowWithPanels(Control& controls)
+void ArrangePanels(Control& controls)
 {
     constexpr int keyWidth = 640, leastKeyWidth = 420;
     const auto info = FindForm(ToolForm::Info);

@@ -102,7 +102,7 @@ void TakeValueRange(BasicVolumeTexture& result, const BasicVolumeTexture& input)
     result.maximum = input.maximum;
     result.histogramBins = input.histogramBins;
     const auto [lowest, highest] = std::ranges::minmax(result.voxels);
-    result.valuesInside = {lowest, highest};
+    result.usedValueRange = {lowest, highest};
     result.threshold = float(input.threshold);
     result.SetWindow(input.GetLower(), input.GetUpper());
 }

@@ -2,7 +2,7 @@
 
 #include "document/Features.h"
 #include "document/UnsavedWork.h"
-#include "findings/ToolSearch.h"
+#include "findings/IntersectionSearch.h"
 #include "foundation/Hash.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/Drawing.h"
@@ -26,7 +26,7 @@ static void Remove(const char* title, const char* question, bool costsWork, cons
 {
     if (!costsWork)
         return remove();
-    ShowMessageBox(title, String(question) + WorkIsLost, YesButton | NoButton, [remove](int answer) {
+    ShowMessageBox(title, String(question) + UnsavedWorkWarning, YesButton | NoButton, [remove](int answer) {
         if (answer == YesAnswer)
             RunOnGuiThread("VolumeForm::Remove", remove);
     });
@@ -103,12 +103,12 @@ void VolumeForm::FillWindow()
     Relayout();
 }
 
-void VolumeForm::MakeRows(int room)
+void VolumeForm::MakeRows(int availableWidth)
 {
-    const ControlGroup::Batch batch(volumes);
+    const ControlGroup::LayoutPause batch(volumes);
     volumes->ClearChildren();
     const auto scene = DataSynkInstance.Get();
-    const auto scans = SceneScans();
+    const auto scans = GetVolumeSet();
     if (!scene || !scans)
         return;
     const auto add = [this](const ControlPtr& row) {
@@ -117,11 +117,11 @@ void VolumeForm::MakeRows(int room)
     };
     const auto addRows = [&](const VolumeTexture& set) {
         for (const auto& volume : set.GetTextures())
-            add(MakeControl<ScanVolumeTextureInfo>("ScanVolumeTextureInfo", 0, 0, room, 0, volume));
+            add(MakeControl<ScanVolumeTextureInfo>("ScanVolumeTextureInfo", 0, 0, availableWidth, 0, volume));
     };
     addRows(*scans);
     if (scans->Count() > 0)
-        add(MakeControl<HR>("HR", 0, 0, room, GuiMetrics().GetLineHeight()));
+        add(MakeControl<HR>("HR", 0, 0, availableWidth, GuiMetrics().GetLineHeight()));
     addRows(*scene->overlayVolume);
 }
 
@@ -139,7 +139,7 @@ void VolumeForm::Show(bool raise)
     for (const ToolForm other : {ToolForm::KeyAlign, ToolForm::Diagnostic})
         if (const auto form = FindForm(other))
             form->Hide();
-    CancelSearch();   // otherwise the report would open later
+    CancelIntersectionSearch();   // otherwise the report would open later
     Form::Show(raise);
 }
 
@@ -148,7 +148,7 @@ void VolumeForm::Hide()
     Form::Hide();
     RunOnGuiThread("VolumeForm::Hide", [self = SharedFromThisAs<VolumeForm>()] {
         if (self->hidden)
-            EndGridTrial();
+            EndDeformationPreview();
     });
 }
 
@@ -156,7 +156,7 @@ void VolumeForm::Hide()
 void VolumeForm::OnTexturesModified()
 {
     isTitleOutdated = true;
-    leftSide->Follow(SelectedScan());
+    leftSide->Follow(GetSelectedVolume());
     FillWindow();
 }
 
@@ -165,7 +165,7 @@ void VolumeForm::OnUpdate()
 {
     if (placedFor != glm::ivec2(GuiWidth(), GuiHeight()))
         FillWindow();
-    const auto scans = SceneScans();
+    const auto scans = GetVolumeSet();
     if (!scans)
         return;
     if (scans->Count() == 0)
@@ -175,7 +175,7 @@ void VolumeForm::OnUpdate()
         const String hash = scans->GetDataHash();
         SetText("Volumes and Objects" + (hash.empty() ? String() : ", CurrentHash: " + Sha1Hex(hash)));
     }
-    leftSide->Follow(SelectedScan());
+    leftSide->Follow(GetSelectedVolume());
 }
 
 }

@@ -25,7 +25,7 @@ public:
 private:
     void OnTexturesModified();
     void FillWindow();
-    void MakeRows(int room);
+    void MakeRows(int availableWidth);
 
     const std::shared_ptr<VolumePreview> leftSide;
     const std::shared_ptr<ControlGroup> volumes;

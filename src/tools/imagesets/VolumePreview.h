@@ -37,7 +37,7 @@ private:
     const Pair allOrSingle, structuresOnOrOff;
     const std::shared_ptr<WindowHistogram> histogram;
     Relaxed<Projection> projection{Axial};
-    int room = 0;   // the greatest width that Fit allows
+    int availableWidth = 0;   // the greatest width that Fit allows
 };
 
 }

@@ -37,7 +37,7 @@ public:
 private:
     using ListChange = void (VolumeTexture::*)(const std::shared_ptr<BasicVolumeTexture>&);
 
-    std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume, int room) const;
+    std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume, int availableWidth) const;
     void SelectVolume();
     void ChangeList(ListChange change);
     void Move(ListChange change);
@@ -53,6 +53,6 @@ private:
 
 // The button "Deform" in a row shows how its grid would deform the template. This function ends that preview. Call it
 // when the rows are closed, because picking and reports ignore the preview. Main thread.
-void EndGridTrial();
+void EndDeformationPreview();
 
 }

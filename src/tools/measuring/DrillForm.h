@@ -47,7 +47,7 @@ private:
         std::optional<glm::dvec3> origin, destination;   // in the scene
         float radiusMm = 0;
         // The transform to the scene from the scan to which the channel belongs, or from the template if there is none.
-        glm::dmat4 ground{1};
+        glm::dmat4 sceneFromScan{1};
         bool HasShapeOf(const Channel& other) const;
     };
 

@@ -28,7 +28,7 @@ void ProximityLink::Connect()
 {
     Panel::Connect();
     for (const auto& label : {distanceLabel, elementLabel})
-        Listen(label->clicked, [this](auto) { ShowOrOpenPage(element); });
+        Listen(label->clicked, [this](auto) { OpenPageOrToggleShown(element); });
     SetContent(Row({distanceLabel, elementLabel}));
 }
 

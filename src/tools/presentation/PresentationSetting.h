@@ -38,7 +38,7 @@ struct PresentationSetting {
     // describes the volume of each entry instead.
     struct Scan {
         String digest;
-        std::shared_ptr<const ScanMark> mark;
+        std::shared_ptr<const ScanIdentity> scanIdentity;
     };
     VolumeSetState volumeState;
     std::vector<Scan> scans;

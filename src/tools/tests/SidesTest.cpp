@@ -26,7 +26,7 @@ protected:
 
     bool ShowsIn2D(const glm::dvec3& pointInTemplate) const
     {
-        const TemplateMatrices matrices = area->GetMatrices();
+        const TemplateMatrices matrices = area->GetDrawnMatrices();
         const glm::dvec2 pixel(matrices.flatViewMatrix * matrices.flatRotationMatrix *
                                glm::dvec4(area->TransformPoint(pointInTemplate), 1));
         return IsLit(pixel + glm::dvec2(DrawSettings()->ViewOffsetX, DrawSettings()->ViewOffsetY));
@@ -54,7 +54,7 @@ TEST_F(Sides, HalvesOfAScanFadeUpToTheTemplatesMidline)
 {
     OpacityFormInstance.Get()->LeftScanSlider->SetPosition(0, true);   // its caption is "2D Right Half"
     for (const auto& scan : Scans) {
-        SceneScans()->ClearTextures();
+        GetVolumeSet()->ClearTextures();
         AddScan(scan.name, glm::dvec3(160), scan.directions);
         for (const double shift : {0, -45}) {
             area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = shift; });
@@ -75,7 +75,7 @@ TEST_F(Sides, ClippingRemovesTheNamedSide)
     } cuts[] = {{"Left", {1, 0, 0}},      {"Right", {-1, 0, 0}},    {"Anterior", {0, -1, 0}},
                 {"Posterior", {0, 1, 0}}, {"Inferior", {0, 0, -1}}, {"Superior", {0, 0, 1}}};
     for (const auto& scan : Scans) {
-        SceneScans()->ClearTextures();
+        GetVolumeSet()->ClearTextures();
         AddScan(scan.name, glm::dvec3(200), scan.directions);
         for (const auto& cut : cuts) {
             WindowingFormInstance.Get()->clipDirection->SelectByText(cut.name, true);

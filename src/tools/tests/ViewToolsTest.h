@@ -29,7 +29,7 @@ protected:
             root->AddChild(row.form.Get());
         }
         area = Open(Area);
-        SceneScans()->ClearTextures();
+        GetVolumeSet()->ClearTextures();
     }
 
     void TearDown() override
@@ -37,7 +37,7 @@ protected:
         RunGuiTasks();
         Features = {};
         area.reset();
-        OpenPopup.Set(nullptr);
+        CurrentPopup.Set(nullptr);
         VolumeRenderFlag = UseObliqueFlag = false;
         RendererClip.Set({});
         for (AnyInstance* form :
@@ -56,7 +56,7 @@ protected:
         scan->minimum = -1024;
         scan->maximum = 3071;
         scan->SetImageMatrix(glm::dmat4(glm::transpose(directions)));
-        SceneScans()->AddTexture(scan, false);
+        GetVolumeSet()->AddTexture(scan, false);
         Settle();
         return scan;
     }

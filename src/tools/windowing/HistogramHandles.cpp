@@ -19,7 +19,7 @@ ValueLine HitTestWindow(const ValueLines& lines, double x, int plotWidth)
         }
     };
     offer(ValueLine::Threshold, lines.threshold);
-    if (lines.hasWindow) {
+    if (lines.hasValueWindow) {
         offer(ValueLine::Lower, lines.lower);
         offer(ValueLine::Upper, lines.upper);
     }

@@ -52,14 +52,14 @@ void WindowHistogram::Connect()
     editMenu = makeMainMenu("Save Transfer Function", "Reset Transfer Function");
     presetMenu = makeMenu(
         {{"Change Color", &WindowHistogram::ChangePresetColor}, {"Remove Preset", &WindowHistogram::RemovePreset}});
-    Listen(PatientLeft, [this] { editMode = false; });
+    Listen(PatientClosed, [this] { editMode = false; });
 }
 
 // --- Changes
 
 std::shared_ptr<BasicVolumeTexture> WindowHistogram::GetScan() const
 {
-    return isDragging ? pointedScan.Get().lock() : SelectedScan();
+    return isDragging ? pointedScan.Get().lock() : GetSelectedVolume();
 }
 
 void WindowHistogram::UpdateTransferFunction()
@@ -89,7 +89,7 @@ void WindowHistogram::MoveLine(ValueLine line, float place)
 
 void WindowHistogram::AddPresetAt(float location, float alpha)
 {
-    const auto scan = SelectedScan();
+    const auto scan = GetSelectedVolume();
     if (!scan)
         return;
     const unsigned bytes = std::random_device()();
@@ -105,7 +105,7 @@ void WindowHistogram::ToggleEditMode()
 
 void WindowHistogram::CreateHeatmap()
 {
-    if (const auto scan = SelectedScan()) {
+    if (const auto scan = GetSelectedVolume()) {
         scan->SetDefaultPresets(0.1f);
         UpdateTransferFunction();
     }
@@ -113,7 +113,7 @@ void WindowHistogram::CreateHeatmap()
 
 void WindowHistogram::ClearTransferFunction()
 {
-    if (const auto scan = SelectedScan()) {
+    if (const auto scan = GetSelectedVolume()) {
         scan->SetPresets({});
         scan->UpdateTransferFunction();
     }
@@ -151,7 +151,7 @@ void WindowHistogram::ChangePresetColor()
     const auto form = ColorFormInstance.Get();
     if (!form || !menuPreset)
         return;
-    const auto edit = std::make_shared<ColorEdit>(menuPreset, SelectedScan());
+    const auto edit = std::make_shared<ColorEdit>(menuPreset, GetSelectedVolume());
     colorEdit = edit;
     form->Edit(menuPreset->Colour, [edit, weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](Color tried) {
         if (const auto self = weak.lock())
@@ -169,7 +169,7 @@ void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 
 void WindowHistogram::RemovePreset()
 {
-    const auto scan = SelectedScan();
+    const auto scan = GetSelectedVolume();
     if (!scan || !menuPreset)
         return;
     const auto form = ColorFormInstance.Get();
@@ -214,7 +214,7 @@ void WindowHistogram::OnMouseMove(MouseEventArgs& event)
     ValueLine line = ValueLine::None;
     Preset preset;
     isDragging = false;
-    const auto scan = SelectedScan();
+    const auto scan = GetSelectedVolume();
     pointedScan.Set(scan);
     if (scan) {
         const auto presets = scan->GetSortedPresets();

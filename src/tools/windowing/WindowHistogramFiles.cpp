@@ -21,7 +21,7 @@ static void Save(const WindowHistogram::Scan& chosen, const String& path)
 {
     if (const auto scan = chosen.lock(); !scan || !scan->SaveTransferFunction(path))
         ShowMessageBox("File Save Error",
-                       "The transfer function could not be saved.\n" + PathForDisplay(path) + "\n" + WhyNotWritten());
+                       "The transfer function could not be saved.\n" + PathForDisplay(path) + "\n" + LastWriteError());
 }
 
 void WindowHistogram::SavePresets(const Scan& scan, const String& path)

@@ -41,7 +41,7 @@ public:
 
 private:
     void ConnectControls();
-    void FollowClip();
+    void UpdateClipControls();
     void OnTrimChanged(const String& value);
     void OnShaderChanged(String value);
     static void OnPlayToggled(bool isOn);

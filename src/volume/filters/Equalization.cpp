@@ -17,7 +17,7 @@ bool Equalization(const FilterProgram& program, const FilterVolume& source, cons
 {
     if (!ImagesFit({{source, GL_R32F}, {output, GL_R32F}}))
         return false;
-    const Bins levels = RescaleCumulative(Cumulative(source->CountHistogram()));
+    const Bins levels = RescaleCumulative(Cumulative(source->ReadTextureHistogram()));
     const int count = static_cast<int>(levels.size());
     GLTexture table;
     return table.Upload1D(levels.data(), count, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE) &&

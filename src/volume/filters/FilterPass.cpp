@@ -73,7 +73,7 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
     for (const FilterUniform& uniform : uniforms)
         std::visit(UniformSetter{glGetUniformLocation(program->Program(), uniform.name)}, uniform.value);
     glBindImageTextures(0, int(textures.size()), textures.data());
-    const bool isDone = Succeeds([&] { DispatchOver(GetTextureDimensions(textures.back()), groupSize); });
+    const bool isDone = TryGLCommand([&] { DispatchOver(GetTextureDimensions(textures.back()), groupSize); });
     glBindImageTextures(0, int(textures.size()), nullptr);
     ReleaseComputeProgram();
     glMemoryBarrier(GL_ALL_BARRIER_BITS);

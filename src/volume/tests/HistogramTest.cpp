@@ -53,7 +53,7 @@ TEST_F(HistogramInGL, CountsEachChannelSeparately)
     GLTexture picture;
     ASSERT_TRUE(picture.Upload2D(texels.data(), 8, 8, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE));
     Histogram::Bins bins;
-    ASSERT_TRUE(Histogram::Compute(picture.Texture(), bins, 3, Histogram::ShareOfVoxels));
+    ASSERT_TRUE(Histogram::Compute(picture.Texture(), bins, 3, Histogram::DivideByVoxelCount));
     EXPECT_EQ(bins, (Histogram::Bins{{1, 0, 0, 0.25f}, {0, 1, 0, 0}, {0, 0, 1, 0.75f}}));
 
     ASSERT_TRUE(picture.Upload2D(nullptr, 8, 8, GL_FLOAT, GL_RGB, GL_RGB32F, GL_CLAMP_TO_EDGE));

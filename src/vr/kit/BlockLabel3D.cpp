@@ -28,7 +28,7 @@ void BlockLabel3D::Connect()
                return IsHovered() && !IsIdleHand(device) && Hover(pose) && OnControllerState(device, state);
            });
     // The user may release the trigger while the controller points elsewhere, so check this in every pass.
-    Listen(&Interaction3D::Followers, 250, [this](const TrackedDevices& devices) {
+    Listen(&Interaction3D::EveryPassHandlers, 250, [this](const TrackedDevices& devices) {
         for (size_t i = 0; hasClicked.any() && i < devices.size(); ++i)
             hasClicked[i] = hasClicked[i] && devices[i].state.IsPressed(TriggerButton);
         return false;
@@ -69,14 +69,14 @@ glm::mat4 BlockLabel3D::GetContentMatrix(const MessageBlocks& blocks) const
     const glm::vec2 textArea = GetSize() - glm::vec2(marginX, marginY);
     const float contentHeight = blocks.empty() ? 0 : blocks.back().top + blocks.back().height;
     const float scrolled = std::max(0.0f, (Pixel() * contentHeight - textArea.y) * getScroll());
-    return glm::scale(Translation({-textArea.x / 2, textArea.y / 2 + scrolled, InFront}), {Pixel(), -Pixel(), 1});
+    return glm::scale(Translation({-textArea.x / 2, textArea.y / 2 + scrolled, ContentOffset}), {Pixel(), -Pixel(), 1});
 }
 
 // --- The pointer
 
 bool BlockLabel3D::Hover(const DevicePose& pose)
 {
-    const auto onPanel = PointAt(pose);
+    const auto onPanel = MoveCrosshair(pose);
     if (!onPanel)
         return false;
     const auto blocks = GetBlocks();
@@ -103,7 +103,7 @@ bool BlockLabel3D::OnControllerState(int device, const ControllerState& state)
 
     if (!state.IsPressed(TouchpadButton))
         return false;
-    const float step = state.touchpad.y * Interaction3D::Instance()->SecondsOfPass() / (2 * (height - marginY));
+    const float step = state.touchpad.y * Interaction3D::Instance()->SecondsSinceLastPass() / (2 * (height - marginY));
     setScroll(std::clamp(getScroll() - step, 0.0f, 1.0f));
     return true;
 }

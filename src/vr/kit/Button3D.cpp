@@ -53,7 +53,7 @@ void PictureButton3D::DrawSelf(const glm::mat4& world)
         return;
     const glm::vec2 size = FitSize({hoverPicture->Width(), hoverPicture->Height()}, GetSize());
     DrawPicture(IsHovered() ? *hoverPicture : *picture,
-                MakeCorners(world * Translation({0, 0, InFront}), size * pictureScale));
+                MakeCorners(world * Translation({0, 0, ContentOffset}), size * pictureScale));
 }
 
 void AddPictureButton(Control3D& panel, const glm::vec3& position, int pictureId, std::function<void()> onClick)

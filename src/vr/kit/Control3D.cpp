@@ -16,7 +16,7 @@ void Control3D::Connect()
     if (deviceIndex < 0 || deviceIndex >= MaxTrackedDevices)
         return;
     Follow(Interaction3D::Instance()->GetDevice(deviceIndex));
-    Listen(&Interaction3D::Followers, 0, [this](const TrackedDevices& devices) {
+    Listen(&Interaction3D::EveryPassHandlers, 0, [this](const TrackedDevices& devices) {
         Follow(devices[deviceIndex]);
         return false;
     });

@@ -31,7 +31,7 @@ void Frame3D::DrawSelf(const glm::mat4& world)
                                    : &Programs3D::MultisampleQuadProgram;
     const glm::vec2 size = FitSize({textureWidth, textureHeight}, GetSize());
     glBindTextureUnit(0, textureId);
-    DrawTextureQuad(program, MakeCorners(world * Translation({0, 0, InFront}), size), invert);
+    DrawTextureQuad(program, MakeCorners(world * Translation({0, 0, ContentOffset}), size), invert);
     glBindTextureUnit(0, 0);
 }
 

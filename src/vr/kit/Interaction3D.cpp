@@ -26,7 +26,7 @@ void Interaction3D::BeginPass(const TrackedDevices& current, int64_t now)
         lastPassEnd = now;
     passNumber += 1;
     passStart = now;
-    Followers.Call(current);
+    EveryPassHandlers.Call(current);
 }
 
 std::vector<HapticPulse> Interaction3D::EndPass()

@@ -27,7 +27,7 @@ void Label3D::DrawSelf(const glm::mat4& world)
     const PushedMatrix matrix;
     glMultMatrixf(glm::value_ptr(world));
     glScalef(pixel, -pixel, 1);
-    glTranslatef(0, float(-font->GetLineHeight()) / 2, InFront);
+    glTranslatef(0, float(-font->GetLineHeight()) / 2, ContentOffset);
 
     const PushedAttributes attributes(GL_DEPTH_BUFFER_BIT);
     glDepthMask(GL_FALSE);   // neighbouring letters overlap, and must not hide each other

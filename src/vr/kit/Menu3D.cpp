@@ -11,10 +11,10 @@ void Menu3D::Connect()
 {
     Control3D::Connect();
     Listen(&Interaction3D::GazeHandlers, 175,
-           [this](int, const DevicePose& pose) { return IsHovered() && PointAt(pose); });
+           [this](int, const DevicePose& pose) { return IsHovered() && MoveCrosshair(pose); });
     Listen(&Interaction3D::ControllerHandlers, 175, [this](int device, const DevicePose& pose, const ControllerState&) {
         if (IsHovered() && !IsIdleHand(device))
-            PointAt(pose);
+            MoveCrosshair(pose);
         return false;
     });
 }
@@ -49,7 +49,7 @@ Control3D::Hits Menu3D::HitTest(int device, const glm::mat4& parentMatrix, const
     return hits;
 }
 
-std::optional<glm::vec2> Menu3D::PointAt(const DevicePose& pose) const
+std::optional<glm::vec2> Menu3D::MoveCrosshair(const DevicePose& pose) const
 {
     const glm::mat4 world = GetWorldMatrix();
     const auto point = RayIntersect(world, Ray(pose));
@@ -88,7 +88,7 @@ void Menu3D::DrawBackground(const glm::mat4& world)
     const glm::vec4 fill = GetColour(), border = GetBorderColour();
     if (fill.a == 0 && border.a == 0)
         return;
-    const auto shaded = [&](float share) { return glm::vec4(glm::vec3(fill) * share, fill.a); };
+    const auto shaded = [&](float brightness) { return glm::vec4(glm::vec3(fill) * brightness, fill.a); };
     DrawPanel(GetCorners(world), {shaded(0.4f), shaded(0.6f), fill, shaded(0.8f)}, GetSize(), border);
 }
 

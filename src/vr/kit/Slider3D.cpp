@@ -37,7 +37,7 @@ bool Track3D::OnControllerState(int device, const ControllerState& state)
         return false;
 
     // Half a metre a second, with the thumb at the pad's edge.
-    const float way = Interaction3D::Instance()->SecondsOfPass() * glm::dot(state.touchpad, direction) / 2;
+    const float way = Interaction3D::Instance()->SecondsSinceLastPass() * glm::dot(state.touchpad, direction) / 2;
     const float former = getValue(), value = std::clamp(former + way / Length(), 0.0f, 1.0f);
     if (value != former)
         setValue(value, value - former);

@@ -9,11 +9,11 @@ namespace osmara {
 
 void TextWindow3D::BuildControls()
 {
-    AddPictureButton(*this, {-0.6, 0.725, InFront}, 157, [this] { PreviousPage(); });
-    AddPictureButton(*this, {-0.35, 0.725, InFront}, 158, [this] { NextPage(); });
+    AddPictureButton(*this, {-0.6, 0.725, ContentOffset}, 157, [this] { PreviousPage(); });
+    AddPictureButton(*this, {-0.35, 0.725, ContentOffset}, 158, [this] { NextPage(); });
 
     const auto getScroll = [this] { return float(scrollPosition); };
-    label = MakeControl3D<BlockLabel3D>(this, Translation({-0.025, -0.125, InFront}));
+    label = MakeControl3D<BlockLabel3D>(this, Translation({-0.025, -0.125, ContentOffset}));
     label->SetSize({1.35, height - 0.35f});
     label->colour.Set({0.1, 0.1, 0.1, 1});
     label->font = FontLibrary::Instance()->GetFont("Verdana", 24, 4);
@@ -21,7 +21,7 @@ void TextWindow3D::BuildControls()
     label->setScroll = [this](float position) { scrollPosition = std::clamp(position, 0.0f, 1.0f); };
     AddChild(label);
 
-    const auto scroller = MakeControl3D<Scroller3D>(this, Translation({0.675, -0.125, InFront}));
+    const auto scroller = MakeControl3D<Scroller3D>(this, Translation({0.675, -0.125, ContentOffset}));
     scroller->SetSize({0.05, height - 0.35f});
     scroller->SetFunctions(getScroll, [this](float position, float) { scrollPosition = position; });
     AddChild(scroller);

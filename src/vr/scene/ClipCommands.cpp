@@ -40,7 +40,7 @@ void ClipCommands::Cut(Mode axis)
     if (ClipMode == axis)
         ClipFlip = !ClipFlip;
     ClipMode = axis;
-    if (const auto scan = SelectedScan())
+    if (const auto scan = GetSelectedVolume())
         scan->band = 0;
     if (const auto form = WindowingFormInstance.Get()) {
         form->clipDirection->SelectByText(directions[axis - RightLeft][ClipFlip], false);
@@ -52,10 +52,10 @@ float ClipCommands::GetValue() const
 {
     if (!DataSynkInstance.Get())
         return 0;
-    if (const auto value = onItsWay.Get())
+    if (const auto value = pendingValue.Get())
         return *value;
     if (ClipMode == SBand) {
-        const auto scan = SelectedScan();
+        const auto scan = GetSelectedVolume();
         return scan ? float(scan->band) : 0;
     }
     const auto form = WindowingFormInstance.Get();
@@ -66,24 +66,24 @@ void ClipCommands::SetValue(float value)
 {
     if (!DataSynkInstance.Get())
         return;
-    onItsWay.Set(value);
+    pendingValue.Set(value);
     PostToGuiThreadUnique("ClipCommands::ApplyValue", [self = shared_from_this()] { self->ApplyValue(); });
 }
 
 void ClipCommands::ApplyValue()
 {
-    const std::optional<float> value = onItsWay.Get();
+    const std::optional<float> value = pendingValue.Get();
     if (!value)
         return;
     if (ClipMode == SBand) {
         UseObliqueFlag = true;
-        if (const auto scan = SelectedScan())
+        if (const auto scan = GetSelectedVolume())
             scan->band = *value;
     } else if (const auto form = WindowingFormInstance.Get()) {
         form->clipAmount = *value;
         form->UpdateClip();
     }
-    onItsWay.Change([&](std::optional<float>& latest) {
+    pendingValue.Change([&](std::optional<float>& latest) {
         if (latest == value)   // otherwise a task for a newer value is posted already
             latest.reset();
     });

@@ -28,7 +28,7 @@ private:
 
     Relaxed<Mode> ClipMode{NoClip};
     bool ClipFlip = false;
-    Guarded<std::optional<float>> onItsWay;
+    Guarded<std::optional<float>> pendingValue;
 };
 
 }

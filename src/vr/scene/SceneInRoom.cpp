@@ -10,9 +10,9 @@
 
 namespace osmara {
 
-std::shared_ptr<BodyArea> ShownArea()
+std::shared_ptr<BodyArea> GetUsableBodyArea()
 {
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     return area && area->GetNumber() > 0 ? area : nullptr;
 }
 

@@ -49,7 +49,7 @@ void AddButtons(Form3D& panel, glm::vec2 place, const std::vector<Command>& comm
 
 void AddSlider(Form3D& panel, float y, Slider3D::Getter getter, Slider3D::Setter setter)
 {
-    const auto slider = MakeControl3D<Slider3D>(&panel, Translation({0, y, Menu3D::InFront}));
+    const auto slider = MakeControl3D<Slider3D>(&panel, Translation({0, y, Menu3D::ContentOffset}));
     slider->SetSize({panel.width - 0.1f, 0.1});
     slider->SetFunctions(std::move(getter), std::move(setter));
     panel.AddChild(slider);
@@ -89,7 +89,7 @@ std::shared_ptr<Form3D> MakeControlsPanel(const std::shared_ptr<Form3D>& slicePa
     };
     const auto toggleRegionTool = [] {
         if (const auto form = OpacityFormInstance.Get();
-            form && ShownArea())   // without a body area, the desktop doesn't offer this tool either
+            form && GetUsableBodyArea())   // without a body area, the desktop doesn't offer this tool either
             form->ButtonAOI->PerformClick();
     };
     const auto toggle = [](Relaxed<bool>& flag) {
@@ -113,7 +113,7 @@ std::shared_ptr<Form3D> MakeSlicePanel()
 {
     const auto panel = MakePanel({0.2, 0.2, 0.4}, {1.3, 1.7}, {-1.25, 0, -1});
     const auto frame =
-        MakeControl3D<BodyAreaFrame3D>(panel.get(), Translation({0, 0.05, Menu3D::InFront}), "BodyAreaAxial");
+        MakeControl3D<BodyAreaFrame3D>(panel.get(), Translation({0, 0.05, Menu3D::ContentOffset}), "BodyAreaAxial");
     frame->SetSize({1.2, 1.2});
     frame->colour.Set({0.1, 0.1, 0.1, 1});
     frame->SetPlane(AxialPlane);

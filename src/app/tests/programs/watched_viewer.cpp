@@ -54,7 +54,7 @@ String DescribeAll()
 {
     String lines;
     for (const std::shared_ptr<Control>& top :
-         {std::shared_ptr<Control>(OpenPopup.Get()), std::shared_ptr<Control>(RootControl.Get())})
+         {std::shared_ptr<Control>(CurrentPopup.Get()), std::shared_ptr<Control>(RootControl.Get())})
         if (top)
             Describe(lines, *top, top, {}, "", false);
     return lines;

@@ -37,7 +37,7 @@ void Place(BodyArea& area, std::istream& words)
 void DrawRegions(BodyArea& area, std::istream& outlines)
 {
     area.ClearRegionsOfInterest();
-    const TemplateMatrices matrices = area.GetMatrices();
+    const TemplateMatrices matrices = area.GetDrawnMatrices();
     for (std::string outline; std::getline(outlines, outline, ';');) {
         std::istringstream words(outline);
         glm::dvec3 point;
@@ -60,7 +60,8 @@ bool Search(BodyArea& area, const std::string& command, std::istream& words, con
         glm::dvec3 origin(0), destination(0);
         float radius = 0;
         words >> origin >> destination >> radius;
-        area.SetDrillToolRegion(area.GetMatrices().ToView(origin), area.GetMatrices().ToView(destination), radius);
+        area.SetDrillToolRegion(area.GetDrawnMatrices().ToView(origin), area.GetDrawnMatrices().ToView(destination),
+                                radius);
         area.CalculateToolIntersections(progress, print, {area.GetDrillTool()});
     } else if (command == "structure") {
         int id = 0;

@@ -59,7 +59,7 @@ bool Import(const String& folder)
     for (const auto& series : AllSeries(*directory)) {
         ClearSceneVolumes();
         const bool added = SeriesImport().Add(*series) != nullptr;
-        Scan = OpenSceneVolumes()->GetTexture(0);
+        Scan = GetOpenVolumeSet()->GetTexture(0);
         return added;
     }
     return false;
@@ -89,7 +89,7 @@ bool RunGesture(const std::string& command, std::istream& words)
 
 bool Run(const std::string& command, std::istream& words)
 {
-    const auto area = OpenArea();
+    const auto area = GetOpenBodyArea();
     glm::dvec3 point;
     if (command == "drag" || command == "right" || command == "click")
         return RunGesture(command, words);
@@ -101,7 +101,7 @@ bool Run(const std::string& command, std::istream& words)
     else if (command == "template" && words >> point.x >> point.y >> point.z)
         PrintPoint(area->TransformPoint(point));
     else if (command == "patient" && Scan && words >> point.x >> point.y >> point.z)
-        PrintPoint(area->GetMatrices().viewMatrix * SceneFromVolume(*area, *Scan) * Scan->GetScannerMatrix() *
+        PrintPoint(area->GetDrawnMatrices().viewMatrix * SceneFromVolume(*area, *Scan) * Scan->VolumeFromPatient() *
                    glm::dvec4(point, 1));
     else
         return false;

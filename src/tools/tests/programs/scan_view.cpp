@@ -50,7 +50,7 @@ bool Import(const std::shared_ptr<ImportDicomSeries>& series)
     PACSImport::ImportVolume(series, ImportMode::Append);
     WaitForOpenGLWorker();
     RunGuiTasks();
-    return SelectedScan() != nullptr;
+    return GetSelectedVolume() != nullptr;
 }
 
 bool WriteView(bool isSolid, const std::string& file)
@@ -59,7 +59,7 @@ bool WriteView(bool isSolid, const std::string& file)
     settings->Show2DView = !isSolid;
     VolumeRenderFlag = settings->Show3DView = settings->Render3DView = isSolid;
     RunGuiTasks();
-    SceneScans()->Update();
+    GetVolumeSet()->Update();
     DataSynkInstance.Get()->OnUpdate();
 
     const auto view = FindFrameBufferObject(isSolid ? "BodyArea3D" : "BodyArea2D").lock();
@@ -82,13 +82,13 @@ bool Obey(const std::string& line, OpacityForm& controls, WindowingForm& renderi
     if (!(words >> command))
         return true;
     if (command == "window" && words >> a >> b) {
-        rendering.histogramView->MoveLine(ValueLine::Lower, SelectedScan()->ToNormalizedValue(a));
-        rendering.histogramView->MoveLine(ValueLine::Upper, SelectedScan()->ToNormalizedValue(b));
+        rendering.histogramView->MoveLine(ValueLine::Lower, GetSelectedVolume()->ToNormalizedValue(a));
+        rendering.histogramView->MoveLine(ValueLine::Upper, GetSelectedVolume()->ToNormalizedValue(b));
     } else if (command == "fade" && words >> a >> b) {
         controls.LeftScanSlider->SetPosition(a, true);
         controls.RightScanSlider->SetPosition(b, true);
     } else if (command == "template" && words >> way.x >> way.y >> way.z) {
-        OpenArea()->placement.Change([&](TemplatePlacement& place) { place.templateTranslate = way; });
+        GetOpenBodyArea()->placement.Change([&](TemplatePlacement& place) { place.templateTranslate = way; });
     } else if (command == "clip" && words >> text >> a) {
         rendering.clipDirection->SelectByText(text, true);
         rendering.clipAmount = std::clamp(a, -1.f, 2.f);

@@ -75,7 +75,7 @@ private:
     {
         glm::dvec3 point(0);
         words >> point;
-        return area->GetMatrices().ToView(point);
+        return area->GetDrawnMatrices().ToView(point);
     }
 
     void Place(bool isTemplate, std::istream& words)

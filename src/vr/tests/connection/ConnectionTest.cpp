@@ -73,7 +73,7 @@ protected:
     {
         connection.reset();
         ClearInstances();
-        HeadsetRuntime::Leave();
+        HeadsetRuntime::DestroyInstance();
         if (headset) {
             EXPECT_EQ(headset->Notes("refused"), std::vector<std::string>());
         }

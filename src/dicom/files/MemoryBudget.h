@@ -1,0 +1,45 @@
+#pragma once
+
+#include "platform/Memory.h"
+
+#include <atomic>
+#include <utility>
+
+namespace osmara {
+
+// Limits the memory for incoming data of unknown size. All such data together may take a third of the available memory.
+// The second third is for what is made of the data, and the last one for the rest of the program.
+class MemoryBudget {
+public:
+    MemoryBudget() = default;
+    ~MemoryBudget() { ReleaseClaim(); }
+    MemoryBudget(const MemoryBudget&) = delete;
+    MemoryBudget& operator=(const MemoryBudget&) = delete;
+
+    // Returns false as soon as there is no room for so many more bytes, and always after that. The caller must then
+    // free what it has received so far.
+    bool Add(uint64_t bytes)
+    {
+        // Asks the system only once for each megabyte: asking takes longer than reading a small file.
+        constexpr uint64_t step = 1 << 20;
+        used += bytes;
+        if (!hasRoom || used <= claimed + step)
+            return hasRoom;
+        all += used - claimed;
+        claimed = used;
+        hasRoom = 2 * all <= AvailableMemory();
+        if (!hasRoom)
+            ReleaseClaim();
+        return hasRoom;
+    }
+    bool HasRoom() const { return hasRoom; }
+
+private:
+    void ReleaseClaim() { all -= std::exchange(claimed, 0); }
+
+    static inline std::atomic<uint64_t> all{0};
+    uint64_t used = 0, claimed = 0;
+    bool hasRoom = true;
+};
+
+}

@@ -1,0 +1,23 @@
+#include "gui/tasks/RunCatchingExceptions.h"
+
+#include "foundation/Log.h"
+#include "gui/tasks/FrameRequest.h"
+
+#include <exception>
+
+namespace osmara {
+
+void RunCatchingExceptions(const String& name, const std::function<void()>& task)
+{
+    try {
+        task();
+    } catch (const std::exception& error) {
+        Log("Crashed: " + name);
+        Log(error.what());
+    } catch (...) {
+        Log("Crashed: " + name);
+    }
+    RequestFrame();
+}
+
+}
