@@ -13,13 +13,13 @@ class GLName {
 public:
     GLName() = default;
     explicit GLName(unsigned newName) { Reset(newName); }
-    GLName(GLName&& other) noexcept : name(std::exchange(other.name, 0)), thread(other.thread) {}
+    GLName(GLName&& other) noexcept : name(std::exchange(other.name, 0)), creatingThread(other.creatingThread) {}
     GLName& operator=(GLName&& other) noexcept
     {
         if (this != &other) {
-            Reset();
+            Reset();   // queues the previous object for deletion
             name = std::exchange(other.name, 0);
-            thread = other.thread;
+            creatingThread = other.creatingThread;
         }
         return *this;
     }
@@ -31,7 +31,7 @@ public:
 
 private:
     unsigned name = 0;
-    int thread = 0;
+    int creatingThread = 0;
 };
 
 using TextureName = GLName<GLKind::Texture>;
