@@ -28,6 +28,8 @@ public:
     void Peel(const std::shared_ptr<FrameBufferObject>& target, int layer, const std::function<void()>& scene);
 
 private:
+    bool RenderInOnePass(FrameBufferObject& target, int layer, const std::function<void()>& scene, Surfaces surfaces);
+
     FragmentLists lists;
     OpaqueSurfaces opaque;
     struct Buffers;

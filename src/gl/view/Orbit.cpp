@@ -4,9 +4,12 @@
 
 namespace osmara {
 
+// The steps apply to the scene in reverse order: first, the target is moved to the origin.
 glm::dmat4 OrbitMatrix(const CameraPose& pose, const glm::dvec3& target)
 {
     glm::dmat4 matrix = glm::translate(glm::dmat4(1), glm::dvec3(pose.PanX + pose.EyeX, pose.PanY, -pose.Distance));
+    // At a pitch of 0, the eye looks horizontally and the scene's z axis points up; at 90 degrees it looks straight
+    // down.
     matrix = glm::rotate(matrix, glm::radians(90 - (pose.Pitch + pose.PitchOffset)), glm::dvec3(-1, 0, 0));
     matrix = glm::rotate(matrix, glm::radians(pose.Yaw + pose.YawOffset), glm::dvec3(0, 0, 1));
     matrix = glm::rotate(matrix, glm::radians(pose.Roll + pose.RollOffset), glm::dvec3(0, 1, 0));
