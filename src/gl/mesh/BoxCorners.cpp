@@ -5,16 +5,17 @@
 namespace osmara {
 namespace {
 
-BoxCorners Corners(const glm::dvec3& low, const glm::dvec3& high)
+// The corners of the box between two opposite corners, in the order that BoxCorners defines.
+BoxCorners MakeCorners(const glm::dvec3& low, const glm::dvec3& high)
 {
     constexpr bool isHigh[8][3] = {{0, 0, 0}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0},
                                    {0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 1}};
     BoxCorners corners;
-    for (int i = 0; i < 8; ++i)
+    for (int i = 0; i < 8; ++i) {
         for (int axis = 0; axis < 3; ++axis)
             corners[i][axis] = isHigh[i][axis] ? high[axis] : low[axis];
-    for (glm::dvec4& corner : corners)
-        corner.w = 1;
+        corners[i].w = 1;
+    }
     return corners;
 }
 
@@ -24,12 +25,12 @@ BoxCorners BoundingBoxCorners(const vtkBoundingBox& box)
 {
     const double* const low = box.GetMinPoint();
     const double* const high = box.GetMaxPoint();
-    return Corners({low[0], low[1], low[2]}, {high[0], high[1], high[2]});
+    return MakeCorners({low[0], low[1], low[2]}, {high[0], high[1], high[2]});
 }
 
 BoxCorners TransformBoxCorners(const glm::dvec3& extent, const glm::dmat4& matrix)
 {
-    BoxCorners corners = Corners(glm::dvec3(0), extent);
+    BoxCorners corners = MakeCorners(glm::dvec3(0), extent);
     for (glm::dvec4& corner : corners)
         corner = matrix * corner;
     return corners;

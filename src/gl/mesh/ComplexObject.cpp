@@ -27,13 +27,14 @@ vtkSmartPointer<vtkPolyData> CopyOf(vtkPolyData* polyData)
     return copy;
 }
 
+// Returns the surface around all voxels of at least isoValue, or null without an image. The transform may be null.
 vtkSmartPointer<vtkPolyData> ExtractSurface(vtkImageData* image, double isoValue, vtkAbstractTransform* transform)
 {
     if (!image)
         return nullptr;
 
     // With zeros all around, a mask that touches the image's border still gives a closed surface.
-    int extent[6];
+    int extent[6];   // the first and last voxel in x, y and z
     image->GetExtent(extent);
     vtkNew<vtkImageConstantPad> padded;
     padded->SetInputData(image);
@@ -46,16 +47,17 @@ vtkSmartPointer<vtkPolyData> ExtractSurface(vtkImageData* image, double isoValue
     surface->ComputeNormalsOn();
     surface->ComputeGradientsOff();
     surface->ComputeScalarsOff();
-    surface->SetValue(0, isoValue);
+    constexpr int surfaceIndex = 0;   // the filter could extract several surfaces
+    surface->SetValue(surfaceIndex, isoValue);
     surface->Update();
     if (!transform)
         return surface->GetOutput();
 
-    vtkNew<vtkTransformPolyDataFilter> placed;
-    placed->SetInputConnection(surface->GetOutputPort());
-    placed->SetTransform(transform);
-    placed->Update();
-    return placed->GetOutput();
+    vtkNew<vtkTransformPolyDataFilter> transformed;
+    transformed->SetInputConnection(surface->GetOutputPort());
+    transformed->SetTransform(transform);
+    transformed->Update();
+    return transformed->GetOutput();
 }
 
 }
@@ -77,6 +79,7 @@ std::shared_ptr<ComplexObject> MakeComplexObjectFromText(const String& text)
     return std::make_shared<ComplexObject>(text);
 }
 
+// Returns the contents of a VTK file, which has no polygons if the mesh is empty. Binary texts contain NULs.
 String ComplexObject::Serialize(bool binary) const
 {
     const vtkSmartPointer<vtkPolyData> polyData = GetPolyData();
@@ -97,13 +100,14 @@ std::shared_ptr<ComplexObject> ComplexObject::Transformed(const glm::dmat4& matr
     if (!polyData)
         return nullptr;
 
-    vtkNew<vtkTransformPolyDataFilter> placed;
-    placed->SetInputData(polyData);
-    placed->SetTransform(MakeVtkTransform(matrix));
-    placed->Update();
-    return std::make_shared<ComplexObject>(placed->GetOutput(), IsClosed());
+    vtkNew<vtkTransformPolyDataFilter> transformed;
+    transformed->SetInputData(polyData);
+    transformed->SetTransform(MakeVtkTransform(matrix));
+    transformed->Update();
+    return std::make_shared<ComplexObject>(transformed->GetOutput(), IsClosed());
 }
 
+// The edges stay, so HasEdges still returns true if it did before.
 void ComplexObject::Clear()
 {
     MutexLock guard(lock);
@@ -141,20 +145,22 @@ vtkBoundingBox ComplexObject::GetBounds() const
     return mesh ? mesh->bounds : vtkBoundingBox();
 }
 
+// VTK's filters may change the vtkPolyData and vtkCellArray that they read, but not the arrays in them. So each caller
+// gets new objects with the same arrays. Returns null if the mesh is empty.
 vtkSmartPointer<vtkPolyData> ComplexObject::GetPolyData() const
 {
     MutexLock guard(lock);
     if (!geometry)
         return nullptr;
-    // VTK's filters may change the vtkPolyData and vtkCellArray that they read, but not the arrays in them. So each
-    // caller gets new objects with the same arrays.
-    vtkCellArray* shared = geometry->polyData->GetPolys();
+    vtkPolyData* original = geometry->polyData;
+    vtkCellArray* originalPolygons = original->GetPolys();
     vtkNew<vtkCellArray> polygons;
-    polygons->SetData(shared->GetOffsetsArray32(), shared->GetConnectivityArray32());
+    polygons->SetData(originalPolygons->GetOffsetsArray32(), originalPolygons->GetConnectivityArray32());
+
     const auto copy = vtkSmartPointer<vtkPolyData>::New();
-    copy->SetPoints(geometry->polyData->GetPoints());
+    copy->SetPoints(original->GetPoints());
     copy->SetPolys(polygons);
-    copy->GetPointData()->ShallowCopy(geometry->polyData->GetPointData());
+    copy->GetPointData()->ShallowCopy(original->GetPointData());
     return copy;
 }
 

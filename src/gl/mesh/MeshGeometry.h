@@ -49,12 +49,12 @@ public:
 private:
     explicit MeshGeometry(vtkSmartPointer<vtkPolyData> checked);
 
-    void Measure();
+    void MeasureSurface();
     const InsideGrid& GetInsideGrid() const;
 
-    mutable std::once_flag insideGridMade;
+    mutable std::once_flag insideGridBuilt;
     mutable std::unique_ptr<const InsideGrid> insideGrid;
-    mutable std::once_flag treeMade;
+    mutable std::once_flag treeBuilt;
     mutable std::unique_ptr<const TriangleTree> tree;
 };
 

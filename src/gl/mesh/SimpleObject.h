@@ -25,7 +25,7 @@ private:
     VertexArrayName vertexArray;
     BufferName vertexBuffer, normalBuffer, indexBuffer;
     GLenum mode;
-    GLsizei count = 0;
+    GLsizei indexCount = 0;
 };
 
 }

@@ -5,21 +5,24 @@
 
 namespace osmara {
 
+// Lists the point ids of all triangles, three for each.
 TriangleList::TriangleList(vtkCellArray* polygons)
 {
-    if (!polygons->IsStorage64Bit() && polygons->IsHomogeneous() == 3) {
+    const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
+    if (hasOnlyTriangles && !polygons->IsStorage64Bit()) {   // use VTK's list instead of a copy
         ownedByVtk = polygons;
         ids = polygons->GetConnectivityArray32()->GetPointer(0);
         count = static_cast<size_t>(polygons->GetNumberOfCells());
         return;
     }
 
-    const auto cells = vtk::TakeSmartPointer(polygons->NewIterator());
-    for (cells->GoToFirstCell(); !cells->IsDoneWithTraversal(); cells->GoToNextCell()) {
-        vtkIdType size = 0;
+    // Split each polygon into triangles that all begin at its first point.
+    const auto iterator = vtk::TakeSmartPointer(polygons->NewIterator());
+    for (iterator->GoToFirstCell(); !iterator->IsDoneWithTraversal(); iterator->GoToNextCell()) {
+        vtkIdType pointCount = 0;
         const vtkIdType* polygon = nullptr;
-        cells->GetCurrentCell(size, polygon);
-        for (vtkIdType i = 2; i < size; ++i)
+        iterator->GetCurrentCell(pointCount, polygon);
+        for (vtkIdType i = 2; i < pointCount; ++i)
             fans.insert(fans.end(), {int(polygon[0]), int(polygon[i - 1]), int(polygon[i])});
     }
     ids = fans.data();
@@ -31,8 +34,10 @@ vtkSmartPointer<vtkCellArray> TriangleList::AsCells() const
     if (ownedByVtk)
         return ownedByVtk;
     const auto cells = vtkSmartPointer<vtkCellArray>::New();
-    for (size_t i = 0; i < count; ++i)
-        cells->InsertNextCell({(*this)[i][0], (*this)[i][1], (*this)[i][2]});
+    for (size_t i = 0; i < count; ++i) {
+        const int* triangle = (*this)[i];
+        cells->InsertNextCell({triangle[0], triangle[1], triangle[2]});
+    }
     return cells;
 }
 
