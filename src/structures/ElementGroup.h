@@ -78,7 +78,7 @@ private:
         bool IsCurrent() const;
     };
     DrawList GetDrawList(const FrameBufferObject& view) const;
-    Elements DrawCandidates() const;
+    Elements GetDrawCandidates() const;
 
     const bool registerByName;
     const int32_t representativeId;

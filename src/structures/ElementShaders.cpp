@@ -14,6 +14,7 @@ namespace {
 
 constexpr float OutlineThickness = 0.25f;
 
+// Some programs, such as the headset's, don't belong to a Shader.
 int LocationOf(const char* uniform)
 {
     return CurrentShader ? CurrentShader->GetUniformLocation(uniform) : glGetUniformLocation(CurrentProgram, uniform);
@@ -53,9 +54,12 @@ void SetElementShaderState(const ElementShaderState& state)
         SetElementUniforms(true, true, true);
 }
 
+// Sends the current state to the shader in use; does nothing with the fixed pipeline. `highlight` shows the structure
+// on both sides, whatever the other flags.
 void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
 {
-    if (!CurrentShader && !CurrentProgram)
+    const bool hasShader = CurrentShader || CurrentProgram;
+    if (!hasShader)
         return;
     const ElementShaderState& state = CurrentElementShaderState;
     Set("Position", glm::vec4(state.cutPlane.point));
@@ -70,19 +74,24 @@ void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
     Set("DepthScale", DepthScale);
     Set("MidlinePlane", glm::vec4(state.midline));
     Set("OutlineThickness", OutlineThickness);
+
+    // A texture with displacements deforms the mesh.
     Set("ShouldDisplace", bool(state.displacementGrid));
     Set("VolumeSize", glm::vec3(state.volumeSize));
     if (state.displacementGrid) {
-        glUniform1i(LocationOf("Displacement"), 0);
-        glActiveTexture(GL_TEXTURE0);
+        constexpr int textureUnit = 0;
+        glUniform1i(LocationOf("Displacement"), textureUnit);
+        glActiveTexture(GL_TEXTURE0 + textureUnit);
         glBindTexture(state.displacementGrid.is2D ? GL_TEXTURE_2D : GL_TEXTURE_3D, state.displacementGrid.texture);
     }
 }
 
+// Takes the programs from the shader library. Called in every frame: it does nothing until the library exists, and
+// after it has succeeded once.
 void MakeElementShaders()
 {
-    static bool made = false;
-    if (!GlobalShaderManager || made)
+    static bool areFound = false;
+    if (!GlobalShaderManager || areFound)
         return;
     Log("Make Shaders");
     const std::pair<std::shared_ptr<Shader>&, const char*> programs[] = {
@@ -96,7 +105,7 @@ void MakeElementShaders()
     for (const auto& [program, name] : programs)
         if (!program)
             program = GlobalShaderManager->GetShader(name);
-    made = true;
+    areFound = true;
     Log("Shader Update Success");
 }
 

@@ -4,20 +4,20 @@
 
 namespace osmara {
 
-static Mutex knowledgeLock;   // guards known
-static std::shared_ptr<const ReportLookup> known = std::make_shared<const ReportLookup>();
+static Mutex reportLookupLock;   // guards currentLookup
+static std::shared_ptr<const ReportLookup> currentLookup = std::make_shared<const ReportLookup>();
 
-void SetReportLookup(ReportLookup knowledge)
+void SetReportLookup(ReportLookup newLookup)
 {
-    auto replaced = std::make_shared<const ReportLookup>(std::move(knowledge));
-    MutexLock guard(knowledgeLock);
-    known.swap(replaced);
+    auto lookup = std::make_shared<const ReportLookup>(std::move(newLookup));
+    MutexLock guard(reportLookupLock);
+    currentLookup.swap(lookup);
 }
 
 std::shared_ptr<const ReportLookup> GetReportLookup()
 {
-    MutexLock guard(knowledgeLock);
-    return known;
+    MutexLock guard(reportLookupLock);
+    return currentLookup;
 }
 
 }

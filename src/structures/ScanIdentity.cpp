@@ -6,14 +6,17 @@
 
 namespace osmara {
 
+// `patientDigest` is a hash of ID, name and birth date.
 bool StudyIdentity::IsOfSamePatient(const StudyIdentity& other) const
 {
-    const auto told = [](const StudyIdentity& scanIdentity) {
-        return std::tie(scanIdentity.studyUid, scanIdentity.patientId, scanIdentity.patientName);
-    };
+    if (AreOfSamePatient(patientDigest, other.patientDigest))
+        return true;
     // Contours that were exported from an archived study have the ID and name that the user typed for the archive, but
-    // another `person`.
-    return AreOfSamePatient(patientDigest, other.patientDigest) || (!studyUid.empty() && told(*this) == told(other));
+    // another digest.
+    const auto getVisibleIdentity = [](const StudyIdentity& identity) {
+        return std::tie(identity.studyUid, identity.patientId, identity.patientName);
+    };
+    return !studyUid.empty() && getVisibleIdentity(*this) == getVisibleIdentity(other);
 }
 
 bool StudyIdentity::IsOfOtherPatient(const StudyIdentity& other) const
