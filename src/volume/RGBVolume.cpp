@@ -9,6 +9,7 @@
 
 namespace osmara {
 
+// Makes a voxel of each pixel, with components from 0 to 1. Returns false for a null image.
 template <class Pixel>
 bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& image, unsigned newInternalFormat)
 {
@@ -16,8 +17,9 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
         return false;
     constexpr bool hasBytes = sizeof(typename Pixel::ComponentType) == 1;
     constexpr float white = hasBytes ? 255 : 1;
+    constexpr size_t components = Pixel::Length;   // 3, or 4 with alpha
     pixelType = GL_FLOAT;
-    pixelFormat = ChannelCountToFormat(Pixel::Length);
+    pixelFormat = ChannelCountToFormat(components);
     internalFormat = newInternalFormat;
     minimum = 0;
     maximum = white;
@@ -27,14 +29,14 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
     SetGeometryFromImage(*image);
 
     const Pixel* const pixels = image->GetBufferPointer();
-    voxels.resize(image->GetBufferedRegion().GetNumberOfPixels() * Pixel::Length);
+    voxels.resize(image->GetBufferedRegion().GetNumberOfPixels() * components);
     for (size_t i = 0; i < voxels.size(); ++i)
-        voxels[i] = pixels[i / Pixel::Length][i % Pixel::Length] / white;
+        voxels[i] = pixels[i / components][i % components] / white;
 
     name = newName;
     UseColorShader();
     hash.clear();
-    GetDataHash();
+    GetDataHash();   // computes it, so that it identifies the loaded voxels even if these are changed later
     return true;
 }
 

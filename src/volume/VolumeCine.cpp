@@ -5,6 +5,8 @@
 
 namespace osmara {
 
+// Called in every frame while the cine is playing: shows one volume and hides the others, and changes to the next one
+// when its time has come.
 void VolumeTexture::StepCine()
 {
     static int64_t lastStep = Milliseconds();   // one clock for all sets
@@ -12,25 +14,26 @@ void VolumeTexture::StepCine()
     if (volumes.empty())
         return;
 
-    const int count = static_cast<int>(volumes.size()), shown = cine.frame;
+    const int count = static_cast<int>(volumes.size()), shownIndex = cine.frame;
     for (int i = 0; i < count; ++i)
-        volumes[i]->hidden = i != shown;
+        volumes[i]->hidden = i != shownIndex;
 
     const int64_t now = Milliseconds();
-    if (!(now - lastStep > 1000.0 / cine.framesPerSecond))
+    const bool isNextDue = now - lastStep > 1000.0 / cine.framesPerSecond;
+    if (!isNextDue)
         return;
     lastStep = now;
-    const int next = (shown + 1) % count;
-    cine.frame = next;
-    if (next <= 0 || !cine.synchroniseWindows)
+    const int nextIndex = (shownIndex + 1) % count;
+    cine.frame = nextIndex;
+    if (nextIndex <= 0 || !cine.synchroniseWindows)
         return;
 
-    BasicVolumeTexture &volume = *volumes[next], &first = *volumes[0];
-    volume.band = first.band;
-    volume.threshold = first.threshold;
-    volume.SetWindow(first.GetLower(), first.GetUpper());
-    volume.SetPresets(first.GetSortedPresets());
-    volume.UpdateTransferFunction();
+    BasicVolumeTexture &next = *volumes[nextIndex], &first = *volumes[0];
+    next.band = first.band;
+    next.threshold = first.threshold;
+    next.SetWindow(first.GetLower(), first.GetUpper());
+    next.SetPresets(first.GetSortedPresets());
+    next.UpdateTransferFunction();
 }
 
 }

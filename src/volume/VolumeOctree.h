@@ -39,12 +39,14 @@ private:
         glm::ivec3 cells;
         std::vector<Range> ranges;   // x fastest
         size_t Index(const glm::ivec3& cell) const { return (size_t(cell.z) * cells.y + cell.y) * cells.x + cell.x; }
+        Box GetBox(const glm::ivec3& cell) const;
     };
-    enum class Part { Hidden, Some, Whole };
+    enum class Visibility { Hidden, Partial, Complete };
 
     static void ScanVoxels(Level& level, const float* voxels, const glm::ivec3& size, int channels);
     static void JoinCells(const Level& fine, Level& coarse);
-    Part Collect(size_t depth, const glm::ivec3& cell, float lowest, float highest, std::vector<Box>& boxes) const;
+    Visibility CollectVisibleBoxes(size_t depth, const glm::ivec3& cell, float lowest, float highest,
+                                   std::vector<Box>& boxes) const;
 
     std::vector<Level> levels;   // the first is the whole volume
     bool endsAtLimit = true;     // cells of the last level are too small to be cut further

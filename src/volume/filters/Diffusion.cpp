@@ -10,6 +10,9 @@
 
 namespace osmara::Diffusion {
 
+// Smooths a grey volume, but not across its edges. `function` is a Diffusion::Function, `lambda` the step size, and
+// `kappa` the difference of two voxels from which on there is an edge. With a negative number of iterations, the output
+// becomes a copy of the input.
 bool Diffuse(const FilterVolume& input, const FilterVolume& output, int function, int iterations, float lambda,
              float kappa)
 {
@@ -19,11 +22,15 @@ bool Diffuse(const FilterVolume& input, const FilterVolume& output, int function
         Log(String("Diffusion: there is no function ") + function);
         return false;
     }
-    const String source = LoadTextResource(935).ReplaceAll("Diffusion_Function", FunctionNames[function - Isotropic]);
+    constexpr int sourceResource = 935;
+    const char* const functionName = FunctionNames[function - Isotropic];
+    const String source = LoadTextResource(sourceResource).ReplaceAll("Diffusion_Function", functionName);
     const glm::vec3 spacing(input->spacingMm);
-    const glm::vec3 weights = std::max({spacing.x, spacing.y, spacing.z}) / spacing;   // nearer neighbours count more
-    return RepeatFilterPass(MakeComputeProgram(source, "Diffusion"), input, output, GL_R32F, std::max(iterations, 0),
-                            {{"VoxelWeights", weights}, {"Lambda", lambda}, {"Kappa", kappa}});
+    const float largestSpacing = std::max({spacing.x, spacing.y, spacing.z});
+    const glm::vec3 neighbourWeights = largestSpacing / spacing;   // nearer neighbours count more
+    const size_t passes = std::max(iterations, 0);
+    return RepeatFilterPass(MakeComputeProgram(source, "Diffusion"), input, output, GL_R32F, passes,
+                            {{"VoxelWeights", neighbourWeights}, {"Lambda", lambda}, {"Kappa", kappa}});
 }
 
 }

@@ -13,16 +13,20 @@ FilterProgram CreateEqualizationProgram()
     return MakeComputeProgram(LoadTextResource(937), "Histogram::Equalization");
 }
 
+// Spreads the values of a grey volume over 0..1, so that frequent ones are further apart. The program looks up each
+// value in a table made from the histogram.
 bool Equalization(const FilterProgram& program, const FilterVolume& source, const FilterVolume& output)
 {
-    if (!ImagesFit({{source, GL_R32F}, {output, GL_R32F}}))
+    if (!AreImagesValid({{source, GL_R32F}, {output, GL_R32F}}))
         return false;
-    const Bins levels = RescaleCumulative(Cumulative(source->ReadTextureHistogram()));
-    const int count = static_cast<int>(levels.size());
+    const Bins newValues = RescaleCumulative(Cumulative(source->ReadTextureHistogram()));
+    const int count = static_cast<int>(newValues.size());
     GLTexture table;
-    return table.Upload1D(levels.data(), count, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE) &&
-           RunFilterPass(program, {{table.Texture(), GL_RGBA32F}, {source, GL_R32F}, {output, GL_R32F}},
-                         {{"HistogramSize", count - 1}});
+    if (!table.Upload1D(newValues.data(), count, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE))
+        return false;
+    const int lastIndex = count - 1;
+    return RunFilterPass(program, {{table.Texture(), GL_RGBA32F}, {source, GL_R32F}, {output, GL_R32F}},
+                         {{"HistogramSize", lastIndex}});
 }
 
 }

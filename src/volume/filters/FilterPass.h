@@ -45,7 +45,7 @@ using FilterImages = std::vector<FilterImage>;   // in the order of their units
 using FilterUniforms = std::vector<FilterUniform>;
 
 // Whether all textures exist and have the given formats, and all 3D textures have the same size.
-bool ImagesFit(const FilterImages& images);
+bool AreImagesValid(const FilterImages& images);
 
 // Runs the program for each texel of the last image, which is the one that it writes.
 bool RunFilterPass(const FilterProgram& program, const FilterImages& images, const FilterUniforms& uniforms = {});
