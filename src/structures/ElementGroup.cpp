@@ -315,10 +315,11 @@ static std::vector<OverlapInfo> FindOverlapWithRelated(Element& element, const s
         return {};
     std::vector<OverlapInfo> findings{overlap};
     const std::vector<int32_t> relatedIds = reportLookup.relatedIds(element.id);
-    if (relatedIds.empty())
+    const auto mesh = element.GetReferenceObject();   // null if another body area was opened in the meantime
+    if (relatedIds.empty() || !mesh)
         return findings;
 
-    const int32_t sides = ToPatientSides(element.GetReferenceObject()->IntersectionSides(tool, midline));
+    const int32_t sides = ToPatientSides(mesh->IntersectionSides(tool, midline));
     for (const int32_t id : relatedIds) {
         const DiagEntry* entry = reportLookup.findEntry(id);
         const bool createIfMissing = true;

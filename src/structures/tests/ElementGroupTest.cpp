@@ -189,5 +189,23 @@ TEST_F(ToolContact, ReportsRelatedStructuresToo)
     EXPECT_TRUE(findings.empty());
 }
 
+// Opening another body area removes the meshes, even while a search is running.
+TEST_F(ToolContact, MeshesMayBeRemovedDuringTheSearch)
+{
+    const auto structure = MakeElement(1, 1, MakeBox({0, 0, 0}, {10, 10, 10}));
+    const auto removeMesh = [structure](int32_t) {
+        structure->ClearObject();
+        return std::vector<int32_t>{2};
+    };
+    SetReportLookup({[this](int32_t id) { return &entries.at(id); }, removeMesh,
+                     [](const DiagEntry& entry) { return entry.mentionsSide; }, &empty});
+    const auto group = MakeElementGroup("Structures");
+    group->AddElement(structure);
+    ProgressIndicator progress;
+    std::vector<OverlapInfo> findings;
+    group->ParallelProcess(progress, MakeBall({5, 5, 5}, 2), midline, findings);
+    EXPECT_EQ(findings.size(), 1u);
+}
+
 }
 }
