@@ -45,8 +45,7 @@ struct ShownHalves {
 };
 // Returns on which halves of the screen to show a structure that matters for a tumour. `tumourSide` is where the tumour
 // is in the patient: left (0), right (1) or in the midline (2). `showSameSide` and `showOtherSide` say whether to show
-// the structure on the tumour's side and on the opposite side. For a tumour in the midline, either of them shows both
-// halves.
+// the structure on the tumour's side and on the opposite side. In the midline, either of them shows both halves.
 ShownHalves FindTumourHalves(int tumourSide, bool showSameSide, bool showOtherSide);
 
 // A structure of the anatomical template, or a tool, marker or region that the user made: a named, coloured mesh.
@@ -77,6 +76,7 @@ public:
     Relaxed<bool> selected;
     bool IsShown() const { return showLeft || showRight; }
     void SetVisible(bool setLeft, bool setRight, bool left, bool right);
+    void SetVisible(bool onBothHalves) { SetVisible(true, true, onBothHalves, onBothHalves); }
 
     Relaxed<Color> colour{Color::Purple};
     Relaxed<Color> outlineColour{Color::Black};

@@ -57,8 +57,7 @@ ElementGroup::~ElementGroup()
         GroupChanged(this);
 }
 
-// The element with the id `representativeId` doesn't become a member: it is drawn before all members. `notify` sends
-// GroupChanged.
+// The element with the id `representativeId` isn't a member, but is drawn before them. `notify` sends GroupChanged.
 void ElementGroup::AddElement(const std::shared_ptr<Element>& element, bool notify)
 {
     if (!element)
@@ -151,9 +150,7 @@ std::shared_ptr<Element> ElementGroup::FindByName(const String& name, bool creat
     if (registerByName)
         ElementManager::RegisterGroup(groupName, shared_from_this());
     GroupChanged(this);
-
-    const bool setLeft = true, setRight = true, showLeft = true, showRight = true, notify = true;
-    ElementManager::SetVisible(newElement, setLeft, setRight, showLeft, showRight, notify);
+    ElementManager::SetVisible(newElement, true);
     return newElement;
 }
 
@@ -297,8 +294,8 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
                 addIfNearPoint(element);
     }
 
-    // An outer structure that is shown was added twice. The outline of the body is drawn first, so that its two entries
-    // are neighbours.
+    // An outer structure that is shown was added twice. The body's outline is drawn first, so its entries are
+    // neighbours.
     const auto haveSameId = [](const auto& a, const auto& b) { return a->id == b->id; };
     found.erase(std::unique(found.begin(), found.end(), haveSameId), found.end());
     return SortedByLikelihood(found, distanceFromMidline);

@@ -8,8 +8,7 @@
 
 namespace osmara {
 
-// Reads the structures: their count, and for each an id and a record. If the content ends early, returns those that
-// were complete.
+// Reads the structures: their count, and for each an id and a record. Leaves out incomplete ones at the end.
 static ElementManager::ElementMap ReadElements(Poco::BinaryReader& reader)
 {
     ElementManager::ElementMap elements;

@@ -194,8 +194,7 @@ std::shared_ptr<const NameMap> GetElementsByName()
 
 // --- Selection
 
-// Adds the element to the selection. With `setText`, its name replaces the selected text. `fire` sends
-// SelectionChanged.
+// Adds the element to the selection. `setText` makes its name the selected text, and `fire` sends SelectionChanged.
 void Select(const std::shared_ptr<Element>& element, bool setText, bool fire)
 {
     SelectionTime = Milliseconds();
@@ -287,8 +286,7 @@ long long LastSelectionTime()
 
 // --- Visibility
 
-// Element::SetVisible calls this after each change: it registers a shown element for HideAll, and sends
-// VisibilityChanged.
+// Element::SetVisible calls this after each change. Registers a shown element for HideAll, and sends VisibilityChanged.
 void NoteVisibility(const std::shared_ptr<Element>& element)
 {
     if (!element)
@@ -318,9 +316,8 @@ void HideAll()
         MutexLock guard(RegistryLock);
         hidden.swap(VisibleElements);
     }
-    const bool setLeft = true, setRight = true, showLeft = false, showRight = false;
     for (const auto& [id, element] : hidden)
-        element->SetVisible(setLeft, setRight, showLeft, showRight);
+        element->SetVisible(false);
     if (!hidden.empty())
         VisibilityChanged();
 }
@@ -539,8 +536,7 @@ void SelectOnly(const std::shared_ptr<Element>& structure)
 void ToggleShown(const std::shared_ptr<Element>& structure)
 {
     const bool show = structure && !structure->IsShown();
-    const bool setLeft = true, setRight = true, notify = true;
-    ElementManager::SetVisible(structure, setLeft, setRight, show, show, notify);
+    ElementManager::SetVisible(structure, show);
 }
 
 }

@@ -68,6 +68,10 @@ long long LastSelectionTime();   // as returned by Milliseconds()
 // --- Visibility
 
 void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setRight, bool left, bool right, bool fire);
+inline void SetVisible(const std::shared_ptr<Element>& element, bool onBothHalves)
+{
+    SetVisible(element, true, true, onBothHalves, onBothHalves, true);
+}
 void NoteVisibility(const std::shared_ptr<Element>& element);
 void HideAll();
 std::vector<VisibilityEntry> GetVisibilityList();

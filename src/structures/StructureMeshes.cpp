@@ -120,8 +120,8 @@ bool ElementManager::LoadObjects(ElementGroup& group, ProgressIndicator& progres
         return false;
     try {
         MeshBundle bundle(path);
-        constexpr uint32_t maxCount =
-            std::numeric_limits<int>::max() / ProgressStepsPerMesh;   // a damaged file's count
+        // A damaged file may contain any count.
+        constexpr uint32_t maxCount = std::numeric_limits<int>::max() / ProgressStepsPerMesh;
         progress.SetTotal(ProgressStepsPerMesh * static_cast<int>(std::min(bundle.Count(), maxCount)));
         progress.ResetCount();
 

@@ -114,8 +114,8 @@ BasicVolumeTexture::VoxelBox BasicVolumeTexture::FindVisibleVoxels() const
     MutexLock guard(textureLock);
     const VoxelBox wholeGrid{glm::ivec3(0), dimensions - 1};
     const size_t channels = GetChannelCount(), valuesPerRow = channels * dimensions.x;
-    if (voxels.size() !=
-        valuesPerRow * dimensions.y * dimensions.z)   // such as a filter's result, which is only in the texture
+    const bool areVoxelsComplete = voxels.size() == valuesPerRow * dimensions.y * dimensions.z;
+    if (!areVoxelsComplete)   // such as a filter's result, which is only in the texture
         return wholeGrid;
 
     const float limit = threshold;
@@ -170,8 +170,7 @@ bool BasicVolumeTexture::LoadSetFile(const String& path, const std::shared_ptr<B
     return true;
 }
 
-// The image is in the volume's own box, and refers to this volume's voxels instead of copying them. Null without
-// voxels.
+// Returns an image in the space of the volume's box. It uses this volume's voxels without a copy. Null without voxels.
 vtkSmartPointer<vtkImageData> BasicVolumeTexture::ExportVtkImage()
 {
     MutexLock guard(textureLock);
@@ -430,8 +429,7 @@ void BasicVolumeTexture::MakeBoundingBox()
     boundingBox->SetColor(Color(128, 128, 255));
     boundingBox->AppendObject(MakeBoxFrame(TransformBoxCorners(GetExtentMm(), glm::dmat4(1))));
     elementGroup->AddElement(boundingBox);
-    const bool setLeft = true, setRight = true, showLeft = true, showRight = true;
-    boundingBox->SetVisible(setLeft, setRight, showLeft, showRight);
+    boundingBox->SetVisible(true);
 }
 
 // Creates an empty volume on the same voxel grid, into which a filter writes its result. If `newInternalFormat` is 0,

@@ -113,8 +113,7 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
     StoreVolumeFromPatient();
 }
 
-// Returns true if the values can be used as voxels unchanged, because they are within 0..1 and fill at least half of
-// it.
+// Returns true if the values can be used as voxels unchanged: they are within 0..1, and fill at least half of it.
 bool SeriesVolume::SetValueRange(float lowest, float highest)
 {
     const double range = std::abs(double(highest) - lowest);

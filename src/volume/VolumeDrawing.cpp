@@ -116,8 +116,7 @@ static void MakeOnlyBlackTransparent(BasicVolumeTexture& scan)
     glUniform1f(program->GetUniformLocation("Threshold"), std::min<float>(scan.threshold, black));
 }
 
-// Draws the plane through `point` where it crosses the volume, even if the volume is hidden. `matrix` maps the plane to
-// the scene.
+// Draws the plane through `point` in this volume, even if the volume is hidden. `matrix` maps the plane to the scene.
 void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
                                    const glm::dvec3& normal, float leftOpacity, float rightOpacity,
                                    const glm::dvec4& midline)

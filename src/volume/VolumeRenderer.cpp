@@ -115,8 +115,8 @@ void SetLight(const Shader& program, const glm::dmat4& sceneFromVolume, const gl
     glUniform1f(program.GetUniformLocation("GradientMinimum"), settings.GradientMinimum);
 }
 
-// Sends what determines where a ray takes its samples. `eyeInVolume` and all lengths are texture coordinates: 0 to 1
-// along each axis of the volume.
+// Sends what determines where a ray takes its samples. `eyeInVolume` is in texture coordinates: 0 to 1 along each
+// axis of the volume.
 void SetSampling(const Shader& program, BasicVolumeTexture& volume, const glm::dvec3& eyeInVolume)
 {
     constexpr float stepInVoxels = 0.4f;

@@ -413,8 +413,7 @@ void VolumeTexture::UpdateBoundingBox()
     boundingBox->ClearObject();
     boundingBox->AppendObject(MakeBoxFrame(BoundingBoxCorners(bounds)));
     elementGroup->AddElement(boundingBox);
-    const bool setLeft = true, setRight = true, showLeft = true, showRight = true;
-    boundingBox->SetVisible(setLeft, setRight, showLeft, showRight);
+    boundingBox->SetVisible(true);
 }
 
 }
