@@ -11,7 +11,7 @@ namespace osmara {
 
 namespace {
 
-const DcmTagKey removed[] = {
+const DcmTagKey removedElements[] = {
     DCM_PatientBirthName,
     DCM_PatientBirthDate,
     DCM_PatientBirthTime,
@@ -42,7 +42,9 @@ const DcmTagKey removed[] = {
     DCM_DeviceSerialNumber,
 };
 
-bool Replace(DcmDataset& dataset, const DcmTagKey& tag, const String& text)
+// Replaces the text of an element, in the file's character set. Adds no element that the file lacks. Returns false if
+// the text could not be stored.
+bool ReplaceText(DcmDataset& dataset, const DcmTagKey& tag, const String& text)
 {
     if (!dataset.tagExists(tag))
         return true;
@@ -54,9 +56,9 @@ bool Replace(DcmDataset& dataset, const DcmTagKey& tag, const String& text)
 
 bool Anonymize(DcmDataset& dataset, const String& patientId, const String& patientName)
 {
-    for (const DcmTagKey& tag : removed)
+    for (const DcmTagKey& tag : removedElements)
         dataset.findAndDeleteElement(tag);
-    return Replace(dataset, DCM_PatientName, patientName) && Replace(dataset, DCM_PatientID, patientId);
+    return ReplaceText(dataset, DCM_PatientName, patientName) && ReplaceText(dataset, DCM_PatientID, patientId);
 }
 
 }

@@ -33,7 +33,7 @@ struct ArchivedStudy {
     String key;          // name of the index and of the patient's folder
     String folderName;   // name of the study's folder inside the patient's folder
     String patientId, patientName;
-    String patientDigest;   // identifies the patient, whatever ID and name were typed; see ImportDicomSeries::person
+    String patientDigest;   // identifies the patient, whatever ID and name were typed; see PatientKey::Digest
     std::vector<ArchivedSeries> series;
 };
 

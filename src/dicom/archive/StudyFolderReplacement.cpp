@@ -16,11 +16,15 @@ namespace osmara {
 
 namespace {
 
+// Whether an archived patient's images are in this folder, whose path ends with a backslash.
 bool HasFilesIn(const ImportDicomPatient& patient, const String& folder)
 {
-    for (const auto& series : patient.GetChild(0)->GetSeries())
-        if (const auto image = series->GetChild(0); image && image->GetPath().starts_with(folder))
+    const auto study = patient.GetChild(0);   // an index lists only one
+    for (const auto& series : study->GetSeries()) {
+        const auto image = series->GetChild(0);   // all images of a study are in the same folder
+        if (image && image->GetPath().starts_with(folder))
             return true;
+    }
     return false;
 }
 
@@ -33,34 +37,40 @@ StudyFolderReplacement::StudyFolderReplacement(ResolvedFolder archive, String ke
 {
 }
 
+// Writes the note by which an interrupted change is recognised later. Throws if that is impossible.
 void StudyFolderReplacement::Begin() const
 {
-    ThrowSystemErrorUnless(AppendToFile(note, "") && FlushToDisk(archive.AsNativePath()),
-                           "no note of the change can be written");
+    const bool isNoteWritten = AppendToFile(note, "") && FlushToDisk(archive.AsNativePath());
+    ThrowSystemErrorUnless(isNoteWritten, "no note of the change can be written");
     ThrowSystemErrorUnless(MakeFolders(patientFolder), "its folder cannot be made");
 }
 
+// Puts the new folder beside the old one, then writes the index, which decides which of them is valid, and then deletes
+// the old one. Each step is on the disk before the next one begins. If a step fails, restores the archive and throws.
 void StudyFolderReplacement::Make(const std::string& newTree, const String& index) const
 {
     const String indexFile = archive.AsPath(key + ".xml");
-    const bool isNew = !PathExists(indexPath);
+    const bool hasFormerIndex = PathExists(indexPath);
     FileReplacement formerIndex(indexFile);   // a copy, to restore the index if a step fails
-    if (!isNew)
+    if (hasFormerIndex)
         std::filesystem::copy_file(indexPath, formerIndex.TemporaryPath());
 
-    bool isMoved = false, isIndexed = false;
+    bool isFolderInPlace = false, isIndexWritten = false;
     try {
         Begin();
-        isMoved = RenameFile(newTree, patientFolder + "/" + folderName);
-        ThrowSystemErrorUnless(isMoved, "its folder cannot be put in place");
-        ThrowSystemErrorUnless(FlushToDisk(patientFolder) && FlushToDisk(archive.AsNativePath()),
-                               "its folder did not reach the disk");
-        isIndexed = ReplaceFile(indexFile, index);
-        ThrowSystemErrorUnless(isIndexed, "its index cannot be written");
+        isFolderInPlace = RenameFile(newTree, patientFolder + "/" + folderName);
+        ThrowSystemErrorUnless(isFolderInPlace, "its folder cannot be put in place");
+        const bool isFolderOnDisk = FlushToDisk(patientFolder) && FlushToDisk(archive.AsNativePath());
+        ThrowSystemErrorUnless(isFolderOnDisk, "its folder did not reach the disk");
+        isIndexWritten = ReplaceFile(indexFile, index);
+        ThrowSystemErrorUnless(isIndexWritten, "its index cannot be written");
         ThrowSystemErrorUnless(FlushToDisk(archive.AsNativePath()), "its index did not reach the disk");
     } catch (const std::exception& error) {
-        if (!isIndexed || (isNew ? RemoveFile(indexPath) : formerIndex.Commit())) {
-            Undo(isMoved);
+        bool isFormerIndexValid = !isIndexWritten;
+        if (isIndexWritten)
+            isFormerIndexValid = hasFormerIndex ? formerIndex.Commit() : RemoveFile(indexPath);
+        if (isFormerIndexValid) {
+            Undo(isFolderInPlace);
             throw;
         }
         Log(String("The study is archived, but a power cut may undo it: ") + error.what());
@@ -69,49 +79,67 @@ void StudyFolderReplacement::Make(const std::string& newTree, const String& inde
     Complete();
 }
 
+// Deletes all but the new folder from the patient's folder. Deletes the note only if that succeeds: otherwise the
+// program tries again when it next starts.
 void StudyFolderReplacement::Complete() const
 {
     std::error_code error;
-    for (const FolderEntry& entry : ListFolder(patientFolder, error))
-        if (entry.name != folderName && !DeleteTree(patientFolder + "/" + entry.name))
+    for (const FolderEntry& entry : ListFolder(patientFolder, error)) {
+        const bool isOld = entry.name != folderName;
+        if (isOld && !DeleteTree(patientFolder + "/" + entry.name))
             error = std::make_error_code(std::errc::io_error);
+    }
     if (error) {
         Log("The study that was replaced in " + archive.AsPath(key) + " cannot be deleted");
-        return;   // the program tries again when it next starts
+        return;
     }
     FlushToDisk(patientFolder);
     RemoveFile(note);
 }
 
-void StudyFolderReplacement::Undo(bool isThere) const
+// Deletes the new folder, if it is in place, and then the note. The index must be the old one again.
+void StudyFolderReplacement::Undo(bool isFolderInPlace) const
 {
-    if (isThere && !DeleteTree(patientFolder + "/" + folderName))
+    if (isFolderInPlace && !DeleteTree(patientFolder + "/" + folderName))
         return;   // the program tries again when it next starts
-    if (std::error_code notEmpty; std::filesystem::is_directory(patientFolder, notEmpty))
-        std::filesystem::remove(patientFolder, notEmpty);
+
+    // The patient's folder stays if it contains an older copy of the study.
+    std::error_code ignoredError;
+    if (std::filesystem::is_directory(patientFolder, ignoredError))
+        std::filesystem::remove(patientFolder, ignoredError);
     RemoveFile(note);
 }
 
+// Called for each entry of the archive's folder. Those that begin with ".change-" are the notes of interrupted changes,
+// and are named by the study's key and its new folder.
 void StudyFolderReplacement::RecoverInterrupted(const String& folder, const String& entry)
 {
-    constexpr size_t keyLength = 40;
     const std::string_view prefix = ".change-";
     if (!entry.starts_with(prefix))
         return;
-    const String key = entry.Substring(prefix.size(), keyLength),
-                 folderName = entry.Substring(prefix.size() + keyLength + 1);
-    const auto isPlain = [](const String& name) {
+    constexpr size_t keyLength = 40;   // of a SHA-1 digest, which a hyphen follows
+    const String key = entry.Substring(prefix.size(), keyLength);
+    const String folderName = entry.Substring(prefix.size() + keyLength + 1);
+    const auto isSafeName = [](const String& name) {
         return !name.empty() && name[0] != '.' && name.find_first_not_of("0123456789ABCDEF.-") == String::npos;
     };
-    if (!isPlain(key) || !isPlain(folderName))
+    if (!isSafeName(key) || !isSafeName(folderName))
         return;
 
     const StudyFolderReplacement change(ResolvedFolder(folder), key, folderName);
-    if (!PathExists(change.indexPath))
-        return change.Undo(true);
-    // If the index cannot be read, it is unknown which folder is valid, so both are kept.
-    if (const auto patient = ReadArchiveIndex(folder, change.archive.AsPath(key + ".xml")))
-        HasFilesIn(*patient, folder + "\\" + key + "\\" + folderName + "\\") ? change.Complete() : change.Undo(true);
+    constexpr bool mayFolderBeInPlace = true;
+    if (!PathExists(change.indexPath)) {
+        change.Undo(mayFolderBeInPlace);
+        return;
+    }
+    const auto patient = ReadArchiveIndex(folder, change.archive.AsPath(key + ".xml"));
+    if (!patient)   // it is unknown which folder is valid, so both are kept
+        return;
+    const bool isNewIndex = HasFilesIn(*patient, folder + "\\" + key + "\\" + folderName + "\\");
+    if (isNewIndex)
+        change.Complete();
+    else
+        change.Undo(mayFolderBeInPlace);
 }
 
 }

@@ -21,8 +21,8 @@ public:
     static void RecoverInterrupted(const String& folder, const String& entry);
 
 private:
-    void Complete() const;           // deletes all but the new folder from the patient's folder, then the note
-    void Undo(bool isThere) const;   // deletes the new folder, if `isThere`, then the note
+    void Complete() const;                   // deletes all but the new folder from the patient's folder, then the note
+    void Undo(bool isFolderInPlace) const;   // deletes the new folder, if it is in place, then the note
 
     const ResolvedFolder archive;
     const String key, folderName;
