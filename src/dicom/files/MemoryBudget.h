@@ -21,13 +21,14 @@ public:
     bool Add(uint64_t bytes)
     {
         // Asks the system only once for each megabyte: asking takes longer than reading a small file.
-        constexpr uint64_t step = 1 << 20;
-        used += bytes;
-        if (!hasRoom || used <= claimed + step)
+        constexpr uint64_t megabyte = 1 << 20;
+        usedBytes += bytes;
+        if (!hasRoom || usedBytes <= claimedBytes + megabyte)
             return hasRoom;
-        all += used - claimed;
-        claimed = used;
-        hasRoom = 2 * all <= AvailableMemory();
+        claimedByAll += usedBytes - claimedBytes;
+        claimedBytes = usedBytes;
+        // This data is no longer available, so half of what is left is a third of the whole.
+        hasRoom = 2 * claimedByAll <= AvailableMemory();
         if (!hasRoom)
             ReleaseClaim();
         return hasRoom;
@@ -35,10 +36,11 @@ public:
     bool HasRoom() const { return hasRoom; }
 
 private:
-    void ReleaseClaim() { all -= std::exchange(claimed, 0); }
+    void ReleaseClaim() { claimedByAll -= std::exchange(claimedBytes, 0); }
 
-    static inline std::atomic<uint64_t> all{0};
-    uint64_t used = 0, claimed = 0;
+    static inline std::atomic<uint64_t> claimedByAll{0};   // the sum of claimedBytes of all budgets
+    uint64_t usedBytes = 0;
+    uint64_t claimedBytes = 0;   // usedBytes when the system was last asked
     bool hasRoom = true;
 };
 
