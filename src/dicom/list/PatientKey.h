@@ -22,6 +22,6 @@ struct PatientKey {
 
 // Whether two digests identify the same patient. The birth date only matters if both contain it: many planning systems
 // don't write it.
-bool AreOfSamePatient(const String& one, const String& other);
+bool AreOfSamePatient(const String& digest, const String& other);
 
 }

@@ -14,15 +14,16 @@ SliceKey::SliceKey(const ImageGeometry& geometry, uint64_t arrival)
 bool SliceKey::operator<(const SliceKey& other) const
 {
     if (kind != other.kind)
-        return kind > other.kind;
-    const bool lost = std::isnan(locationMm), otherLost = std::isnan(other.locationMm);
-    if (lost != otherLost)
-        return otherLost;
-    if (!lost && locationMm != other.locationMm)
+        return kind > other.kind;   // slices have the largest value
+
+    const bool hasLocation = !std::isnan(locationMm), hasOtherLocation = !std::isnan(other.locationMm);
+    if (hasLocation != hasOtherLocation)
+        return hasLocation;
+    if (hasLocation && locationMm != other.locationMm)
         return locationMm < other.locationMm;
 
-    const bool bothUnknown = acquisitionNumber < 0 && other.acquisitionNumber < 0;
-    if (!bothUnknown && acquisitionNumber != other.acquisitionNumber)
+    const bool areAcquisitionsUnknown = acquisitionNumber < 0 && other.acquisitionNumber < 0;
+    if (!areAcquisitionsUnknown && acquisitionNumber != other.acquisitionNumber)
         return acquisitionNumber < other.acquisitionNumber;
     return std::tie(instanceNumber, arrival) < std::tie(other.instanceNumber, other.arrival);
 }
