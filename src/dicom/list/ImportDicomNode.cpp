@@ -24,6 +24,7 @@ String TagTexts::Get(const DcmTagKey& tag) const
     return found == texts.end() ? String() : found->second;
 }
 
+// Lists call this in every frame, so each text is only converted once, and again after a change.
 String TagTexts::GetForDisplay(const DcmTagKey& tag) const
 {
     MutexLock guard(tagLock);
@@ -40,6 +41,7 @@ void TagTexts::Set(const DcmTagKey& tag, const String& value)
     shown.clear();
 }
 
+// Replaces the texts of these attributes by those of the dataset. An attribute that the dataset lacks becomes empty.
 void TagTexts::Copy(const std::shared_ptr<DcmDataset>& dataset, std::span<const DcmTagKey> tags)
 {
     MutexLock guard(tagLock);
