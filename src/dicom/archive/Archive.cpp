@@ -105,7 +105,7 @@ String ArchiveStudy(const ImportDicomStudy& study, const String& folder, Archive
     const String indexName = archived.key + ".xml";
     const bool replacesOlderCopy = PathExists(archive.AsNativePath(indexName));
     StudyFolderReplacement(archive, archived.key, archived.folderName)
-        .Make(unfinishedFolder.path, WriteArchiveIndex(study, archived));
+        .MoveIntoPlace(unfinishedFolder.path, WriteArchiveIndex(study, archived));
     progress.hasReplaced = replacesOlderCopy;
     return indexName;
 }

@@ -47,7 +47,7 @@ void StudyFolderReplacement::Begin() const
 
 // Puts the new folder beside the old one, then writes the index, which decides which of them is valid, and then deletes
 // the old one. Each step is on the disk before the next one begins. If a step fails, restores the archive and throws.
-void StudyFolderReplacement::Make(const std::string& newTree, const String& index) const
+void StudyFolderReplacement::MoveIntoPlace(const std::string& newTree, const String& index) const
 {
     const String indexFile = archive.AsPath(key + ".xml");
     const bool hasFormerIndex = PathExists(indexPath);

@@ -13,7 +13,7 @@ public:
 
     // Moves the finished folder `newTree` (a path as the system needs it; see platform/Files.h) into the patient's
     // folder, writes the index, and then deletes the old folder. If a step fails, this restores the archive and throws.
-    void Make(const std::string& newTree, const String& index) const;
+    void MoveIntoPlace(const std::string& newTree, const String& index) const;
 
     void Begin() const;   // writes the note
 

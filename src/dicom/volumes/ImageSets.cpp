@@ -206,7 +206,7 @@ ImagesByPosition GroupByPosition(ImageList images)
 
 // If there are several images at each position, such as echoes, chooses one of them by the attributes in which they
 // differ: the same echo everywhere. `images` must not be empty.
-ImageSet FindFirstSet(const ImageList& images)
+ImageSet ChooseImageSet(const ImageList& images)
 {
     ImagesByPosition positions = GroupByPosition(images);
     ImageSet set;
