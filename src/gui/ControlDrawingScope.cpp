@@ -7,26 +7,29 @@
 
 namespace osmara {
 
-static thread_local const ControlDrawingScope* current = nullptr;
+static thread_local const ControlDrawingScope* currentScope = nullptr;   // the innermost one
 
 ControlDrawingScope::ControlDrawingScope(const Control& control)
     : ControlDrawingScope(control, control.left, control.top)
 {
 }
 
+// Takes over the position and the visible area of the outer scope, in which the parent is being drawn, and converts the
+// area to coordinates relative to (left, top). Without an outer scope, everything counts as visible.
 ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int top)
-    : control(control), x(current ? current->x + left : left), y(current ? current->y + top : top), outer(current)
+    : control(control), x(currentScope ? currentScope->x + left : left), y(currentScope ? currentScope->y + top : top),
+      outer(currentScope)
 {
-    constexpr int far = 1 << 30;
-    visible = outer ? outer->visible : Visible{-far, -far, far, far};
-    visible = {visible.left - left, visible.top - top, visible.right - left, visible.bottom - top};
+    constexpr int unlimited = 1 << 30;   // an offset can still be added without an overflow
+    const Visible outerArea = outer ? outer->visible : Visible{-unlimited, -unlimited, unlimited, unlimited};
+    visible = {outerArea.left - left, outerArea.top - top, outerArea.right - left, outerArea.bottom - top};
     glTranslated(left, top, 0);
-    current = this;
+    currentScope = this;
 }
 
 ControlDrawingScope::~ControlDrawingScope()
 {
-    current = outer;
+    currentScope = outer;
 }
 
 void ControlDrawingScope::SetVisibleArea(int width, int height)
@@ -44,7 +47,7 @@ bool ControlDrawingScope::IsInVisibleArea(const Control& child) const
 
 const ControlDrawingScope* ControlDrawingScope::Current()
 {
-    return current;
+    return currentScope;
 }
 
 }

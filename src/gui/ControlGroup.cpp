@@ -12,6 +12,7 @@ ControlGroup::ControlGroup(String name, int top, int left, int width, int height
 {
 }
 
+// Attaching a layout adds only the widgets in it as children. For any other control, this does the same as AddAsChild.
 void ControlGroup::Add(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -21,6 +22,7 @@ void ControlGroup::Add(const std::shared_ptr<Control>& member)
     Relayout();
 }
 
+// Unlike Add, this makes even a layout itself a child of the group.
 void ControlGroup::AddAsChild(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -50,10 +52,12 @@ void ControlGroup::ClearChildren()
 
 void ControlGroup::Relayout()
 {
-    if (batches == 0)
+    if (layoutPauses == 0)
         Control::Relayout();
 }
 
+// Brings the children, and the members of the layout, into the order of sortFunction. Without one, they keep the order
+// in which they were added.
 void ControlGroup::Sort()
 {
     MutexLock guard(lock);
@@ -64,11 +68,13 @@ void ControlGroup::Sort()
         layout->SortChildren(sortFunction);
         return;
     }
+    // The layout contains a stretching layout around each child. These can't be compared, so they are made again.
     layout->RemoveAllChildren();
     for (const auto& child : GetChildren())
         layout->AddChild(Stretched(child));
 }
 
+// The given size is what is available. Afterwards, the group is as large as its contents.
 void ControlGroup::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     Sort();
@@ -90,12 +96,12 @@ int ControlGroup::GetHeight() const
 
 ControlGroup::LayoutPause::LayoutPause(std::shared_ptr<ControlGroup> newGroup) : group(std::move(newGroup))
 {
-    ++group->batches;
+    ++group->layoutPauses;
 }
 
 ControlGroup::LayoutPause::~LayoutPause()
 {
-    --group->batches;
+    --group->layoutPauses;
     group->Relayout();
 }
 

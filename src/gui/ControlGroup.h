@@ -13,6 +13,7 @@ class AutoLayout;
 // to the full height of the row, or the full width of the column.
 class ControlGroup : public Control {
 public:
+    static constexpr bool Direct = true;
     using Order = std::function<bool(const std::shared_ptr<Control>&, const std::shared_ptr<Control>&)>;
 
     // Both functions add a member at the end. If the member is a layout, Add makes only the widgets in it children of
@@ -27,7 +28,7 @@ public:
     int GetWidth() const override;
     int GetHeight() const override;
 
-    // Makes it faster to add many members: the layout is only updated once, when the Batch is destroyed.
+    // Makes it faster to add many members: the layout is only updated once, when the LayoutPause is destroyed.
     class LayoutPause {
     public:
         explicit LayoutPause(std::shared_ptr<ControlGroup> group);
@@ -55,7 +56,7 @@ private:
 
     Mutex lock;   // guards sortFunction and the sorting
     Order sortFunction;
-    std::atomic<int> batches{0};
+    std::atomic<int> layoutPauses{0};   // the number of existing LayoutPauses
 };
 
 class HorizontalControlGroup : public ControlGroup {

@@ -30,6 +30,8 @@ void FillBox(double left, double top, double right, double bottom)
     glEnd();
 }
 
+// Lines are smoothed: each covers half of the pixels on both sides of its coordinates. So the outline extends beyond
+// the box at the top and at the right.
 void DrawOutline(int width, int height)
 {
     glLineWidth(1);
@@ -42,14 +44,19 @@ void DrawOutline(int width, int height)
     glEnd();
 }
 
+// Stretches the picture over the box, in the current colour and coordinates.
 void DrawPicture(GLTexture& picture, double left, double top, double right, double bottom, Mirror mirror)
 {
     if (!picture.Texture())
         return;   // without a texture, OpenGL would draw a white box
-    const int leftS = mirror == Mirror::Horizontally, rightS = 1 - leftS;
-    const int bottomT = mirror == Mirror::Vertically, topT = 1 - bottomT;   // the first stored row is the lowest
+
+    // Texture coordinates: s is 0 at the picture's left edge and 1 at its right edge, t is 0 at the bottom and 1 at the
+    // top.
+    const int leftS = mirror == Mirror::Horizontally ? 1 : 0, rightS = 1 - leftS;
+    const int bottomT = mirror == Mirror::Vertically ? 1 : 0, topT = 1 - bottomT;
     const Texturing2D texturing;
-    picture.Bind(0);
+    constexpr unsigned textureUnit = 0;
+    picture.Bind(textureUnit);
     glBegin(GL_QUADS);
     glTexCoord2i(leftS, topT);
     glVertex2d(left, top);
@@ -62,7 +69,8 @@ void DrawPicture(GLTexture& picture, double left, double top, double right, doub
     glEnd();
 }
 
-Unclipped::Unclipped() : stencil(glIsEnabled(GL_STENCIL_TEST)), scissor(glIsEnabled(GL_SCISSOR_TEST))
+Unclipped::Unclipped()
+    : wasStencilEnabled(glIsEnabled(GL_STENCIL_TEST)), wasScissorEnabled(glIsEnabled(GL_SCISSOR_TEST))
 {
     glDisable(GL_STENCIL_TEST);
     glDisable(GL_SCISSOR_TEST);
@@ -70,9 +78,9 @@ Unclipped::Unclipped() : stencil(glIsEnabled(GL_STENCIL_TEST)), scissor(glIsEnab
 
 Unclipped::~Unclipped()
 {
-    if (stencil)
+    if (wasStencilEnabled)
         glEnable(GL_STENCIL_TEST);
-    if (scissor)
+    if (wasScissorEnabled)
         glEnable(GL_SCISSOR_TEST);
 }
 

@@ -34,7 +34,7 @@ public:
     Unclipped& operator=(const Unclipped&) = delete;
 
 private:
-    const bool stencil, scissor;
+    const bool wasStencilEnabled, wasScissorEnabled;
 };
 
 }

@@ -41,19 +41,23 @@ int GuiHeight()
     return geometry.guiHeight;
 }
 
+// Calculates the sizes of the window, its tiles and the GUI. `clientWidth` and `clientHeight` are the size of the
+// window without its frame, in pixels; if both are 0, all sizes stay as they are.
 void UpdateWindowGeometry(int clientWidth, int clientHeight)
 {
     if (clientWidth == 0 && clientHeight == 0)
         return;
-    const int scalePercent = Settings::GuiScalePercent < 1 ? 100 : Settings::GuiScalePercent;
-    const auto scaled = [&](int length) { return static_cast<int>(static_cast<float>(length * scalePercent) / 100); };
-
-    geometry.windowWidth = std::max(clientWidth, 0) / 4 * 4;
+    geometry.windowWidth = std::max(clientWidth, 0) / 4 * 4;   // rounded down to a multiple of 4
     geometry.windowHeight = std::max(clientHeight, 1);
     geometry.tileWidth = geometry.windowWidth / std::max<int>(Settings::TileCountX, 1);
     geometry.tileHeight = geometry.windowHeight / std::max<int>(Settings::TileCountY, 1);
-    geometry.guiWidth = scaled(geometry.tileWidth);
-    geometry.guiHeight = scaled(geometry.tileHeight);
+
+    const int scalePercent = Settings::GuiScalePercent < 1 ? 100 : Settings::GuiScalePercent;
+    const auto toGuiPixels = [&](int length) {
+        return static_cast<int>(static_cast<float>(length * scalePercent) / 100);
+    };
+    geometry.guiWidth = toGuiPixels(geometry.tileWidth);
+    geometry.guiHeight = toGuiPixels(geometry.tileHeight);
 }
 
 static float Ratio(int numerator, int denominator)
