@@ -59,18 +59,18 @@ int AutoLayout::GetHeight() const
 
 int AutoLayout::MaxChildWidth() const
 {
-    int widest = 0;
+    int maxWidth = 0;
     for (const auto& child : GetChildren())
-        widest = std::max(widest, child->GetWidth());
-    return widest;
+        maxWidth = std::max(maxWidth, child->GetWidth());
+    return maxWidth;
 }
 
 int AutoLayout::MaxChildHeight() const
 {
-    int highest = 0;
+    int maxHeight = 0;
     for (const auto& child : GetChildren())
-        highest = std::max(highest, child->GetHeight());
-    return highest;
+        maxHeight = std::max(maxHeight, child->GetHeight());
+    return maxHeight;
 }
 
 int AutoLayout::SumChildWidths() const

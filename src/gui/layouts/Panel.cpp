@@ -13,6 +13,7 @@ Panel::Panel(String name, int top, int left, int width, int height) : Control(st
     borderColor = FrameGrey;
 }
 
+// Puts the control into the panel. If the control is a layout, its widgets become children of the panel.
 void Panel::SetContent(const std::shared_ptr<Control>& control)
 {
     if (!content)
@@ -27,6 +28,7 @@ bool Panel::HitTest(const MouseEventArgs& event) const
     return Control::HitTest(event) || (!hidden && AnyChildHit(event));
 }
 
+// Makes the panel at least as large as its content and the margins around it.
 void Panel::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     if (!content) {
@@ -39,6 +41,7 @@ void Panel::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
     SetWidth(std::max(newWidth, content->GetWidth() + margins));
     SetHeight(std::max(newHeight, content->GetHeight() + margins));
     content->SetBounds(margin, margin, width - margins, height - margins);
+    // The content may have taken more than it was offered.
     width = std::max<int>(width, content->width + margins);
     height = std::max<int>(height, content->height + margins);
 }

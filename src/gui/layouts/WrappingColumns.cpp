@@ -4,22 +4,25 @@
 
 namespace osmara {
 
+// Fills one column after another, from top to bottom. A new one begins as soon as the next child would be cut off at
+// the bottom, but each has at least one child. All positions in here are relative to the layout.
 void WrappingColumns::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     Control::SetBounds(newTop, newLeft, newWidth, newHeight);
-    int x = 0, y = 0, right = 0, bottom = 0;
+    int childLeft = 0, childTop = 0, contentRight = 0, contentBottom = 0;
     for (const auto& child : GetChildren()) {
-        if (y > 0 && y + child->GetHeight() > newHeight) {
-            x = right + spacing;
-            y = 0;
+        const bool hasChildAbove = childTop > 0;
+        if (hasChildAbove && childTop + child->GetHeight() > newHeight) {
+            childLeft = contentRight + spacing;
+            childTop = 0;
         }
-        child->SetBounds(newTop + y, newLeft + x, newWidth - x, newHeight - y);
-        right = std::max(right, x + child->width);
-        bottom = std::max(bottom, y + child->height);
-        y += child->height + spacing;
+        child->SetBounds(newTop + childTop, newLeft + childLeft, newWidth - childLeft, newHeight - childTop);
+        contentRight = std::max(contentRight, childLeft + child->width);
+        contentBottom = std::max(contentBottom, childTop + child->height);
+        childTop += child->height + spacing;
     }
-    width = right;
-    height = bottom;
+    width = contentRight;
+    height = contentBottom;
 }
 
 }
