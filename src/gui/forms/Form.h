@@ -20,6 +20,7 @@ class PictureButton;
 //     }
 class Form : public Control {
 public:
+    static constexpr bool WithCloseBox = true, WithoutCloseBox = false;
     Form(String name, int top, int left, int width, int height, bool hasCloseBox);
     void Connect() override;
 
@@ -74,6 +75,8 @@ protected:
 
 private:
     int FindHandle(const MouseEventArgs& event, int& cursor) const;
+    int MovableHandles() const;
+    void MoveHandle(int handle, const glm::ivec2& step);
 
     GLTexture* const edgePicture;
     GLTexture* const bottomCornerPicture;

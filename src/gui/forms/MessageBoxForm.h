@@ -53,7 +53,7 @@ private:
         bool IsNotice() const { return buttons == OkButton && !callback; }
     };
     void Add(Message message);
-    static Message Join(const Message& former, const Message& further);
+    static Message Join(const Message& first, const Message& second);
     void PresentNext();
     void Present(Message message);
     void MakeButtons(int shownButtons);

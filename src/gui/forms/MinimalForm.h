@@ -54,25 +54,27 @@ protected:
     virtual bool IsPointerAway() const;   // the form hides after this was true for a second
 
 private:
-    int DockedPosition(bool away) const;
+    bool IsDockedAtTopOrBottom() const { return dockSide == DockedTop || dockSide == DockedBottom; }
+    int DockedPosition(int restingState) const;
     void SetDockedPosition(int position);
     void StartSlide(DockState newState);
     void Slide();
-    void PlaceStayBox();
+    void UpdateFloating();
+    void PlaceKeepOpenBox();
     int TabThickness() const;
 
     Relaxed<int> dockSide{Undocked};
     Relaxed<bool> floating{false};
     Relaxed<int> tabLength{0};
-    const std::shared_ptr<CheckBox> stayBox;   // ticked if the form does not hide by itself
+    const std::shared_ptr<CheckBox> keepOpenBox;   // on the tab; ticked if the form does not hide by itself
     const std::shared_ptr<PictureButton> minimizeBox;
 
     // Only the main thread uses these members.
-    int slideRemaining = 0;              // pixels
-    int64_t lastHover, slideStart = 0;   // milliseconds
+    int slideRemaining = 0;   // pixels; below 0 if the form slides to the left or up
+    int64_t lastHoverMs, slideStartMs = 0;
     struct {
         int left = 0, top = 0, width = 0, height = 0;
         bool movableHorizontally = false, movableVertically = false;
-    } docked;   // the state of the form before it was made movable
+    } dockedGeometry;   // from before the form was made movable
 };
 }

@@ -8,10 +8,11 @@ namespace osmara {
 
 Property::Property(String name, String key, String value) : Panel(std::move(name), 0, 0, 700, 0)
 {
+    constexpr int keyWidth = 200, valueWidth = 500;   // longer texts are wrapped
     margin = 0;
-    content = MakeControl<HorizontalLayout>();
-    content->AddChild(MakeControl<Label>("Key", 0, 0, 200, std::move(key), Label::Right));
-    content->AddChild(MakeControl<Label>("Value", 0, 0, 500, std::move(value), Label::Left));
+    content = MakeControl<HorizontalLayout>();   // places the labels, so their position is 0 here
+    content->AddChild(MakeControl<Label>("Key", 0, 0, keyWidth, std::move(key), Label::Right));
+    content->AddChild(MakeControl<Label>("Value", 0, 0, valueWidth, std::move(value), Label::Left));
 }
 
 void Property::Connect()
@@ -27,7 +28,7 @@ void Property::SetBounds(int newTop, int newLeft, int, int)
 }
 
 PropertiesGrid::PropertiesGrid(String name, int top, int left, int width, int height)
-    : VerticalControlGroup(std::move(name), top, left, width, height, true)
+    : VerticalControlGroup(std::move(name), top, left, width, height, Direct)
 {
 }
 
@@ -49,7 +50,7 @@ void PropertiesGrid::AddProperty(String key, String value)
 }
 
 PropertiesForm::PropertiesForm(String name, int top, int left)
-    : Form(std::move(name), top, left, 400, 750, true),
+    : Form(std::move(name), top, left, 400, 750, WithCloseBox),
       grid(MakeControl<PropertiesGrid>("PropertiesGrid", 0, 0, width, height))
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
@@ -59,26 +60,27 @@ void PropertiesForm::Connect()
 {
     Form::Connect();
     SetText("Properties");
-    const auto scroll = MakeControl<ScrollingControl>("GridScroll", 0, 0, width, height);
-    scroll->SetContent(grid);
+    const auto scroller = MakeControl<ScrollingControl>("GridScroll", 0, 0, width, height);
+    scroller->SetContent(grid);
     const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(scroll);
+    layout->AddContent(scroller);
     SetContent(layout);
-    filling = std::make_unique<ControlGroup::LayoutPause>(grid);
+    layoutPause = std::make_unique<ControlGroup::LayoutPause>(grid);   // until the form is shown: see Show
 }
 
 void PropertiesForm::AddProperty(String key, String value)
 {
     grid->AddProperty(std::move(key), std::move(value));
-    if (!filling)
+    if (!layoutPause)
         Relayout();
 }
 
 void PropertiesForm::Show(bool)
 {
-    filling.reset();
+    layoutPause.reset();   // lays out the grid with all its rows
     Relayout();
-    Form::Show(true);
+    constexpr bool raise = true;
+    Form::Show(raise);
 }
 
 }

@@ -39,7 +39,7 @@ public:
     const std::shared_ptr<PropertiesGrid> grid;
 
 private:
-    std::unique_ptr<ControlGroup::LayoutPause> filling;   // delays the layout of the rows until the form is shown
+    std::unique_ptr<ControlGroup::LayoutPause> layoutPause;   // null after the form was shown
 };
 
 }

@@ -25,42 +25,31 @@ void RegisterStandardForm(const String& name, StandardFormMaker maker)
     RegisteredMakers()[name] = std::move(maker);
 }
 
-static FormPtr MakeRegistered(const String& name, int top, int left, int width, int height)
+// Makes the form with the function that was registered for it, or an empty form if there is none.
+static FormPtr MakeRegisteredForm(const String& name, int top, int left, int width, int height)
 {
     const auto maker = RegisteredMakers().find(name);
-    return maker == RegisteredMakers().end() ? MakeControl<Form>(name, top, left, width, height, true)
-                                             : maker->second(name, top, left, width, height);
+    if (maker != RegisteredMakers().end())
+        return maker->second(name, top, left, width, height);
+    return MakeControl<Form>(name, top, left, width, height, Form::WithCloseBox);
 }
 
+// The forms are hidden at first. Their order is that of the root's children. The numbers are top, left, width and
+// height: start values, which most forms adapt to their contents.
 void HeadControl::CreateStandardForms()
 {
-    const int w = GuiWidth(), h = GuiHeight();
-    const struct {
-        const char* name;
-        int top, left, width, height;
-        FormPtr (*make)(const String& name, int top, int left, int width, int height) = MakeRegistered;
-    } rows[] = {
-        {"SaveForm", 0, 0, 0, 0,
-         [](const String& n, int, int, int, int) -> FormPtr { return MakeForm(SaveFormInstance, n); }},
-        {"LoadForm", 0, 0, 0, 0,
-         [](const String& n, int, int, int, int) -> FormPtr { return MakeForm(LoadFormInstance, n); }},
-        {"ColorForm", h / 4, w / 4, 100, 100,
-         [](const String& n, int t, int l, int fw, int fh) -> FormPtr {
-             return MakeForm(ColorFormInstance, n, t, l, fw, fh);
-         }},
-        {"ConfigForm", h / 4, w / 4, 100, 100},
-        {"MatrixForm", h / 4, w / 4, 0, 0},
-        {"MessageBox", h / 4, w / 4, w / 2, h / 2,
-         [](const String& n, int t, int l, int fw, int fh) -> FormPtr {
-             return MakeForm(MessageBoxFormInstance, n, t, l, fw, fh);
-         }},
-        {"FBOPreviewForm", h / 4, w / 4, w / 3, h / 3},
-        {"ShaderEditorForm", 10, w - 610, 600, h - 20},
-        {"ComputeShaderEditorForm", 10, 10, 600, h - 20},
-        {"TextureViewerForm", 40, 40, w - 80, h - 80},
-    };
-    for (const auto& row : rows)
-        AddChild(row.make(row.name, row.top, row.left, row.width, row.height));
+    const int guiWidth = GuiWidth(), guiHeight = GuiHeight();
+    const int top = guiHeight / 4, left = guiWidth / 4;
+    AddChild(MakeForm(SaveFormInstance, "SaveForm"));
+    AddChild(MakeForm(LoadFormInstance, "LoadForm"));
+    AddChild(MakeForm(ColorFormInstance, "ColorForm", top, left, 100, 100));
+    AddChild(MakeRegisteredForm("ConfigForm", top, left, 100, 100));
+    AddChild(MakeRegisteredForm("MatrixForm", top, left, 0, 0));
+    AddChild(MakeForm(MessageBoxFormInstance, "MessageBox", top, left, guiWidth / 2, guiHeight / 2));
+    AddChild(MakeRegisteredForm("FBOPreviewForm", top, left, guiWidth / 3, guiHeight / 3));
+    AddChild(MakeRegisteredForm("ShaderEditorForm", 10, guiWidth - 610, 600, guiHeight - 20));
+    AddChild(MakeRegisteredForm("ComputeShaderEditorForm", 10, 10, 600, guiHeight - 20));
+    AddChild(MakeRegisteredForm("TextureViewerForm", 40, 40, guiWidth - 80, guiHeight - 80));
 }
 
 }
