@@ -13,6 +13,7 @@
 #include "gui/widgets/CheckBoxGroup.h"
 #include "gui/widgets/DropDownBox.h"
 #include "gui/widgets/ListItemControl.h"
+#include "registration/FormConstants.h"
 
 #include <algorithm>
 
@@ -20,12 +21,13 @@ namespace osmara {
 
 void BodyAreaSelectionForm::ConnectTumorPage()
 {
-    const char* const tasks[] = {"BodyAreaSelectionForm::OnLeftRightChanged",
-                                 "BodyAreaSelectionForm::OnCellTypeChanged", "BodyAreaSelectionForm::OnTChanged",
-                                 "BodyAreaSelectionForm::OnNChanged"};
+    // In the order of the questions in TumorChoices
+    const char* const taskNames[] = {"BodyAreaSelectionForm::OnLeftRightChanged",
+                                     "BodyAreaSelectionForm::OnCellTypeChanged", "BodyAreaSelectionForm::OnTChanged",
+                                     "BodyAreaSelectionForm::OnNChanged"};
     for (int question = 0; question < TumorChoices::QuestionCount; ++question)
-        Listen(staging[question]->changed, [this, question, task = tasks[question]](const auto& box, auto) {
-            Post(task, [this, question, answer = box->GetSelectedText()] {
+        Listen(staging[question]->changed, [this, question, taskName = taskNames[question]](const auto& box, auto) {
+            Post(taskName, [this, question, answer = box->GetSelectedText()] {
                 tumor.Answer(question, answer);
                 BuildTumorSites();
             });
@@ -49,70 +51,89 @@ void BodyAreaSelectionForm::ClearTumor()
     BuildTumorSites();
 }
 
+// Shows the tumour sites, and the answers to the staging questions, that fit the choices so far.
 void BodyAreaSelectionForm::BuildTumorSites()
 {
-    tumor.sex = !sexes->GetSelected() ? TumorChoices::Either : IsMale() ? TumorChoices::Male : TumorChoices::Female;
+    const bool isSexChosen = sexes->GetSelected() != nullptr;
+    tumor.sex = !isSexChosen ? TumorChoices::Either : IsMale() ? TumorChoices::Male : TumorChoices::Female;
     tumor.bodyArea = GetBodyAreaNumber();
     stages = TumorStages();
-    const TumorStaging found(*stages, tumor);
-    tumor = found.choices;
+    const TumorStaging offered(*stages, tumor);
+    tumor = offered.choices;   // includes the answers to questions with only one possible answer
 
-    tumors->ClearChildren();
-    {
-        const ControlGroup::LayoutPause batch(tumors);
-        for (const TumorStage& record : found.sites) {
-            const auto row = MakeControl<ListItemControl>("TumorSite_" + String(record.riskKey), record.site,
-                                                          String(record.targetId), record.site == tumor.site);
-            Listen(row->clicked, [this, site = record.site](auto) {
-                Post("BodyAreaSelectionForm::OnTumorSiteClicked", [this, site] { OnTumorSiteClicked(site); });
-            });
-            tumors->Add(row);
-            tumors->Add(SingleSpacer());
-        }
-    }
-    for (int question = 0; question < TumorChoices::QuestionCount; ++question) {
-        DropDownBox& box = *staging[question];
-        box.Clear();
-        for (const String& item : found.offers[question].items)
-            box.AddItem({item, item == TumorChoices::Placeholder ? String("0") : item, "", 0});
-        box.SelectByText(tumor.answers[question], false);
-        box.disabled = !found.offers[question].enabled;
-    }
+    ListTumorSites(offered.sites);
+    UpdateStagingBoxes(offered);
     tumorScroll->Relayout();
     Relayout();
 }
 
+void BodyAreaSelectionForm::ListTumorSites(const std::vector<TumorStage>& sites)
+{
+    tumors->ClearChildren();
+    const ControlGroup::LayoutPause pause(tumors);   // updates the layout once, at the end
+    for (const TumorStage& record : sites) {
+        const bool isHighlighted = record.site == tumor.site;
+        const auto row = MakeControl<ListItemControl>("TumorSite_" + String(record.riskKey), record.site,
+                                                      String(record.targetId), isHighlighted);
+        Listen(row->clicked, [this, site = record.site](auto) {
+            Post("BodyAreaSelectionForm::OnTumorSiteClicked", [this, site] { OnTumorSiteClicked(site); });
+        });
+        tumors->Add(row);
+        tumors->Add(SingleSpacer());
+    }
+}
+
+// Fills the drop-down boxes with the answers that are possible, and selects those that are chosen.
+void BodyAreaSelectionForm::UpdateStagingBoxes(const TumorStaging& offered)
+{
+    for (int question = 0; question < TumorChoices::QuestionCount; ++question) {
+        DropDownBox& box = *staging[question];
+        box.Clear();
+        for (const String& item : offered.offers[question].items) {
+            const bool meansNoAnswer = item == TumorChoices::Placeholder;
+            const String value = meansNoAnswer ? String("0") : item;
+            box.AddItem({.text = item, .value = value, .tooltip = ""});
+        }
+        box.SelectByText(tumor.answers[question], WithoutSignal);
+        box.disabled = !offered.offers[question].enabled;
+    }
+}
+
+// Selects the site, and clears the answers to the staging questions.
 void BodyAreaSelectionForm::OnTumorSiteClicked(const String& site)
 {
-    if (step != Tumor)
+    if (step != Tumor)   // the page has changed since the click
         return;
     tumor.site = site;
     tumor.answers = {};
     BuildTumorSites();
 }
 
+// Opens the page about the selected tumour site.
 void BodyAreaSelectionForm::OnGetTumorInformation()
 {
     if (tumor.site.empty()) {
         ShowMessageBox("Tumor Selection Error", "Please select a tumor before requesting lookup information for it.");
         return;
     }
-    const auto record =
-        std::ranges::find_if(*stages, [&](const auto& entry) { return entry.second.site == tumor.site; });
-    if (const auto document = Document.Get(); document && record != stages->end())
-        document->NavigateToUID(record->second.targetId);
+    const auto isOfSite = [&](const auto& entry) { return entry.second.site == tumor.site; };
+    const auto entry = std::ranges::find_if(*stages, isOfSite);
+    if (const auto document = Document.Get(); document && entry != stages->end())
+        document->NavigateToUID(entry->second.targetId);
 }
 
+// Opens the chosen body area, with the structures that matter for the chosen tumour.
 void BodyAreaSelectionForm::OnGoTumor(GLDocument& document)
 {
     LogEnter("Go Button (Tumor Selected)");
     Log("TumorListSize=" + String(int(stages->size())));
-    const TumorStaging found(*stages, tumor);
-    document.TumorModeTargetSex = IsMale() ? 0 : 1;
-    document.GlobalRiskUID = found.riskKey;
-    document.TumorModeTargetUID = found.targetId;
-    document.TumorModeDataOrientation = found.choices.GetSide();
-    document.SetupBodyArea(tumor.bodyArea);
+    const TumorStaging staged(*stages, tumor);
+    constexpr int maleSex = 0, femaleSex = 1;
+    document.TumorModeTargetSex = IsMale() ? maleSex : femaleSex;
+    document.GlobalRiskUID = staged.riskKey;
+    document.TumorModeTargetUID = staged.targetId;
+    document.TumorModeDataOrientation = staged.choices.GetSide();
+    document.SetupBodyArea(tumor.bodyArea);   // uses the values above
     Hide();
     SetCursorShape(ArrowCursor);
     LogLeave("Go Button (Tumor Selected)");

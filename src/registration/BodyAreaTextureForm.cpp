@@ -4,11 +4,12 @@
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "registration/BodyArea3DView.h"
+#include "registration/FormConstants.h"
 
 namespace osmara {
 
 BodyAreaTextureForm::BodyAreaTextureForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true)
+    : Form(std::move(name), top, left, width, height, HasCloseBox)
 {
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
@@ -23,9 +24,10 @@ void BodyAreaTextureForm::Connect()
 void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {
-        const auto above = FindForm(ToolForm::AreaOfInterest);
-        return MakeForm(BodyAreaTextureFormInstance, "BodyAreaTextureForm", (above ? above->Bottom() : 0) + 10, 0, 512,
-                        512);
+        const auto formAbove = FindForm(ToolForm::AreaOfInterest);
+        constexpr int gap = 10, left = 0, size = 512;
+        const int top = (formAbove ? formAbove->Bottom() : 0) + gap;
+        return MakeForm(BodyAreaTextureFormInstance, "BodyAreaTextureForm", top, left, size, size);
     };
 }
 

@@ -17,7 +17,8 @@ struct Push {
     glm::dvec3 from, to;
 };
 
-inline constexpr size_t PushesAtOnce = 4;
+inline constexpr size_t PushesAtOnce = 4;   // the length of the arrays in the shader "Smudge"
+
 // Joins the mouse movements that arrived since the last frame: each continuous stroke becomes at most PushesAtOnce
 // pushes of similar length.
 std::vector<Push> JoinPushes(const std::vector<Push>& steps);

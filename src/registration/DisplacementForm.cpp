@@ -13,17 +13,18 @@ namespace osmara {
 DisplacementForm::DisplacementForm(String name, int top, int left, int width, int height)
     : DeformationForm(
           std::move(name), top, left, width, height,
-          {"DisplacementForm",
-           "Local Deform Tool",
-           "Deform Grid",
-           "Deform Clear",
-           "Deform Tool Info",
-           "Deform Tool is used to make local growth simulation of the template to attempt to visually match "
-           "deformations in an image.  The tool works by selecting the center of a lesion and then adjusting the "
-           "severity (Mass-Effect) and strength (Infiltration) measures.  It is important to note that in order "
-           "for the mouse or other tools to work with the Deform Tool, one must press \"Imprint\" first.  \n"
-           "*The Deform Tool and Smudge Tool are not compatible and must be used independently!!!*",
-           {"SelectPositionLabel"}})
+          {.className = "DisplacementForm",
+           .title = "Local Deform Tool",
+           .gridName = "Deform Grid",
+           .clearProgram = "Deform Clear",
+           .caption = "Deform Tool Info",
+           .help =
+               "Deform Tool is used to make local growth simulation of the template to attempt to visually match "
+               "deformations in an image.  The tool works by selecting the center of a lesion and then adjusting the "
+               "severity (Mass-Effect) and strength (Infiltration) measures.  It is important to note that in order "
+               "for the mouse or other tools to work with the Deform Tool, one must press \"Imprint\" first.  \n"
+               "*The Deform Tool and Smudge Tool are not compatible and must be used independently!!!*",
+           .positionLabels = {"SelectPositionLabel"}})
 {
 }
 
@@ -41,24 +42,28 @@ void DisplacementForm::ListenToScene()
                [this](MouseEventArgs& event, const glm::dvec4& position) { OnPositionSelected(event, position); });
 }
 
+// Called for all mouse events in the views. A click chooses the centre of the lesion, even while the tool is off.
 void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
-    if (event.handled || event.type != MouseEventArgs::LeftReleased || event.wasDragging)
+    const bool isClick = event.type == MouseEventArgs::LeftReleased && !event.wasDragging;
+    if (event.handled || !isClick)
         return;
     const auto area = GetOpenBodyArea();
     if (!area)
         return;
-    const glm::dvec4 inTemplate = area->InverseTransformPoint(positionInView);
-    deformPosition.Set(inTemplate);
-    ShowPosition(0, positionInView);
+    const glm::dvec4 positionInTemplate = area->InverseTransformPoint(positionInView);
+    deformPosition.Set(positionInTemplate);
+    constexpr size_t positionLabel = 0;   // the only one
+    ShowPosition(positionLabel, positionInView);
     if (!IsActive())
         return;
-    Log(VectorToText("%x\\%y\\%z\\%w", inTemplate));
+    Log(VectorToText("%x\\%y\\%z\\%w", positionInTemplate));
     OnDeform();
     event.handled = true;
 }
 
-bool DisplacementForm::RunPendingPass(DeformationGrid& grid)
+// Replaces the previous lesion. Before the first click, this only clears the grid.
+bool DisplacementForm::ChangeGrid(DeformationGrid& grid)
 {
     const auto position = deformPosition.Get();
     return position ? grid.Deform(*position, GetStrength()) : grid.Clear();
@@ -67,7 +72,9 @@ bool DisplacementForm::RunPendingPass(DeformationGrid& grid)
 void AddDeformTool(FeatureTable& table)
 {
     table.forms[ToolForm::Displacement].make = [] {
-        return MakeForm(DisplacementFormInstance, "DisplacementForm", GuiHeight() / 2, 100, 400, 100);
+        constexpr int left = 100, width = 400, height = 100;
+        const int top = GuiHeight() / 2;
+        return MakeForm(DisplacementFormInstance, "DisplacementForm", top, left, width, height);
     };
     table.sceneListeners[SceneListener::Displacement] = [] {
         if (const auto form = DisplacementFormInstance.Get())

@@ -9,6 +9,7 @@
 #include "gui/layouts/WrappingColumns.h"
 #include "gui/widgets/Label.h"
 #include "registration/BodyArea3DView.h"
+#include "registration/FormConstants.h"
 #include "registration/KeyAlignView.h"
 #include "registration/ReorientForm.h"
 #include "registration/ToolButtons.h"
@@ -23,13 +24,12 @@
 namespace osmara {
 namespace {
 
-using Modes = CurrentDrawSettings;
-
-constexpr int Margin = 10;
+constexpr int Margin = 10;   // GUI pixels between the form and the edges of the window
 
 ControlPtr MakeGroup(const char* name, const char* heading, const std::vector<ControlPtr>& buttons)
 {
-    const auto label = MakeControl<Label>(name, 0, 0, 4 * GuiMetrics().GetLineHeight(), "", Label::Left);
+    const int buttonWidth = 4 * GuiMetrics().GetLineHeight();
+    const auto label = MakeControl<Label>(name, 0, 0, buttonWidth, "", Label::Left);
     label->marginLeft = label->marginRight = 0;   // makes room for the longest word
     label->SetText(heading);
     return Column({label, Column(buttons)}, TinySpacer());
@@ -44,11 +44,12 @@ bool IsAligning(const CurrentDrawSettings& settings)
 // structure is visible.
 void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
 {
-    const bool isAligning = IsAligning(settings);
-    ElementManager::SetVisible(ElementManager::GetElement(BodySurfaceId, true), true, true, isAligning, isAligning,
-                               true);
+    constexpr bool createIfMissing = true;
+    const auto frame = ElementManager::GetElement(BodySurfaceId, createIfMissing);
+    ElementManager::SetVisible(frame, IsAligning(settings));
 }
 
+// Enlarges the slices and the 3D scene by this factor.
 void Zoom(double factor)
 {
     ZoomKeyViews(factor);
@@ -62,84 +63,107 @@ KeyAlignForm::KeyAlignForm(String name, int top, int left, int width, int height
     : MinimalForm(std::move(name), top, left, width, height),
       axial(MakeControl<KeyAlignView>("KeyAxialAlign", AxialPlane))
 {
-    layer = std::numeric_limits<int>::min();
+    layer = std::numeric_limits<int>::min();   // behind all other forms
     canFloat = false;
 }
 
 void KeyAlignForm::Connect()
 {
     MinimalForm::Connect();
-    const auto views =
-        MakeControl<QuadLayout>(axial, MakeControl<BodyArea3DView>("Key3DAlign", 0, 0, 256, 256, "BodyArea"),
-                                MakeControl<KeyAlignView>("KeySagittalAlign", SagittalPlane),
-                                MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane), 4);
-    SetContent(Row({MakeColumn(), MakeControl<StretchFullLayout>(views)}));
+    const auto scene = MakeControl<BodyArea3DView>("Key3DAlign", 0, 0, 256, 256, "BodyArea");
+    const auto sagittal = MakeControl<KeyAlignView>("KeySagittalAlign", SagittalPlane);
+    const auto coronal = MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane);
+    const auto views = MakeControl<QuadLayout>(axial, scene, sagittal, coronal, ViewSpacing);
+    SetContent(Row({MakeButtonColumn(), MakeControl<StretchFullLayout>(views)}));
 
+    constexpr int reorientLeft = 600, reorientWidth = 400, reorientHeight = 75;
     if (const auto root = RootControl.Get())
-        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", GuiHeight() / 2, 600, 400, 75));
+        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", GuiHeight() / 2, reorientLeft, reorientWidth,
+                                reorientHeight));
 }
 
-std::shared_ptr<Control> KeyAlignForm::MakeColumn()
+// Lets the toggle show and change this field of the draw settings. Switching it on switches all other modes off.
+std::shared_ptr<PictureToggleButton> KeyAlignForm::BindMode(const std::shared_ptr<PictureToggleButton>& toggle,
+                                                            Mode field)
 {
-    const auto mode = [this](const std::shared_ptr<PictureToggleButton>& toggle, Mode field) {
-        bindings.Bind(toggle, field);
-        Listen(toggle->switchedOn, [field](auto, bool) { OnModeChecked(field); });
-        return toggle;
-    };
-    const auto action = [this](const std::shared_ptr<PictureButton>& button, auto handler) {
-        Listen(button->clicked, [handler](auto) { handler(); });
-        return button;
-    };
-    const auto toggle = [](auto... arguments) { return MakeToolButton<PictureToggleButton>(arguments...); };
+    bindings.Bind(toggle, field);
+    Listen(toggle->switchedOn, [field](auto, bool) { OnModeChecked(field); });
+    return toggle;
+}
 
-    const auto pan = mode(MakePanButton(), &Modes::PanViews);
+std::shared_ptr<Control> KeyAlignForm::MakeViewGroup()
+{
+    const auto pan = BindMode(MakePanButton(), &CurrentDrawSettings::PanViews);
     const auto rotate =
-        mode(toggle("ButtonRotateMode", "Rotate", 270, "Toggles the ability to rotate the views to orient them."),
-             &Modes::RotateViews);
+        BindMode(MakeToolButton<PictureToggleButton>("ButtonRotateMode", "Rotate", Icon::Rotate,
+                                                     "Toggles the ability to rotate the views to orient them."),
+                 &CurrentDrawSettings::RotateViews);
+    const auto zoomIn = MakeZoomInButton(), zoomOut = MakeZoomOutButton();
+    Listen(zoomIn->clicked, [](auto) { OnZoomIn(); });
+    Listen(zoomOut->clicked, [](auto) { OnZoomOut(); });
+    return MakeGroup("LabelControls", "View Controls", {pan, rotate, zoomIn, zoomOut});
+}
+
+std::shared_ptr<Control> KeyAlignForm::MakeAlignGroup()
+{
     const auto anatomy =
-        mode(toggle("AlignModeButton", "Anatomy", 150, "Toggles the ability to align or just view the alignment."),
-             &Modes::AlignAnatomy);
-    const auto images = mode(toggle("ButtonAlignTextureMode", "Images", 153,
-                                    "Toggles the ability to align or just view the alignment of the scan."),
-                             &Modes::AlignImages);
-    const auto track = mode(
-        toggle("ButtonPanMode", "Track", 164, "Toggles re-centering the view whenever a new coordinate is chosen."),
-        &Modes::FollowClick);
+        BindMode(MakeToolButton<PictureToggleButton>("AlignModeButton", "Anatomy", Icon::Anatomy,
+                                                     "Toggles the ability to align or just view the alignment."),
+                 &CurrentDrawSettings::AlignAnatomy);
+    const auto images = BindMode(
+        MakeToolButton<PictureToggleButton>("ButtonAlignTextureMode", "Images", Icon::Images,
+                                            "Toggles the ability to align or just view the alignment of the scan."),
+        &CurrentDrawSettings::AlignImages);
     Listen(anatomy->changed, [](auto, bool) { OnAnatomyChanged(); });
     Listen(images->changed, [](auto, bool) { OnImagesChanged(); });
 
     const auto reorient =
-        action(MakeToolButton("ButtonReorient", "Reorient", 168,
-                              "Chooses a primary orientation for the images.  (Use the Body Area or Images.)"),
-               [] {
-                   if (const auto form = ReorientFormInstance.Get())
-                       form->Show(true);
-               });
-    const auto reset = action(
-        MakeToolButton("ButtonReset", "Reset", 170, "Reset the current alignment to the original configuration."),
-        OnReset);
-    const auto close = action(MakeToolButton("ButtonClose", "Close", 178, "Close the Quad View."), [this] { Hide(); });
+        MakeToolButton("ButtonReorient", "Reorient", Icon::Orientation,
+                       "Chooses a primary orientation for the images.  (Use the Body Area or Images.)");
+    Listen(reorient->clicked, [](auto) {
+        if (const auto form = ReorientFormInstance.Get())
+            form->Show(InFront);
+    });
+    return MakeGroup("LabelAlignments", "Align", {anatomy, images, reorient});
+}
 
-    const auto groups = MakeControl<WrappingColumns>(8);
-    groups->AddContent(
-        MakeGroup("LabelControls", "View Controls",
-                  {pan, rotate, action(MakeZoomInButton(), OnZoomIn), action(MakeZoomOutButton(), OnZoomOut)}));
-    groups->AddContent(MakeGroup("LabelAlignments", "Align", {anatomy, images, reorient}));
+// Makes the groups of buttons at the left edge. They wrap into several columns if the window is low.
+std::shared_ptr<Control> KeyAlignForm::MakeButtonColumn()
+{
+    constexpr int spacing = 8;
+    const auto groups = MakeControl<WrappingColumns>(spacing);
+    groups->AddContent(MakeViewGroup());
+    groups->AddContent(MakeAlignGroup());
+
+    const auto reset = MakeToolButton("ButtonReset", "Reset", Icon::Reset,
+                                      "Reset the current alignment to the original configuration.");
+    Listen(reset->clicked, [](auto) { OnReset(); });
     groups->AddContent(MakeGroup("LabelReset", "Reset Alignment", {reset}));
+
+    const auto track = BindMode(
+        MakeToolButton<PictureToggleButton>("ButtonPanMode", "Track", Icon::Follow,
+                                            "Toggles re-centering the view whenever a new coordinate is chosen."),
+        &CurrentDrawSettings::FollowClick);
     groups->AddContent(MakeGroup("LabelTrack", "Track Position", {track}));
+
     groups->AddContent(MakeAutoButton());
+
+    const auto close = MakeToolButton("ButtonClose", "Close", Icon::Stop, "Close the Quad View.");
+    Listen(close->clicked, [this](auto) { Hide(); });
     groups->AddContent(MakeControl<AlignLayout>(AlignLayout::Bottom, close));
     return groups;
 }
 
 // --- The buttons
 
+// Switches all other modes off, or all of them if `chosen` is null.
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeDrawSettings([chosen](CurrentDrawSettings& settings) {
         const bool wasAligning = IsAligning(settings);
         for (const Mode mode :
-             {&Modes::FollowClick, &Modes::PanViews, &Modes::RotateViews, &Modes::AlignAnatomy, &Modes::AlignImages})
+             {&CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews, &CurrentDrawSettings::RotateViews,
+              &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages})
             settings.*mode = mode == chosen;
         if (wasAligning)
             ShowFrameWhileAligning(settings);
@@ -174,8 +198,9 @@ void KeyAlignForm::OnZoomOut()
 void KeyAlignForm::OnReset()
 {
     RunOnGuiThread("KeyAlignForm::OnReset", [] {
+        constexpr Mode noMode = nullptr;
         if (const auto scene = DataSynkInstance.Get())
-            scene->AskToResetAlignment([] { OnModeChecked(nullptr); });
+            scene->AskToResetAlignment([] { OnModeChecked(noMode); });
     });
 }
 
@@ -184,17 +209,17 @@ void KeyAlignForm::OnReset()
 void KeyAlignForm::Show(bool)
 {
     TakeKeyboardFocus();
-    if (const auto volumes = FindForm(ToolForm::Volume))
+    if (const auto volumes = FindForm(ToolForm::Volume))   // "Volumes" fills the window, too
         volumes->Hide();
     ChangeDrawSettings([](CurrentDrawSettings& settings) { settings.AlignAnatomy = settings.PanViews = false; });
-    MinimalForm::Show(true);   // also sorts the forms by layer, which puts this one behind all others
+    MinimalForm::Show(InFront);   // also sorts the forms by layer, which puts this one behind all others
 }
 
 void KeyAlignForm::Hide()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = settings.AlignImages = settings.PanViews = false;
-        ShowFrameWhileAligning(settings);
+        ShowFrameWhileAligning(settings);   // hides the frame
     });
     if (GetKeyboardFocus().get() == this)
         DropKeyboardFocus();
@@ -207,11 +232,15 @@ void KeyAlignForm::Hide()
 void KeyAlignForm::FillWindow()
 {
     const auto toolbar = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Search));
-    const int wantedTop =
-        toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide() ? std::max(toolbar->Bottom(), Margin) : Margin;
-    const glm::ivec3 wanted(wantedTop, GuiWidth() - 2 * Margin, GuiHeight() - wantedTop - Margin);
-    if (std::exchange(filled, wanted) != wanted)
-        SetBounds(wanted.x, Margin, wanted.y, wanted.z);
+    const bool isToolbarFixed = toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide();
+    const int newTop = isToolbarFixed ? std::max(toolbar->Bottom(), Margin) : Margin;
+    const int newWidth = GuiWidth() - 2 * Margin, newHeight = GuiHeight() - newTop - Margin;
+
+    const glm::ivec3 newBounds(newTop, newWidth, newHeight);
+    if (newBounds == filledBounds)
+        return;
+    filledBounds = newBounds;
+    SetBounds(newTop, Margin, newWidth, newHeight);
 }
 
 void KeyAlignForm::OnUpdate()
@@ -220,11 +249,13 @@ void KeyAlignForm::OnUpdate()
     bindings.Update();
 }
 
+// Warns in the axial view if its slice is between two slices of the template.
 void KeyAlignForm::DrawOverlay()
 {
     const auto area = GetOpenBodyArea();
+    constexpr int textMargin = 20;
     if (area && SmallFont && area->IsBetweenSlices(area->GetCurrentSliceNumber()))
-        SmallFont->DrawText(Color::White, axial->left + 20, axial->top + 20, "Between Osmara Slices");
+        SmallFont->DrawText(Color::White, axial->left + textMargin, axial->top + textMargin, "Between Osmara Slices");
 }
 
 }

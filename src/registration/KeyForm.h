@@ -21,7 +21,7 @@ public:
 
 private:
     std::shared_ptr<Control> MakeTopLine();
-    std::shared_ptr<Control> MakeColumn();
+    std::shared_ptr<Control> MakeButtonColumn();
     void OnQuadViewToggled(bool isOn);
     void OnMainViewChanged(const String& chosen);
     void UpdatePlaneBox();

@@ -33,8 +33,9 @@ protected:
     // not render.
     std::shared_ptr<BodyArea> FindAreaToRender() const;
     std::shared_ptr<FrameBufferObject> GetFramebuffer(int layers, const glm::dvec2& sizeInGui) const;
-    bool Shows(const std::shared_ptr<BodyArea>& area, const ViewState& look) const;
-    void RememberRendered(const std::shared_ptr<BodyArea>& area, const ViewState& look);
+    // OnUpdate renders only if the picture isn't up to date, and then calls RememberRendered.
+    bool IsUpToDate(const std::shared_ptr<BodyArea>& area, const ViewState& state) const;
+    void RememberRendered(const std::shared_ptr<BodyArea>& area, const ViewState& state);
 
     virtual void DrawPicture(const FrameBufferObject& picture) const = 0;
 
@@ -43,7 +44,7 @@ protected:
 private:
     // Only used on the main thread
     bool drawnSinceUpdate = false;
-    std::weak_ptr<BodyArea> shownArea;
-    std::unique_ptr<ViewState> shownLook;
+    std::weak_ptr<BodyArea> renderedArea;
+    std::unique_ptr<ViewState> renderedState;
 };
 }

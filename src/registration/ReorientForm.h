@@ -2,6 +2,7 @@
 
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
+#include "registration/FormConstants.h"
 
 namespace osmara {
 
@@ -11,7 +12,7 @@ class DataSynk;
 class ReorientForm : public Form {
 public:
     ReorientForm(String name, int top, int left, int width, int height)
-        : Form(std::move(name), top, left, width, height, true)
+        : Form(std::move(name), top, left, width, height, HasCloseBox)
     {
     }
     void Connect() override;

@@ -2,33 +2,36 @@
 
 #include "document/Features.h"
 #include "foundation/Settings.h"
+#include "registration/FormConstants.h"
 #include "template/DataSynk.h"
 
 namespace osmara {
 
 std::shared_ptr<PictureToggleButton> MakePanButton()
 {
-    return MakeToolButton<PictureToggleButton>("ButtonPanMode", "Translate", 149,
+    return MakeToolButton<PictureToggleButton>("ButtonPanMode", "Translate", Icon::Move,
                                                "Toggles the ability to pan the views to center them.");
 }
 
 std::shared_ptr<PictureButton> MakeZoomInButton()
 {
-    return MakeToolButton("ButtonZoomIn", "Zoom In", 160, "Zoom in the views.");
+    return MakeToolButton("ButtonZoomIn", "Zoom In", Icon::ZoomIn, "Zoom in the views.");
 }
+
 std::shared_ptr<PictureButton> MakeZoomOutButton()
 {
-    return MakeToolButton("ButtonZoomOut", "Zoom Out", 161, "Zoom out the views.");
+    return MakeToolButton("ButtonZoomOut", "Zoom Out", Icon::ZoomOut, "Zoom out the views.");
 }
 
 void ZoomKeyViews(double factor)
 {
     if (const auto area = GetOpenBodyArea())
-        area->placement.Change([&](TemplatePlacement& place) { place.viewScale *= factor; });
+        area->placement.Change([&](TemplatePlacement& placement) { placement.viewScale *= factor; });
 }
 
 namespace {
 
+// The button "Auto" can't be used while there is no form to open.
 class AutoButton : public PictureButton {
 public:
     using PictureButton::PictureButton;
@@ -48,13 +51,14 @@ std::shared_ptr<PictureButton> MakeAutoButton()
 {
     if (!Settings::SemiAutoRegistration)
         return nullptr;
-    return MakeToolButton<AutoButton>("ButtonAutoRegister", "Auto", 163, "Attempt to auto-register with the scans.");
+    return MakeToolButton<AutoButton>("ButtonAutoRegister", "Auto", Icon::Automatic,
+                                      "Attempt to auto-register with the scans.");
 }
 
 void ShowAutoRegistration()
 {
     if (const auto form = FindForm(ToolForm::AutoRegistration))
-        form->Show(true);
+        form->Show(InFront);
 }
 
 }

@@ -28,22 +28,23 @@ public:
     void OnUpdate() override;
 
 private:
-    void ShowBoth(const std::vector<std::shared_ptr<BasicVolumeTexture>>& volumes);
-    void ShowAsBefore(const VolumeTexture& set);
-    void Colour(BasicVolumeTexture& moving);
-    void LookAtBoth();
-    void KeepBothInSight();
+    using Volumes = std::vector<std::shared_ptr<BasicVolumeTexture>>;
+
+    void ShowOnlyRegisteredScans(const Volumes& volumes);
+    void RestoreVisibility(const VolumeTexture& set);
+    void ColourRegisteredScans(BasicVolumeTexture& moving);
+    void MoveViewsToDistantScans();
+    void ZoomOutToDistantScans();
     void OnClose();
 
     const std::array<std::shared_ptr<Registration2DView>, 3> views;   // the texture of each is the scan to be moved
     SettingsBindings bindings;
 
     // Only used on the main thread
-    bool areSomeApart = false;                    // some visible scans are far from the moving one
-    std::array<unsigned, 2> colouredVersions{};   // shows whether Colour must be called again
-    std::vector<const BasicVolumeTexture*>
-        volumesWhenShown;   // the set's volumes at the last ShowBoth; never dereferenced
-    std::vector<std::weak_ptr<BasicVolumeTexture>> shownBefore;
+    bool areSomeFarApart = false;                        // some visible scans are far from the moving one
+    std::array<unsigned, 2> colourTableVersions{};       // shows whether ColourRegisteredScans must be called again
+    std::vector<const BasicVolumeTexture*> volumeList;   // at the last ShowOnlyRegisteredScans; never dereferenced
+    std::vector<std::weak_ptr<BasicVolumeTexture>> visibleBefore;   // the registration began
 };
 
 inline Instance<VolumeRegistrationForm> VolumeRegistrationFormInstance;
