@@ -21,7 +21,6 @@
 #include "structures/ElementShaders.h"
 #include "template/MeshState.h"
 #include "template/OpenScene.h"
-#include "template/PatientCaption.h"
 #include "template/alignment/AlignmentFiles.h"
 #include "template/alignment/SceneAlignment.h"
 #include "template/alignment/StructurePlace.h"
@@ -406,9 +405,9 @@ void AddScene(FeatureTable& table)
         const auto set = scene ? scene->GetVolumeTexture() : nullptr;
         return set ? int(set->Count()) : 0;
     };
-    table.describePatients = [] {
-        const auto scans = GetVolumeSet();
-        return scans ? DescribePatients(*scans) : std::vector<String>();
+    table.hasSeveralPatients = [] {
+        const auto set = GetVolumeSet();
+        return set && set->HasSeveralPatients();
     };
 }
 

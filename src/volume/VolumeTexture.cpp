@@ -199,6 +199,15 @@ size_t VolumeTexture::Count() const
     return children.size();
 }
 
+bool VolumeTexture::HasSeveralPatients() const
+{
+    const Volumes volumes = GetTextures();
+    return std::ranges::any_of(volumes, [&](const auto& one) {
+        return std::ranges::any_of(
+            volumes, [&](const auto& other) { return one->scanIdentity->IsOfOtherPatient(*other->scanIdentity); });
+    });
+}
+
 std::shared_ptr<BasicVolumeTexture> VolumeTexture::GetTexture(size_t index) const
 {
     MutexLock guard(childLock);

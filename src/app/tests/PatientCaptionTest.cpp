@@ -33,7 +33,7 @@ TEST_F(PatientCaption, WarnsOfSeveralPatientsInEachWindow)
     Import("Berta", ImportMode::Append);
     EXPECT_EQ(FindWarnedWindows().size(), 4);
     GoHome();
-    EXPECT_EQ(Features.describePatients(), Texts());
+    EXPECT_FALSE(Features.hasSeveralPatients());
 }
 
 }
