@@ -14,13 +14,13 @@ namespace osmara {
 struct Peer {
     static inline thread_local Peer* OfThisThread = nullptr;   // tells the transport layer which peer it serves
 
-    enum Stage { Accepting, Requesting, Associated, Gone, NotAccepted };
+    enum Stage { Accepting, Requesting, Associated, Disconnected, NotAccepted };
     void SetStage(Stage next)
     {
         stage = next;
         stage.notify_all();
     }
-    void Disconnect()
+    void Disconnect()   // on any thread; reading then fails, so that the peer's own thread ends
     {
         isCutOff = true;
         if (const auto connected = socket.Get())

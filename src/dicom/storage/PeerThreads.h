@@ -20,16 +20,19 @@ public:
     // false if that fails.
     bool Start(std::function<void(Peer&)> task);
 
-    // Disconnects peers whose association request is overdue. If there are too many associations, this also disconnects
-    // those that were idle for the longest time. Call it every second.
-    void DisconnectOverdue();
+    // Removes threads that have ended, and disconnects peers whose association request is overdue. If there are too
+    // many associations, this also disconnects those that were idle for the longest time. Call it every second.
+    void RemoveEndedAndOverdue();
 
 private:
-    struct Running {
+    void DisconnectOverdueRequests();
+    void DisconnectIdleAssociations();
+
+    struct PeerThread {
         std::shared_ptr<Peer> peer;
         std::thread thread;
     };
-    std::list<Running> running;   // the latest first
+    std::list<PeerThread> peerThreads;   // the latest first
 };
 
 }

@@ -20,13 +20,14 @@ inline OFLogger& StorageLog()
 // Runs the task, and logs its start and end. An exception ends only the task, and is logged, too.
 inline void RunLogged(const char* name, const std::function<void()>& task)
 {
-    Log(String("Start: ") + name, false);
+    constexpr bool showOnTerminal = false;
+    Log(String("Start: ") + name, showOnTerminal);
     try {
         task();
     } catch (const std::exception& error) {
         Log(String("Crashed: ") + name + ": " + error.what());
     }
-    Log(String("Stop: ") + name, false);
+    Log(String("Stop: ") + name, showOnTerminal);
 }
 
 inline OFString Dump(const OFCondition& status)

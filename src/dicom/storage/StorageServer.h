@@ -15,8 +15,8 @@ class StorageServer {
 public:
     StorageServer();
 
-    void SetOutputFolder(const String& folder) { output = std::make_unique<ReceivingFolder>(folder); }
-    ReceivingFolder& Output() { return *output; }
+    void SetOutputFolder(const String& folder) { outputFolder = std::make_unique<ReceivingFolder>(folder); }
+    ReceivingFolder& OutputFolder() { return *outputFolder; }
     StoreSCP::State GetState() const { return state; }
     StoreScpSettingsEntry GetSettings() const;
 
@@ -38,7 +38,7 @@ private:
     std::atomic<bool> isStopping{false};
     std::atomic<StoreSCP::State> state{StoreSCP::State::Trying};
     std::weak_ptr<StoreSCP> service;
-    std::unique_ptr<ReceivingFolder> output;
+    std::unique_ptr<ReceivingFolder> outputFolder;
 
     mutable Mutex lock;   // guards settings
     StoreScpSettingsEntry settings;
