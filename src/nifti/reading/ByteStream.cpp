@@ -8,72 +8,85 @@
 
 namespace osmara {
 
+// Throws if there is no regular file that may be read.
 ByteStream::ByteStream(const String& path, Compression compression, uint64_t start)
 {
-    const std::string realPath = NativePath(path);
-    const auto size = SizeOfReadableFile(realPath);   // opening a pipe would wait for ever
-    if (!size)
+    const std::string nativePath = NativePath(path);
+    const auto fileBytes = SizeOfReadableFile(nativePath);   // opening a pipe would wait for ever
+    if (!fileBytes)
         throw UnusableFileError(path + " is missing, or no regular file that may be read");
-    file.open(realPath, std::ios::binary);
-    start = std::min(start, *size);
-    file.seekg(std::streamoff(start));
-    length = *size - start;
+    file.open(nativePath, std::ios::binary);
+    const uint64_t existingStart = std::min(start, *fileBytes);
+    file.seekg(std::streamoff(existingStart));
+    storedBytes = *fileBytes - existingStart;
     if (compression == Plain)
         return;
-    packedBytes.resize(1 << 16);
-    unpacking = std::make_unique<z_stream>();
-    constexpr int eitherHeader = 32;
-    if (inflateInit2(unpacking.get(), MAX_WBITS + eitherHeader) != Z_OK)
+
+    inputBuffer.resize(1 << 16);
+    decompression = std::make_unique<z_stream>();
+    constexpr int detectGzipOrZlib = 32;
+    if (inflateInit2(decompression.get(), MAX_WBITS + detectGzipOrZlib) != Z_OK)
         throw std::bad_alloc();
 }
 
 ByteStream::~ByteStream()
 {
-    if (unpacking)
-        inflateEnd(unpacking.get());
+    if (decompression)
+        inflateEnd(decompression.get());
 }
 
 uint64_t ByteStream::MaxBytes() const
 {
-    constexpr int bestPacking = 1032;
-    return unpacking ? length * bestPacking : length;
+    constexpr int maxCompressionRatio = 1032;   // of zlib
+    return decompression ? storedBytes * maxCompressionRatio : storedBytes;
 }
 
 size_t ByteStream::Read(char* destination, size_t count)
 {
-    return unpacking ? Unpack(destination, count) : size_t(file.read(destination, std::streamsize(count)).gcount());
+    if (decompression)
+        return Decompress(destination, count);
+    file.read(destination, std::streamsize(count));
+    return size_t(file.gcount());
 }
 
-size_t ByteStream::Unpack(char* destination, size_t count)
+// A file may consist of several compressed streams, whose contents belong together. Padding may follow them.
+size_t ByteStream::Decompress(char* destination, size_t count)
 {
-    z_stream& stream = *unpacking;
+    z_stream& stream = *decompression;
     stream.next_out = reinterpret_cast<Bytef*>(destination);
     stream.avail_out = uInt(count);
     while (stream.avail_out > 0) {
         if (stream.avail_in == 0) {
-            stream.next_in = reinterpret_cast<Bytef*>(packedBytes.data());
-            stream.avail_in = uInt(file.read(packedBytes.data(), std::streamsize(packedBytes.size())).gcount());
+            file.read(inputBuffer.data(), std::streamsize(inputBuffer.size()));
+            stream.next_in = reinterpret_cast<Bytef*>(inputBuffer.data());
+            stream.avail_in = uInt(file.gcount());
         }
+
         const int result = inflate(&stream, Z_NO_FLUSH);
-        if (result == Z_STREAM_END) {   // another part may follow, or padding
-            hasEndedOnce = true;
-            inflateReset(&stream);
-        } else if (result == Z_BUF_ERROR || (result != Z_OK && hasEndedOnce && stream.total_out == 0)) {
-            break;
-        } else if (result != Z_OK) {
-            throw UnusableFileError("its packed data is damaged");
+        if (result == Z_OK)
+            continue;
+        if (result == Z_STREAM_END) {
+            hasWholeStream = true;
+            inflateReset(&stream);   // for the next stream, if there is one
+            continue;
         }
+        const bool isEndOfFile = result == Z_BUF_ERROR;
+        const bool isPadding = hasWholeStream && stream.total_out == 0;
+        if (!isEndOfFile && !isPadding)
+            throw UnusableFileError("its packed data is damaged");
+        break;
     }
     return count - stream.avail_out;
 }
 
 bool ByteStream::Skip(uint64_t count)
 {
-    std::vector<char> skipped(std::min<uint64_t>(count, 1 << 18));
-    for (size_t step; count > 0; count -= step) {
-        step = std::min<uint64_t>(count, skipped.size());
-        if (Read(skipped.data(), step) < step)
+    std::vector<char> skippedBytes(std::min<uint64_t>(count, 1 << 18));
+    while (count > 0) {
+        const size_t step = std::min<uint64_t>(count, skippedBytes.size());
+        if (Read(skippedBytes.data(), step) < step)
             return false;
+        count -= step;
     }
     return true;
 }
