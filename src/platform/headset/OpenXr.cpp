@@ -4,6 +4,7 @@
 
 namespace osmara::xr {
 
+// "XR_ERROR_SESSION_LOST", or the number of a result that is newer than our header of OpenXR.
 static std::string NameOf(XrResult result)
 {
 #define ROW(name, value) {name, #name},
@@ -19,18 +20,26 @@ Failure::Failure(const char* call, XrResult result) : runtime_error(call + (": "
 
 DevicePose ToPose(const XrPosef& pose)
 {
-    const auto& [turn, position] = pose;
-    return {{position.x, position.y, position.z}, {turn.w, turn.x, turn.y, turn.z}, true};
+    const auto& [orientation, position] = pose;
+    constexpr bool isValid = true;
+    return {{position.x, position.y, position.z},
+            {orientation.w, orientation.x, orientation.y, orientation.z},   // glm's order
+            isValid};
 }
 
+// Returns the pose of `space` in the coordinates of `base`. It is not valid if the runtime knows only a part of it, or
+// if there is no time yet.
 DevicePose LocateSpace(XrSpace space, XrSpace base, XrTime time)
 {
-    constexpr XrSpaceLocationFlags both =
-        XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
-    auto location = Record<XrSpaceLocation>(XR_TYPE_SPACE_LOCATION);
-    if (time <= 0 || XR_FAILED(xrLocateSpace(space, base, time, &location)) || (location.locationFlags & both) != both)
+    if (time <= 0)
         return {};
-    return ToPose(location.pose);
+    auto location = MakeStruct<XrSpaceLocation>(XR_TYPE_SPACE_LOCATION);
+    if (XR_FAILED(xrLocateSpace(space, base, time, &location)))
+        return {};
+    constexpr XrSpaceLocationFlags completePose =
+        XR_SPACE_LOCATION_POSITION_VALID_BIT | XR_SPACE_LOCATION_ORIENTATION_VALID_BIT;
+    const bool isComplete = (location.locationFlags & completePose) == completePose;
+    return isComplete ? ToPose(location.pose) : DevicePose();
 }
 
 }
