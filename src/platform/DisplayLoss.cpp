@@ -9,43 +9,53 @@
 
 namespace osmara {
 
-static void (*lossHandler)(const char*) = nullptr;
-static void (*refusalHandler)(const char*) = nullptr;
-static pid_t program = 0;
+static void (*lossHandler)(const char* reason) = nullptr;
+static void (*refusalHandler)(const char* error) = nullptr;
+static pid_t programProcess = 0;   // to distinguish it from its forked copies
+
+// SDL shows message boxes in a forked copy of the program, which must not call the handlers.
+static bool IsForkedCopy()
+{
+    return getpid() != programProcess;
+}
 
 [[noreturn]] static void ExitWithoutDisplay(const std::string& reason)
 {
-    if (getpid() == program)   // SDL shows message boxes in a forked copy of the program, which must not report this
+    if (!IsForkedCopy())
         lossHandler(reason.c_str());
     ExitImmediately(1);
 }
 
-// Whether the resource belongs to this program. The server gives each program a range of at least 2^18 numbers, and
-// Xlib uses the first of ours for the default graphics context.
-static bool IsOurs(Display* display, XID resource)
+// Whether the resource, such as a window, belongs to this program. The server gives each program a range of at least
+// 2^18 numbers, and Xlib uses the first of ours for the default graphics context.
+static bool IsOurResource(Display* display, XID resource)
 {
+    constexpr XID smallestRange = 1 << 18;
     const XID first = XGContextFromGC(DefaultGC(display, 0));
-    return resource >= first && resource - first < 1 << 18;
+    return resource >= first && resource - first < smallestRange;
 }
 
-static int OnRefusal(Display* display, XErrorEvent* error)
+// Xlib calls this when the server refuses a request, and ignores the result.
+static int OnRefusedRequest(Display* display, XErrorEvent* error)
 {
-    const std::string what =
+    const std::string description =
         "error " + std::to_string(error->error_code) + " in request " + std::to_string(error->request_code);
-    if ((error->error_code == BadWindow || error->error_code == BadDrawable) && IsOurs(display, error->resourceid))
-        ExitWithoutDisplay("the window is gone, " + what);
-    if (getpid() == program)
-        refusalHandler(what.c_str());
+    const bool isWindowMissing = error->error_code == BadWindow || error->error_code == BadDrawable;
+    if (isWindowMissing && IsOurResource(display, error->resourceid))
+        ExitWithoutDisplay("the window is gone, " + description);
+    if (!IsForkedCopy())
+        refusalHandler(description.c_str());
     return 0;
 }
 
+// Without these handlers, Xlib would call exit at each error, while other threads are still running.
 void SetDisplayLossHandlers(void (*lost)(const char*), void (*refused)(const char*))
 {
     lossHandler = lost;
     refusalHandler = refused;
-    program = getpid();
+    programProcess = getpid();
     XSetIOErrorHandler([](Display*) -> int { ExitWithoutDisplay("the connection has ended"); });
-    XSetErrorHandler(OnRefusal);
+    XSetErrorHandler(OnRefusedRequest);
 }
 
 }

@@ -10,6 +10,6 @@ namespace osmara {
 //
 // `refused` is called at any other error, for example if a program that asked for the clipboard was closed. The program
 // then continues.
-void SetDisplayLossHandlers(void (*lost)(const char* reason), void (*refused)(const char* what));
+void SetDisplayLossHandlers(void (*lost)(const char* reason), void (*refused)(const char* error));
 
 }

@@ -4,6 +4,7 @@
 
 namespace osmara {
 
+// Each typeface gets the first of its files that is installed, and is left out if there is none.
 std::vector<FontEntry> FontTable()
 {
     static const std::string fonts = "/usr/share/fonts/truetype/";

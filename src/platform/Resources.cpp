@@ -13,6 +13,7 @@ struct Resource {
 // row of each table has no type.
 extern "C" const Resource osmara_resources[], osmara_pictures[];
 
+// The result's data pointer is null if there is no such file.
 std::string_view FindResource(std::string_view type, uint16_t id)
 {
     for (const Resource* resource : {osmara_resources, osmara_pictures})
