@@ -16,24 +16,28 @@ static void SetDrawColor(const Color& color)
         CurrentShader->SetUniformColor("SolidColor", color);
 }
 
+// All points of a stroke have the colour and size of the first one.
 static void DrawStroke(const Stroke& stroke)
 {
-    const glm::dvec4 color = stroke.front().color * 255.0;
+    const DrawPoint& first = stroke.front();
+    const glm::dvec4 color = first.color * 255.0;
     SetDrawColor(Color(int(color.r), int(color.g), int(color.b), int(color.a)));
-    if (stroke.front().size > 0)
-        glLineWidth(stroke.front().size);
+    if (first.size > 0)
+        glLineWidth(first.size);
     glBegin(GL_LINE_STRIP);
     for (const DrawPoint& point : stroke)
         glVertex3fv(&point.location.x);
     glEnd();
 }
 
+// Draws a circle in the plane of an axial slice. `centre` and `radius` are in millimetres of the template.
 static void DrawEraser(const glm::dvec3& centre, double radius)
 {
+    constexpr int stepDegrees = 10;
     SetDrawColor(Color::Black);
     glLineWidth(1);
     glBegin(GL_LINE_LOOP);
-    for (int degrees = 0; degrees < 360; degrees += 10) {
+    for (int degrees = 0; degrees < 360; degrees += stepDegrees) {
         const double angle = glm::radians(double(degrees));
         glVertex3d(centre.x + radius * glm::cos(angle), centre.y + radius * glm::sin(angle), centre.z);
     }
@@ -45,6 +49,7 @@ void DrawMode::Draw(bool showEraser, const glm::dvec3& eraserCentre) const
     MutexLock guard(lock);
     if (strokes.empty())
         return;
+    // These restore OpenGL's line width, colour and matrix at the end.
     const PushedAttributes attributes(GL_LINE_BIT | GL_CURRENT_BIT);
     const PushedMatrix matrix;
     SetDrawColor(Color::White);
