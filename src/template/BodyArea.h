@@ -230,8 +230,8 @@ private:
     void CentreOnClickIfTracking();
     class TrackedClick;
     double DepthOfClick(int axis) const;
-    void StepSlice(int step);
-    void StepAxialSlice(int step);
+    void StepSlice(int direction);
+    void StepAxialSlice(int direction);
     void UpdateMatrices();
     glm::dvec3 FindOrbitCentre(const TemplateMatrices& matrices) const;
     void StepViewTransition();

@@ -13,7 +13,9 @@ TemplateGeometry::TemplateGeometry(int number, const BodyAreaRecord& record)
       firstSlice(record.firstSlice), lastSlice(record.lastSlice), existingSlices(record.existingSlices)
 {
     voxelSizeMm = {extentMm.x / gridSize.x, extentMm.y / gridSize.y, sliceThicknessMm};
-    gridSize.z = static_cast<unsigned>(std::max(SliceIndexAt(extentMm.z / 2), 1));
+    const double topMm = extentMm.z / 2;
+    const int sliceCount = SliceIndexAt(topMm);   // the index of the first slice above the template
+    gridSize.z = static_cast<unsigned>(std::max(sliceCount, 1));
 }
 
 double TemplateGeometry::DiagonalMm() const
@@ -25,18 +27,21 @@ double TemplateGeometry::LargestVoxelMm() const
     return std::max({voxelSizeMm.x, voxelSizeMm.y, voxelSizeMm.z});
 }
 
+// `depthMm` is the distance from the middle of the template.
 int TemplateGeometry::SliceIndexAt(double depthMm, int axis) const
 {
     // Without this margin, rounding errors could turn the depth of a slice into the index of the slice before it.
-    constexpr double rounding = 1e-6;
-    const double index = (extentMm[axis] / 2 + depthMm) / voxelSizeMm[axis] + rounding;
-    return static_cast<int>(std::clamp(std::floor(index), -1e9, 1e9));
+    constexpr double margin = 1e-6;
+    const double fromEdgeMm = extentMm[axis] / 2 + depthMm;
+    const double index = std::floor(fromEdgeMm / voxelSizeMm[axis] + margin);
+    constexpr double largestIndex = 1e9;   // keeps the conversion to int valid
+    return static_cast<int>(std::clamp(index, -largestIndex, largestIndex));
 }
 
 std::optional<int> TemplateGeometry::ExistingSliceBelow(int number) const
 {
-    const auto next = existingSlices.lower_bound(number);
-    return next == existingSlices.begin() ? std::nullopt : std::optional(*std::prev(next));
+    const auto sliceOrNext = existingSlices.lower_bound(number);
+    return sliceOrNext == existingSlices.begin() ? std::nullopt : std::optional(*std::prev(sliceOrNext));
 }
 
 std::optional<int> TemplateGeometry::ExistingSliceAbove(int number) const
