@@ -251,6 +251,8 @@ void BodyArea::FocusElement(int elementId)
     SetClickPosition(isInStructure ? middleOfVoxel : exactPosition);
 }
 
+// Returns the centre of the voxel at this position, in the first visible scan: a slice through it shows the voxels
+// without interpolation.
 glm::dvec4 BodyArea::MiddleOfVoxel(const glm::dvec4& positionInView) const
 {
     const auto volumeSet = sceneVolume.Get();

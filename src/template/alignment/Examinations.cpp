@@ -71,6 +71,7 @@ size_t Examinations::FindRepair(const RepairHistory& history, const ImagePositio
     return isNewRepair ? history.size() : history.size() - 1;
 }
 
+// Returns the name of the examination, and stores the positions of its images, to recognise a later repair.
 String Examinations::IdentifyExamination(const BasicVolumeTexture& scan) const
 {
     const String nameWithoutRepairs = NameWithoutRepairs(scan), path = PathOfHistory(nameWithoutRepairs);

@@ -157,6 +157,8 @@ void SceneAlignment::PlaceTemplate(const SceneState& current) const
 
 // --- User actions
 
+// Runs a change by the user and saves its result. Any thread. `movedVolume` is null unless the change moves a single
+// volume.
 void SceneAlignment::Change(const std::function<void()>& change, const Volume& movedVolume)
 {
     if (movedVolume && movedVolume->scanIdentity->planningScan)   // a dose always stays on its scan
@@ -280,6 +282,8 @@ bool SceneAlignment::IsAligned(const Volume& volume)
     });
 }
 
+// Returns the scans that are registered to none of these volumes. If there are none, the scan on which the template is
+// placed is used instead.
 UnregisteredScans SceneAlignment::FindUnregisteredScans(VolumeTexture::Volumes visibleVolumes)
 {
     MutexLock guard(lock);
@@ -305,6 +309,8 @@ bool SceneAlignment::IsPlacedByUser()
     return current.HasTemplateAndVolumes() && !current.IsUnaligned();
 }
 
+// Whether the template has its placement for this volume. While another examination is visible, it may have the
+// placement for that one instead.
 bool SceneAlignment::IsTemplatePlacedOn(const BasicVolumeTexture& volume)
 {
     MutexLock guard(lock);

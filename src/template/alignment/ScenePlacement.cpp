@@ -44,6 +44,8 @@ static glm::dvec3 FindScaleAfterRotation(const glm::dmat3& matrix)
     return {glm::length(rows[0]), glm::length(rows[1]), glm::length(rows[2])};
 }
 
+// Applies the transform to the template, and stores the result as translation, scale, rotation and shear. A stretched
+// template may need a shear after a rotation.
 void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm, const glm::dmat4& transform)
 {
     const glm::dmat4 wanted = transform * placement.PlacementMatrix(extentMm);

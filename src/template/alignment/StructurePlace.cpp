@@ -6,6 +6,7 @@
 
 namespace osmara {
 
+// Returns the volume in whose space the structure's mesh is; null for structures of the template.
 std::shared_ptr<BasicVolumeTexture> FindVolumeOf(const BodyArea& area, const Element& structure)
 {
     const auto volumeSet = area.sceneVolume.Get();
@@ -63,6 +64,8 @@ static bool WasRemovedFromScene(const BodyArea& area, const Element& structure)
     return !isAnatomical && !FindVolumeOf(area, structure) && !FindVolumeSetOf(area, structure) && !isInTemplateSpace();
 }
 
+// Maps the structure's mesh to the volume, or to the template if `volume` is null. nullopt if the structure is no
+// longer in the scene.
 std::optional<glm::dmat4> FindStructureTransform(const BodyArea& area, const Element& structure,
                                                  const BasicVolumeTexture* volume)
 {

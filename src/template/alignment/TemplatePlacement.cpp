@@ -21,6 +21,7 @@ void TemplatePlacement::ResetTransforms()
     hoverPosition = former.hoverPosition;
 }
 
+// Keeps all matrices invertible, even if a file contains invalid scales.
 void TemplatePlacement::LimitScales()
 {
     const bool isViewScaleValid = viewScale > 0;   // false for NaN
@@ -61,6 +62,7 @@ void TemplatePlacement::CentreViewsOnClick()
     hoverPosition += offset;
 }
 
+// The settings determine only how the 2D view is drawn: its zoom, stretch, roll and mirroring.
 TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
                                    const CurrentDrawSettings& settings)
 {

@@ -143,6 +143,7 @@ std::vector<Stroke> DrawMode::Strokes() const
     return strokes;
 }
 
+// Leaves out repeated points: ExtendLastStroke stores some of them twice.
 std::vector<glm::dvec3> DrawMode::GetLastStrokePoints() const
 {
     MutexLock guard(lock);
@@ -164,6 +165,7 @@ bool DrawMode::Save(const String& path, int bodyArea) const
     return isWritten;
 }
 
+// Adds the strokes of a file to this drawing, which does not change if that fails.
 bool DrawMode::Load(const String& path, const glm::uvec3& gridSize, const glm::dvec3& voxelSizeMm)
 {
     const auto loaded = ReadDrawing(path, gridSize, voxelSizeMm);

@@ -44,6 +44,7 @@ static void DrawEraser(const glm::dvec3& centre, double radius)
     glEnd();
 }
 
+// Main thread. Uses the current matrices and, if there is one, the current shader.
 void DrawMode::Draw(bool showEraser, const glm::dvec3& eraserCentre) const
 {
     MutexLock guard(lock);

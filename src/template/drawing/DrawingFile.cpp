@@ -280,6 +280,7 @@ static std::string UnpackText(const std::vector<uint8_t>& file)
     return text.substr(0, text.find('\0'));
 }
 
+// A file contains packed XML, plain XML or, in the oldest format, records. nullopt if it is no drawing.
 std::optional<std::vector<Stroke>> ReadDrawing(const String& path, const glm::uvec3& gridSize,
                                                const glm::dvec3& voxelSizeMm)
 {

@@ -28,6 +28,7 @@ static glm::dvec3 FitNormal(const std::vector<glm::dvec3>& points)
     return {eigenvectors[0][smallest], eigenvectors[1][smallest], eigenvectors[2][smallest]};
 }
 
+// Half of the thickness is on either side of the outline's plane. Null if the outline encloses nothing.
 std::shared_ptr<ComplexObject> MakeRegionSolid(std::vector<glm::dvec3> outline, double thicknessMm)
 {
     if (outline.size() <= 2) {
