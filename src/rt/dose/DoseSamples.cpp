@@ -59,7 +59,7 @@ DoseSamples SampleDoses(const DoseField& dose, PlacedMesh mesh)
 
     mesh.matrix = glm::inverse(dose.doseFromSampling) * mesh.matrix;
     counts.reachesBeyondScan = !dose.samplingGrid.Encloses(mesh);
-    counts.structureMm3 = mesh.VolumeMm3In(dose.samplingGrid);
+    counts.structureMm3 = mesh.VolumeMm3On(dose.samplingGrid);
     grid.ForEachRunInside(mesh, [&](const glm::ivec3& first, int length) {
         glm::dvec3 place = toDoseVoxels * glm::dvec4(grid.Middle(first), 1);
         for (int i = 0; i < length; ++i, place += step) {

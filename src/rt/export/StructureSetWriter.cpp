@@ -273,7 +273,8 @@ bool ReachesIntoGap(const Content& content, const Content::Structure& structure)
 {
     const VoxelGrid& scan = content.grid;
     return scan.slicePositions &&
-           !std::ranges::all_of(structure.mesh.Slice(scan, scan.slicePositions->GetMissing()), &SliceLoops::empty);
+           !std::ranges::all_of(structure.mesh.Slice(scan, scan.slicePositions->GetMissingHeights()),
+                                &SliceLoops::empty);
 }
 
 LostContours PutStructures(DcmItem& dataset, const Content& content)
