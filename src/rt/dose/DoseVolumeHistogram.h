@@ -21,7 +21,7 @@ class DoseVolumeHistogram {
 public:
     using Curve = std::map<double, double>;   // by dose in Gy; a bin's dose is its lower edge
 
-    DoseVolumeHistogram(const DoseSamples& counts, std::shared_ptr<Element> structure,
+    DoseVolumeHistogram(const DoseSamples& samples, std::shared_ptr<Element> structure,
                         std::shared_ptr<const ScanIdentity> scanIdentity = nullptr);
 
     // These return `doseGy` and the curve's value there, which is 0 beyond the curve's ends.
