@@ -28,7 +28,7 @@ private:
 
     const std::shared_ptr<VerticalControlGroup> list;
     const std::shared_ptr<Label> destinationInfo, patientInfo, studyInfo;
-    std::weak_ptr<ImportDicomStudy> picked;
+    std::weak_ptr<ImportDicomStudy> selectedStudy;
 };
 
 // The common layout of this form and RTExportConfigForm: a description, a list, lines that describe the selection, and
