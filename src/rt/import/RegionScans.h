@@ -22,10 +22,10 @@ RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyRefer
                                  const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans);
 
 // Adds a warning to the message after the import, if the frame of reference of contours belongs to no scan.
-void ReportMisplacedRegions(SeriesImport& import, const RTStructureMap& regions, const RegionScans& places);
+void ReportMisplacedRegions(SeriesImport& import, const RTStructureMap& regions, const RegionScans& scansOfRegions);
 // Selects the dose that the histograms use, and hides the other loaded ones. If that dose is not from the structures'
 // own plan, the notice after the import says so.
-void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loaded,
-                       const RegionScans& places, const StudyReferences& references);
+void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loadedDoses,
+                       const RegionScans& scansOfRegions, const StudyReferences& references);
 
 }

@@ -7,10 +7,10 @@ namespace osmara {
 // Creates an element for each structure, in the `elementGroup` of the scan to which it belongs. Works on several in
 // parallel. If the group has another element of that name, the structure's ROI number is appended. Any thread may call
 // this.
-void BuildStructureObjects(const RegionScans& places, RTStructureMap structures);
+void BuildStructureObjects(const RegionScans& scansOfRegions, RTStructureMap structures);
 
 // Sets the colour and the mesh of the element with the structure's name. The mesh consists of a slab for each plane of
 // contours, and is in the scan's volume space.
-void BuildStructureObject(const RegionScan& place, const RTStructure& structure);
+void BuildStructureObject(const RegionScan& regionScan, const RTStructure& structure);
 
 }
