@@ -25,7 +25,7 @@ TEST(WheelColor, DependsOnDirectionAndDistanceFromTheCentre)
     };
     for (const auto& c : cases) {
         WheelColor color;
-        color.Pick(c.x, c.y, 256);
+        color.SetFromPoint(c.x, c.y, 256);
         color.brightness = c.brightness;
         EXPECT_EQ(color.ToColor(), c.expected) << c.name;
     }

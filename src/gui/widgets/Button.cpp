@@ -4,6 +4,7 @@
 #include "gl/textures/GLTexture.h"
 #include "gui/Drawing.h"
 #include "gui/widgets/Menu.h"
+#include "gui/widgets/WidgetPictures.h"
 
 #include <algorithm>
 
@@ -15,12 +16,14 @@ Button::Button(String name, int top, int left, String text)
     Button::SetText(std::move(text));
 }
 
+// Makes the button wider if the text needs it, but never narrower.
 void Button::SetText(String newText)
 {
     const int textWidth = GuiMetrics().GetTextWidth(newText), lineHeight = GuiMetrics().GetLineHeight();
     StoreText(std::move(newText));
-    if (GetWidth() < textWidth + lineHeight / 2)
-        SetWidth(textWidth + lineHeight);
+    const int minMargins = lineHeight / 2, usualMargins = lineHeight;   // on both sides together
+    if (GetWidth() < textWidth + minMargins)
+        SetWidth(textWidth + usualMargins);
 }
 
 void Button::SetMargins(int newTop, int newLeft, int newRight, int newBottom)
@@ -31,6 +34,7 @@ void Button::SetMargins(int newTop, int newLeft, int newRight, int newBottom)
     marginBottom = newBottom;
 }
 
+// Ignores the size, because layouts move buttons, but don't resize them.
 void Button::SetBounds(int newTop, int newLeft, int, int)
 {
     SetTop(newTop);
@@ -43,52 +47,63 @@ void Button::Draw()
         DrawSunken();
     else
         DrawRaised();
-    DrawButtonText(*this, *this, IsMouseOver() ? hoverBorderColor : disabled ? Color::Grey : Color(textColor));
+
+    Color color = textColor;
+    if (IsMouseOver())
+        color = hoverBorderColor;
+    else if (disabled)
+        color = Color::Grey;
+    const TextPlacement& placement = *this;
+    DrawButtonText(*this, placement, color);
 }
 
 void Button::DrawRaised()
 {
-    DrawButtonFace(*this, false);
+    DrawButtonFace(*this, ButtonFace::Raised);
 }
 
 void Button::DrawSunken()
 {
-    DrawButtonFace(*this, true);
+    DrawButtonFace(*this, ButtonFace::Sunken);
 }
 
+// Called when the left button is released over this control.
 void Button::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled || disabled)
         return;
-    SetKeyboardFocus(nullptr);
+    SetKeyboardFocus(nullptr);   // ends typing in a text box
     clicked(SharedFromThisAs<Button>());
     event.handled = true;
 }
 
+// Without a context menu, the event stays unhandled, so that the parent gets it.
 void Button::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || !contextMenu || contextMenuDisabled)
         return;
-    contextMenu->Show(true);
+    constexpr bool raise = true;
+    contextMenu->Show(raise);
     event.handled = true;
 }
 
 // --- Arrows
 
 UpButton::UpButton(String name, int top, int left, int width, int height)
-    : UpButton(std::move(name), top, left, width, height, 124)
+    : UpButton(std::move(name), top, left, width, height, WidgetPicture::UpArrow)
 {
 }
 
+// If width or height is 0, that of the picture is used.
 UpButton::UpButton(String name, int top, int left, int newWidth, int newHeight, int pictureId)
     : Button(std::move(name), top, left, ""), picture(GetResourceTexture(pictureId))
 {
-    width = std::max(newWidth ? newWidth : picture->Width(), 0);
-    height = std::max(newHeight ? newHeight : picture->Height(), 0);
+    width = std::max(newWidth != 0 ? newWidth : picture->Width(), 0);
+    height = std::max(newHeight != 0 ? newHeight : picture->Height(), 0);
 }
 
 DownButton::DownButton(String name, int top, int left, int width, int height)
-    : UpButton(std::move(name), top, left, width, height, 125)
+    : UpButton(std::move(name), top, left, width, height, WidgetPicture::DownArrow)
 {
 }
 
@@ -100,19 +115,23 @@ void UpButton::Draw()
 
 // --- Pictures
 
+// If width or height is 0, the button becomes large enough for the picture and the text.
 PictureButton::PictureButton(String name, int top, int left, int newWidth, int newHeight, int pictureId,
                              int pressedPictureId, String newText)
     : Button(std::move(name), top, left, newText), framed(!newText.empty()), picture(GetResourceTexture(pictureId)),
       pressedPicture(GetResourceTexture(pressedPictureId))
 {
-    SizeForPicture(*this, *this, *picture, newWidth, newHeight);
+    TextPlacement& placement = *this;
+    FitButtonToPicture(*this, placement, *picture, newWidth, newHeight);
 }
 
 void PictureButton::Draw()
 {
     if (framed)
         Button::Draw();
-    DrawButtonPicture(*this, *this, LooksPressed(*this) ? *pressedPicture : *picture, pressedPicture->Width());
+    const TextPlacement& placement = *this;
+    GLTexture& shownPicture = LooksPressed(*this) ? *pressedPicture : *picture;
+    DrawButtonPicture(*this, placement, shownPicture, pressedPicture->Width());
 }
 
 DragButton::DragButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId)
@@ -120,7 +139,8 @@ DragButton::DragButton(String name, int top, int left, int width, int height, in
 {
 }
 
-void DragButton::Report(DragSignal& signal, MouseEventArgs& event)
+// Sends the signal if the pointer is over this button, or if the current drag began here.
+void DragButton::SendIfHovered(DragSignal& signal, MouseEventArgs& event)
 {
     if (event.handled || !IsMouseOver())
         return;
@@ -130,17 +150,17 @@ void DragButton::Report(DragSignal& signal, MouseEventArgs& event)
 
 void DragButton::OnLeftClick(MouseEventArgs& event)
 {
-    Report(leftClicked, event);
+    SendIfHovered(leftClicked, event);
 }
 
 void DragButton::OnRightClick(MouseEventArgs& event)
 {
-    Report(rightClicked, event);
+    SendIfHovered(rightClicked, event);
 }
 
 void DragButton::OnLeftDrag(MouseEventArgs& event)
 {
-    Report(dragged, event);
+    SendIfHovered(dragged, event);
 }
 
 }

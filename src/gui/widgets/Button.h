@@ -81,6 +81,6 @@ public:
     bool NeedsPreciseClicks() const override { return true; }
 
 private:
-    void Report(DragSignal& signal, MouseEventArgs& event);
+    void SendIfHovered(DragSignal& signal, MouseEventArgs& event);
 };
 }

@@ -5,21 +5,27 @@
 #include "gl/textures/GLTexture.h"
 #include "gui/Drawing.h"
 #include "gui/widgets/Menu.h"
+#include "gui/widgets/WidgetPictures.h"
 
 #include <GL/glew.h>
 
 namespace osmara {
 
+static constexpr int SquareSize = 12;   // of a box without pictures
+
+// If `value` is null, the box has a value of its own.
 CheckBox::CheckBox(String name, int top, int left, Relaxed<bool>* value, bool inverted, bool pictureStyle)
-    : Control(std::move(name), top, left, 12, 12), pictureStyle(pictureStyle), onPicture(GetResourceTexture(129)),
-      offPicture(GetResourceTexture(131))
+    : Control(std::move(name), top, left, SquareSize, SquareSize), pictureStyle(pictureStyle),
+      onPicture(GetResourceTexture(WidgetPicture::CheckedBox)),
+      offPicture(GetResourceTexture(WidgetPicture::UncheckedBox))
 {
     Bind(value, inverted);
-    drawBorder = !pictureStyle;
+    drawBorder = !pictureStyle;   // the pictures contain a border
     if (pictureStyle)
-        width = height = GuiMetrics().GetLineHeight() + 4;
+        width = height = GuiMetrics().GetLineHeight() + 4;   // a little larger than the text beside it
 }
 
+// From now on, the box shows and changes this value. Null stands for the box's own value, which is never inverted.
 void CheckBox::Bind(Relaxed<bool>* value, bool invert)
 {
     bound = value ? value : &ownValue;
@@ -31,25 +37,30 @@ bool CheckBox::GetState() const
     return Value() != inverted;
 }
 
-void CheckBox::Change(bool value, bool notify)
+// First sends `changed`. Whether `switchedOn` or `switchedOff` follows depends on the value. But all signals contain
+// the state that the box shows, which is the opposite of the value if the box is inverted.
+void CheckBox::ChangeValue(bool value, bool notify)
 {
     SetValue(value);
     if (!notify)
         return;
     const auto self = SharedFromThisAs<CheckBox>();
-    const bool shown = value != inverted;
-    changed(self, shown);
-    (value ? switchedOn : switchedOff)(self, shown);
+    const bool shownState = value != inverted;
+    changed(self, shownState);
+    if (value)
+        switchedOn(self, shownState);
+    else
+        switchedOff(self, shownState);
 }
 
 void CheckBox::Check(bool notify)
 {
-    Change(true, notify);
+    ChangeValue(true, notify);
 }
 
 void CheckBox::Uncheck(bool notify)
 {
-    Change(false, notify);
+    ChangeValue(false, notify);
 }
 
 void CheckBox::SetText(String newText)
@@ -62,28 +73,34 @@ void CheckBox::SetTextColor(Color color)
     textColor = color;
 }
 
+// Ignores the size, because layouts move check boxes, but don't resize them.
 void CheckBox::SetBounds(int newTop, int newLeft, int, int)
 {
     SetTop(newTop);
     SetLeft(newLeft);
 }
 
+// Draws a picture, or only a cross: the square around it is the border of the control. While the mouse button is held
+// over the box, it looks checked.
 void CheckBox::Draw()
 {
-    const bool set = GetState() || LooksPressed(*this);
+    const bool looksChecked = GetState() || LooksPressed(*this);
     if (pictureStyle) {
-        (set ? onPicture : offPicture)->Draw(0, 0, width, height, Settings::GuiOpacity);
+        GLTexture* const picture = looksChecked ? onPicture : offPicture;
+        picture->Draw(0, 0, width, height, Settings::GuiOpacity);
         return;
     }
-    if (!set)
+    if (!looksChecked)
         return;
+
+    constexpr int margin = 3;
     SetGuiColor(textColor);
     glLineWidth(1.5f);
     glBegin(GL_LINES);
-    glVertex2i(3, 3);
-    glVertex2i(width - 3, height - 3);
-    glVertex2i(width - 3, 3);
-    glVertex2i(3, height - 3);
+    glVertex2i(margin, margin);
+    glVertex2i(width - margin, height - margin);
+    glVertex2i(width - margin, margin);
+    glVertex2i(margin, height - margin);
     glEnd();
 }
 
@@ -91,8 +108,9 @@ void CheckBox::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled || disabled)
         return;
-    SetKeyboardFocus(nullptr);
-    Change(!Value(), true);
+    SetKeyboardFocus(nullptr);   // ends typing in a text box
+    constexpr bool notify = true;
+    ChangeValue(!Value(), notify);
     event.handled = true;
 }
 
@@ -101,15 +119,20 @@ void CheckBox::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || contextMenuDisabled)
         return;
+    constexpr bool raise = true;
     if (contextMenu)
-        contextMenu->Show(true);
+        contextMenu->Show(raise);
     event.handled = true;
 }
 
 // --- Toggle buttons
 
+static constexpr Relaxed<bool>* NoBoundValue = nullptr;
+static constexpr bool NotInverted = false, InPictureStyle = true;   // a check box in this style has no border
+
+// The button keeps this size, however long the text is.
 ToggleButton::ToggleButton(String name, int top, int left, String text)
-    : CheckBox(std::move(name), top, left, nullptr, false, true)
+    : CheckBox(std::move(name), top, left, NoBoundValue, NotInverted, InPictureStyle)
 {
     width = 4 * GuiMetrics().GetLineHeight();
     height = GuiMetrics().GetLineHeight();
@@ -122,37 +145,46 @@ void ToggleButton::Draw()
         DrawSunken();
     else
         DrawRaised();
-    DrawButtonText(*this, *this,
-                   IsMouseOver() ? hoverBorderColor
-                   : disabled    ? Color::Grey
-                   : GetState()  ? Color::Green
-                                 : Color(textColor));
+
+    Color color = textColor;
+    if (IsMouseOver())
+        color = hoverBorderColor;
+    else if (disabled)
+        color = Color::Grey;
+    else if (GetState())
+        color = Color::Green;
+    const TextPlacement& placement = *this;
+    DrawButtonText(*this, placement, color);
 }
 
 void ToggleButton::DrawRaised()
 {
-    DrawButtonFace(*this, false);
+    DrawButtonFace(*this, ButtonFace::Raised);
 }
 
 void ToggleButton::DrawSunken()
 {
-    DrawButtonFace(*this, true);
+    DrawButtonFace(*this, ButtonFace::Sunken);
 }
 
+// If width or height is 0, the button becomes large enough for the picture and the text.
 PictureToggleButton::PictureToggleButton(String name, int top, int left, int newWidth, int newHeight, int pictureId,
                                          int pressedPictureId, String newText)
     : ToggleButton(std::move(name), top, left, newText), framed(!newText.empty()),
       picture(GetResourceTexture(pictureId)), pressedPicture(GetResourceTexture(pressedPictureId))
 {
-    SizeForPicture(*this, *this, *picture, newWidth, newHeight);
+    TextPlacement& placement = *this;
+    FitButtonToPicture(*this, placement, *picture, newWidth, newHeight);
 }
 
 void PictureToggleButton::Draw()
 {
     if (framed)
         ToggleButton::Draw();
-    const bool set = GetState() || LooksPressed(*this);
-    DrawButtonPicture(*this, *this, set ? *pressedPicture : *picture, pressedPicture->Width());
+    const TextPlacement& placement = *this;
+    const bool looksPressed = GetState() || LooksPressed(*this);
+    GLTexture& shownPicture = looksPressed ? *pressedPicture : *picture;
+    DrawButtonPicture(*this, placement, shownPicture, pressedPicture->Width());
 }
 
 }

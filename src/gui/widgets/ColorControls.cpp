@@ -20,57 +20,67 @@ ColorKey::ColorKey(String name, int top, int left, int width, int height)
 
 void ColorKey::SetBrightness(float value)
 {
-    selection.Change([&](WheelColor& now) { now.brightness = value; });
+    selection.Change([&](WheelColor& selected) { selected.brightness = value; });
     ColorChanged(SharedFromThisAs<ColorKey>(), GetColor());
 }
 
+// Selects the colour under the pointer. The centre of the wheel is `radius` away from the left and top of the control.
 void ColorKey::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
         return;
-    const float x = static_cast<float>(event.x - left) - radius, y = static_cast<float>(event.y - top) - radius;
-    selection.Change([&](WheelColor& now) { now.Pick(x, y, radius); });
+    const float xFromCentre = static_cast<float>(event.x - left) - radius;
+    const float yFromCentre = static_cast<float>(event.y - top) - radius;
+    selection.Change([&](WheelColor& selected) { selected.SetFromPoint(xFromCentre, yFromCentre, radius); });
     event.handled = true;
     ColorChanged(SharedFromThisAs<ColorKey>(), GetColor());
 }
 
-// A third of the wheel, from one primary colour to the next.
-static void DrawThird(int start, float radius, float brightness, const glm::vec3& from, const glm::vec3& to)
+// Draws a third of the colour wheel, from one primary colour to the next, as a fan of triangles around the centre. The
+// angles grow counterclockwise from the right.
+static void DrawThirdOfWheel(int startDegrees, float radius, float brightness, const glm::vec3& startColor,
+                             const glm::vec3& endColor)
 {
     glBegin(GL_TRIANGLE_FAN);
     const float grey = std::trunc(255 * brightness) / 255;
     glColor4f(grey, grey, grey, 1);
     glVertex2f(radius, radius);
-    for (int degrees = 0; degrees <= 120; ++degrees) {
-        const float angle = glm::radians(float(start + degrees));
-        const glm::vec3 color = (from * (255 - 2.125f * degrees) + to * (2.125f * degrees)) / 255.0f * brightness;
+
+    constexpr int thirdDegrees = 120;
+    constexpr float stepPerDegree = 255.0f / thirdDegrees;
+    for (int degrees = 0; degrees <= thirdDegrees; ++degrees) {
+        const float endPart = stepPerDegree * degrees;   // from 0 to 255
+        const glm::vec3 color = (startColor * (255 - endPart) + endColor * endPart) / 255.0f * brightness;
+        const float angle = glm::radians(float(startDegrees + degrees));
         glColor4f(color.r, color.g, color.b, 1);
         glVertex2f(radius + radius * std::cos(angle), radius - radius * std::sin(angle));
     }
     glEnd();
 }
 
+// Draws the wheel, and a cross at the selected colour.
 void ColorKey::Draw()
 {
     DrawBorder(DefaultBorderColor);
     const PushedAttributes attributes(GL_CURRENT_BIT | GL_LIGHTING_BIT | GL_COLOR_BUFFER_BIT | GL_LINE_BIT);
     glEnable(GL_BLEND);
     glShadeModel(GL_SMOOTH);
-    const WheelColor now = selection.Get();
+    const WheelColor selected = selection.Get();
     const glm::vec3 red(1, 0, 0), green(0, 1, 0), blue(0, 0, 1);
-    DrawThird(0, radius, now.brightness, red, green);
-    DrawThird(120, radius, now.brightness, green, blue);
-    DrawThird(240, radius, now.brightness, blue, red);
+    DrawThirdOfWheel(0, radius, selected.brightness, red, green);
+    DrawThirdOfWheel(120, radius, selected.brightness, green, blue);
+    DrawThirdOfWheel(240, radius, selected.brightness, blue, red);
 
-    const float x = radius + radius * now.saturation * std::cos(now.angle);
-    const float y = radius + radius * now.saturation * std::sin(now.angle);
+    const float crossX = radius + radius * selected.saturation * std::cos(selected.angle);
+    const float crossY = radius + radius * selected.saturation * std::sin(selected.angle);
+    constexpr float armLength = 4;
     SetGuiColor(Color::White);
     glLineWidth(0.5f);
     glBegin(GL_LINES);
-    glVertex2f(x + 4, y);
-    glVertex2f(x - 4, y);
-    glVertex2f(x, y + 4);
-    glVertex2f(x, y - 4);
+    glVertex2f(crossX + armLength, crossY);
+    glVertex2f(crossX - armLength, crossY);
+    glVertex2f(crossX, crossY + armLength);
+    glVertex2f(crossX, crossY - armLength);
     glEnd();
 }
 
@@ -99,15 +109,17 @@ ColorSelector::ColorSelector(String name, int top, int left, int width, int heig
 {
 }
 
+// Opens the colour picker. This control then shows every colour that the user tries there, and notifies its listeners.
 void ColorSelector::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled || !HitTest(event))
         return;
+    const auto showTriedColor = [self = SharedFromThisAs<ColorSelector>()](Color tried) {
+        self->color = tried;
+        self->ColorChanged(self, tried);
+    };
     if (const auto form = ColorFormInstance.Get())
-        form->Edit(color, [self = SharedFromThisAs<ColorSelector>()](Color tried) {
-            self->color = tried;
-            self->ColorChanged(self, tried);
-        });
+        form->Edit(color, showTriedColor);
     event.handled = true;
 }
 

@@ -7,6 +7,7 @@
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 #include "gui/widgets/ButtonFace.h"
+#include "gui/widgets/WidgetPictures.h"
 
 #include <GL/glew.h>
 #include <algorithm>
@@ -14,19 +15,20 @@
 namespace osmara {
 
 DropDownBox::DropDownBox(String name, int top, int left, int width)
-    : Control(std::move(name), top, left, width, GuiMetrics().GetLineHeight()), background(GetResourceTexture(132)),
-      arrow(GetResourceTexture(125))
+    : Control(std::move(name), top, left, width, GuiMetrics().GetLineHeight()),
+      background(GetResourceTexture(WidgetPicture::Background)), arrow(GetResourceTexture(WidgetPicture::DownArrow))
 {
 }
 
 // --- Entries
 
+// Sends no signal.
 void DropDownBox::Clear()
 {
     MutexLock guard(textLock);
     notifiedValue = "";
     items.clear();
-    selected = -1;
+    selectedIndex = NoItem;
     open = false;
 }
 
@@ -39,13 +41,14 @@ void DropDownBox::AddItem(const DropDownItem& item)
 
 void DropDownBox::AddItem(String itemText)
 {
-    AddItem(DropDownItem{itemText, itemText, "", 0});
+    AddItem(DropDownItem{.text = itemText, .value = itemText});
 }
 
+// Adds the item only if there is none with the same text.
 void DropDownBox::AddUniqueItem(const DropDownItem& item)
 {
-    MutexLock guard(textLock);
-    if (Find(&DropDownItem::text, item.text) < 0)
+    MutexLock guard(textLock);   // AddItem locks it a second time, which is allowed
+    if (FindIndex(&DropDownItem::text, item.text) == NoItem)
         AddItem(item);
 }
 
@@ -55,18 +58,20 @@ int DropDownBox::GetItemCount() const
     return static_cast<int>(items.size());
 }
 
-int DropDownBox::Find(Field field, const String& wanted) const
+int DropDownBox::FindIndex(Field field, const String& wanted) const
 {
     const auto found =
         std::find_if(items.begin(), items.end(), [&](const auto& item) { return item.*field == wanted; });
-    return found == items.end() ? -1 : static_cast<int>(found - items.begin());
+    return found == items.end() ? NoItem : static_cast<int>(found - items.begin());
 }
 
+// Sorts by the text or the value, ignoring case. The selected index stays the same, and may then belong to another
+// item.
 void DropDownBox::Sort(Field field)
 {
+    const auto isLess = [&](const auto& a, const auto& b) { return (a.*field).ToLower() < (b.*field).ToLower(); };
     MutexLock guard(textLock);
-    std::stable_sort(items.begin(), items.end(),
-                     [&](const auto& a, const auto& b) { return (a.*field).ToLower() < (b.*field).ToLower(); });
+    std::stable_sort(items.begin(), items.end(), isLess);
 }
 
 void DropDownBox::SortByText()
@@ -80,11 +85,12 @@ void DropDownBox::SortByValue()
 
 void DropDownBox::FitWidthToItems()
 {
+    constexpr int margins = 4;   // on both sides together
     MutexLock guard(textLock);
-    int widest = 0;
+    int maxTextWidth = 0;
     for (const DropDownItem& item : items)
-        widest = std::max(widest, GuiMetrics().GetTextWidth(item.text));
-    width = widest + 4;
+        maxTextWidth = std::max(maxTextWidth, GuiMetrics().GetTextWidth(item.text));
+    width = maxTextWidth + margins;
 }
 
 // --- Selection
@@ -97,18 +103,19 @@ const DropDownItem* DropDownBox::ItemAt(int index) const
 String DropDownBox::GetSelectedText() const
 {
     MutexLock guard(textLock);
-    const DropDownItem* item = ItemAt(selected);
+    const DropDownItem* item = ItemAt(selectedIndex);
     return item ? item->text : "";
 }
 
 String DropDownBox::GetSelectedValue() const
 {
     MutexLock guard(textLock);
-    const DropDownItem* item = ItemAt(selected);
+    const DropDownItem* item = ItemAt(selectedIndex);
     return item ? item->value : "";
 }
 
-void DropDownBox::Notify()
+// Sends the selected value, unless the previous call has already sent the same one.
+void DropDownBox::NotifyIfValueIsNew()
 {
     const String value = GetSelectedValue();
     {
@@ -125,50 +132,51 @@ void DropDownBox::SelectFirst(bool notify)
     {
         MutexLock guard(textLock);
         if (!items.empty())
-            selected = 0;
+            selectedIndex = 0;
     }
     if (notify)
-        Notify();
+        NotifyIfValueIsNew();
 }
 
 void DropDownBox::SelectByText(String itemText, bool notify)
 {
-    bool found;
-    {
-        MutexLock guard(textLock);
-        selected = Find(&DropDownItem::text, itemText);
-        found = selected >= 0;
-    }
-    if (found && notify)
-        Notify();
+    SelectBy(&DropDownItem::text, itemText, notify);
 }
 
 void DropDownBox::SelectByValue(String value, bool notify)
 {
-    bool found;
-    {
-        MutexLock guard(textLock);
-        selected = Find(&DropDownItem::value, value);
-        found = selected >= 0;
-    }
-    if (found && notify)
-        Notify();
+    SelectBy(&DropDownItem::value, value, notify);
 }
 
+// If there is no such item, nothing is selected afterwards, and no signal is sent.
+void DropDownBox::SelectBy(Field field, const String& wanted, bool notify)
+{
+    bool isFound = false;
+    {
+        MutexLock guard(textLock);
+        selectedIndex = FindIndex(field, wanted);
+        isFound = selectedIndex != NoItem;
+    }
+    if (isFound && notify)
+        NotifyIfValueIsNew();
+}
+
+// If there is no such item, the selection stays the same. Its value is sent nevertheless if it is new to the listeners.
 void DropDownBox::TrySelectByValue(String value, bool notify)
 {
     {
         MutexLock guard(textLock);
-        const int found = Find(&DropDownItem::value, value);
-        if (found >= 0)
-            selected = found;
+        const int foundIndex = FindIndex(&DropDownItem::value, value);
+        if (foundIndex != NoItem)
+            selectedIndex = foundIndex;
     }
     if (notify)
-        Notify();
+        NotifyIfValueIsNew();
 }
 
 // --- Position and size
 
+// Ignores the height, which is always that of one line.
 void DropDownBox::SetBounds(int newTop, int newLeft, int newWidth, int)
 {
     SetTop(newTop);
@@ -176,11 +184,13 @@ void DropDownBox::SetBounds(int newTop, int newLeft, int newWidth, int)
     SetWidth(newWidth);
 }
 
+// Includes the list while it is open.
 int DropDownBox::GetHeight() const
 {
     return height + (open ? GetItemCount() * GuiMetrics().GetLineHeight() : 0);
 }
 
+// While the list is open, the box gets every click, so that a click beside it closes the list.
 bool DropDownBox::HitTest(const MouseEventArgs& event) const
 {
     return !disabled && !hidden && (open || Control::HitTest(event));
@@ -188,10 +198,12 @@ bool DropDownBox::HitTest(const MouseEventArgs& event) const
 
 // --- Mouse
 
-int DropDownBox::RowAt(const MouseEventArgs& event) const
+// Returns the index of the item under the pointer. The first item is one line below the top of the box.
+int DropDownBox::IndexAt(const MouseEventArgs& event) const
 {
-    const int row = static_cast<int>((event.y - top) / GuiMetrics().GetLineHeight()) - 1;
-    return ItemAt(row) ? row : -1;
+    const int lineInBox = static_cast<int>((event.y - top) / GuiMetrics().GetLineHeight());
+    const int index = lineInBox - 1;
+    return ItemAt(index) ? index : NoItem;
 }
 
 bool DropDownBox::HandlesEvent(const MouseEventArgs& event) const
@@ -205,27 +217,33 @@ void DropDownBox::OnMouseMove(MouseEventArgs& event)
         return;
     MutexLock guard(textLock);
     if (open)
-        hovered = RowAt(event);
+        hoveredIndex = IndexAt(event);
     event.handled = true;
 }
 
+// The first click opens the list, unless it is empty. The next one, wherever it is, closes the list and chooses the
+// item under the pointer, or none.
 void DropDownBox::OnLeftClick(MouseEventArgs& event)
 {
     if (!HandlesEvent(event))
         return;
-    SetKeyboardFocus(nullptr);
-    bool closed = false;
+    SetKeyboardFocus(nullptr);   // ends typing in a text box
+    bool wasOpen = false;
     {
         MutexLock guard(textLock);
-        closed = open;
-        open = !open && !items.empty();
-        selected = closed ? RowAt(event) : open ? -1 : selected;
-        if (closed && items.size() == 1)
-            selected = 0;
-        hovered = -1;
+        wasOpen = open;
+        if (wasOpen) {
+            open = false;
+            const bool hasOneItem = items.size() == 1;   // then it is chosen in any case
+            selectedIndex = hasOneItem ? 0 : IndexAt(event);
+        } else if (!items.empty()) {
+            open = true;
+            selectedIndex = NoItem;   // the box is empty above its open list
+        }
+        hoveredIndex = NoItem;
     }
     event.handled = true;
-    if (closed)
+    if (wasOpen)
         changed(SharedFromThisAs<DropDownBox>(), GetSelectedValue());
     else if (open)
         RaiseOpenList(shared_from_this());
@@ -233,12 +251,13 @@ void DropDownBox::OnLeftClick(MouseEventArgs& event)
 
 // --- Drawing
 
+// While the list is open, this is the tooltip of the item under the pointer.
 String DropDownBox::GetTooltip() const
 {
     MutexLock guard(textLock);
     if (!open)
         return Control::GetTooltip();
-    const DropDownItem* item = ItemAt(hovered);
+    const DropDownItem* item = ItemAt(hoveredIndex);
     return item ? item->tooltip : "";
 }
 
@@ -254,29 +273,37 @@ void DropDownBox::Draw()
         clip.BeginStencilClip(width, GetHeight());   // this height includes the open list
         const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
         const int arrowLeft = width - arrowWidth - 2;
-        const DropDownItem* item = ItemAt(selected);
+        const int arrowTop = LooksPressed(*this) ? height / 2 : height / 3;   // moves down when pressed
+        constexpr int textLeft = 2, textTop = 0;
+        const DropDownItem* item = ItemAt(selectedIndex);
         if (item && GuiFont)
-            GuiFont->DrawText(disabled ? Color::Grey : Color::White, 2, 0, GuiFont->FitText(item->text, arrowLeft - 4));
-        arrow->Draw(arrowLeft, height / (LooksPressed(*this) ? 2 : 3), arrowWidth, arrowHeight, Settings::GuiOpacity);
+            GuiFont->DrawText(disabled ? Color::Grey : Color::White, textLeft, textTop,
+                              GuiFont->FitText(item->text, arrowLeft - 2 * textLeft));
+        arrow->Draw(arrowLeft, arrowTop, arrowWidth, arrowHeight, Settings::GuiOpacity);
         if (open)
             DrawList();
     }
     DrawBorder(DefaultBorderColor);
 }
 
+// Draws the open list below the box: its background, its outline and the items. The caller must hold textLock.
 void DropDownBox::DrawList()
 {
-    const int lineHeight = GuiMetrics().GetLineHeight(), bottom = GetHeight() - 1;
+    const int lineHeight = GuiMetrics().GetLineHeight(), listTop = lineHeight, listBottom = GetHeight() - 1;
     SetGuiColor(Color::White);
-    DrawPicture(*background, 1, lineHeight + 1, width - 1, bottom);
+    DrawPicture(*background, 1, listTop + 1, width - 1, listBottom);
 
     SetGuiColor(IsMouseOver() ? hoverBorderColor : DefaultBorderColor);
     const PushedMatrix matrix;
-    glTranslated(0, lineHeight, 0);
-    DrawOutline(width, bottom - lineHeight);
+    glTranslated(0, listTop, 0);
+    DrawOutline(width, listBottom - listTop);
+
+    constexpr int textLeft = 2;
     if (GuiFont)
-        for (int i = 0; i < static_cast<int>(items.size()); ++i)
-            GuiFont->DrawText(i == hovered ? Color(hoverBorderColor) : Color::White, 2, i * lineHeight, items[i].text);
+        for (int i = 0; i < static_cast<int>(items.size()); ++i) {
+            const Color color = i == hoveredIndex ? Color(hoverBorderColor) : Color::White;
+            GuiFont->DrawText(color, textLeft, i * lineHeight, items[i].text);
+        }
 }
 
 }

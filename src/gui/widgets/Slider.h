@@ -37,8 +37,12 @@ protected:
     const bool horizontal;
 
 private:
-    void Write(float newPosition);
+    float ValueAt(float trackPosition) const { return minValue + (maxValue - minValue) * trackPosition; }
+    void FollowBoundValue() const;
+    void SetFromMenu(Relaxed<float> Slider::*valueIfBound, float positionIfUnbound);
     void Notify();
+    void DrawTrack() const;
+    void DrawThumb() const;
     void DrawValueAtPointer() const;
 
     mutable Relaxed<float> position{0.5f};   // follows the bound value

@@ -70,7 +70,7 @@ public:
 
 protected:
     virtual int PositionAt(const MouseEventArgs& event) const;   // the caller must hold textLock
-    void PlaceCaret(const MouseEventArgs& event, bool select);
+    void MoveCaretToPointer(const MouseEventArgs& event, bool extendSelection);
 
     static constexpr int marginLeft = 4, marginRight = 4, marginTop = 2;
     const bool multiLine, wordWrap;
@@ -95,8 +95,8 @@ protected:
     int PositionAt(const MouseEventArgs& event) const override;
 
 private:
-    String Mask() const { return String(edit.Text().size(), '*'); }
-    int MaskLeft(const String& mask) const;   // where the text begins, so that its end is visible
+    String Asterisks() const { return String(edit.Text().size(), '*'); }
+    int FindTextLeft(const String& asterisks) const;
 };
 
 }

@@ -7,25 +7,36 @@ size_t TextHistory::SizeOf(const Step& step)
     return sizeof(Step) + step.removed.size() + step.inserted.size();
 }
 
+// Forgets the steps that were undone, and as many of the oldest ones as necessary, but never the new step.
 void TextHistory::Add(Step step)
 {
-    for (; steps.size() > done; steps.pop_back())
+    while (steps.size() > appliedSteps) {
         bytes -= SizeOf(steps.back());
+        steps.pop_back();
+    }
     bytes += SizeOf(step);
     steps.push_back(std::move(step));
-    for (; bytes > maxBytes && steps.size() > 1; steps.pop_front())
+    while (bytes > maxBytes && steps.size() > 1) {
         bytes -= SizeOf(steps.front());
-    done = steps.size();
+        steps.pop_front();
+    }
+    appliedSteps = steps.size();
 }
 
 const TextHistory::Step* TextHistory::Undo()
 {
-    return done > 0 ? &steps[--done] : nullptr;
+    if (appliedSteps == 0)
+        return nullptr;
+    --appliedSteps;
+    return &steps[appliedSteps];
 }
 
 const TextHistory::Step* TextHistory::Redo()
 {
-    return done < steps.size() ? &steps[done++] : nullptr;
+    if (appliedSteps == steps.size())
+        return nullptr;
+    ++appliedSteps;
+    return &steps[appliedSteps - 1];
 }
 
 }

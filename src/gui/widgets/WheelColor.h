@@ -14,7 +14,7 @@ struct WheelColor {
     explicit WheelColor(const Color& color);
 
     // Takes hue and saturation from a point relative to the centre. Outside the wheel, the saturation is 1.
-    void Pick(float x, float y, float radius);
+    void SetFromPoint(float x, float y, float radius);
     Color ToColor() const;   // the hue in whole degrees
 };
 

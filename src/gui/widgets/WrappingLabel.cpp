@@ -13,6 +13,7 @@ WrappingLabel::WrappingLabel(int top, int left, int width, String text)
 {
 }
 
+// Wraps the text for the new width, and ignores the height, which follows from the text.
 void WrappingLabel::SetBounds(int newTop, int newLeft, int newWidth, int)
 {
     SetTop(newTop);
@@ -24,6 +25,7 @@ void WrappingLabel::SetBounds(int newTop, int newLeft, int newWidth, int)
     Label::SetBounds(newTop, newLeft, newWidth, height);
 }
 
+// Returns the width of the longest line with both margins, or 0 without a font.
 int WrappingLabel::TextWidth() const
 {
     MutexLock guard(linesLock);
@@ -41,14 +43,18 @@ void WrappingLabel::DrawText(const Color& color)
     if (!font)
         return;
     const int x = indented ? int(marginLeft) : 0, lineHeight = std::max(font->GetLineHeight(), 1);
-    if (lines.empty()) {
+    const bool isSingleLine = lines.empty();
+    if (isSingleLine) {
         font->DrawText(color, x, marginTop, fullText);
         return;
     }
+
+    // `scope->y` is the distance from the top of the GUI down to this label: negative if the label begins above it.
     const ControlDrawingScope* scope = ControlDrawingScope::Current();
-    const int first = scope ? std::max(-scope->y / lineHeight - 1, 0) : 0;
-    const int end = std::min(first + GuiHeight() / lineHeight + 3, int(lines.size()));
-    for (int i = first; i < end; ++i)
+    const int firstLine = scope ? std::max(-scope->y / lineHeight - 1, 0) : 0;
+    const int visibleLines = GuiHeight() / lineHeight + 3;   // with those that are partly visible
+    const int endLine = std::min(firstLine + visibleLines, int(lines.size()));
+    for (int i = firstLine; i < endLine; ++i)
         font->DrawText(color, x, marginTop + i * lineHeight, lines[i]);
 }
 
