@@ -13,23 +13,26 @@ void OnCameraDrag(Camera& camera, MouseEventArgs& event)
     event.handled = true;
 }
 
+// Moves the camera nearer or farther; slowly while Shift is held.
 void OnCameraWheel(Camera& camera, MouseEventArgs& event)
 {
     if (event.handled)
         return;
-    const bool slow = KeyboardState::IsHeld(Key::Shift);
-    camera.Wheel(event.wheel, slow);
-    if (!slow)
+    const bool isSlow = KeyboardState::IsHeld(Key::Shift);
+    camera.Wheel(event.wheel, isSlow);
+    if (!isSlow)
         event.wheel *= 5;   // a quick step moves the camera as far as five slow ones
     event.handled = true;
 }
 
+// Called once a frame. The camera moves as long as one of these keys is held.
 void UpdateCameraFlyKeys(Camera& camera)
 {
     using KeyboardState::IsHeld;
+    const double seconds = Milliseconds() / 1000.0;
     camera.UpdateFlyKeys(
         {.W = IsHeld('W'), .S = IsHeld('S'), .A = IsHeld('A'), .D = IsHeld('D'), .E = IsHeld('E'), .Q = IsHeld('Q')},
-        Milliseconds() / 1000.0);
+        seconds);
 }
 
 }

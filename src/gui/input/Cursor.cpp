@@ -8,9 +8,12 @@ namespace osmara {
 
 static std::atomic<int> currentShape{ArrowCursor};
 
+// Any thread. The window is only asked for a new cursor if the shape changes. Unknown shapes have no effect.
 void SetCursorShape(int shape)
 {
-    if (currentShape.exchange(shape) != shape && shape >= ArrowCursor && shape <= HelpCursor)
+    const int previousShape = currentShape.exchange(shape);
+    const bool isKnownShape = shape >= ArrowCursor && shape <= HelpCursor;
+    if (shape != previousShape && isKnownShape)
         MainWindow::SetCursor(shape);
 }
 

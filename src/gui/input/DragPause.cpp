@@ -11,19 +11,26 @@
 
 namespace osmara {
 
-static std::atomic<int64_t> lastDrag = 0;   // milliseconds
+static std::atomic<int64_t> lastDragTime = 0;   // as returned by Milliseconds()
 
 void NoteDrag()
 {
-    lastDrag = Milliseconds();
+    lastDragTime = Milliseconds();
 }
 
+// Background tasks wait here until the user has not dragged anything for a second, or until they are stopped. The main
+// thread never waits: without it, the drag would not end.
 void WaitForDragPause()
 {
-    constexpr int64_t rest = 1000;
-    const auto isAtWork = [] { return LastGuiMouseEvent().leftDown || Milliseconds() - lastDrag < rest; };
-    while (!IsGuiThread() && isAtWork() && !IsStopped())   // the main thread ends the drag, so it must not wait
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    constexpr int64_t pauseMilliseconds = 1000;
+    constexpr std::chrono::milliseconds checkInterval(20);
+    const auto isDragging = [] {
+        return LastGuiMouseEvent().leftDown || Milliseconds() - lastDragTime < pauseMilliseconds;
+    };
+    if (IsGuiThread())
+        return;
+    while (isDragging() && !IsStopped())
+        std::this_thread::sleep_for(checkInterval);
 }
 
 }

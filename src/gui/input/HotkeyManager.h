@@ -31,7 +31,7 @@ public:
 private:
     Mutex lock;   // guards both maps, never held during a callback
     std::map<HotkeyInfo, Callback> callbacks;
-    std::map<HotkeyInfo, unsigned> counts;
+    std::map<HotkeyInfo, unsigned> pressCounts;
 };
 
 }

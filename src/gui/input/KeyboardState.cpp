@@ -6,36 +6,38 @@
 
 namespace osmara::KeyboardState {
 
-static constinit std::array<Relaxed<uint8_t>, 256> current{};
-static thread_local std::optional<KeyTable> kept;
+static constinit std::array<Relaxed<uint8_t>, 256> latestKeys{};   // as of the latest message of the window
+static thread_local std::optional<KeyTable> keysOfThisThread;      // used instead, if SetForThisThread was called
 
 static uint8_t StateOf(int key)
 {
-    return kept ? (*kept)[key & 255] : uint8_t(current[key & 255]);
+    const int index = key & 255;
+    return keysOfThisThread ? (*keysOfThisThread)[index] : uint8_t(latestKeys[index]);
 }
 
 void Update(const KeyTable& keys)
 {
     for (size_t key = 0; key < keys.size(); ++key)
-        current[key] = keys[key];
+        latestKeys[key] = keys[key];
 }
 
 KeyTable Current()
 {
     KeyTable keys;
     for (size_t key = 0; key < keys.size(); ++key)
-        keys[key] = current[key];
+        keys[key] = latestKeys[key];
     return keys;
 }
 
 void SetForThisThread(const KeyTable& keys)
 {
-    kept = keys;
+    keysOfThisThread = keys;
 }
 
 bool IsHeld(int key)
 {
-    return StateOf(key) & 128;
+    constexpr uint8_t heldBit = 128;
+    return StateOf(key) & heldBit;
 }
 
 }

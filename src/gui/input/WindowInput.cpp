@@ -13,26 +13,28 @@ static bool IsModifier(int key)
     return key == Key::Shift || key == Key::Ctrl || key == Key::Alt || key == Key::LeftAlt || key == Key::RightAlt;
 }
 
-static void SendToFocused(unsigned code)
+// `code` is a character if it is below 256, otherwise 256 + a virtual key.
+static void SendToFocusedControl(unsigned code)
 {
     if (const auto focused = Control::GetKeyboardFocus())
         RunCatchingExceptions("Control::OnKey", [&] { focused->OnKey(code); });
 }
 
+// Runs on the main thread. A letter causes two messages: one for its key, and one for the character.
 void DispatchInput(const WindowMessage& message, const KeyTable& keys)
 {
     KeyboardState::Update(keys);
 
-    const int key = static_cast<int>(message.wParam);
+    const int keyOrCharacter = static_cast<int>(message.wParam);
     switch (message.number) {
     case Message::KeyDown:
     case Message::SystemKeyDown:
-        SendToFocused(256 + key);
-        if (!IsModifier(key))   // even if the focused control has handled the key
-            RunCatchingExceptions("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(key); });
+        SendToFocusedControl(256 + keyOrCharacter);
+        if (!IsModifier(keyOrCharacter))   // even if the focused control has handled the key
+            RunCatchingExceptions("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(keyOrCharacter); });
         break;
     case Message::Character:
-        SendToFocused(key);
+        SendToFocusedControl(keyOrCharacter);
         break;
     default:
         if (message.IsMouse())
