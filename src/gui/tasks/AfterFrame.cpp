@@ -21,9 +21,10 @@ void PostAfterFrame(std::function<void()> task)
 {
     MutexLock guard(lock);
     Tasks().push_back(std::move(task));
-    RequestFrame();
+    RequestFrame();   // otherwise there might be no frame for a long time
 }
 
+// Tasks that are posted in the meantime wait for the next frame.
 void RunTasksAfterFrame()
 {
     std::vector<std::function<void()>> tasks;

@@ -7,6 +7,7 @@
 
 namespace osmara {
 
+// Afterwards a frame is drawn, because the task may have changed anything.
 void RunCatchingExceptions(const String& name, const std::function<void()>& task)
 {
     try {
