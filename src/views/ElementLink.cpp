@@ -13,8 +13,9 @@ ElementLink::ElementLink(String, int top, int left, int width) : StructureRow(to
 
 void ElementLink::SetElementId(int32_t id)
 {
+    constexpr bool create = false;   // null for an entry that is no structure
     elementId = id;
-    element = ElementManager::GetElement(id, false);
+    element = ElementManager::GetElement(id, create);
 }
 
 bool ElementLink::HitTest(const MouseEventArgs& event) const
@@ -33,6 +34,7 @@ void ElementLink::OnMouseEnter()
     SetCursorShape(HelpCursor);
 }
 
+// The base class handles clicks on structures. Other entries of the hierarchy only have a page.
 void ElementLink::OnLeftClick(MouseEventArgs& event)
 {
     StructureRow::OnLeftClick(event);

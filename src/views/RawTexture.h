@@ -27,14 +27,15 @@ glm::vec4 ReadTexel(unsigned texture, const TextureInfo& info, const glm::ivec2&
 // own settings.
 class ShownChannel {
 public:
-    ShownChannel(unsigned texture, int channel);   // 0 to 3 for red to alpha, -1 for all
+    static constexpr int AllChannels = -1;
+    ShownChannel(unsigned texture, int channel);   // 0 to 3 for red to alpha, or AllChannels
     ~ShownChannel();
     ShownChannel(const ShownChannel&) = delete;
     ShownChannel& operator=(const ShownChannel&) = delete;
 
 private:
     const unsigned texture;
-    int own[4];
+    int ownSwizzle[4];   // OpenGL's setting from which channels red, green, blue and alpha are taken
 };
 
 // Sets the OpenGL state for drawing a texture over a form: blended by its alpha, or as if it were opaque. Alpha values

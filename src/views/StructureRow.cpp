@@ -6,17 +6,21 @@
 
 namespace osmara {
 
+// Deselects all other structures. The name appears as the selected text.
 void SelectAndShowName(const std::shared_ptr<Element>& structure)
 {
-    ElementManager::ClearSelection(true);
-    ElementManager::Select(structure, true, true);
+    constexpr bool notify = true, showName = true;
+    ElementManager::ClearSelection(notify);
+    ElementManager::Select(structure, showName, notify);
 }
 
 void DeselectStructures()
 {
-    ElementManager::ClearSelection(true);
+    constexpr bool notify = true;
+    ElementManager::ClearSelection(notify);
 }
 
+// Handles a click on a structure in a list. With Shift held, the click shows or hides the structure.
 void OpenPageOrToggleShown(const std::shared_ptr<Element>& structure)
 {
     if (KeyboardState::IsHeld(Key::Shift))
@@ -27,15 +31,18 @@ void OpenPageOrToggleShown(const std::shared_ptr<Element>& structure)
 
 void ShowStructureMenu(const std::shared_ptr<Element>& structure)
 {
-    if (const auto menu = BuildStructureMenu(structure))
-        menu->Show(true);
+    constexpr bool raise = true;
+    if (const auto menu = BuildStructureMenu(structure))   // null without a structure
+        menu->Show(raise);
 }
 
-Color StructureNameColor(const Element* structure, const Color& marked, const Color& plain)
+// Returns `selectedColor` while the structure is selected, `hiddenColor` if it is hidden or null, and otherwise a
+// readable shade of its own colour.
+Color StructureNameColor(const Element* structure, const Color& selectedColor, const Color& hiddenColor)
 {
-    if (structure && structure->selected)
-        return marked;
-    return structure ? structure->NameColor(plain) : plain;
+    if (!structure)
+        return hiddenColor;
+    return structure->selected ? selectedColor : structure->NameColor(hiddenColor);
 }
 
 }
