@@ -40,7 +40,7 @@ public:
 
 private:
     void AddTab(const char* name, const char* text, const std::shared_ptr<Control>& panel);
-    void ShowTab(size_t chosen);   // main thread
+    void ShowTab(size_t chosenIndex);   // main thread
 
     struct Tab {
         std::shared_ptr<ToggleButton> button;

@@ -26,6 +26,8 @@ public:
     void OnUpdate() override;
 
 private:
+    std::shared_ptr<DicomDirectory> WaitForEmptyDirectory(const StopFlag& isCancelled);
+
     const std::shared_ptr<PictureButton> discButton;
     std::shared_ptr<OpenFolderDialog> dialog;
     LatestJob folderImport;
@@ -50,7 +52,8 @@ public:
     void Connect() override;
 
 private:
-    void OnSortToggled(const std::shared_ptr<ToggleButton>& chosen);
+    std::shared_ptr<Control> MakeLayout();
+    void OnSortToggled(const std::shared_ptr<ToggleButton>& clickedButton);
 
     struct Order {
         std::shared_ptr<ToggleButton> button;

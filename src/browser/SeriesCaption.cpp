@@ -10,13 +10,15 @@
 
 namespace osmara {
 
-String SeriesCaption(const ImportDicomSeries& series, size_t image)
+// Returns, for example, "Head\t(3/120)\n[4] 20250131 120000": description, image number, series number, date and time.
+String SeriesCaption(const ImportDicomSeries& series, size_t imageIndex)
 {
-    return series.GetDisplayText(DCM_SeriesDescription) + "\t(" + String(image + 1) + "/" +
-           String(series.CountViewableImages()) + ")\n[" + series.GetTag(DCM_SeriesNumber) + "] " +
-           series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
+    const String imageNumber = String(imageIndex + 1) + "/" + String(series.CountViewableImages());
+    return series.GetDisplayText(DCM_SeriesDescription) + "\t(" + imageNumber + ")\n[" +
+           series.GetTag(DCM_SeriesNumber) + "] " + series.GetTag(DCM_SeriesDate) + " " + series.GetTag(DCM_SeriesTime);
 }
 
+// Counts the records that exist in memory, whatever list they belong to.
 String DescribeRecordCounts()
 {
     return "Patients: " + String(ImportDicomPatient::LiveCount.load()) +

@@ -30,11 +30,12 @@ public:
     void SetPatient(const std::shared_ptr<ImportDicomPatient>& newPatient);   // null empties the list
 
 private:
+    void ListenForStudies();
     void AddStudy(const std::shared_ptr<ImportDicomStudy>& study);
 
     std::shared_ptr<ImportDicomPatient> patient;
-    boost::signals2::scoped_connection connection;
-    std::set<std::shared_ptr<ImportDicomStudy>> shown;
+    boost::signals2::scoped_connection studyAddedConnection;
+    std::set<std::shared_ptr<ImportDicomStudy>> listedStudies;
     const std::shared_ptr<Label> patientLabel;
     const std::shared_ptr<VerticalControlGroup> list;
 };
@@ -74,8 +75,8 @@ private:
     static Tile MakeTile(const std::shared_ptr<ImportDicomSeries>& series);
 
     const std::shared_ptr<ImportDicomStudy> study;
-    boost::signals2::scoped_connection connection;
-    std::map<std::weak_ptr<ImportDicomSeries>, Tile, std::owner_less<>> shown;
+    boost::signals2::scoped_connection seriesAddedConnection;
+    std::map<std::weak_ptr<ImportDicomSeries>, Tile, std::owner_less<>> tiles;
 };
 
 }
