@@ -22,9 +22,11 @@ public:
     RunningSearch()
     {
         PostToGuiThread("RunningSearch::Show", [form = form] {
-            const int left = GuiWidth() / 2 - GuiWidth() / 4 / 2;
-            form->Set(MakeControl<ProgressBarForm>("SearchProgressForm", GuiHeight() / 2, left));
-            form->Get()->Show(true);
+            const int expectedWidth = GuiWidth() / 4;
+            const int top = GuiHeight() / 2, left = GuiWidth() / 2 - expectedWidth / 2;
+            form->Set(MakeControl<ProgressBarForm>("SearchProgressForm", top, left));
+            constexpr bool raise = true;
+            form->Get()->Show(raise);
             form->Get()->SetMessage("Searching Database...");
         });
     }
@@ -39,6 +41,7 @@ public:
     RunningSearch(const RunningSearch&) = delete;
 
 private:
+    // Shared with the GUI tasks, which may run after this object was destroyed. Empty until the first task has run.
     const std::shared_ptr<SharedObject<ProgressBarForm>> form = std::make_shared<SharedObject<ProgressBarForm>>();
 };
 
@@ -46,13 +49,15 @@ private:
 
 void SearchBox::SearchAllNames()
 {
+    constexpr size_t minLength = 3;
     const String typed = GetText();
-    if (typed.size() < 3)
+    if (typed.size() < minLength)
         return;
     RunDetachedTask("SearchBox::Submit", [typed] {
-        if (isSearching.test_and_set())
+        const bool isOtherSearchRunning = isSearching.test_and_set();
+        if (isOtherSearchRunning)
             return;
-        const RunningSearch search;
+        const RunningSearch search;   // permits the next search when it is destroyed
         ShowSearchResults(typed);
     });
     CloseList();

@@ -47,9 +47,9 @@ private:
     struct List {
         std::shared_ptr<const Rows> rows = std::make_shared<Rows>();   // the list is open if there are any
         int width = 0, height = 0;
-        int hovered = -1;
+        int hoveredRow = -1;   // -1 for none
 
-        std::shared_ptr<Element> At(int row) const;   // null for none
+        std::shared_ptr<Element> ElementAt(int row) const;   // null if there is no such row
     };
     List GetList() const;
     void UpdateSuggestions();
