@@ -10,11 +10,12 @@
 namespace osmara {
 
 IGTLForm::IGTLForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true),
-      disconnectButton(MakeControl<Button>("ButtonDisconnect", 0, 0, "Disconnect"))
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
+      disconnectButton(MakeControl<Button>("ButtonDisconnect", 0, 0, "Disconnect"))   // the layout places it
 {
 }
 
+// There is no way to connect yet, so the button "Disconnect" is always disabled.
 void IGTLForm::Connect()
 {
     Form::Connect();
@@ -35,9 +36,12 @@ void IGTLForm::Disconnect()
 
 void AddNavigation(FeatureTable& table)
 {
-    auto& row = table.forms[ToolForm::IGTL];
-    row.make = [] { return MakeForm(IGTLFormInstance, "IGTLForm", 0, 0, 800, 600); };
-    row.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };
+    auto& formRow = table.forms[ToolForm::IGTL];
+    formRow.make = [] {
+        constexpr int top = 0, left = 0, width = 800, height = 600;
+        return MakeForm(IGTLFormInstance, "IGTLForm", top, left, width, height);
+    };
+    formRow.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };   // called once the window contains the form
 }
 
 }

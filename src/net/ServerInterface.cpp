@@ -11,7 +11,7 @@
 
 namespace osmara {
 
-static String FirstLine(const String& path)
+static String FirstLineOfFile(const String& path)   // empty if the file is missing
 {
     const std::vector<String> lines = BytesToString(ReadFileBytes(path)).Split('\n');
     return lines.empty() ? String() : lines.front().Trim('\r').Trim();
@@ -19,7 +19,7 @@ static String FirstLine(const String& path)
 
 ServerInterface::ServerInterface()
 {
-    folder = FromNativePath(FirstLine(BaseDirectory + "\\servers.cfg"));
+    folder = FromNativePath(FirstLineOfFile(BaseDirectory + "\\servers.cfg"));
     if (!folder.empty() && folder.back() != '\\')
         folder += '\\';
 }
@@ -31,22 +31,23 @@ int ServerInterface::ServerCount() const
     return folder.empty() ? 0 : 1;
 }
 
+// Checks whether the server's folder can be reached. If `wait` is true, returns the result. Otherwise returns false at
+// once, and IsConnected returns the result later.
 bool ServerInterface::Connect(bool wait)
 {
-    if (folder.empty())
+    if (folder.empty())   // there is no server
         return false;
-    // A folder on another machine may take long to answer.
-    const auto look = [path = NativePath(folder), result = connected] {
-        std::error_code error;
-        *result = std::filesystem::is_directory(path, error);
+    const auto checkFolder = [path = NativePath(folder), isReachable = connected] {
+        std::error_code error;   // is only passed so that is_directory doesn't throw
+        *isReachable = std::filesystem::is_directory(path, error);
     };
-    if (!wait) {
-        // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
-        StartThread(look);
-        return false;
+    if (wait) {   // a folder on another machine may take long to answer
+        checkFolder();
+        return IsConnected();
     }
-    look();
-    return IsConnected();
+    // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
+    StartThread(checkFolder);
+    return false;
 }
 
 bool ServerInterface::KeepAlive(bool wait)
@@ -54,14 +55,16 @@ bool ServerInterface::KeepAlive(bool wait)
     return Connect(wait);
 }
 
-static bool Copy(bool wait, const char* taskName, const String& from, const String& to)
+// Copies a file to or from the server. If `wait` is true, returns whether this has succeeded. Otherwise returns false
+// at once, and copies in the background.
+static bool CopyFile(bool wait, const char* taskName, const String& source, const String& target)
 {
-    const auto copy = [from, to] {
-        const String contents = BytesToString(ReadFileBytes(from));
-        if (contents.empty())
+    const auto copy = [source, target] {
+        const String contents = BytesToString(ReadFileBytes(source));
+        if (contents.empty())   // also if the file is missing
             return false;
-        MakeDirectories(to);
-        return ReplaceFile(to, contents);
+        MakeDirectories(target);
+        return ReplaceFile(target, contents);
     };
     if (wait)
         return copy();
@@ -69,29 +72,37 @@ static bool Copy(bool wait, const char* taskName, const String& from, const Stri
     return false;
 }
 
+static String PathOnServer(const String& localPath)   // relative to the server's folder
+{
+    return SaveFilesUploadPath(localPath, "", "SaveFiles");
+}
+
 bool ServerInterface::GetFile(bool wait, const String& path)
 {
-    return IsConnected() &&
-           Copy(wait, "ServerInterface::GetFile", folder + SaveFilesUploadPath(path, "", "SaveFiles"), path);
+    return IsConnected() && CopyFile(wait, "ServerInterface::GetFile", folder + PathOnServer(path), path);
 }
 
 bool ServerInterface::SaveFiles(bool wait, const String& path)
 {
-    return IsConnected() &&
-           Copy(wait, "ServerInterface::SaveFiles", path, folder + SaveFilesUploadPath(path, "", "SaveFiles"));
+    return IsConnected() && CopyFile(wait, "ServerInterface::SaveFiles", path, folder + PathOnServer(path));
 }
 
+// Passes the text to `deliver`, or an empty one if there is none. If `wait` is true, this happens on the calling
+// thread, and the result says whether there is a text. Otherwise returns false at once, and reads the text in the
+// background.
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
-    const auto fetch = [folder = folder, id, deliver = std::move(deliver)] {
-        const auto text =
-            folder.empty() ? std::nullopt : ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
+    const auto readAndDeliver = [folder = folder, id, deliver = std::move(deliver)] {
+        std::optional<String> text;
+        if (!folder.empty())
+            text = ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
         deliver(id, text.value_or(""));
         return text.has_value();
     };
-    if (wait || folder.empty())
-        return fetch();
-    RunDetachedTask("ServerInterface::GetText", [fetch] { fetch(); });
+    const bool hasServer = !folder.empty();
+    if (wait || !hasServer)
+        return readAndDeliver();
+    RunDetachedTask("ServerInterface::GetText", [readAndDeliver] { readAndDeliver(); });
     return false;
 }
 
