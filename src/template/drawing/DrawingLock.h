@@ -11,7 +11,7 @@ public:
     enum Device { Nobody, Mouse, Headset };
 
     // Returns whether the device holds the lock now; false if another device does.
-    bool Take(Device device)
+    bool TryAcquire(Device device)
     {
         Device current = Nobody;   // compare_exchange_strong stores the holder here unless it is Nobody
         const bool wasFree = holder.compare_exchange_strong(current, device);
@@ -23,7 +23,7 @@ public:
         return current == Nobody || current == device;
     }
     // Returns whether the device held the lock.
-    bool ReleaseFrom(Device device) { return holder.compare_exchange_strong(device, Nobody); }
+    bool Release(Device device) { return holder.compare_exchange_strong(device, Nobody); }
 
 private:
     std::atomic<Device> holder{Nobody};

@@ -5,6 +5,7 @@
 
 namespace osmara {
 
+// OpenGL multiplies the position by the current model-view matrix, so load the view's matrix first.
 void SetSceneLight(const SceneLight& light)
 {
     const auto grey = [](float brightness) { return glm::vec4(brightness, brightness, brightness, 1); };

@@ -6,18 +6,22 @@
 
 namespace osmara {
 
+// Shows the patient's head, where z is larger, at the top of the screen. In axial slices, z isn't vertical.
 ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
 {
     ViewPlane plane{orientation};
-    plane.flipVertical = plane.VerticalAxis().z > 0.5;
+    const bool isHeadDown = plane.VerticalAxis().z > 0.5;
+    plane.flipVertical = isHeadDown;
     plane.negateNormal = glm::determinant(plane.ScreenFromView()) < 0;
     return plane;
 }
 
 int ViewPlane::DepthAxis() const
 {
-    const glm::dvec3 along = glm::abs(Depth());
-    return along.z >= along.x && along.z >= along.y ? 2 : along.y >= along.x ? 1 : 0;
+    const glm::dvec3 depth = glm::abs(Depth());
+    if (depth.z >= depth.x && depth.z >= depth.y)
+        return 2;
+    return depth.y >= depth.x ? 1 : 0;
 }
 
 glm::dmat4 ViewPlane::ScreenFromView() const

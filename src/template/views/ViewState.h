@@ -21,7 +21,8 @@ class VolumeTexture;
 class ViewState {
 public:
     ViewState() = default;
-    ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* camera);
+    // `viewCamera` is null for a 2D view, which shows the slice through the click position.
+    ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera);
 
     // For a view in a form, which has settings of its own. A 3D view has a camera instead of a plane.
     struct FormSettings {
@@ -29,10 +30,11 @@ public:
         std::shared_ptr<BasicVolumeTexture> singleVolume;
         bool showStructures = true;
     };
-    ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* camera, const FormSettings& choices);
+    ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera,
+              const FormSettings& choices);
 
     // False if the camera may move by itself, for example in fly mode. Then the view is redrawn in every frame.
-    bool IsStatic() const { return isStill; }
+    bool IsStatic() const { return isStatic; }
     bool operator==(const ViewState&) const = default;
 
     ViewState WithoutRayCasting() const;   // without the settings that affect only the ray casting
@@ -64,20 +66,20 @@ private:
     static Volume ReadState(const std::shared_ptr<BasicVolumeTexture>& volume);
     static Set ReadState(const std::shared_ptr<VolumeTexture>& set);
 
-    bool isStill = false;
+    bool isStatic = false;
     unsigned framebuffer = 0;
     int width = 0, height = 0;
     CurrentDrawSettings settings;
     glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1}, camera{1}, clipSpaceTransform{1};
     glm::dvec4 slice{0}, eraser{0};
     int bodyArea = -1;
-    int structures = 0, drawing = 0, outline = 0, programs = 0;
+    int structuresVersion = 0, drawingVersion = 0, outlineVersion = 0, programsVersion = 0;
     uint8_t opacity = 0;
-    bool wireframe = false, byGeometryShader = false, castsRays = false, fromDistance = false;
+    bool showsWireframe = false, usesGeometryShader = false, castsRays = false, measuresBandFromEye = false;
     int rayMode = 0;
     glm::dvec4 clipNormal{0}, clipAmount{0};
     Set scans, overlays;
-    Identity grid;   // when the values of the same grid change, `structures` changes, too
+    Identity grid;   // when the values of the same grid change, structuresVersion changes, too
     std::optional<Volume> singleVolume;
     double zoom = 0;
     bool showStructures = true;
