@@ -10,6 +10,7 @@
 
 #include <cctype>
 #include <optional>
+#include <string_view>
 
 namespace osmara {
 namespace {
@@ -21,24 +22,29 @@ struct OverlayName {
     char side = 0;
 };
 
-std::optional<OverlayName> ParseOverlayName(const String& file)
+// Returns nullopt if the file's name has another form.
+std::optional<OverlayName> ParseOverlayName(const String& fileName)
 {
-    constexpr const char* pattern = "ddddddd.ddd.s";
-    if (file.size() < 13)
+    constexpr std::string_view pattern = "ddddddd.ddd.s";   // d stands for a digit, s for a side
+    if (fileName.size() < pattern.size())
         return std::nullopt;
-    for (int i = 0; i < 13; ++i) {
-        const char c = file[i];
-        const bool fits = pattern[i] == 'd'   ? std::isdigit(static_cast<unsigned char>(c)) != 0
-                          : pattern[i] == 's' ? c == 'L' || c == 'R'
-                                              : c == pattern[i];
+    for (size_t i = 0; i < pattern.size(); ++i) {
+        const char c = fileName[i];
+        bool fits = c == pattern[i];
+        if (pattern[i] == 'd')
+            fits = std::isdigit(static_cast<unsigned char>(c)) != 0;
+        else if (pattern[i] == 's')
+            fits = c == 'L' || c == 'R';
         if (!fits)
             return std::nullopt;
     }
-    return OverlayName{file.Substring(0, 7).ToInt(), file.Substring(8, 3).ToInt(), file[12]};
+    return OverlayName{
+        .elementId = fileName.Substring(0, 7).ToInt(), .slice = fileName.Substring(8, 3).ToInt(), .side = fileName[12]};
 }
 
 }
 
+// Returns false if the text is no number, or there are no slices of that body area.
 bool BMPSet::LoadArea(const String& bodyArea)
 {
     if (!bodyArea.IsInteger())
@@ -51,34 +57,49 @@ bool BMPSet::LoadArea(const String& bodyArea)
     return true;
 }
 
+// Call this before the volume is uploaded. The pictures in the folder "Dynamic" only appear in the slices if their
+// structure is shown for this tumour.
 void BMPSet::ApplyDynamicTextures(int bodyArea, int tumourKey, int side)
 {
     ShowTumourSite(tumourKey, side);
     LogEnter("Loading Dynamic Textures");
-    FileList list;
-    list.Scan(BaseDirectory + "\\Viewer\\Scans\\" + String(bodyArea) + "\\Dynamic\\", false, ".png");
-    for (const FileEntry& file : list.files)
+    FileList pictures;
+    constexpr bool withSubfolders = false;
+    pictures.Scan(BaseDirectory + "\\Viewer\\Scans\\" + String(bodyArea) + "\\Dynamic\\", withSubfolders, ".png");
+    for (const FileEntry& file : pictures.files)
         ApplyOverlay(file.path);
     LogLeave("Loading Dynamic Textures");
 }
 
+// Blends a picture of a structure into its slice if that half of the structure is shown. Does nothing if the file's
+// name has another form, or the picture doesn't fit the slices.
 void BMPSet::ApplyOverlay(const String& path)
 {
     const auto name = ParseOverlayName(GetFileName(path));
-    const auto element = name ? ElementManager::GetElement(name->elementId, false) : nullptr;
-    if (!element || !(name->side == 'R' ? element->showLeft : element->showRight))
+    if (!name)
+        return;
+    constexpr bool createIfMissing = false;
+    const auto element = ElementManager::GetElement(name->elementId, createIfMissing);
+    if (!element)
+        return;
+    // showLeft refers to the left of the screen: the patient's right.
+    const bool isShown = name->side == 'R' ? element->showLeft : element->showRight;
+    if (!isShown)
         return;
     const auto picture = DecodePicture(ReadFileBytes(path));
-    if (!picture || picture->width != dimensions.x || picture->height != dimensions.y || name->slice >= dimensions.z)
+    const bool fitsSlices = picture && picture->width == dimensions.x && picture->height == dimensions.y;
+    if (!fitsSlices || name->slice >= dimensions.z)
         return;
 
-    const size_t count = size_t(dimensions.x) * dimensions.y, first = count * name->slice;
-    if (voxels.size() < first + count)
+    const size_t voxelsPerSlice = size_t(dimensions.x) * dimensions.y;
+    const size_t firstVoxel = voxelsPerSlice * name->slice;
+    if (voxels.size() < firstVoxel + voxelsPerSlice)
         return;
-    for (size_t i = 0; i < count; ++i) {
-        const double red = picture->rgba[4 * i] / 256.0, alpha = picture->rgba[4 * i + 3] / 256.0;
-        float& voxel = voxels[first + i];
-        voxel = static_cast<float>((1 - alpha) * voxel + alpha * red);
+    for (size_t i = 0; i < voxelsPerSlice; ++i) {
+        const uint8_t* const pixel = &picture->rgba[4 * i];
+        const double red = pixel[0] / 256.0, alpha = pixel[3] / 256.0;
+        float& voxel = voxels[firstVoxel + i];
+        voxel = static_cast<float>((1 - alpha) * voxel + alpha * red);   // red contains the picture's value
     }
 }
 

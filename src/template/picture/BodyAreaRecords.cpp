@@ -23,6 +23,7 @@ String GetBodyAreaDataPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\BodyAreas.tss";
 }
 
+// Reads the fields in the order of the file.
 static std::pair<int32_t, BodyAreaRecord> ReadBodyArea(KnowledgeReader& reader)
 {
     const int32_t number = reader.ReadUInt32();
@@ -47,20 +48,21 @@ static bool HasUsableGeometry(const BodyAreaRecord& area)
     return std::ranges::all_of(lengths, [](double length) { return std::isfinite(length) && length > 0; });
 }
 
+// Runs on a worker at start-up. If the file is missing or damaged, the registry stays empty.
 void LoadBodyAreaData()
 {
     auto areas = std::make_shared<BodyAreaRecords>();
     const String path = GetBodyAreaDataPath();
-    if (!ReadKnowledgeFile(path, dataFileSecrets.bodyAreas, [&](KnowledgeReader& reader) {
-            reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); });
-        }))
+    const auto readRecords = [&](KnowledgeReader& reader) {
+        reader.ReadTable(*areas, [&] { return ReadBodyArea(reader); });
+    };
+    if (!ReadKnowledgeFile(path, dataFileSecrets.bodyAreas, readRecords))
         return;
-    std::erase_if(*areas, [&](const auto& entry) {
-        if (HasUsableGeometry(entry.second))
-            return false;
-        Log("Body area " + String(entry.first) + " without usable slice thickness and extents left out: " + path);
-        return true;
-    });
+
+    for (const auto& [number, area] : *areas)
+        if (!HasUsableGeometry(area))
+            Log("Body area " + String(number) + " without usable slice thickness and extents left out: " + path);
+    std::erase_if(*areas, [](const auto& numberAndArea) { return !HasUsableGeometry(numberAndArea.second); });
     registry.Set(areas);
 }
 

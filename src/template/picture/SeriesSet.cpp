@@ -20,6 +20,7 @@
 
 namespace osmara {
 
+// Empty if the body area has no reference scan.
 static String ReadSeriesInstanceUID(int bodyArea)
 {
     const std::vector<uint8_t> bytes =
@@ -43,7 +44,9 @@ SeriesSet::SeriesSet() : BasicVolumeTexture("Body Area Series")
 
 bool SeriesSet::Load(const String& folder, const String& text)
 {
-    if (text.size() > 2 || !text.IsInteger())
+    constexpr size_t maxDigitsOfBodyArea = 2;
+    const bool isSeriesInstanceUid = text.size() > maxDigitsOfBodyArea || !text.IsInteger();
+    if (isSeriesInstanceUid)
         return LoadSeries(folder, text);
     const int bodyArea = text.ToInt();
     const String uid = ReadSeriesInstanceUID(bodyArea);
@@ -53,30 +56,35 @@ bool SeriesSet::Load(const String& folder, const String& text)
     return true;
 }
 
+// Loads the scan from a set file: the one that came with the program, or the one that an earlier call has saved. If
+// there is neither, this makes the scan from its DICOM images, and saves it.
 bool SeriesSet::LoadSeries(const String& folder, const String& uid)
 {
-    const String file = "\\Series." + Sha1Hex(uid) + ".set";
-    const String delivered = folder + file, kept = BaseDirectory + "\\Images" + file;
-    if (!LoadSetFile(delivered, shared_from_this())) {
-        if (LoadSetFile(kept, shared_from_this())) {
-            Log("Loaded the series from a set file");
-        } else {
-            if (!BuildFromFiles(folder, uid))
-                return false;
-            MakeDirectories(kept);
-            if (!SaveSetFile(kept, shared_from_this()))
-                Log("Unable to save the series to a set file");
-        }
+    const String fileName = "\\Series." + Sha1Hex(uid) + ".set";
+    const String deliveredFile = folder + fileName, savedFile = BaseDirectory + "\\Images" + fileName;
+    const bool wasDelivered = LoadSetFile(deliveredFile, shared_from_this());
+    const bool wasSaved = !wasDelivered && LoadSetFile(savedFile, shared_from_this());
+    if (wasSaved)
+        Log("Loaded the series from a set file");
+
+    if (!wasDelivered && !wasSaved) {
+        if (!BuildFromFiles(folder, uid))
+            return false;
+        MakeDirectories(savedFile);
+        if (!SaveSetFile(savedFile, shared_from_this()))
+            Log("Unable to save the series to a set file");
     }
     name = "Series";
-    GetDataHash();
+    GetDataHash();   // computes and stores the hash now, not when the scene first needs it
     return true;
 }
 
+// Searches the folder and its subfolders for the series. If that fails, tells the user why.
 bool SeriesSet::BuildFromFiles(const String& folder, const String& uid)
 {
     const auto directory = std::make_shared<DicomDirectory>();
-    ForEachFile(folder + "\\", true, [&](const String& path) {
+    constexpr bool withSubfolders = true;
+    ForEachFile(folder + "\\", withSubfolders, [&](const String& path) {
         if (const auto dataset = LoadDatasetHeader(path))
             directory->AddFile(dataset, path);
     });
@@ -98,12 +106,15 @@ bool SeriesSet::BuildFromFiles(const String& folder, const String& uid)
     const auto spacing = image->GetSpacing();
     dimensions = {int(size[0]), int(size[1]), int(size[2])};
     spacingMm = {spacing[0], spacing[1], spacing[2]};
+
+    // The values of a reference scan are from 0 to 255. A volume stores them as fractions of this range.
+    constexpr int largestValue = 255;
     minimum = 0;
-    maximum = 255;
-    histogramBins = 256;
+    maximum = largestValue;
+    histogramBins = largestValue + 1;
     AllocateVoxels();
-    std::transform(image->GetBufferPointer(), image->GetBufferPointer() + voxels.size(), voxels.begin(),
-                   [](float value) { return value / 255; });
+    const float* const pixels = image->GetBufferPointer();
+    std::transform(pixels, pixels + voxels.size(), voxels.begin(), [](float value) { return value / largestValue; });
     return true;
 }
 
