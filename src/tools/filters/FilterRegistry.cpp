@@ -16,6 +16,7 @@ void Add(const FilterDefinition& definition)
     definitions[definition.name] = definition;
 }
 
+// For an unknown name, returns a definition without parameters, whose `run` is empty.
 FilterDefinition FindOrInsert(const String& name)
 {
     MutexLock guard(lock);

@@ -15,47 +15,59 @@ namespace osmara {
 namespace {
 
 constexpr int ControlWidth = 250;
+constexpr bool WithoutSignal = false;   // for functions that set a control's value
 
-ParameterControl Sending(const FilterParameter& parameter, std::shared_ptr<Control> control,
-                         std::function<String()> value)
+// Stores what `getValue` returns as the parameter's value when the filter is started.
+ParameterControl BindToParameter(const FilterParameter& parameter, std::shared_ptr<Control> control,
+                                 std::function<String()> getValue)
 {
-    return {std::move(control), [key = parameter.name, value](FilterValues& values) { values[key] = value(); }};
+    const auto storeValue = [name = parameter.name, getValue](FilterValues& values) { values[name] = getValue(); };
+    return {.control = std::move(control), .read = storeValue};
 }
 
-ParameterControl MakeRange(const String& name, const FilterParameter& parameter)
+// The parameter's two options are the ends of the slider. Missing ones count as 0.
+ParameterControl MakeRangeSlider(const String& name, const FilterParameter& parameter)
 {
     const auto option = [&](size_t i) { return i < parameter.options.size() ? parameter.options[i].ToFloat() : 0; };
-    const float value = parameter.value.ToFloat(), minimum = option(0), maximum = option(1);
+    const float initialValue = parameter.value.ToFloat(), minimum = option(0), maximum = option(1);
+    const float initialPosition = maximum == minimum ? 0 : (initialValue - minimum) / (maximum - minimum);
+
     const auto slider = MakeSlider(name, ControlWidth);
-    slider->Bind(nullptr, value, minimum, maximum);
-    slider->SetPosition(maximum == minimum ? 0 : (value - minimum) / (maximum - minimum), false);
-    return Sending(parameter, slider, [slider] { return String(slider->GetValue()); });
+    Relaxed<float>* const noVariable = nullptr;   // so GetValue returns the position, from 0 to 1
+    slider->Bind(noVariable, initialValue, minimum, maximum);
+    slider->SetPosition(initialPosition, WithoutSignal);
+    return BindToParameter(parameter, slider, [slider] { return String(slider->GetValue()); });
 }
 
 ParameterControl MakeTextBox(const String& name, const FilterParameter& parameter)
 {
-    const auto box = MakeControl<TextBox>(name, 0, 0, ControlWidth, false, false, TextEdit::KeepCase);
+    constexpr bool multiLine = false, wordWrap = false;
+    const auto box = MakeControl<TextBox>(name, 0, 0, ControlWidth, multiLine, wordWrap, TextEdit::KeepCase);
     box->SetText(parameter.value);
-    return Sending(parameter, box, [box] { return box->GetText(); });
+    return BindToParameter(parameter, box, [box] { return box->GetText(); });
 }
 
 ParameterControl MakeCheckBox(const String& name, const FilterParameter& parameter)
 {
-    const auto box = MakeControl<CheckBox>(name, 0, 0, nullptr, false, true);
+    Relaxed<bool>* const noVariable = nullptr;   // the box then has a value of its own
+    constexpr bool inverted = false, pictureStyle = true;
+    const auto box = MakeControl<CheckBox>(name, 0, 0, noVariable, inverted, pictureStyle);
     if (parameter.value.ToBool())
-        box->Check(false);
-    return Sending(parameter, box, [box] { return String(box->GetState()); });
+        box->Check(WithoutSignal);
+    return BindToParameter(parameter, box, [box] { return String(box->GetState()); });
 }
 
-ParameterControl MakeChoice(const String& name, const FilterParameter& parameter)
+ParameterControl MakeOptionChoice(const String& name, const FilterParameter& parameter)
 {
     const auto box = MakeControl<DropDownBox>(name, 0, 0, ControlWidth);
     for (const String& option : parameter.options)
         box->AddItem(option);
-    box->SelectByValue(parameter.value, false);
-    return Sending(parameter, box, [box] { return box->GetSelectedValue(); });
+    box->SelectByValue(parameter.value, WithoutSignal);
+    return BindToParameter(parameter, box, [box] { return box->GetSelectedValue(); });
 }
 
+// Lists all volumes of the scene. Several may have the same name, so each text begins with its number, and the result
+// also contains the volume itself. If several have the initial name, the selected one is chosen.
 ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& parameter)
 {
     std::vector<std::shared_ptr<VolumeTexture>> sets;
@@ -64,33 +76,37 @@ ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& par
     std::erase(sets, nullptr);
 
     const auto box = MakeControl<DropDownBox>(name, 0, 0, ControlWidth);
-    std::map<String, std::weak_ptr<BasicVolumeTexture>> byText;
-    String selectedText;
+    std::map<String, std::weak_ptr<BasicVolumeTexture>> volumesByText;
+    String initialText;
     for (const auto& set : sets) {
-        int64_t index = 0;
+        int64_t number = 1;
         for (const auto& volume : set->GetTextures()) {
-            const String text = String(index + 1) + ") " + volume->GetTitle();
-            box->AddItem(DropDownItem{text, volume->name, {}});
-            byText.emplace(text, volume);
-            if (volume->name == parameter.value && (selectedText.empty() || volume == set->GetSelectedTexture()))
-                selectedText = text;
-            ++index;
+            const String text = String(number) + ") " + volume->GetTitle();
+            box->AddItem(DropDownItem{.text = text, .value = volume->name, .tooltip = {}});
+            volumesByText.emplace(text, volume);
+            const bool hasInitialName = volume->name == parameter.value;
+            if (hasInitialName && (initialText.empty() || volume == set->GetSelectedTexture()))
+                initialText = text;
+            ++number;
         }
     }
-    box->SelectByText(selectedText, false);
-    return {box, [key = parameter.name, box, byText](FilterValues& values) {
-                values[key] = box->GetSelectedValue();
-                if (const auto found = byText.find(box->GetSelectedText()); found != byText.end())
-                    values.volumes[key] = found->second;
-            }};
+    box->SelectByText(initialText, WithoutSignal);
+
+    const auto storeVolume = [parameterName = parameter.name, box, volumesByText](FilterValues& values) {
+        values[parameterName] = box->GetSelectedValue();
+        const auto selected = volumesByText.find(box->GetSelectedText());
+        if (selected != volumesByText.end())
+            values.volumes[parameterName] = selected->second;
+    };
+    return {.control = box, .read = storeVolume};
 }
 
-ParameterControl MakeColour(const String& name, const FilterParameter& parameter)
+ParameterControl MakeColourChoice(const String& name, const FilterParameter& parameter)
 {
-    const int side = GuiMetrics().GetLineHeight();
-    const auto example =
-        MakeControl<ColorExample>(name, 0, 0, side, side, Color(parameter.value), parameter.description);
-    return Sending(parameter, example, [example] { return ToHex(Color(example->color)); });
+    const int size = GuiMetrics().GetLineHeight();
+    const auto swatch =
+        MakeControl<ColorExample>(name, 0, 0, size, size, Color(parameter.value), parameter.description);
+    return BindToParameter(parameter, swatch, [swatch] { return ToHex(Color(swatch->color)); });
 }
 
 }
@@ -99,19 +115,19 @@ ParameterControl MakeParameterControl(const String& name, const FilterParameter&
 {
     switch (parameter.type) {
     case FilterParameter::SliderType:
-        return MakeRange(name, parameter);
+        return MakeRangeSlider(name, parameter);
     case FilterParameter::TextType:
         return MakeTextBox(name, parameter);
     case FilterParameter::CheckType:
         return MakeCheckBox(name, parameter);
     case FilterParameter::ChoiceType:
-        return MakeChoice(name, parameter);
+        return MakeOptionChoice(name, parameter);
     case FilterParameter::VolumeType:
         return MakeVolumeChoice(name, parameter);
     case FilterParameter::ColourType:
-        return MakeColour(name, parameter);
+        return MakeColourChoice(name, parameter);
     default:
-        return {};
+        return {};   // no control
     }
 }
 
