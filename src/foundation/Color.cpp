@@ -2,11 +2,13 @@
 
 namespace osmara {
 
+// Reads two digits each for red, green, blue and, if there are eight, alpha. Fewer than six give transparent black.
 Color::Color(const String& hex) : Color(0, 0, 0, 0)
 {
+    constexpr int opaque = 255;
     const std::vector<uint8_t> bytes = FromHex(hex);
     if (bytes.size() >= 3)
-        *this = Color(bytes[0], bytes[1], bytes[2], bytes.size() > 3 ? bytes[3] : 255);
+        *this = Color(bytes[0], bytes[1], bytes[2], bytes.size() > 3 ? bytes[3] : opaque);
 }
 
 String ToHex(const Color& color)

@@ -10,14 +10,16 @@ DateTime DateTime::Now()
     return DateTime(std::time(nullptr));
 }
 
+// Takes the patterns of strftime. The result is in UTC, and empty if it would have 64 characters or more.
 String DateTime::Format(const char* pattern) const
 {
     const time_t time = seconds;
-    tm parts;
-    if (!gmtime_r(&time, &parts))
+    tm utc;
+    if (!gmtime_r(&time, &utc))   // a year beyond what the system knows
         return {};
     char text[64];
-    return String(strftime(text, sizeof text, pattern, &parts), text);
+    const size_t length = strftime(text, sizeof text, pattern, &utc);   // 0 if the text is too long
+    return String(length, text);
 }
 
 int64_t Milliseconds()

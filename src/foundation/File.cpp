@@ -16,14 +16,19 @@ void File::Clear()
     cursor = 0;
 }
 
+// The log identifies each error of this class by a number, which must not change.
+constexpr int noDataError = 141, endOfBufferError = 146, outOfMemoryError = 164;
+
+// Copies the next bytes and moves the cursor behind them. Does neither if fewer bytes are left.
 int File::Get(void* destination, uint32_t length)
 {
     if (bytes.empty()) {
-        LogError(141, "File::Get", "BufferNoData");
+        LogError(noDataError, "File::Get", "BufferNoData");
         return BufferNoData;
     }
-    if (bytes.size() - cursor < length) {
-        LogError(146, "File::Get", "BufferEndOfBuffer");
+    const size_t remaining = bytes.size() - cursor;
+    if (remaining < length) {
+        LogError(endOfBufferError, "File::Get", "BufferEndOfBuffer");
         return BufferEndOfBuffer;
     }
     if (length > 0)
@@ -32,13 +37,15 @@ int File::Get(void* destination, uint32_t length)
     return Ok;
 }
 
+// Writes the bytes at the cursor, over those that are there, and moves it behind them. Grows the buffer if necessary.
 int File::Put(const void* source, uint32_t length)
 {
-    if (bytes.size() - cursor < length) {
+    const size_t remaining = bytes.size() - cursor;
+    if (remaining < length) {
         try {
             bytes.resize(cursor + length);
         } catch (const std::exception&) {   // no memory, or more than a vector can hold
-            LogError(164, "File::Put", "BufferOutOfMemory");
+            LogError(outOfMemoryError, "File::Put", "BufferOutOfMemory");
             return BufferOutOfMemory;
         }
     }
@@ -60,11 +67,12 @@ int File::Write(const char* source, int length)
     return length < 0 ? BufferOutOfMemory : Put(source, length);
 }
 
+// Replaces the buffer by the whole file, with the cursor at its beginning. If that fails, the buffer is empty.
 int File::Load(const String& path)
 {
     Clear();
     const uint64_t size = SizeOfReadableFile(NativePath(path)).value_or(0);
-    if (size == 0) {
+    if (size == 0) {   // also if there is no such file, or it can't be read
         Log("BufferNoData");
         return BufferNoData;
     }
@@ -74,7 +82,7 @@ int File::Load(const String& path)
         Log("BufferOutOfMemory");
         return BufferOutOfMemory;
     }
-    if (bytes.empty()) {
+    if (bytes.empty()) {   // the file could not be read after all
         Log("BufferFileOpenFailed");
         return BufferFileOpenFailed;
     }

@@ -15,22 +15,30 @@ FileReplacement::FileReplacement(const String& path)
 {
 }
 
+// A device or a pipe can't be replaced, so there is no temporary file.
+bool FileReplacement::IsWrittenDirectly() const
+{
+    return temporary == target;
+}
+
 FileReplacement::~FileReplacement()
 {
-    if (!committed && temporary != target)
+    if (!committed && !IsWrittenDirectly())
         RemoveFile(temporary);
 }
 
+// Replaces the old file by the new one, which must be closed. Returns false, with the reason in errno, if that fails.
 bool FileReplacement::Commit()
 {
     errno = EACCES;   // stays if the old file is write-protected; otherwise, the step that fails sets its own reason
     committed =
-        temporary == target || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
+        IsWrittenDirectly() || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
     return committed;
 }
 
-static thread_local int writeError = 0;
+static thread_local int lastWriteErrno = 0;   // 0 if the thread's last ReplaceFile has succeeded
 
+// Writes the file completely. If that fails, returns false and leaves the old one; LastWriteError then has the reason.
 bool ReplaceFile(const String& path, std::string_view contents)
 {
     FileReplacement replacement(path);
@@ -38,51 +46,61 @@ bool ReplaceFile(const String& path, std::string_view contents)
     file.write(contents.data(), contents.size());
     file.close();
     const bool isWritten = !file.fail() && replacement.Commit();
-    writeError = isWritten ? 0 : errno;
+    lastWriteErrno = isWritten ? 0 : errno;
     return isWritten;
 }
 
+// A sentence for the user: why this thread's last ReplaceFile has failed. Empty if it has succeeded.
 String LastWriteError()
 {
-    const int error = std::exchange(writeError, 0);   // no later message may repeat it
+    const int error = std::exchange(lastWriteErrno, 0);   // so that no later message repeats it
     if (error == EINVAL)   // from USB sticks, for a name with a colon or with letters that they don't know
         return "This disk can't hold a file of this name.";
     return error == 0 ? String() : String(std::generic_category().message(error)) + ".";
 }
 
+// Renames a file to the first free name of "NAME.old", "NAME.old2" and so on. Returns the new path: an empty one if
+// there was no file, and nullopt if the file could not be renamed.
 std::optional<String> MoveAside(const String& path)
 {
     try {
         if (!PathExists(NativePath(path)))
             return String();
-        String kept = path + ".old";
-        for (int number = 2; PathExists(NativePath(kept)); ++number)
-            kept = path + ".old" + String(number);
-        if (RenameFile(NativePath(path), NativePath(kept)))
-            return kept;
+        String newPath = path + ".old";
+        for (int number = 2; PathExists(NativePath(newPath)); ++number)
+            newPath = path + ".old" + String(number);
+        if (RenameFile(NativePath(path), NativePath(newPath)))
+            return newPath;
     } catch (const std::exception& error) {
         Log(path + " stays where it is: " + error.what());
     }
     return std::nullopt;
 }
 
-bool MoveUnusableSettingsAside(const String& path, bool isOthers)
+// Called for a settings file without any usable setting. Returns whether the caller may write a new file there, and
+// logs what has become of the old one.
+bool MoveUnusableSettingsAside(const String& path, bool belongsToAnotherProgram)
 {
-    if (isOthers) {
+    if (belongsToAnotherProgram) {
         Log(path + " holds no settings of this program, and stays as it is: the defaults are used");
         return false;
     }
+
     const std::optional<uint64_t> size = SizeOfReadableFile(NativePath(path));
-    if (size ? ReadFileBytes(path).size() < *size : MayExist(path)) {
+    if (!size && !MayExist(path))
+        return true;   // there is no file
+    const bool isReadable = size && ReadFileBytes(path).size() >= *size;
+    if (!isReadable) {   // it may well have usable settings
         Log(path + " cannot be read: the defaults are used");
         return false;
     }
-    if (size.value_or(0) == 0)
+    if (*size == 0)
         return true;
-    const std::optional<String> kept = MoveAside(path);
-    if (kept)
-        Log(path + " has nothing to use, and is replaced by the defaults. The old text is in " + *kept);
-    return kept.has_value();
+
+    const std::optional<String> newPath = MoveAside(path);
+    if (newPath)
+        Log(path + " has nothing to use, and is replaced by the defaults. The old text is in " + *newPath);
+    return newPath.has_value();
 }
 
 }

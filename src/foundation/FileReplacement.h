@@ -22,6 +22,8 @@ public:
     bool Commit();   // false, with the reason in errno, when the file could not be written to the disk or renamed
 
 private:
+    bool IsWrittenDirectly() const;
+
     std::string target, temporary;
     bool committed = false;
 };
@@ -37,7 +39,7 @@ String LastWriteError();
 std::optional<String> MoveAside(const String& path);
 
 // Call this for a settings file that contains nothing usable. Renames the file, so that a new one can take its place.
-// Returns false if it must stay: it cannot be read, or belongs to another program (`isOthers`).
-bool MoveUnusableSettingsAside(const String& path, bool isOthers = false);
+// Returns false if it must stay: it cannot be read, or belongs to another program.
+bool MoveUnusableSettingsAside(const String& path, bool belongsToAnotherProgram = false);
 
 }

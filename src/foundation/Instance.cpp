@@ -4,7 +4,7 @@
 
 namespace osmara {
 
-static constinit Mutex instancesLock;   // guards the list and AnyInstance::remembered
+static constinit Mutex instancesLock;   // guards the list and AnyInstance::isListed
 
 static std::vector<AnyInstance*>& Instances()
 {
@@ -12,13 +12,18 @@ static std::vector<AnyInstance*>& Instances()
     return *instances;
 }
 
-void AnyInstance::Remember()
+// Called whenever an instance is set, but only the first call lists it.
+void AnyInstance::ListForClearing()
 {
     MutexLock guard(instancesLock);
-    if (!std::exchange(remembered, true))
-        Instances().push_back(this);
+    if (isListed)
+        return;
+    isListed = true;
+    Instances().push_back(this);
 }
 
+// Releases the objects of all instances, the latest first, before the program ends. The lock is not held meanwhile,
+// because the objects' destructors may run any code.
 void ClearInstances()
 {
     std::vector<AnyInstance*> instances;

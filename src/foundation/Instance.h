@@ -43,10 +43,10 @@ public:
     virtual void Clear() = 0;
 
 protected:
-    void Remember();
+    void ListForClearing();
 
 private:
-    bool remembered = false;
+    bool isListed = false;
 };
 
 // Empties all instances, the latest first.
@@ -67,7 +67,7 @@ public:
     void Set(std::shared_ptr<T> newObject)
     {
         object.Set(std::move(newObject));
-        Remember();
+        ListForClearing();
     }
 
     void Clear() override { object.Set(nullptr); }

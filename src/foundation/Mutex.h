@@ -44,7 +44,7 @@ public:
 
 private:
     std::mutex guard;   // guards count
-    std::condition_variable raised;
+    std::condition_variable released;
     int count;
 };
 

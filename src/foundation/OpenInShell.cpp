@@ -7,14 +7,17 @@
 
 namespace osmara {
 
+// Addresses may come from a downloaded page, so those with blanks or control characters are refused, too.
 bool IsWebAddress(const String& address)
 {
     const String lower = address.ToLower();
     const bool isWeb = lower.starts_with("http://") || lower.starts_with("https://");
-    const bool isPlain = std::ranges::none_of(address, [](unsigned char byte) { return byte <= ' ' || byte == 127; });
-    return isWeb && isPlain;
+    constexpr unsigned char deleteCharacter = 127;
+    const auto isBlankOrControl = [](unsigned char byte) { return byte <= ' ' || byte == deleteCharacter; };
+    return isWeb && std::ranges::none_of(address, isBlankOrControl);
 }
 
+// Opens a web address in the browser. All other texts are refused and logged.
 void OpenInShell(const String& address)
 {
     if (!IsWebAddress(address))

@@ -9,6 +9,7 @@
 
 namespace osmara {
 
+// Reads the current folder again, in which the program keeps its data, and returns it.
 String GetBaseDirectory()
 {
     // Other threads read BaseDirectory, so write it only if the folder has changed, which only happens at the start.
@@ -50,6 +51,7 @@ static String ToProgramCharacterSet(const String& text)
     return IsUtf8(text) ? FromUtf8(text) : text;
 }
 
+// Converts a name or another short text from a file to the program's character set if it is UTF-8.
 String ForDisplay(const String& text)
 {
     // Far more than the 64 letters that names of patients and series may have. A received image may have a name of a
@@ -69,6 +71,7 @@ bool FileExists(const String& path)
     return SizeOfReadableFile(NativePath(path)).has_value();
 }
 
+// Whether there is a file or folder at this path, or the system can't say.
 bool MayExist(const String& path)
 {
     try {
@@ -84,12 +87,14 @@ int GetFileSize(const String& path)
     return static_cast<int>(std::min<uint64_t>(size, std::numeric_limits<int>::max()));
 }
 
+// Returns nothing if the file can't be read completely.
 std::vector<uint8_t> ReadFileBytes(const String& path)
 {
     const std::string native = NativePath(path);
-    std::vector<uint8_t> bytes(SizeOfReadableFile(native).value_or(0));
+    const uint64_t size = SizeOfReadableFile(native).value_or(0);   // 0 for a pipe: opening it would wait for a writer
+    std::vector<uint8_t> bytes(size);
     if (bytes.empty())
-        return bytes;   // a pipe counts as empty, because opening it would wait for a writer
+        return bytes;
     std::ifstream file(native, std::ios::binary);
     if (!file.read(reinterpret_cast<char*>(bytes.data()), bytes.size()))
         bytes.clear();
@@ -102,15 +107,19 @@ void MakeDirectories(const String& path)
         MakeFolders(NativePath(path.substr(0, end)));
 }
 
+// Returns 0 if the folder has been deleted or never existed, and 1 if it could not be deleted.
 int DeleteDirectoryTree(const char* folder)
 {
     String path(folder);
     while (path.ends_with('\\'))
         path.pop_back();
-    constexpr size_t longestPath = 519;
-    return !path.empty() && path.size() <= longestPath && DeleteTree(NativePath(path)) ? 0 : 1;
+    constexpr size_t maxPathLength = 519;
+    const bool isPathValid = !path.empty() && path.size() <= maxPathLength;
+    const bool isDeleted = isPathValid && DeleteTree(NativePath(path));
+    return isDeleted ? 0 : 1;
 }
 
+// Finds the first font whose display name contains `fontName`. If there is none, the other two texts become empty.
 bool FindFontFile(const String& fontName, String& displayName, String& fileName)
 {
     displayName.clear();
@@ -127,9 +136,9 @@ bool FindFontFile(const String& fontName, String& displayName, String& fileName)
 
 String LogUploadPath(const String& filePath, const String& folderName, const String&)
 {
-    const String last = GetLastPathPart(filePath);
-    const String target = "Viewer\\Logs\\" + folderName;
-    return NormalizePath(last == folderName ? target : target + "\\" + last);
+    const String fileName = GetLastPathPart(filePath);
+    const String folder = "Viewer\\Logs\\" + folderName;
+    return NormalizePath(fileName == folderName ? folder : folder + "\\" + fileName);
 }
 
 String SaveFilesUploadPath(const String& filePath, const String&, const String& folderName)

@@ -11,12 +11,12 @@ inline constinit Instance<T> InstanceOf;
 template <class T>
 std::shared_ptr<T> SharedInstance()
 {
-    static constinit Mutex making;
+    static constinit Mutex creationLock;
     Instance<T>& instance = InstanceOf<T>;
     if (auto object = instance.Get())
         return object;
-    const MutexLock guard(making);
-    if (!instance.Get())
+    const MutexLock guard(creationLock);
+    if (!instance.Get())   // another thread may have created it while this one waited
         instance.Set(std::make_shared<T>());
     return instance.Get();
 }

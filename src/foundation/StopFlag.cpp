@@ -4,19 +4,21 @@
 
 namespace osmara {
 
-static thread_local const StopScope* innermost = nullptr;
+static thread_local const StopScope* innermostScope = nullptr;
 
-StopScope::StopScope(StopFlag flag) : isStopped(std::move(flag)), outer(std::exchange(innermost, this)) {}
+StopScope::StopScope(StopFlag flag) : isStopped(std::move(flag)), outer(std::exchange(innermostScope, this)) {}
 
 StopScope::~StopScope()
 {
-    innermost = outer;
+    innermostScope = outer;
 }
 
+// Returns a flag that any thread may ask: it is true as soon as the flag of one of this thread's scopes is. Only ask it
+// while these scopes exist.
 StopFlag StopFlagOfThread()
 {
-    return [first = innermost] {
-        for (const StopScope* scope = first; scope; scope = scope->outer)
+    return [innermost = innermostScope] {
+        for (const StopScope* scope = innermost; scope; scope = scope->outer)
             if (scope->isStopped())
                 return true;
         return false;

@@ -23,6 +23,7 @@ struct ThreadEnd {
 
 }
 
+// The returned future becomes ready when the thread has ended. If it is discarded, the thread keeps running.
 std::future<void> StartThread(std::function<void()> function)
 {
     std::promise<void> ended;
@@ -30,7 +31,8 @@ std::future<void> StartThread(std::function<void()> function)
     std::thread([function = std::move(function), ended = std::move(ended)]() mutable {
         thread_local ThreadEnd threadEnd{std::move(ended)};
         EnableStackOverflowReports();
-        std::exchange(function, nullptr)();
+        function();
+        function = nullptr;   // destroys what the function owns before the thread counts as ended
     }).detach();
     return end;
 }

@@ -33,10 +33,11 @@ inline String FormatDVec3(const glm::dvec3& vector, const String& pattern)
 inline String FormatDMat4(const glm::dmat4& matrix, const char* separator, bool newLines)
 {
     String text = "[";
-    for (int i = 0; i < 16; ++i) {
-        text += String(matrix[i / 4][i % 4]);
-        if (i < 15)
-            text += String(separator) + (newLines && i % 4 == 3 ? "\n" : "");
+    for (int column = 0; column < 4; ++column) {
+        if (column > 0)
+            text += String(separator) + (newLines ? "\n" : "");
+        for (int row = 0; row < 4; ++row)
+            text += (row > 0 ? separator : "") + String(matrix[column][row]);
     }
     return text + "]";
 }

@@ -12,13 +12,15 @@ static bool IsHexDigit(char c)
 }
 
 // Encodes a text for the query of a web address. An encoded byte such as "%20" stays as it is.
-static String Encode(const std::string& utf8)
+static String PercentEncode(const std::string& utf8)
 {
     String encoded;
     for (size_t i = 0; i < utf8.size(); ++i) {
         const char c = utf8[i];
-        const bool isEncoded = c == '%' && i + 2 < utf8.size() && IsHexDigit(utf8[i + 1]) && IsHexDigit(utf8[i + 2]);
-        if (isEncoded || IsLetterOrDigit(c) || std::string_view("-._~").find(c) != std::string_view::npos)
+        const bool beginsEncodedByte =
+            c == '%' && i + 2 < utf8.size() && IsHexDigit(utf8[i + 1]) && IsHexDigit(utf8[i + 2]);
+        const bool isAllowed = IsLetterOrDigit(c) || std::string_view("-._~").find(c) != std::string_view::npos;
+        if (beginsEncodedByte || isAllowed)
             encoded += c;
         else
             encoded += String::Format("%%%02X", static_cast<unsigned char>(c));
@@ -28,7 +30,7 @@ static String Encode(const std::string& utf8)
 
 String GetSearchAddress(const WebService& service, const String& name)
 {
-    return String("http://") + service.host + service.query + Encode(ToUtf8(name));
+    return String("http://") + service.host + service.query + PercentEncode(ToUtf8(name));
 }
 
 void SearchWeb(const WebService& service, const String& name)
