@@ -4,17 +4,21 @@
 
 namespace osmara {
 
-LogicEvaluator BindEvaluator(const LogicClause& clause)
+// Returns a function that tells whether all children of the clause, or any of them, are among the involved structures
+// and rules. Returns an empty function for other operators.
+LogicEvaluator MakeBuiltInEvaluator(const LogicClause& clause)
 {
-    const bool needsAll = clause.operatorName == "AllInvolved";
-    if (!needsAll && clause.operatorName != "AnyInvolved")
+    const bool needsAll = clause.operatorName == "AllInvolved", needsAny = clause.operatorName == "AnyInvolved";
+    if (!needsAll && !needsAny)
         return {};
-    std::vector<int32_t> ids;
+    std::vector<int32_t> childIds;
     for (const auto& child : clause.children)
-        ids.push_back(child->id);
-    return [ids, needsAll](const std::set<int32_t>& involved, const std::set<int32_t>&) {
-        const size_t count = std::ranges::count_if(ids, [&](int32_t id) { return involved.contains(id); });
-        return count > 0 && (!needsAll || count == ids.size());
+        childIds.push_back(child->id);
+    return [childIds, needsAll](const std::set<int32_t>& involved, const std::set<int32_t>&) {
+        const auto isInvolved = [&](int32_t id) { return involved.contains(id); };
+        const size_t involvedCount = std::ranges::count_if(childIds, isInvolved);
+        const size_t requiredCount = needsAll ? childIds.size() : 1;
+        return involvedCount > 0 && involvedCount >= requiredCount;   // never true without children
     };
 }
 

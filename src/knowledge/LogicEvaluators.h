@@ -8,6 +8,6 @@ namespace osmara {
 //     "AnyInvolved"   true if at least one child of the clause is involved
 //     "AllInvolved"   true if the clause has children, and all of them are involved
 // Otherwise the result is empty. Files may contain other operators, such as "And", but their meaning is unknown.
-LogicEvaluator BindEvaluator(const LogicClause& clause);
+LogicEvaluator MakeBuiltInEvaluator(const LogicClause& clause);
 
 }

@@ -49,6 +49,7 @@ static std::pair<int32_t, String> ReadCellType(KnowledgeReader& reader)
     return {id, reader.ReadString()};
 }
 
+// Returns a stage and the key by which it is found. The values are in the order of the file.
 static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
 {
     const int32_t key = reader.ReadUInt32();
@@ -74,39 +75,48 @@ static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
     return {key, std::move(stage)};
 }
 
+// Called on a worker thread at start-up. If the file is missing or damaged, the tables stay empty.
 void LoadTumorStages()
 {
     auto cellTypes = std::make_shared<CellTypeTable>();
     auto stages = std::make_shared<TumorStageTable>();
-    if (!ReadKnowledgeFile(GetTumorStagesPath(), dataFileSecrets.tumourStages, [&](KnowledgeReader& reader) {
-            reader.ReadTable(*cellTypes, [&] { return ReadCellType(reader); });
-            reader.ReadTable(*stages, [&] { return ReadTumorStage(reader); });
-        }))
+    const auto readTables = [&](KnowledgeReader& reader) {
+        reader.ReadTable(*cellTypes, [&] { return ReadCellType(reader); });
+        reader.ReadTable(*stages, [&] { return ReadTumorStage(reader); });
+    };
+    const bool isIntact = ReadKnowledgeFile(GetTumorStagesPath(), dataFileSecrets.tumourStages, readTables);
+    if (!isIntact)
         return;
     publishedCellTypes.Set(cellTypes);
     publishedStages.Set(stages);
 }
 
+// Returns a text such as "Thalamus Glioma T2 N0".
 String DescribeTumorStage(const TumorStage& stage)
 {
-    const auto lettered = [](char letter, const String& value) {
+    const auto withLetter = [](char letter, const String& value) {   // the table may leave the letter out
         return value.starts_with(letter) ? value : letter + value;
     };
-    return stage.site + " " + CellTypeName(stage.cellType) + " " + lettered('T', stage.tStage) + " " +
-           lettered('N', stage.nStage);
+    return stage.site + " " + CellTypeName(stage.cellType) + " " + withLetter('T', stage.tStage) + " " +
+           withLetter('N', stage.nStage);
 }
 
-static void Show(int32_t elementId, const ShownHalves& sides)
+// Shows the element on these halves of the screen, and hides it on the others.
+static void ShowOnHalves(int32_t elementId, const ShownHalves& halves)
 {
-    ElementManager::SetVisible(ElementManager::GetElement(elementId, true), true, true, sides.showLeft, sides.showRight,
-                               true);
+    constexpr bool createIfMissing = true, setLeft = true, setRight = true, notify = true;
+    const auto element = ElementManager::GetElement(elementId, createIfMissing);
+    ElementManager::SetVisible(element, setLeft, setRight, halves.showLeft, halves.showRight, notify);
 }
 
 void ShowTumourTarget(int32_t elementId, int side)
 {
-    Show(elementId, FindTumourHalves(side, true, false));
+    constexpr bool onSameSide = true, onOtherSide = false;
+    ShowOnHalves(elementId, FindTumourHalves(side, onSameSide, onOtherSide));
 }
 
+// Shows the element that marks the tumour, and the structures that matter for it. The side is the patient's: 0 for
+// left, 1 for right, 2 for the midline. Another side hides the mark. An unknown key changes nothing.
 void ShowTumourSite(int32_t key, int side)
 {
     const auto stages = TumorStages();
@@ -115,21 +125,25 @@ void ShowTumourSite(int32_t key, int side)
         return;
     const TumorStage& stage = found->second;
     ShowTumourTarget(stage.targetId, side);
-    if (side < 0 || side > 2)
+    const bool isSideKnown = side >= 0 && side <= 2;
+    if (!isSideKnown)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
-        Show(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
+        ShowOnHalves(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
 }
 
+// Hides what ShowTumourSite and ShowTumourTarget have shown, on both halves of the screen.
 void HideTumour(int32_t key, int32_t targetId)
 {
-    const TumorStage stage = FindTumorStage(key);
+    const TumorStage stage = FindTumorStage(key);   // an empty one if the key is unknown
     std::set<int32_t> ids{stage.targetId, targetId};
     for (const TumorStage::Structure& structure : stage.elements)
         ids.insert(structure.elementId);
+
+    constexpr bool createIfMissing = false, isVisible = false;
     for (const int32_t id : ids)
-        if (const auto element = ElementManager::GetElement(id, false))
-            ElementManager::SetVisible(element, true, true, false, false, true);
+        if (const auto element = ElementManager::GetElement(id, createIfMissing))
+            ElementManager::SetVisible(element, isVisible);
 }
 
 }
