@@ -19,6 +19,8 @@ private:
         int id = -1;
         int left = -1, right = -1;   // the nodes of the remaining space's two parts, the larger one first
         bool rotated = false, packed = false;
+
+        int Area() const { return width * height; }
     };
     void Fill(int node, bool allowRotation, int gap);
     void Split(int node, int rect, int gap);
