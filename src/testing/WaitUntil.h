@@ -12,10 +12,12 @@ inline bool WaitUntil(
     const std::function<bool()>& isReached, const std::function<void()>& meanwhile = [] {})
 {
     using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 60s; !isReached(); meanwhile()) {
-        if (steady_clock::now() > end)
+    const auto deadline = steady_clock::now() + 60s;
+    while (!isReached()) {
+        if (steady_clock::now() > deadline)
             return false;
         std::this_thread::sleep_for(2ms);
+        meanwhile();
     }
     return true;
 }
