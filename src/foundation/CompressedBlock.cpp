@@ -86,7 +86,7 @@ static std::vector<CompressedPiece> CompressPieces(const char* data, size_t leng
 
 // Joins the pieces to one zlib stream: a header, the compressed data, and the checksum of the original data. Returns a
 // zlib status: that of the first piece that could not be compressed.
-static int JoinPieces(std::vector<CompressedPiece>& pieces, std::vector<char>& output)
+static int JoinPieces(const std::vector<CompressedPiece>& pieces, std::vector<char>& output)
 {
     constexpr char header[] = {0x78, char(0xDA)};   // deflate with a window of 32 KiB, best compression
     constexpr size_t checksumSize = 4;
@@ -98,12 +98,11 @@ static int JoinPieces(std::vector<CompressedPiece>& pieces, std::vector<char>& o
 
     output.assign(std::begin(header), std::end(header));
     uLong checksum = initialChecksum;
-    for (CompressedPiece& piece : pieces) {
+    for (const CompressedPiece& piece : pieces) {
         if (piece.status != Z_OK)
             return piece.status;
         output.insert(output.end(), piece.bytes.begin(), piece.bytes.end());
         checksum = adler32_combine(checksum, piece.originalChecksum, z_off_t(piece.originalSize));
-        piece.bytes = {};
     }
     for (int shift = 24; shift >= 0; shift -= 8)   // the highest byte first
         output.push_back(char(checksum >> shift));
@@ -113,8 +112,7 @@ static int JoinPieces(std::vector<CompressedPiece>& pieces, std::vector<char>& o
 // Compresses the data to a zlib stream. Returns a zlib status.
 static int Compress(const char* data, size_t length, std::vector<char>& output)
 try {
-    std::vector<CompressedPiece> pieces = CompressPieces(data, length);
-    return JoinPieces(pieces, output);
+    return JoinPieces(CompressPieces(data, length), output);
 } catch (const std::bad_alloc&) {
     return Z_MEM_ERROR;
 }
