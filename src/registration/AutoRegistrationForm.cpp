@@ -40,20 +40,20 @@ std::shared_ptr<BasicVolumeTexture> FindOnlyScan()
     return volumes.size() == 1 ? volumes.front() : nullptr;
 }
 
-// Adds the volumes that "Compute" has made of the scan to the scene; without them, tells the user that it has failed.
+// Adds the volumes that "Compute" has made of the scan to the scene. Without them, tells the user what "Compute" needs.
 // Does nothing if the scan was closed in the meantime, because the scene may already show the next patient.
 void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     if (FindOnlyScan() != scan)
         return;
     if (!field) {
-        ShowMessageBox(
-            "Error",
-            "The edges of this volume could not be computed.  It must be a grey scan, and needs 72 bytes of free "
-            "memory for each voxel.");
+        ShowMessageBox("Error", "The edges of this volume could not be computed.  It must be a grey scan, and needs " +
+                                    String(ElementMetric::GoalFieldBytesPerVoxel) +
+                                    " bytes of free memory for each voxel.");
         return;
     }
     constexpr bool moveToFront = false;
+    // Each new volume hides all others, so only the last one stays visible.
     for (const auto& volume : {field->edges, field->equalised, field->flow}) {
         volume->CopySettingsFrom(scan);
         GetVolumeSet()->AddTexture(volume, moveToFront);
@@ -114,6 +114,7 @@ void HistogramControl::Draw()
 
 constexpr int ListWidth = 450;
 
+// In `goalChoice`, the user chooses a volume of the scene, and in `gridChoice` the grid that deforms the template.
 AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, HasCloseBox),
       computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")), goalChoice("DropTexture"),
@@ -131,7 +132,21 @@ void AutoRegistrationForm::Connect()
     Listen(PatientClosed, [this] { OnPatientClosed(); });
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
 
-    // Clicks arrive on the mouse input thread, but the methods need the main thread.
+    const auto topLine = MakeTopLine();
+    scroll->SetContent(rows);
+    const auto listAndHistogram = MakeControl<EqualHorizontalLayout>(ViewSpacing);
+    listAndHistogram->AddContent(MakeControl<StretchFullLayout>(scroll));
+    listAndHistogram->AddContent(MakeControl<StretchFullLayout>(histogram));
+    constexpr auto noGap = nullptr;   // except for the spacers
+    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goalChoice.box), DefaultSpacer(),
+                       Stretched(gridChoice.box), listAndHistogram},
+                      noGap));
+}
+
+// Makes the line with the description and the buttons. Clicks arrive on the mouse input thread, but the methods that
+// they call need the main thread.
+std::shared_ptr<Control> AutoRegistrationForm::MakeTopLine()
+{
     const auto callOnClick = [this](const std::shared_ptr<Button>& button, const char* taskName,
                                     void (AutoRegistrationForm::*method)()) {
         Listen(button->clicked, [this, taskName, method](auto) {
@@ -146,15 +161,7 @@ void AutoRegistrationForm::Connect()
 
     const auto description = MakeLabel("LabelDescription", WidthOfText,
                                        "Please select an Element to Calculate the registration quality for");
-    const auto topLine = Row({description, computeButton, refreshButton, calculateButton});
-    scroll->SetContent(rows);
-    const auto listAndHistogram = MakeControl<EqualHorizontalLayout>(ViewSpacing);
-    listAndHistogram->AddContent(MakeControl<StretchFullLayout>(scroll));
-    listAndHistogram->AddContent(MakeControl<StretchFullLayout>(histogram));
-    constexpr auto noGap = nullptr;   // except for the spacers
-    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goalChoice.box), DefaultSpacer(),
-                       Stretched(gridChoice.box), listAndHistogram},
-                      noGap));
+    return Row({description, computeButton, refreshButton, calculateButton});
 }
 
 // --- The goal
@@ -168,7 +175,7 @@ void AutoRegistrationForm::OnCompute()
     computeButton->Disable();
     const auto compute = [scan, button = computeButton] {
         const StopScope stopIfScanIsRemoved([&] { return !IsInScene(scan); });
-        std::optional<ElementMetric::GoalField> field;
+        std::optional<ElementMetric::GoalField> field;   // stays empty if the computation fails or is stopped
         RunCatchingExceptions("ElementMetric::MakeGoalField", [&] { field = ElementMetric::MakeGoalField(scan); });
         PostToGuiThread("AutoRegistrationForm::AddGoalField", [=] {
             button->Enable();
@@ -180,7 +187,8 @@ void AutoRegistrationForm::OnCompute()
 
 // --- The lists
 
-// Lists the structures and volumes that can be measured. Also creates the grid, which the measurement needs.
+// Called by "Refresh": lists the structures and volumes that can be measured. A measurement always deforms the
+// structure by a grid, so this also adds an empty grid to the list, which leaves the template as it is.
 void AutoRegistrationForm::RefreshElements()
 {
     const auto scene = DataSynkInstance.Get();
@@ -192,7 +200,7 @@ void AutoRegistrationForm::RefreshElements()
     if (!registrationGrid) {
         registrationGrid = std::make_unique<DeformationGrid>("Registration Grid", area->GetExtentMm());
         const bool isAdded = registrationGrid->AddTo(*scene);
-        if (!isAdded)   // not enough memory
+        if (!isAdded)   // not enough memory, as the user was told
             registrationGrid.reset();
     }
     auto structures = ListMeshedStructures(*area->anatomicalStructures);
@@ -203,6 +211,7 @@ void AutoRegistrationForm::RefreshElements()
     Relayout();
 }
 
+// Fills the two drop-down boxes. The scene keeps its deformation grids in a list of their own, `overlayVolume`.
 void AutoRegistrationForm::ListVolumes()
 {
     if (const auto set = GetVolumeSet()) {
@@ -242,6 +251,7 @@ void AutoRegistrationForm::ListStructures(const std::vector<std::shared_ptr<Elem
     }
 }
 
+// Also called when only the body area was closed: the next one has other structures, and its grid another size.
 void AutoRegistrationForm::OnPatientClosed()
 {
     if (registrationGrid)
@@ -264,13 +274,14 @@ void AutoRegistrationForm::ClearMeasure()
 
 // --- Measuring
 
-// Selects the structure, and measures how well it fits. The structures that are measured are not drawn.
+// Selects the structure, and measures how well it fits. The views don't show the measured structure, so this hides it,
+// and also the one before, which the user may have shown again.
 void AutoRegistrationForm::OnElementClicked(int elementId)
 {
     const int formerElement = selectedElement;
     selectedElement = elementId;
     for (const int id : {formerElement, elementId})
-        if (id > 0)
+        if (id > 0)   // 0 if none was selected before
             HideStructure(id);
     for (const auto& child : rows->GetChildren())
         if (const auto row = std::dynamic_pointer_cast<ListItemControl>(child))   // not a spacer
@@ -278,15 +289,16 @@ void AutoRegistrationForm::OnElementClicked(int elementId)
     ShowEntropy();
 }
 
-// Shows the histogram of the chosen volume's values at the structure's surface, and its entropy in the title.
+// Shows the histogram of the chosen volume's values at the structure's surface, and its entropy in the title. Both are
+// cleared again as soon as the volume or the grid is removed from the scene.
 void AutoRegistrationForm::ShowEntropy()
 {
     if (selectedElement <= 0)
         return;
     constexpr bool createIfMissing = true;
-    constexpr unsigned binCount = 256;
     const auto structure = ElementManager::GetElement(selectedElement, createIfMissing);
     const auto goal = goalChoice.Get(), grid = gridChoice.Get();
+    constexpr unsigned binCount = 256;
     Histogram::Bins bins;
     const bool isMeasured =
         ElementMetric::CalculateSimilarity(structure, grid, goal, bins, binCount, Histogram::DivideByLargest);
@@ -296,16 +308,17 @@ void AutoRegistrationForm::ShowEntropy()
     }
     SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
     histogram->bins = std::move(bins);
-    measuredGoal = goal;
+    measuredGoal = goal;   // OnTexturesModified checks whether these two are still in the scene
     measuredGrid = grid;
 }
 
+// Adds the form that the button "Auto" opens. It measures how well a structure fits the scan.
 void AddFitMeasure(FeatureTable& table)
 {
     table.forms[ToolForm::AutoRegistration].make = [] {
         constexpr int top = 0, left = 0;
-        const int size = GuiHeight() / 2 + 80;
-        return MakeForm(AutoRegistrationFormInstance, "AutoRegistrationForm", top, left, size, size);
+        const int initialSize = GuiHeight() / 2 + 80;   // the user can resize the form
+        return MakeForm(AutoRegistrationFormInstance, "AutoRegistrationForm", top, left, initialSize, initialSize);
     };
 }
 

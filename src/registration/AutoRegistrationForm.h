@@ -52,6 +52,7 @@ public:
     void ShowEntropy();
 
 private:
+    std::shared_ptr<Control> MakeTopLine();
     void ListStructures(const std::vector<std::shared_ptr<Element>>& structures);
     void ListVolumes();
     void OnTexturesModified();

@@ -32,7 +32,8 @@ glm::dvec4 BodyArea2DView::GetClickPosition() const
 
 // --- The picture
 
-// Called in each frame. Renders the slice into the framebuffer if it has changed; Draw then shows it.
+// Called in each frame. Renders the slice into the framebuffer, which Draw then shows, but only if `state` has changed.
+// So ViewState must contain everything on which Draw2DView depends, or the view would show an outdated picture.
 void BodyArea2DView::OnUpdate()
 {
     const auto area = FindAreaToRender();
@@ -61,13 +62,16 @@ void BodyArea2DView::DrawPicture(const FrameBufferObject& picture) const
 
 // --- The mouse
 
+// Replaces the position of the event, in GUI pixels, by the point of the slice that is shown there. In spite of the
+// function's name, this point is in view space, not in template space.
 MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
 {
     const auto area = GetOpenBodyArea();
     const double pixelsPerMm = area ? area->GetFitScale(width, height) * zoomFactor : 1;
     const glm::dvec2 pixelsFromMiddle(event.x - left - width / 2.0, event.y - top - height / 2.0);
+    const bool hasSize = pixelsPerMm > 0;
     const glm::dvec3 pointInView =
-        pixelsPerMm > 0 ? plane.PointAt(pixelsFromMiddle / pixelsPerMm, GetClickPosition()) : glm::dvec3(0);
+        hasSize ? plane.PointAt(pixelsFromMiddle / pixelsPerMm, GetClickPosition()) : glm::dvec3(0);
     event.x = pointInView.x;
     event.y = pointInView.y;
     event.z = pointInView.z;

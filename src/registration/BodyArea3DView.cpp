@@ -55,7 +55,8 @@ bool BodyArea3DView::MustDeferRendering()
     return now - pauseStart < 4 * renderTime;
 }
 
-// Called in each frame. Renders the scene into the framebuffer if it has changed; Draw then shows it.
+// Called in each frame. Renders the scene into the framebuffer if it has changed; Draw then shows it. Also measures how
+// long the rendering takes, because MustDeferRendering makes a pause that depends on it.
 void BodyArea3DView::OnUpdate()
 {
     const auto area = FindAreaToRender();

@@ -36,12 +36,16 @@ private:
     enum Step { Sex, BodyArea, Tumor, StepCount };
     using Pages = std::array<std::shared_ptr<Control>, StepCount>;
     using Action = void (BodyAreaSelectionForm::*)();
+    static constexpr int Gap = 4;   // GUI pixels between the parts of a page
 
     std::shared_ptr<Control> MakeSteps() const;
     std::shared_ptr<Control> MakeButtonRow() const;
     std::shared_ptr<Control> MakeSexPage() const;
     std::shared_ptr<Control> MakeBodyAreaPage() const;
     std::shared_ptr<Control> MakeTumorPage() const;
+    std::shared_ptr<Control> MakeStagingRows() const;
+    static std::array<std::shared_ptr<DropDownBox>, TumorChoices::QuestionCount> MakeStagingBoxes();
+    void ConnectToggles();
     void ListenTo(const std::shared_ptr<PictureButton>& button, const char* task, Action action);
     void Post(const char* task, std::function<void()> action);
 
@@ -52,6 +56,7 @@ private:
     void OnReset();
     void OnBack();
     void OnGo();
+    void OpenBodyArea(GLDocument& document, int bodyArea);
     void OnSexChanged();
     void OnBodyAreaChosen();
     void EnableAvailableBodyAreas();
@@ -83,7 +88,7 @@ private:
     const std::shared_ptr<VerticalControlGroup> tumors;
     const std::shared_ptr<ScrollingControl> tumorScroll;
     const std::shared_ptr<Button> tumorDescription;
-    const std::array<std::shared_ptr<DropDownBox>, 4> staging;
+    const std::array<std::shared_ptr<DropDownBox>, TumorChoices::QuestionCount> staging;
     const Pages pages;
 };
 

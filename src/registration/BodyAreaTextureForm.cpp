@@ -21,11 +21,14 @@ void BodyAreaTextureForm::Connect()
     SetContent(MakeControl<StretchFullLayout>(MakeControl<BodyArea3DView>("TextureControl", 0, 0, 0, 0, "BodyArea")));
 }
 
+// Adds the form "3D View", below the form "QEV" (AreaOfInterest). That one exists already, because ToolForm lists it
+// first.
 void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {
         const auto formAbove = FindForm(ToolForm::AreaOfInterest);
-        constexpr int gap = 10, left = 0, size = 512;
+        constexpr int gap = 10, left = 0;
+        constexpr int size = 512;   // the user can resize the form
         const int top = (formAbove ? formAbove->Bottom() : 0) + gap;
         return MakeForm(BodyAreaTextureFormInstance, "BodyAreaTextureForm", top, left, size, size);
     };

@@ -10,21 +10,22 @@
 
 namespace osmara {
 
+// The tool behind the button "Deform".
 DisplacementForm::DisplacementForm(String name, int top, int left, int width, int height)
     : DeformationForm(
           std::move(name), top, left, width, height,
-          {.className = "DisplacementForm",
+          {.taskPrefix = "DisplacementForm",
            .title = "Local Deform Tool",
            .gridName = "Deform Grid",
-           .clearProgram = "Deform Clear",
-           .caption = "Deform Tool Info",
+           .clearProgramName = "Deform Clear",
+           .messageCaption = "Deform Tool Info",
            .help =
                "Deform Tool is used to make local growth simulation of the template to attempt to visually match "
                "deformations in an image.  The tool works by selecting the center of a lesion and then adjusting the "
                "severity (Mass-Effect) and strength (Infiltration) measures.  It is important to note that in order "
                "for the mouse or other tools to work with the Deform Tool, one must press \"Imprint\" first.  \n"
                "*The Deform Tool and Smudge Tool are not compatible and must be used independently!!!*",
-           .positionLabels = {"SelectPositionLabel"}})
+           .positionLabelNames = {"SelectPositionLabel"}})
 {
 }
 
@@ -42,7 +43,8 @@ void DisplacementForm::ListenToScene()
                [this](MouseEventArgs& event, const glm::dvec4& position) { OnPositionSelected(event, position); });
 }
 
-// Called for all mouse events in the views. A click chooses the centre of the lesion, even while the tool is off.
+// Called for all mouse events in the views. A click chooses the centre of the lesion, even while the tool is off. The
+// centre is stored in template coordinates, so that it stays at the same structure when the views or the template move.
 void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const bool isClick = event.type == MouseEventArgs::LeftReleased && !event.wasDragging;
@@ -53,8 +55,8 @@ void DisplacementForm::OnPositionSelected(MouseEventArgs& event, const glm::dvec
         return;
     const glm::dvec4 positionInTemplate = area->InverseTransformPoint(positionInView);
     deformPosition.Set(positionInTemplate);
-    constexpr size_t positionLabel = 0;   // the only one
-    ShowPosition(positionLabel, positionInView);
+    constexpr size_t onlyLabel = 0;
+    ShowPosition(onlyLabel, positionInView);   // the user sees the clicked point in the coordinates of the views
     if (!IsActive())
         return;
     Log(VectorToText("%x\\%y\\%z\\%w", positionInTemplate));
@@ -69,10 +71,13 @@ bool DisplacementForm::ChangeGrid(DeformationGrid& grid)
     return position ? grid.Deform(*position, GetStrength()) : grid.Clear();
 }
 
+// Adds the tool "Deform". The scene exists when the function in `sceneListeners` is called, so that the tool can
+// connect to its signals.
 void AddDeformTool(FeatureTable& table)
 {
     table.forms[ToolForm::Displacement].make = [] {
-        constexpr int left = 100, width = 400, height = 100;
+        constexpr int left = 100, width = 400,
+                      height = 100;   // the user can move the form, and its content makes it higher
         const int top = GuiHeight() / 2;
         return MakeForm(DisplacementFormInstance, "DisplacementForm", top, left, width, height);
     };

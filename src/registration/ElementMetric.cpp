@@ -20,26 +20,34 @@
 
 namespace osmara::ElementMetric {
 
-// Finds the edges of the scan, and equalises their strengths. `field.flow` is used for intermediate results.
+// The shader that measures, as numbered in resources/text. The bindings and the uniforms below must be those that it
+// declares.
+constexpr uint16_t MetricShader = 963;
+
+// Finds the edges of the scan, and equalises their strengths. Each filter reads the result of the one before, so
+// `field.edges` first contains the smoothed scan, then all edges, and in the end only the continuous ones.
 static bool FindEdges(const std::shared_ptr<BasicVolumeTexture>& scan, const GoalField& field)
 {
+    // The defaults of the same filters in "Volumes": see tools/filters/ScanFilters.cpp.
     constexpr int smoothingSteps = 32, growingSteps = 128;
     constexpr float stepSize = 0.15f, keptDifference = 0.025f;   // greater differences of values are smoothed less
     constexpr float strongEdge = 0.75f, weakEdge = 0.25f;        // weak edges only count if they continue strong ones
-    const auto& [edges, equalised, gradients] = field;
-    return Diffusion::Diffuse(scan, edges, Diffusion::TukeyBiweight, smoothingSteps, stepSize, keptDifference) &&
-           GLSLGradient::CreateGradientPrograms().Gradient(edges, gradients) &&
-           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), gradients, edges) &&
-           Histogram::Equalization(Histogram::CreateEqualizationProgram(), edges, equalised) &&
-           Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), equalised, edges, growingSteps, strongEdge,
-                                    weakEdge);
+
+    const auto &smoothedScan = field.edges, &gradients = field.flow, &allEdges = field.edges;
+    const auto &equalisedEdges = field.equalised, &continuousEdges = field.edges;
+    return Diffusion::Diffuse(scan, smoothedScan, Diffusion::TukeyBiweight, smoothingSteps, stepSize, keptDifference) &&
+           GLSLGradient::CreateGradientPrograms().Gradient(smoothedScan, gradients) &&
+           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), gradients, allEdges) &&
+           Histogram::Equalization(Histogram::CreateEqualizationProgram(), allEdges, equalisedEdges) &&
+           Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), equalisedEdges, continuousEdges,
+                                    growingSteps, strongEdge, weakEdge);
 }
 
+// The user sees the new volumes in the list of volumes, under the scan's name followed by the texts in quotes.
 std::optional<GoalField> MakeGoalField(const std::shared_ptr<BasicVolumeTexture>& scan)
 {
-    constexpr double bytesPerVoxel = 72;   // for the three volumes, and for temporary textures
     const glm::dvec3 size(scan->dimensions);
-    if (!HasMemoryFor(bytesPerVoxel * size.x * size.y * size.z))
+    if (!HasMemoryFor(double(GoalFieldBytesPerVoxel) * size.x * size.y * size.z))
         return {};
 
     const GoalField field{.edges = scan->CreateScratch("(Scratch 1)", GL_R32F),
@@ -48,12 +56,27 @@ std::optional<GoalField> MakeGoalField(const std::shared_ptr<BasicVolumeTexture>
     if (!FindEdges(scan, field))
         return {};
 
+    // Spreads the gradients of the edges into the flat regions between them. More steps and a greater width spread them
+    // further.
     constexpr size_t flowSteps = 128;
-    constexpr float flowWidth = 0.05f;   // how far the gradients of the edges spread
+    constexpr float flowWidth = 0.05f;
     const FilterProgram flowProgram = GLSLGradient::CreateVectorFlowProgram();
     if (!GLSLGradient::GradientVectorFlow(flowProgram, field.edges, field.flow, flowSteps, flowWidth))
         return {};
     return field;
+}
+
+// Runs the shader once for each point. OpenGL guarantees only 65535 work groups at once, so a large mesh needs several
+// calls.
+static void RunForAllPoints(unsigned program, int pointCount)
+{
+    constexpr int groupSize = 64;   // local_size_x in the shader
+    constexpr int maxPointsAtOnce = 65535 * groupSize;
+    glUniform1i(glGetUniformLocation(program, "PointCount"), pointCount);
+    for (int first = 0; first < pointCount; first += maxPointsAtOnce) {
+        glUniform1i(glGetUniformLocation(program, "FirstPoint"), first);
+        DispatchOver({std::min(pointCount - first, maxPointsAtOnce), 1, 1}, {groupSize, 1, 1});
+    }
 }
 
 // Counts how many points of the mesh have a value in each bin. The shader program must be in use, and its textures and
@@ -72,17 +95,11 @@ static std::vector<unsigned> CountPointsInBins(unsigned program, const ComplexOb
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, pointsBinding, points);
     glBufferData(GL_SHADER_STORAGE_BUFFER, GLsizeiptr(mesh.GetPointDataSize()), mesh.GetPointData(), GL_STATIC_DRAW);
     glBindImageTextures(countsUnit, 1, &countsName);
-    glMemoryBarrier(GL_ALL_BARRIER_BITS);   // the shader must see the cleared counts
 
-    // OpenGL guarantees only 65535 work groups at once.
-    constexpr int groupSize = 64, maxPointsAtOnce = 65535 * groupSize;
-    const int pointCount = int(mesh.GetNumberOfPoints());
-    glUniform1i(glGetUniformLocation(program, "Bins"), binCount - 1);   // the highest index
-    glUniform1i(glGetUniformLocation(program, "PointCount"), pointCount);
-    for (int first = 0; first < pointCount; first += maxPointsAtOnce) {
-        glUniform1i(glGetUniformLocation(program, "FirstPoint"), first);
-        DispatchOver({std::min(pointCount - first, maxPointsAtOnce), 1, 1}, {groupSize, 1, 1});
-    }
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);   // the shader must see the cleared counts
+    const int highestBin = binCount - 1;
+    glUniform1i(glGetUniformLocation(program, "Bins"), highestBin);
+    RunForAllPoints(program, int(mesh.GetNumberOfPoints()));
     glMemoryBarrier(GL_ALL_BARRIER_BITS);   // the shader must have finished before the counts are read
     glBindImageTextures(countsUnit, 1, nullptr);
     glBindBufferBase(GL_SHADER_STORAGE_BUFFER, pointsBinding, 0);
@@ -110,6 +127,27 @@ static void SetPlacement(unsigned program, const BodyArea& area, const Element& 
     setMatrix("TextureAlignment", glm::inverse(SceneFromVolume(area, goal)));
 }
 
+// Deforms the mesh by the grid, and counts the values of `goal` at its points. Empty if the shader didn't compile.
+static std::vector<unsigned> CountGoalValues(const BodyArea& area, const Element& structure, const ComplexObject& mesh,
+                                             BasicVolumeTexture& grid, BasicVolumeTexture& goal, int binCount)
+{
+    const auto computeProgram =
+        MakeComputeProgram(LoadTextResource(MetricShader), "ElementMetric::CalculateSimilarity");
+    if (!computeProgram->IsCompiled())
+        return {};
+
+    const unsigned program = computeProgram->Program();
+    UseProgram(program);
+    SetPlacement(program, area, structure, goal);
+    constexpr unsigned firstUnit = 1;   // of the shader's samplers `Displacement` and `GoalField`, in this order
+    const unsigned textures[] = {grid.volumeTexture.Texture(), goal.volumeTexture.Texture()};
+    glBindTextures(firstUnit, 2, textures);
+    const std::vector<unsigned> counts = CountPointsInBins(program, mesh, binCount);
+    glBindTextures(firstUnit, 2, nullptr);
+    ReleaseComputeProgram();
+    return counts;
+}
+
 bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::shared_ptr<BasicVolumeTexture>& grid,
                          const std::shared_ptr<BasicVolumeTexture>& goal, Histogram::Bins& bins, unsigned binCount,
                          int flags)
@@ -120,25 +158,14 @@ bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::s
     const auto isReady = [](const auto& volume) { return volume && volume->IsUploaded(); };
     if (!area || !area->sceneVolume.Get() || !hasPoints || !isReady(grid) || !isReady(goal) || binCount == 0)
         return false;
-    constexpr uint16_t shader = 963;   // its number in resources/text
-    const auto computeProgram = MakeComputeProgram(LoadTextResource(shader), "ElementMetric::CalculateSimilarity");
-    if (!computeProgram->IsCompiled())
+    const std::vector<unsigned> counts = CountGoalValues(*area, *structure, *mesh, *grid, *goal, int(binCount));
+    if (counts.empty())
         return false;
-
-    const unsigned program = computeProgram->Program();
-    UseProgram(program);
-    SetPlacement(program, *area, *structure, *goal);
-    constexpr unsigned firstUnit = 1;   // as in the shader
-    const unsigned textures[] = {grid->volumeTexture.Texture(), goal->volumeTexture.Texture()};
-    glBindTextures(firstUnit, 2, textures);
-    const std::vector<unsigned> counts = CountPointsInBins(program, *mesh, int(binCount));
-    glBindTextures(firstUnit, 2, nullptr);
-    ReleaseComputeProgram();
 
     bins.resize(binCount, glm::vec4(0));
     for (size_t i = 0; i < bins.size(); ++i)
         bins[i].x = float(counts[i]);
-    constexpr int channels = 1;
+    constexpr int channels = 1;   // the other components of the bins are not used
     Histogram::ApplyFlags(bins, channels, flags, double(mesh->GetNumberOfPoints()));
     return true;
 }

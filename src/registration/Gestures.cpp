@@ -72,7 +72,8 @@ static int FindScaledAxis(const TemplatePlacement& placement, const ViewPlane& p
     return parts.y >= parts.z ? 1 : 2;
 }
 
-// A drag outwards, away from the middle of the view, enlarges the template.
+// A drag outwards, away from the middle of the view, enlarges the template. A drag inwards stops at SmallestScale: a
+// negative scale would mirror the template, and swap left and right.
 void StretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Handle edge, const glm::dvec2& drag)
 {
     const double pixels = IsSide(edge) ? drag.x : drag.y;
@@ -97,9 +98,9 @@ void UnstretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Han
 // user's registration. The fourth component is 0.
 glm::dvec4 MovingScan::FindOffset(const VolumePlacement& placement) const
 {
-    const glm::dvec3 rotatedMiddle =
-        centre + glm::dvec3(placement.scale) * (glm::dmat3(placement.rotation) * (middle - centre));
-    return {rotatedMiddle - middle + glm::dvec3(placement.translation) - unregisteredTranslation, 0};
+    const glm::dvec3 fromCentre = glm::dmat3(placement.rotation) * (unplacedMiddle - rotationCentre);
+    const glm::dvec3 rotatedMiddle = rotationCentre + glm::dvec3(placement.scale) * fromCentre;
+    return {rotatedMiddle - unplacedMiddle + glm::dvec3(placement.translation) - unregisteredTranslation, 0};
 }
 
 void MovingScan::SetOffset(VolumePlacement& placement, const glm::dvec4& offset) const

@@ -45,10 +45,11 @@ void RotateViews(TemplatePlacement& placement, const ViewPlane& plane, const glm
 void StretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Handle edge, const glm::dvec2& drag);
 void UnstretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Handle edge);
 
-// A scan that the user is registering to another one. Its placement rotates it about `centre`. Without the placement,
-// the middle of the scan would be at `middle`. These two points may differ. All translations refer to the middle.
+// A scan that the user is registering to another one. Its placement rotates it about `rotationCentre`. Without the
+// placement, the middle of the scan would be at `unplacedMiddle`. These two points may differ. All translations refer
+// to the middle.
 struct MovingScan {
-    glm::dvec3 centre, middle;
+    glm::dvec3 rotationCentre, unplacedMiddle;
     // The scan's place without the user's registration, to which right clicks move it back.
     glm::dvec3 unregisteredTranslation;
     glm::dmat4 unregisteredRotation;

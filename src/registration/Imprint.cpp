@@ -19,7 +19,8 @@
 namespace osmara {
 namespace {
 
-constexpr unsigned PointAttribute = 0;   // the location of the shader's input
+constexpr unsigned PointAttribute = 0, DisplacedPointsIndex = 0;   // of the shader's input and output
+constexpr int CoordinatesPerPoint = 3;
 
 // Links the shader "Solid Stamp Feedback" again, with transform feedback: OpenGL then returns the points that the
 // shader has displaced. The shader manager doesn't support this. The result is empty if it fails.
@@ -78,8 +79,38 @@ PointDisplacer::PointDisplacer(std::shared_ptr<BasicVolumeTexture> grid, const g
     emptyFramebuffer.Create();
 }
 
-// Draws the points with the shader that displaces them, and reads its output instead of showing it. If it fails, the
-// coordinates may have changed nevertheless.
+// Uploads the points as the shader's input, and makes room for its output, which has the same size.
+void PointDisplacer::BindBuffers(std::span<const float> coordinates) const
+{
+    const auto byteCount = GLsizeiptr(coordinates.size_bytes());
+    glBindVertexArray(vertexArray);
+    glBindBuffer(GL_ARRAY_BUFFER, input);
+    glBufferData(GL_ARRAY_BUFFER, byteCount, coordinates.data(), GL_STATIC_DRAW);
+    glEnableVertexAttribArray(PointAttribute);
+    glVertexAttribPointer(PointAttribute, CoordinatesPerPoint, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, DisplacedPointsIndex, output);
+    glBufferData(GL_TRANSFORM_FEEDBACK_BUFFER, byteCount, nullptr, GL_STATIC_READ);
+}
+
+// Runs the shader "Solid Stamp Feedback" for each point. The uniforms must have the names that it declares.
+void PointDisplacer::RunShader(unsigned program, int pointCount) const
+{
+    constexpr int gridUnit = 0;
+    glBindTextureUnit(gridUnit, grid->volumeTexture.Texture());
+    UseProgram(program);
+    glUniform1i(glGetUniformLocation(program, "Displacement"), gridUnit);
+    glUniform3fv(glGetUniformLocation(program, "VolumeSize"), 1, &extentMm.x);
+
+    glEnable(GL_RASTERIZER_DISCARD);   // the points are not drawn anywhere
+    glBeginTransformFeedback(GL_POINTS);
+    glDrawArrays(GL_POINTS, 0, pointCount);
+    glEndTransformFeedback();
+    glBindTextureUnit(gridUnit, 0);
+    glDrawArrays(GL_POINTS, 0, 1);   // drivers may keep the grid in memory until something is drawn without it
+    glDisable(GL_RASTERIZER_DISCARD);
+}
+
+// Replaces the coordinates by those of the displaced points. If it fails, they may have changed nevertheless.
 bool PointDisplacer::Displace(std::span<float> coordinates) const
 {
     static const ProgramName program = LinkImprintProgram();
@@ -90,31 +121,12 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &formerFramebuffer);
     BindEmptyFramebuffer(emptyFramebuffer);
 
-    constexpr int coordinatesPerPoint = 3, gridUnit = 0, outputIndex = 0;
-    const auto byteCount = GLsizeiptr(coordinates.size_bytes());
-    glBindVertexArray(vertexArray);
-    glBindBuffer(GL_ARRAY_BUFFER, input);
-    glBufferData(GL_ARRAY_BUFFER, byteCount, coordinates.data(), GL_STATIC_DRAW);
-    glEnableVertexAttribArray(PointAttribute);
-    glVertexAttribPointer(PointAttribute, coordinatesPerPoint, GL_FLOAT, GL_FALSE, 0, nullptr);
-    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, outputIndex, output);
-    glBufferData(GL_TRANSFORM_FEEDBACK_BUFFER, byteCount, nullptr, GL_STATIC_READ);
-    glBindTextureUnit(gridUnit, grid->volumeTexture.Texture());
-    UseProgram(program);
-    glUniform1i(glGetUniformLocation(program, "Displacement"), gridUnit);
-    glUniform3fv(glGetUniformLocation(program, "VolumeSize"), 1, &extentMm.x);
-
-    glEnable(GL_RASTERIZER_DISCARD);
-    glBeginTransformFeedback(GL_POINTS);
-    glDrawArrays(GL_POINTS, 0, GLsizei(coordinates.size() / coordinatesPerPoint));
-    glEndTransformFeedback();
-    glBindTextureUnit(gridUnit, 0);
-    glDrawArrays(GL_POINTS, 0, 1);   // drivers may keep the grid in memory until something is drawn without it
-    glDisable(GL_RASTERIZER_DISCARD);
-    glGetBufferSubData(GL_TRANSFORM_FEEDBACK_BUFFER, 0, byteCount, coordinates.data());
+    BindBuffers(coordinates);
+    RunShader(program, int(coordinates.size() / CoordinatesPerPoint));
+    glGetBufferSubData(GL_TRANSFORM_FEEDBACK_BUFFER, 0, GLsizeiptr(coordinates.size_bytes()), coordinates.data());
 
     UseProgram(0);
-    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, outputIndex, 0);
+    glBindBufferBase(GL_TRANSFORM_FEEDBACK_BUFFER, DisplacedPointsIndex, 0);
     glBindBuffer(GL_ARRAY_BUFFER, 0);
     glBindVertexArray(0);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, formerFramebuffer);

@@ -33,6 +33,9 @@ public:
     bool Displace(std::span<float> coordinates) const;   // x, y, z of each point, in place
 
 private:
+    void BindBuffers(std::span<const float> coordinates) const;
+    void RunShader(unsigned program, int pointCount) const;
+
     const std::shared_ptr<BasicVolumeTexture> grid;
     const glm::vec3 extentMm;
     BufferName input, output;

@@ -26,12 +26,13 @@ namespace {
 
 constexpr int Margin = 10;   // GUI pixels between the form and the edges of the window
 
+// Makes a column of buttons below a heading, which is as wide as they are.
 ControlPtr MakeGroup(const char* name, const char* heading, const std::vector<ControlPtr>& buttons)
 {
-    const int buttonWidth = 4 * GuiMetrics().GetLineHeight();
+    const int buttonWidth = 4 * GuiMetrics().GetLineHeight();   // as in MakeToolButton
     const auto label = MakeControl<Label>(name, 0, 0, buttonWidth, "", Label::Left);
-    label->marginLeft = label->marginRight = 0;   // makes room for the longest word
-    label->SetText(heading);
+    label->marginLeft = label->marginRight = 0;   // otherwise the longest word would not fit
+    label->SetText(heading);                      // wraps the heading, so the margins must be set before
     return Column({label, Column(buttons)}, TinySpacer());
 }
 
@@ -49,6 +50,15 @@ void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
     ElementManager::SetVisible(frame, IsAligning(settings));
 }
 
+// Makes the form that the button "Reorient" opens. It is no tool of its own, so it isn't in the feature table.
+void AddReorientForm()
+{
+    constexpr int left = 600, width = 400, height = 75;   // the user can move the form, and its text makes it higher
+    const int top = GuiHeight() / 2;
+    if (const auto root = RootControl.Get())
+        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", top, left, width, height));
+}
+
 // Enlarges the slices and the 3D scene by this factor.
 void Zoom(double factor)
 {
@@ -59,6 +69,7 @@ void Zoom(double factor)
 
 }
 
+// Of the four views, only the axial one is a member: DrawOverlay writes a warning into it.
 KeyAlignForm::KeyAlignForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       axial(MakeControl<KeyAlignView>("KeyAxialAlign", AxialPlane))
@@ -75,45 +86,41 @@ void KeyAlignForm::Connect()
     const auto coronal = MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane);
     const auto views = MakeControl<QuadLayout>(axial, scene, sagittal, coronal, ViewSpacing);
     SetContent(Row({MakeButtonColumn(), MakeControl<StretchFullLayout>(views)}));
-
-    constexpr int reorientLeft = 600, reorientWidth = 400, reorientHeight = 75;
-    if (const auto root = RootControl.Get())
-        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", GuiHeight() / 2, reorientLeft, reorientWidth,
-                                reorientHeight));
+    AddReorientForm();
 }
 
 // Lets the toggle show and change this field of the draw settings. Switching it on switches all other modes off.
-std::shared_ptr<PictureToggleButton> KeyAlignForm::BindMode(const std::shared_ptr<PictureToggleButton>& toggle,
-                                                            Mode field)
+void KeyAlignForm::BindMode(const std::shared_ptr<PictureToggleButton>& toggle, Mode field)
 {
     bindings.Bind(toggle, field);
     Listen(toggle->switchedOn, [field](auto, bool) { OnModeChecked(field); });
-    return toggle;
 }
 
+// Makes the buttons that move the views, but neither the template nor the scans.
 std::shared_ptr<Control> KeyAlignForm::MakeViewGroup()
 {
-    const auto pan = BindMode(MakePanButton(), &CurrentDrawSettings::PanViews);
-    const auto rotate =
-        BindMode(MakeToolButton<PictureToggleButton>("ButtonRotateMode", "Rotate", Icon::Rotate,
-                                                     "Toggles the ability to rotate the views to orient them."),
-                 &CurrentDrawSettings::RotateViews);
+    const auto pan = MakePanButton();
+    const auto rotate = MakeToolButton<PictureToggleButton>("ButtonRotateMode", "Rotate", Icon::Rotate,
+                                                            "Toggles the ability to rotate the views to orient them.");
+    BindMode(pan, &CurrentDrawSettings::PanViews);
+    BindMode(rotate, &CurrentDrawSettings::RotateViews);
+
     const auto zoomIn = MakeZoomInButton(), zoomOut = MakeZoomOutButton();
     Listen(zoomIn->clicked, [](auto) { OnZoomIn(); });
     Listen(zoomOut->clicked, [](auto) { OnZoomOut(); });
     return MakeGroup("LabelControls", "View Controls", {pan, rotate, zoomIn, zoomOut});
 }
 
+// Makes the buttons with which the user aligns the template (the "anatomy") with the scans (the "images").
 std::shared_ptr<Control> KeyAlignForm::MakeAlignGroup()
 {
-    const auto anatomy =
-        BindMode(MakeToolButton<PictureToggleButton>("AlignModeButton", "Anatomy", Icon::Anatomy,
-                                                     "Toggles the ability to align or just view the alignment."),
-                 &CurrentDrawSettings::AlignAnatomy);
-    const auto images = BindMode(
+    const auto anatomy = MakeToolButton<PictureToggleButton>(
+        "AlignModeButton", "Anatomy", Icon::Anatomy, "Toggles the ability to align or just view the alignment.");
+    const auto images =
         MakeToolButton<PictureToggleButton>("ButtonAlignTextureMode", "Images", Icon::Images,
-                                            "Toggles the ability to align or just view the alignment of the scan."),
-        &CurrentDrawSettings::AlignImages);
+                                            "Toggles the ability to align or just view the alignment of the scan.");
+    BindMode(anatomy, &CurrentDrawSettings::AlignAnatomy);
+    BindMode(images, &CurrentDrawSettings::AlignImages);
     Listen(anatomy->changed, [](auto, bool) { OnAnatomyChanged(); });
     Listen(images->changed, [](auto, bool) { OnImagesChanged(); });
 
@@ -140,10 +147,9 @@ std::shared_ptr<Control> KeyAlignForm::MakeButtonColumn()
     Listen(reset->clicked, [](auto) { OnReset(); });
     groups->AddContent(MakeGroup("LabelReset", "Reset Alignment", {reset}));
 
-    const auto track = BindMode(
-        MakeToolButton<PictureToggleButton>("ButtonPanMode", "Track", Icon::Follow,
-                                            "Toggles re-centering the view whenever a new coordinate is chosen."),
-        &CurrentDrawSettings::FollowClick);
+    const auto track = MakeToolButton<PictureToggleButton>(
+        "ButtonPanMode", "Track", Icon::Follow, "Toggles re-centering the view whenever a new coordinate is chosen.");
+    BindMode(track, &CurrentDrawSettings::FollowClick);
     groups->AddContent(MakeGroup("LabelTrack", "Track Position", {track}));
 
     groups->AddContent(MakeAutoButton());
@@ -156,33 +162,38 @@ std::shared_ptr<Control> KeyAlignForm::MakeButtonColumn()
 
 // --- The buttons
 
-// Switches all other modes off, or all of them if `chosen` is null.
+// Called when the toggle of a mode was switched on: switches all other modes off, or all of them if `chosen` is null.
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeDrawSettings([chosen](CurrentDrawSettings& settings) {
         const bool wasAligning = IsAligning(settings);
+        // Each mode that BindMode connects to a toggle must be in this list.
         for (const Mode mode :
              {&CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews, &CurrentDrawSettings::RotateViews,
               &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages})
             settings.*mode = mode == chosen;
-        if (wasAligning)
+        if (wasAligning)   // the frame around the template is visible, and may have to be hidden
             ShowFrameWhileAligning(settings);
     });
 }
 
+// Called when "Anatomy" was switched on or off. The user aligns either the template or the scans, so this ends
+// "Images".
 void KeyAlignForm::OnAnatomyChanged()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignImages = false;
-        ShowFrameWhileAligning(settings);
+        ShowFrameWhileAligning(settings);   // the frame around the template
     });
 }
 
+// Called when "Images" was switched on or off. The user aligns either the scans or the template, so this ends
+// "Anatomy".
 void KeyAlignForm::OnImagesChanged()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = false;
-        ShowFrameWhileAligning(settings);
+        ShowFrameWhileAligning(settings);   // the frame around the template
     });
 }
 
@@ -206,15 +217,17 @@ void KeyAlignForm::OnReset()
 
 // --- Showing and hiding
 
+// The parameter of the base class, whether to raise the form, is ignored: this form is always behind all others.
 void KeyAlignForm::Show(bool)
 {
     TakeKeyboardFocus();
     if (const auto volumes = FindForm(ToolForm::Volume))   // "Volumes" fills the window, too
         volumes->Hide();
     ChangeDrawSettings([](CurrentDrawSettings& settings) { settings.AlignAnatomy = settings.PanViews = false; });
-    MinimalForm::Show(InFront);   // also sorts the forms by layer, which puts this one behind all others
+    MinimalForm::Show(InFront);   // sorts all forms by their layer, of which this form has the lowest
 }
 
+// Also ends the alignment, so that a later drag in the form "Key" doesn't move the template or the scans by accident.
 void KeyAlignForm::Hide()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {

@@ -10,14 +10,15 @@
 
 namespace osmara {
 
+// The tool behind the button "Smudge".
 SmudgeForm::SmudgeForm(String name, int top, int left, int width, int height)
     : DeformationForm(
           std::move(name), top, left, width, height,
-          {.className = "SmudgeForm",
+          {.taskPrefix = "SmudgeForm",
            .title = "Smudge Tool",
            .gridName = "Smudge Grid",
-           .clearProgram = "Smuge Clear",
-           .caption = "Smudge Tool Info",
+           .clearProgramName = "Smuge Clear",   // the shader editor lists it with this spelling
+           .messageCaption = "Smudge Tool Info",
            .help =
                "Smudge Tool is used to make fine-grained modifications to the registration of the template to the "
                "image.  The tool works by selecting severity (Amplitude) and strength (Infiltration) measures and "
@@ -25,7 +26,7 @@ SmudgeForm::SmudgeForm(String name, int top, int left, int width, int height)
                "fast the mouse is dragged and the setting of the sliders. It is important to note that in order for "
                "the mouse or other tools to work with the Smudge Tool, one must press \"Imprint\" first.  \n"
                "*The Smudge Tool and Deform Tool are not compatible and must be used independently!!!*",
-           .positionLabels = {"PreviousPositionLabel", "CurrentPositionLabel"}})
+           .positionLabelNames = {"PreviousPositionLabel", "CurrentPositionLabel"}})
 {
 }
 
@@ -43,8 +44,26 @@ static bool ContinuesStroke(const MouseEventArgs& last, const MouseEventArgs& ev
     return last.leftDown && (!event.dragStart || last.type == MouseEventArgs::Move);
 }
 
+// Returns the movement of the mouse since the last event; `from` and `to` are equal if a new stroke begins here. If the
+// movement pushes the template, it is also stored, until the main thread adds it to the grid in ChangeGrid.
+Push SmudgeForm::StoreMovement(const MouseEventArgs& event, const glm::dvec3& positionInTemplate, bool pushesTemplate)
+{
+    const bool isLeftButtonUsed = event.leftDown || event.leftChanged;
+    Push movement{.from = positionInTemplate, .to = positionInTemplate};
+    stroke.Change([&](Stroke& current) {
+        const bool beginsStroke = isLeftButtonUsed && !ContinuesStroke(current.lastEvent, event);
+        if (!beginsStroke)
+            movement.from = current.position;
+        current.position = movement.to;
+        current.lastEvent = event;
+        if (pushesTemplate && movement.from != movement.to)
+            current.pendingPushes.push_back(movement);
+    });
+    return movement;
+}
+
 // Called on the mouse input thread for all mouse events in the views. While the left button is pressed, each movement
-// is stored as a push, which the main thread then adds to the grid.
+// pushes the template.
 void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto area = GetOpenBodyArea();
@@ -55,20 +74,11 @@ void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionI
     const bool hasMoved = event.dx != 0 || event.dy != 0;
     const bool isForThisTool = !event.handled && IsActive();
     const bool pushesTemplate = isForThisTool && isLeftButtonUsed && hasMoved;
+    const Push movement = StoreMovement(event, positionInTemplate, pushesTemplate);
 
-    Push push{.from = positionInTemplate, .to = positionInTemplate};
-    stroke.Change([&](Stroke& current) {
-        if (!isLeftButtonUsed || ContinuesStroke(current.lastEvent, event))
-            push.from = current.position;
-        current.position = push.to;
-        current.lastEvent = event;
-        if (pushesTemplate && push.from != push.to)
-            current.pendingPushes.push_back(push);
-    });
-
-    constexpr size_t previousPositionLabel = 0, currentPositionLabel = 1;
-    ShowPosition(previousPositionLabel, push.from);
-    ShowPosition(currentPositionLabel, push.to);
+    constexpr size_t previousPositionLabel = 0, currentPositionLabel = 1;   // in the order of the constructor
+    ShowPosition(previousPositionLabel, movement.from);
+    ShowPosition(currentPositionLabel, movement.to);
     if (pushesTemplate) {
         Log(VectorToText("%x\\%y\\%z\\%w", positionInTemplate));
         PostGridChange("PerformSmudge");
@@ -77,12 +87,15 @@ void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionI
         event.handled = true;
 }
 
+// Called in each frame. Ends the stroke if the button was released where this tool isn't notified. Otherwise the next
+// stroke would continue it, and also push the template from the end of the one to the start of the other.
 void SmudgeForm::OnUpdate()
 {
     stroke.Change([](Stroke& current) {
         const MouseEventArgs mouse = LastGuiMouseEvent();
-        if (!mouse.leftDown && !mouse.leftChanged)
-            current.lastEvent.leftDown = false;   // the button was released where this tool isn't notified
+        const bool isButtonReleased = !mouse.leftDown && !mouse.leftChanged;
+        if (isButtonReleased)
+            current.lastEvent.leftDown = false;
     });
     DeformationForm::OnUpdate();
 }
@@ -100,10 +113,13 @@ void SmudgeForm::CancelGridChange()
     stroke.Change([](Stroke& current) { current.pendingPushes.clear(); });
 }
 
+// Adds the tool "Smudge". The scene exists when the function in `sceneListeners` is called, so that the tool can
+// connect to its signals.
 void AddSmudgeTool(FeatureTable& table)
 {
     table.forms[ToolForm::Smudge].make = [] {
-        constexpr int left = 600, width = 400, height = 100;
+        constexpr int left = 600, width = 400,
+                      height = 100;   // the user can move the form, and its content makes it higher
         const int top = GuiHeight() / 2;
         return MakeForm(SmudgeFormInstance, "SmudgeForm", top, left, width, height);
     };

@@ -20,6 +20,7 @@ public:
     void OnUpdate() override;
 
 private:
+    Push StoreMovement(const MouseEventArgs& event, const glm::dvec3& positionInTemplate, bool pushesTemplate);
     bool ChangeGrid(DeformationGrid& grid) override;
     bool AccumulatesChanges() const override { return true; }   // each imprint contains all strokes
     void CancelGridChange() override;

@@ -39,7 +39,8 @@ struct SymmetryForm::Step {
     glm::vec4 entropy{0};
     double total = 0;   // the sum of all values in the picture
 
-    // Called on the OpenGL worker.
+    // Called on the OpenGL worker. Makes a picture of the scan as it is seen from the direction `angles`, and computes
+    // its entropy: the lower this is, the more symmetric the scan looks. If this fails, `hasSucceeded` stays false.
     void Run(const GLSLSymmetryFinder& finder, BasicVolumeTexture& scan)
     {
         const unsigned voxels = scan.volumeTexture.Texture();
@@ -47,7 +48,7 @@ struct SymmetryForm::Step {
         picture = CreateTextureLike(voxels, GL_RGBA32F, {PictureSize, PictureSize, 1});
         if (!finder.Calculate(voxels, picture, angles, &spacingMm.x))
             return;
-        constexpr int binCount = 16;
+        constexpr int binCount = 16;   // the same in all steps, because their entropies are compared
         Histogram::Bins bins;
         if (!Histogram::Compute(picture, bins, binCount, Histogram::DivideByLargest))
             return;
@@ -58,38 +59,41 @@ struct SymmetryForm::Step {
 };
 
 SymmetryForm::SymmetryForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, HasCloseBox), values(MakeLabel("LabelValues", 400, "")),
-      go(MakeControl<ToggleButton>("Go", 0, 0, "Go")),
+    : Form(std::move(name), top, left, width, height, HasCloseBox), resultText(MakeLabel("LabelValues", 400, "")),
+      goButton(MakeControl<ToggleButton>("Go", 0, 0, "Go")),
       preview(MakeControl<TextureViewerControl>("SymmetryPreview", 0, 0, PictureSize, PictureSize, KeepsSize))
 {
 }
 
+// While "Go" is pressed, OnUpdate searches for the plane of symmetry of the first scan. The search ends with the
+// patient, and starts again for another scan.
 void SymmetryForm::Connect()
 {
     Form::Connect();
     SetText("Symmetry Finder");
     Listen(PatientClosed, [this] { OnPatientClosed(); });
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
-    SetContent(Column({Row({values, go}), MakeControl<StretchFullLayout>(preview)}));
+    SetContent(Column({Row({resultText, goButton}), MakeControl<StretchFullLayout>(preview)}));
 }
 
-// Returns the best direction so far, with one or both angles increased. The more steps were made, the smaller the
-// change.
+// Returns the best direction so far, with one or both angles increased. The increase is a full turn in the first step,
+// and becomes smaller with each step. In 60 % of the steps, only the first angle is increased, in 16 % only the second,
+// and in 24 % both.
 glm::vec2 SymmetryForm::ChooseNextAngles()
 {
-    const float change = float(1.0 / search.iterations) * glm::two_pi<float>();
-    std::uniform_real_distribution<float> chance(0, 1);
-    const bool changesOnlyFirst = chance(random) > 0.4f;
-    if (changesOnlyFirst)
-        return search.bestAngles + glm::vec2(change, 0);
-    const bool changesOnlySecond = chance(random) > 0.6f;
-    return search.bestAngles + glm::vec2(changesOnlySecond ? 0 : change, change);
+    const float increase = float(1.0 / search.iterations) * glm::two_pi<float>();
+    std::uniform_real_distribution<float> zeroToOne(0, 1);
+    const bool increasesOnlyFirst = zeroToOne(random) > 0.4f;
+    if (increasesOnlyFirst)
+        return search.bestAngles + glm::vec2(increase, 0);
+    const bool increasesOnlySecond = zeroToOne(random) > 0.6f;
+    return search.bestAngles + glm::vec2(increasesOnlySecond ? 0 : increase, increase);
 }
 
 // Called in each frame. Starts the next step of the search as soon as the last one has finished.
 void SymmetryForm::OnUpdate()
 {
-    const bool isSearching = go->GetState();
+    const bool isSearching = goButton->GetState();
     if (!isSearching) {
         search = {};
         if (runningStep)
@@ -110,7 +114,7 @@ void SymmetryForm::StartStep(const std::shared_ptr<BasicVolumeTexture>& scan)
     searchedScan = scan;
     const auto run = [self = SharedFromThisAs<SymmetryForm>(), step = runningStep, scan] {
         RunCatchingExceptions("SymmetryForm::Step", [&] {
-            if (!self->symmetryFinder)
+            if (!self->symmetryFinder)   // only this worker uses it
                 self->symmetryFinder = std::make_shared<GLSLSymmetryFinder>();
             step->Run(*self->symmetryFinder, *scan);
         });
@@ -119,14 +123,15 @@ void SymmetryForm::StartStep(const std::shared_ptr<BasicVolumeTexture>& scan)
     PostBackgroundOpenGLTask("SymmetryForm::Step", run);
 }
 
-// Remembers the direction with the lowest entropy.
+// Called on the main thread when the worker has finished a step. Remembers the direction with the lowest entropy, and
+// shows the step. OnUpdate then starts the next one.
 void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
 {
     runningStep = nullptr;
     if (!step->isStillWanted)
         return;
     if (!step->hasSucceeded) {   // as for colour volumes
-        go->Uncheck(WithoutSignal);
+        goButton->Uncheck(WithoutSignal);
         return;
     }
     if (step->entropy.x < search.bestEntropy.x) {
@@ -134,14 +139,17 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
         search.bestAngles = step->angles;
     }
     ShowStep(step);
-    search.iterations = std::min(search.iterations * 1.01f, 1e30f);   // must not become infinite
+    // The next step changes the angles by 1 % less than this one.
+    constexpr float growth = 1.01f, limit = 1e30f;   // the number must not become infinite
+    search.iterations = std::min(search.iterations * growth, limit);
 }
 
+// Shows the picture and the values of this step, but the lowest entropy of all steps so far.
 void SymmetryForm::ShowStep(const std::shared_ptr<Step>& step)
 {
-    values->SetText("Iterations: " + String(double(search.iterations)) + "\nTheta,Pi: " +
-                    VectorToText("(%x, %y)", glm::dvec2(step->angles)) + "\nTotal: " + String(step->total) +
-                    "\nEntropy: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(search.bestEntropy)));
+    resultText->SetText("Iterations: " + String(double(search.iterations)) + "\nTheta,Pi: " +
+                        VectorToText("(%x, %y)", glm::dvec2(step->angles)) + "\nTotal: " + String(step->total) +
+                        "\nEntropy: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(search.bestEntropy)));
 
     const bool isFirstPicture = !shownStep;
     shownStep = step;   // keeps the texture alive
@@ -164,7 +172,7 @@ void SymmetryForm::OnTexturesModified()
 
 void SymmetryForm::OnPatientClosed()
 {
-    go->Uncheck(WithoutSignal);
+    goButton->Uncheck(WithoutSignal);
     ResetSearch();
 }
 
@@ -176,13 +184,14 @@ void SymmetryForm::ResetSearch()
         runningStep->isStillWanted = false;
     preview->texture = 0;
     shownStep = nullptr;
-    values->SetText("");
+    resultText->SetText("");
 }
 
 void AddSymmetryFinder(FeatureTable& table)
 {
     table.forms[ToolForm::Symmetry].make = [] {
-        constexpr int left = 600, width = 400, height = 100;
+        constexpr int left = 600, width = 400,
+                      height = 100;   // the user can move the form, and its content makes it higher
         const int top = GuiHeight() / 2;
         return MakeForm(SymmetryFormInstance, "SymmetryForm", top, left, width, height);
     };

@@ -42,8 +42,8 @@ private:
     void OnPatientClosed();
     void ResetSearch();
 
-    const std::shared_ptr<Label> values;
-    const std::shared_ptr<ToggleButton> go;
+    const std::shared_ptr<Label> resultText;
+    const std::shared_ptr<ToggleButton> goButton;
     const std::shared_ptr<TextureViewerControl> preview;
 
     // Only used on the main thread

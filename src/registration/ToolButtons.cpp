@@ -47,6 +47,8 @@ private:
 
 }
 
+// Makes the button that opens the form which measures how well a structure fits the scan. Returns null unless the
+// program was started with the option --reg.
 std::shared_ptr<PictureButton> MakeAutoButton()
 {
     if (!Settings::SemiAutoRegistration)

@@ -7,6 +7,7 @@ namespace osmara {
 namespace {
 
 using enum TumorChoices::Question;
+using TumorRecords = std::vector<const TumorStage*>;
 
 bool IsForPatient(const TumorStage& record, const TumorChoices& choices)
 {
@@ -32,8 +33,10 @@ std::vector<String> GetPossibleAnswers(const TumorStage& record, int question)
 // Whether the record is still possible after this answer. The sides "Left" and "Right" exclude no record.
 bool IsPossibleAfter(const TumorStage& record, int question, const String& answer)
 {
-    if (question == Side)
-        return answer != "Midline" || record.midline == 1;
+    if (question == Side) {
+        const bool canBeInMidline = record.midline == 1;
+        return answer != "Midline" || canBeInMidline;
+    }
     const String recorded = GetRecordedAnswer(record, question);
     const bool isPlaceholderForNone = recorded.empty() && answer == TumorChoices::Placeholder;
     return recorded == answer || isPlaceholderForNone;
@@ -41,7 +44,7 @@ bool IsPossibleAfter(const TumorStage& record, int question, const String& answe
 
 // Lists each possible answer once, in alphabetical order. If there is none, lists only the placeholder, except for the
 // side, whose list then stays empty.
-std::vector<String> ListPossibleAnswers(const std::vector<const TumorStage*>& records, int question)
+std::vector<String> ListPossibleAnswers(const TumorRecords& records, int question)
 {
     std::vector<String> answers;
     for (const TumorStage* record : records)
@@ -54,6 +57,31 @@ std::vector<String> ListPossibleAnswers(const std::vector<const TumorStage*>& re
     if (answers.empty() && question != Side)
         answers.push_back(TumorChoices::Placeholder);
     return answers;
+}
+
+// Returns the first record of each site, sorted by the sites' names.
+std::vector<TumorStage> ListSites(const TumorRecords& records)
+{
+    std::vector<TumorStage> sites;
+    for (const TumorStage* record : records) {
+        const bool isSiteListed = std::ranges::find(sites, record->site, &TumorStage::site) != sites.end();
+        if (!isSiteListed)
+            sites.push_back(*record);
+    }
+    std::sort(sites.begin(), sites.end(), [](const TumorStage& a, const TumorStage& b) { return a.site < b.site; });
+    return sites;
+}
+
+// Returns the first record that fits all answers, or null. A record with a text for an unanswered question doesn't fit.
+const TumorStage* FindChosenRecord(const TumorRecords& records, const TumorChoices& choices)
+{
+    const auto fitsAllAnswers = [&](const TumorStage* record) {
+        return std::ranges::all_of(std::array{CellType, T, N}, [&](int question) {
+            return IsPossibleAfter(*record, question, choices.answers[question]);
+        });
+    };
+    const auto match = std::ranges::find_if(records, fitsAllAnswers);
+    return match == records.end() ? nullptr : *match;
 }
 
 }
@@ -77,47 +105,47 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
     if (!isBodyAreaChosen)
         return;
 
-    std::vector<const TumorStage*> possibleRecords;
-    for (const TumorStage& record : table | std::views::values) {
-        if (!IsForPatient(record, choices))
-            continue;
-        const bool isSiteListed = std::ranges::find(sites, record.site, &TumorStage::site) != sites.end();
-        if (!isSiteListed)
-            sites.push_back(record);
-        if (choices.site.empty() || record.site == choices.site)
+    TumorRecords possibleRecords;
+    for (const TumorStage& record : table | std::views::values)
+        if (IsForPatient(record, choices))
             possibleRecords.push_back(&record);
-    }
-    std::sort(sites.begin(), sites.end(), [](const TumorStage& a, const TumorStage& b) { return a.site < b.site; });
+    sites = ListSites(possibleRecords);
 
-    bool arePreviousAnswered = !choices.site.empty();
-    for (int question = 0; question < QuestionCount; ++question) {
-        Offer& offer = offers[question];
-        offer.items = ListPossibleAnswers(possibleRecords, question);
-        const bool hasOnlyOneItem = offer.items.size() == 1;
-        offer.enabled = arePreviousAnswered && !hasOnlyOneItem;
+    const bool isSiteChosen = !choices.site.empty();
+    if (isSiteChosen)
+        std::erase_if(possibleRecords, [&](const TumorStage* record) { return record->site != choices.site; });
+    bool arePreviousAnswered = isSiteChosen;
+    for (int question = 0; question < QuestionCount; ++question)
+        arePreviousAnswered = OfferAnswers(question, arePreviousAnswered, possibleRecords);
 
-        String& answer = choices.answers[question];
-        if (hasOnlyOneItem)
-            answer = offer.items.front();
-        else if (std::ranges::find(offer.items, answer) == offer.items.end())
-            answer = "";   // an earlier answer has excluded this one
-        if (answer.empty())
-            arePreviousAnswered = false;
-        else
-            std::erase_if(possibleRecords,
-                          [&](const TumorStage* record) { return !IsPossibleAfter(*record, question, answer); });
+    const TumorStage* const record = FindChosenRecord(possibleRecords, choices);
+    const bool isSexChosen = choices.sex != TumorChoices::Either;
+    if (record && isSiteChosen && isSexChosen) {
+        riskKey = record->riskKey;
+        targetId = record->targetId;
     }
+}
 
-    const auto fitsAllAnswers = [&](const TumorStage* record) {
-        return std::ranges::all_of(std::array{CellType, T, N}, [&](int question) {
-            return IsPossibleAfter(*record, question, choices.answers[question]);
-        });
-    };
-    const auto match = std::ranges::find_if(possibleRecords, fitsAllAnswers);
-    if (match != possibleRecords.end() && !choices.site.empty() && choices.sex != TumorChoices::Either) {
-        riskKey = (*match)->riskKey;
-        targetId = (*match)->targetId;
-    }
+// Lists the answers that the possible records contain for this question. If there is only one, the question is answered
+// with it. If the user's answer is no longer possible, because an earlier one has changed, it is cleared. Then removes
+// the records that the answer excludes. Returns whether this question and all before it are answered.
+bool TumorStaging::OfferAnswers(int question, bool arePreviousAnswered, std::vector<const TumorStage*>& possibleRecords)
+{
+    Offer& offer = offers[question];
+    offer.items = ListPossibleAnswers(possibleRecords, question);
+    const bool hasOnlyOneItem = offer.items.size() == 1;
+    offer.enabled = arePreviousAnswered && !hasOnlyOneItem;
+
+    String& answer = choices.answers[question];
+    if (hasOnlyOneItem)
+        answer = offer.items.front();
+    else if (std::ranges::find(offer.items, answer) == offer.items.end())
+        answer = "";
+    if (answer.empty())
+        return false;
+    std::erase_if(possibleRecords,
+                  [&](const TumorStage* record) { return !IsPossibleAfter(*record, question, answer); });
+    return arePreviousAnswered;
 }
 
 }

@@ -23,6 +23,7 @@ constexpr struct {
 // Creates the buttons that serve as handles. OnUpdate shows and places them.
 void ViewWithHandles::Connect()
 {
+    static_assert(std::tuple_size_v<decltype(handles)> == std::size(HandleRows));
     BodyArea2DView::Connect();
     for (size_t i = 0; i < handles.size(); ++i) {
         const auto& row = HandleRows[i];
@@ -47,6 +48,8 @@ void ViewWithHandles::Connect()
     }
 }
 
+// Called in each frame. Also places the handles: one in the middle of each edge, and the one for rotation in a corner.
+// In HandleRows, their distances from the left and top edges are given in halves of the view.
 void ViewWithHandles::OnUpdate()
 {
     BodyArea2DView::OnUpdate();

@@ -10,6 +10,7 @@
 namespace osmara {
 
 class BasicVolumeTexture;
+class BodyArea;
 class Registration2DView;
 class VolumeTexture;
 struct FeatureTable;
@@ -30,11 +31,13 @@ public:
 private:
     using Volumes = std::vector<std::shared_ptr<BasicVolumeTexture>>;
 
+    void BeginRegistration(const std::shared_ptr<BasicVolumeTexture>& moving);
     void ShowOnlyRegisteredScans(const Volumes& volumes);
     void RestoreVisibility(const VolumeTexture& set);
     void ColourRegisteredScans(BasicVolumeTexture& moving);
     void MoveViewsToDistantScans();
     void ZoomOutToDistantScans();
+    double FindZoomToShowAll(const Volumes& distantVolumes, const BodyArea& area) const;
     void OnClose();
 
     const std::array<std::shared_ptr<Registration2DView>, 3> views;   // the texture of each is the scan to be moved
