@@ -55,7 +55,8 @@ ShownHalves FindTumourHalves(int tumourSide, bool showSameSide, bool showOtherSi
     return {};
 }
 
-// Reads one record of the element library. If the file ends early, the remaining fields keep their values.
+// Reads one record of the element library, whose format is this order of fields. If the file ends early, the remaining
+// fields keep their values.
 void Element::Read(Poco::BinaryReader& reader)
 {
     // The file contains signed numbers as unsigned ones with the same bits.
@@ -72,7 +73,7 @@ void Element::Read(Poco::BinaryReader& reader)
 
     readSigned(id);
     readSigned(category);
-    ReadUInt32(reader, recordValue);
+    ReadUInt32(reader, recordValue);   // its meaning is unknown, and nothing uses it
 
     Color storedColour = colour;
     ReadColor(reader, storedColour);
@@ -115,14 +116,14 @@ Color Element::NameColor(const Color& hidden) const
     return IsShown() ? ReadableColor(colour) : hidden;
 }
 
-// Changes only those halves of the screen for which `setLeft` or `setRight` is true.
-void Element::SetVisible(bool setLeft, bool setRight, bool left, bool right)
+// Shows or hides the element on each half of the screen. A half stays as it is if `setLeft` or `setRight` is false.
+void Element::SetVisible(bool setLeft, bool setRight, bool newShowLeft, bool newShowRight)
 {
     if (setLeft)
-        showLeft = left;
+        showLeft = newShowLeft;
     if (setRight)
-        showRight = right;
-    ElementManager::NoteVisibility(shared_from_this());   // sends VisibilityChanged
+        showRight = newShowRight;
+    ElementManager::NoteVisibility(shared_from_this());   // sends VisibilityChanged, so no lock may be held
 }
 
 std::shared_ptr<ComplexObject> Element::GetObject() const
@@ -143,13 +144,14 @@ std::shared_ptr<ComplexObject> Element::GetReferenceObject() const
     return referenceMesh;
 }
 
-// Returns the meshes for drawing. While a shader displaces the points (`isDisplaced`), it needs the mesh as it was
-// loaded. Otherwise an imprinted deformation is drawn, in which case the reference mesh is the deformed one.
+// Returns the meshes for drawing. If the user has deformed the template, `referenceMesh` is the deformed copy of
+// `sourceMesh`, and is drawn in its place. But with `isDisplaced`, the shader itself deforms what it draws, and so
+// needs the original.
 Element::Shape Element::GetShape(bool isDisplaced) const
 {
     MutexLock guard(lock);
-    const bool isImprinted = referenceMesh != sourceMesh;
-    if (isImprinted && !isDisplaced)
+    const bool hasDeformedCopy = referenceMesh != sourceMesh;
+    if (hasDeformedCopy && !isDisplaced)
         return {.surface = referenceMesh, .solid = referenceMesh};
     return {.surface = displayMesh, .solid = sourceMesh};
 }
@@ -161,7 +163,8 @@ void Element::SetObject(std::shared_ptr<ComplexObject> mesh)
     sourceMesh.swap(mesh);
 }
 
-// Null removes the mesh, but `bounds` remain those of the last one.
+// Sets the mesh for picking and measuring; null removes it. `referenceBounds` are then empty, so that IsWithin finds
+// nothing, but GetBounds still returns the last `bounds`.
 void Element::SetReferenceObject(std::shared_ptr<ComplexObject> mesh)
 {
     const vtkBoundingBox newBounds = mesh ? mesh->GetBounds() : vtkBoundingBox();
@@ -172,12 +175,13 @@ void Element::SetReferenceObject(std::shared_ptr<ComplexObject> mesh)
         bounds = newBounds;
 }
 
-// Joins the mesh with the existing one, if any. The result replaces all three meshes, and so a deformation, too.
+// Joins the mesh with the existing one, if any. The result is used for drawing, picking and measuring, and so replaces
+// a deformed mesh, too.
 void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)
 {
     if (!mesh)
         return;
-    MutexLock oneAtATime(appendLock);
+    MutexLock oneAtATime(appendLock);   // otherwise, if two threads append at once, one of the pieces would be lost
     const std::shared_ptr<ComplexObject> existing = GetObject();
     const std::shared_ptr<ComplexObject> whole = existing ? JoinMeshes(existing, mesh) : mesh;
 
@@ -189,6 +193,7 @@ void Element::AppendObject(const std::shared_ptr<ComplexObject>& mesh)
     ++StructuresVersion;
 }
 
+// Removes all meshes. IsWithin then finds nothing, but GetBounds still returns the last `bounds`.
 void Element::ClearObject()
 {
     // These destroy the meshes after the locks are released, because this takes time.
@@ -228,7 +233,8 @@ glm::dvec3 Element::ClosestPoint(const glm::dvec3& point, double& distance) cons
     return closest;
 }
 
-// Finds the first hit on the line from a (t = 0) to b (t = 1).
+// Finds the point where the line from a to b first hits the reference mesh. `t` is its position on the line: 0 at a, 1
+// at b. Use both only if this returns true.
 bool Element::IntersectLine(const glm::dvec3& a, const glm::dvec3& b, glm::dvec3& hit, double& t) const
 {
     const auto mesh = GetReferenceObject();
@@ -264,21 +270,19 @@ bool Element::IsWithin(const glm::dvec3& point, double maxDistance) const
 OverlapInfo Element::FindOverlap(const std::shared_ptr<ComplexObject>& tool, const DividingPlane& midline)
 {
     const auto reportLookup = GetReportLookup();
-    if (!tool)
-        return {};
-    const DiagEntry* entry = reportLookup->findEntry(id);
-    if (!entry)
-        return {};
+    const DiagEntry* const reportEntry = reportLookup->findEntry(id);
     const auto mesh = GetReferenceObject();
-    if (!mesh || !tool->GetBounds().Intersects(mesh->GetBounds()))
+    if (!tool || !reportEntry || !mesh)
+        return {};
+    if (!tool->GetBounds().Intersects(mesh->GetBounds()))
         return {};
 
     ComplexObject::Sides touched;
-    if (reportLookup->mentionsSide(*entry))
+    if (reportLookup->mentionsSide(*reportEntry))
         touched = mesh->IntersectionSides(tool, midline);
-    else   // faster, because it ends at the first contact
+    else   // the report needs no side: this is faster, because it ends at the first contact
         touched.negative = touched.positive = mesh->Intersects(tool);
-    return {ToPatientSides(touched), shared_from_this(), entry};
+    return {ToPatientSides(touched), shared_from_this(), reportEntry};
 }
 
 vtkSmartPointer<vtkImageData> Element::ToImageStencil(vtkImageData* image, const glm::dmat4& matrix) const

@@ -75,7 +75,7 @@ public:
     Relaxed<bool> showLeft, showRight;   // halves of the screen, see ShownHalves
     Relaxed<bool> selected;
     bool IsShown() const { return showLeft || showRight; }
-    void SetVisible(bool setLeft, bool setRight, bool left, bool right);
+    void SetVisible(bool setLeft, bool setRight, bool newShowLeft, bool newShowRight);
     void SetVisible(bool onBothHalves) { SetVisible(true, true, onBothHalves, onBothHalves); }
 
     Relaxed<Color> colour{Color::Purple};
@@ -132,8 +132,7 @@ private:
     vtkBoundingBox bounds{0, 0, 0, 0, 0, 0};
     vtkBoundingBox referenceBounds;   // empty without a mesh
 
-    QueryName query;
-    unsigned querySamples = 0;
+    QueryName query;   // counts the pixels of the last Draw; created when first needed
 };
 
 using ElementMouseSignal = boost::signals2::signal<void(MouseEventArgs&, std::shared_ptr<Element>)>;

@@ -15,8 +15,9 @@ constexpr Color SelectedFill{25, 25, 255};
 constexpr Color SelectedOutline = Color::Red;
 constexpr Color WireframeOutline{0, 140, 255};   // visible on black, grey and white
 
-std::weak_ptr<FrameBufferObject> ElementFBO;
-glm::ivec2 LargestView{0};   // minimum size of ElementFBO, because a view may be larger than the window
+// Counts surfaces at each pixel, see DrawInsideMask. All structures use the same one, each after the other.
+std::weak_ptr<FrameBufferObject> InsideMask;
+glm::ivec2 LargestView{0};   // the minimum size of InsideMask, because a view may be larger than the window
 
 // Returns false if the program is missing, or if OpenGL offers no shaders.
 bool EnableShader(const std::shared_ptr<Shader>& program)
@@ -30,8 +31,9 @@ bool EnableShader(const std::shared_ptr<Shader>& program)
 // The cross-section of a structure, and the shader's flags for it.
 struct Section {
     const std::shared_ptr<ComplexObject>& mesh;
-    const String& viewName;
     PixelArea area;   // contains the whole cross-section
+    bool isFilled;
+    Color fillColour, outlineColour;
     bool highlight, showLeft, showRight;
 };
 
@@ -40,8 +42,9 @@ void SendUniforms(const Section& section)
     SetElementUniforms(section.highlight, section.showLeft, section.showRight);
 }
 
-// Finds the pixels inside the solid, by counting its surfaces on either side of the cut plane. An open surface can't be
-// used, because the count would be wrong wherever it has a crack.
+// Counts at each pixel of the mask how many surfaces of the solid are below the cut plane, and how many are above. Both
+// numbers are odd where the plane is inside the solid, and only there. An open surface can't be used, because the
+// counts would be wrong wherever it has a crack.
 void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObject& mask)
 {
     GLAttribScope clip;   // limits clearing and counting to the pixels of the section
@@ -65,15 +68,16 @@ void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObj
     FrameBufferObject::Unbind();
 }
 
-// Fills the pixels that are inside the solid, according to the counts in the mask.
-void FillSection(const Section& section, const Color& colour, const FrameBufferObject& mask)
+// Fills the pixels where the cut plane is inside the solid. The shader finds them by the counts that DrawInsideMask has
+// written into the mask.
+void FillSection(const Section& section, const FrameBufferObject& mask)
 {
     GLAttribScope clip;
     clip.BeginScissorRect(section.area.x, section.area.y, section.area.width, section.area.height);
     if (!EnableShader(ElementShaders.fill))
         return;
     SendUniforms(section);
-    CurrentShader->SetUniformColor("SolidColor", colour);
+    CurrentShader->SetUniformColor("SolidColor", section.fillColour);
     glUniform2f(CurrentShader->GetUniformLocation("FrameSize"), float(mask.Width()), float(mask.Height()));
 
     constexpr int textureUnit = 0, maskLayer = 0;
@@ -84,50 +88,80 @@ void FillSection(const Section& section, const Color& colour, const FrameBufferO
     Shader::Disable();
 }
 
-// Draws the line in which the cut plane crosses the mesh. A geometry shader computes it, or else the processor.
-void DrawOutline(const Section& section, const Color& colour)
+// Draws the line in which the cut plane crosses the mesh.
+void DrawOutline(const Section& section, const String& viewName)
 {
-    const bool hasGeometryShaders = UseGeometryShaders && GLEW_VERSION_3_2;
-    if (hasGeometryShaders) {
+    const bool canShaderCutMesh = UseGeometryShaders && GLEW_VERSION_3_2;
+    if (canShaderCutMesh) {
         if (!EnableShader(ElementShaders.crossSection))
             return;
         SendUniforms(section);
-        section.mesh->Draw(colour);
+        section.mesh->Draw(section.outlineColour);
         return;
     }
-    if (!EnableShader(ElementShaders.outlineStencil))
+    // The processor cuts the mesh. The result is kept by the view's name, until the plane or the alignment changes.
+    if (!EnableShader(ElementShaders.precutOutline))
         return;
     SendUniforms(section);
-    section.mesh->DrawSection(section.viewName, colour, CurrentElementShaderState.alignmentMatrix,
+    section.mesh->DrawSection(viewName, section.outlineColour, CurrentElementShaderState.alignmentMatrix,
                               CurrentElementShaderState.cutPlane);
 }
 
+// Draws into the view's second layer, which is for structures. The graphics card counts the pixels in `pixelQuery`,
+// unless that is 0.
+void DrawIntoView(FrameBufferObject& view, const Section& section, const FrameBufferObject& mask, unsigned pixelQuery)
+{
+    constexpr int structureLayer = 1;
+    constexpr unsigned clearNothing = 0;
+    view.Bind();
+    view.SelectTarget(structureLayer, clearNothing);
+    {
+        const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
+        glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
+        glDisable(GL_DEPTH_TEST);
+        glDepthMask(GL_FALSE);
+        glEnable(GL_BLEND);
+        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        if (pixelQuery)
+            glBeginQuery(GL_SAMPLES_PASSED, pixelQuery);
+        if (section.isFilled)
+            FillSection(section, mask);
+        DrawOutline(section, view.name);
+        if (pixelQuery)
+            glEndQuery(GL_SAMPLES_PASSED);
+        Shader::Disable();   // the outline's geometry shader would reject what is drawn next
+    }
+    FrameBufferObject::Unbind();
 }
 
+}
+
+// Creates InsideMask, or changes its size to that of the window. Never smaller than LargestView.
 void GetElementFBO()
 {
     constexpr int layers = 2;
-    ElementFBO = FrameBufferObjects.Get("ElementFBO", layers, std::max(TileWidth(), LargestView.x),
+    InsideMask = FrameBufferObjects.Get("ElementFBO", layers, std::max(TileWidth(), LargestView.x),
                                         std::max(TileHeight(), LargestView.y), GL_TEXTURE_2D);
 }
 
-// Returns ElementFBO, which first becomes larger if the view doesn't fit into it. Null if it doesn't exist.
-static std::shared_ptr<FrameBufferObject> GetMaskFor(const FrameBufferObject& view)
+// Returns the framebuffer for DrawInsideMask, and enlarges it first if it is smaller than the view. Null before the
+// first call of GetElementFBO.
+static std::shared_ptr<FrameBufferObject> GetInsideMask(const FrameBufferObject& view)
 {
-    const auto mask = ElementFBO.lock();
+    const auto mask = InsideMask.lock();
     const bool isTooSmall = mask && (mask->Width() < view.Width() || mask->Height() < view.Height());
     if (!isTooSmall)
         return mask;
     LargestView = glm::max(LargestView, {view.Width(), view.Height()});
-    GetElementFBO();
-    return ElementFBO.lock();
+    GetElementFBO();   // makes it at least as large as LargestView
+    return InsideMask.lock();
 }
 
-// Draws the cross-section in the current cut plane into the view's second layer: an outline, and a filled area if the
-// mesh is closed. With `withQuery`, the graphics card counts the pixels for GetQueryResult.
+// Draws the cross-section in the current cut plane into the view: an outline, and a filled area if the mesh is closed.
+// With `withQuery`, the graphics card counts the pixels for GetQueryResult.
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
-    const auto mask = view ? GetMaskFor(*view) : nullptr;
+    const auto mask = view ? GetInsideMask(*view) : nullptr;
     const ElementShaderState& state = CurrentElementShaderState;
     const bool isDisplaced = bool(state.displacementGrid);   // a grid deforms the mesh in the shader
     const auto [surface, solid] = GetShape(isDisplaced);
@@ -135,7 +169,8 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
     const bool isInWireframeMode = WireframeMode && category == WireframeCategory;
     if (!isShown && !isSelected && !isInWireframeMode)
         return;
-    if (!mask || !surface || !solid || state.unregistered.Contains(scanIdentity))
+    const bool isPositionUnknown = state.unregistered.Contains(scanIdentity);   // relative to the visible scan
+    if (!mask || !surface || !solid || isPositionUnknown)
         return;
     // A displaced mesh may cross the plane even if `solid` doesn't. FindSectionArea takes this into account.
     if (!isDisplaced && !solid->CrossesPlane(state.alignmentMatrix, state.cutPlane))
@@ -145,45 +180,26 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
         return;
 
     // A hidden structure that is selected or in WireframeMode gets an outline on both sides, but is not filled.
-    const bool isFilled = isShown && solid->IsClosed();
+    const Color unselectedOutline = isShown ? Color(outlineColour) : WireframeOutline;
     const Section section{.mesh = surface,
-                          .viewName = view->name,
                           .area = area,
+                          .isFilled = isShown && solid->IsClosed(),
+                          .fillColour = isSelected ? SelectedFill : Color(colour),
+                          .outlineColour = isSelected ? SelectedOutline : unselectedOutline,
                           .highlight = !isShown || isSelected,
                           .showLeft = !isShown || showLeft,
                           .showRight = !isShown || showRight};
-    const Color fillColour = isSelected ? SelectedFill : Color(colour);
-    const Color shownOutline = isShown ? Color(outlineColour) : WireframeOutline;
-    if (isFilled)
+    if (section.isFilled)
         DrawInsideMask(section, *solid, *mask);
 
-    view->Bind();
-    constexpr int structureLayer = 1;
-    constexpr unsigned clearNothing = 0;
-    view->SelectTarget(structureLayer, clearNothing);
-    {
-        const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-        glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
-        glDisable(GL_DEPTH_TEST);
-        glDepthMask(GL_FALSE);
-        glEnable(GL_BLEND);
-        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-        if (withQuery) {
-            if (!query)
-                query.Create();
-            glBeginQuery(GL_SAMPLES_PASSED, query);
-        }
-        if (isFilled)
-            FillSection(section, fillColour, *mask);
-        DrawOutline(section, isSelected ? SelectedOutline : shownOutline);
-        if (withQuery)
-            glEndQuery(GL_SAMPLES_PASSED);
-        Shader::Disable();   // the outline's geometry shader would reject what is drawn next
-    }
-    FrameBufferObject::Unbind();
+    constexpr unsigned noQuery = 0;
+    if (withQuery && !query)
+        query.Create();
+    DrawIntoView(*view, section, *mask, withQuery ? unsigned(query) : noQuery);
 }
 
-// Draws the whole mesh with the shader that the caller has enabled.
+// Draws the whole mesh with the shader that the caller has enabled. Where to draw it, and how opaque, was set before by
+// SetElementShaderState. Contours and tools are left out if their position on the visible scan is unknown.
 void Element::DrawPlain()
 {
     const ElementShaderState& state = CurrentElementShaderState;
@@ -191,19 +207,21 @@ void Element::DrawPlain()
     const auto mesh = GetShape(isDisplaced).surface;
     const bool isSelected = selected;
     const bool isVisible = IsShown() || isSelected;
-    if (!mesh || !isVisible || state.unregistered.Contains(scanIdentity))
+    const bool isPositionUnknown = state.unregistered.Contains(scanIdentity);
+    if (!mesh || !isVisible || isPositionUnknown)
         return;
     SetElementUniforms(isSelected, showLeft, showRight);
     mesh->Draw(isSelected ? SelectedOutline : Color(colour));
 }
 
-// Returns how many pixels the last Draw with a query produced. Waits until the graphics card has drawn them.
+// Returns how many pixels the last Draw with a query produced; 0 if there was none. Waits until the graphics card has
+// drawn them.
 unsigned Element::GetQueryResult()
 {
-    querySamples = 0;
+    unsigned pixels = 0;
     if (query)
-        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &querySamples);
-    return querySamples;
+        glGetQueryObjectuiv(query, GL_QUERY_RESULT, &pixels);
+    return pixels;
 }
 
 void Element::UpdateDisplayObject()

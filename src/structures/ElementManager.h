@@ -67,7 +67,8 @@ long long LastSelectionTime();   // as returned by Milliseconds()
 
 // --- Visibility
 
-void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setRight, bool left, bool right, bool fire);
+void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setRight, bool showLeft, bool showRight,
+                bool fire);
 inline void SetVisible(const std::shared_ptr<Element>& element, bool onBothHalves)
 {
     SetVisible(element, true, true, onBothHalves, onBothHalves, true);

@@ -54,8 +54,9 @@ void SetElementShaderState(const ElementShaderState& state)
         SetElementUniforms(true, true, true);
 }
 
-// Sends the current state to the shader in use; does nothing with the fixed pipeline. `highlight` shows the structure
-// on both sides, whatever the other flags.
+// Sends CurrentElementShaderState and the flags of one structure to the shader in use; does nothing with the fixed
+// pipeline. `highlight` shows the structure on both sides, whatever the other flags. Each shader for structures
+// declares only some of these uniforms, and OpenGL ignores the others.
 void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
 {
     const bool hasShader = CurrentShader || CurrentProgram;
@@ -86,26 +87,25 @@ void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
     }
 }
 
-// Takes the programs from the shader library. Called in every frame: it does nothing until the library exists, and
-// after it has succeeded once.
+// Takes the programs from the shader library. Called in every frame, but only does this once, as soon as the library
+// exists. A program that the library doesn't contain stays null, and what needs it is not drawn.
 void MakeElementShaders()
 {
-    static bool areFound = false;
-    if (!GlobalShaderManager || areFound)
+    static bool isDone = false;
+    if (!GlobalShaderManager || isDone)
         return;
     Log("Make Shaders");
     const std::pair<std::shared_ptr<Shader>&, const char*> programs[] = {
         {ElementShaders.lighted, "Solid Lighted"},
         {ElementShaders.crossSection, "Solid Cross Section"},
         {ElementShaders.crossSectionLines, "Solid Cross Section Lines"},
-        {ElementShaders.outlineStencil, "Solid Cross Section Outline Stencil"},
+        {ElementShaders.precutOutline, "Solid Cross Section Outline Stencil"},
         {ElementShaders.insideMask, "Solid Cross Section Inside"},
         {ElementShaders.fill, "Solid Cross Section Final"},
     };
     for (const auto& [program, name] : programs)
-        if (!program)
-            program = GlobalShaderManager->GetShader(name);
-    areFound = true;
+        program = GlobalShaderManager->GetShader(name);
+    isDone = true;
     Log("Shader Update Success");
 }
 

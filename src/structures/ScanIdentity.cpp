@@ -2,21 +2,17 @@
 
 #include "dicom/list/PatientKey.h"
 
-#include <tuple>
-
 namespace osmara {
 
-// `patientDigest` is a hash of ID, name and birth date.
+// Studies are of the same patient if their digests match, which are made of ID, name and birth date. But one study can
+// have two digests: contours that were exported from an archived study contain the ID and the name that the user typed
+// for the archive. So the same study with the same ID and name is of the same patient, too.
 bool StudyIdentity::IsOfSamePatient(const StudyIdentity& other) const
 {
     if (AreOfSamePatient(patientDigest, other.patientDigest))
         return true;
-    // Contours that were exported from an archived study have the ID and name that the user typed for the archive, but
-    // another digest.
-    const auto getVisibleIdentity = [](const StudyIdentity& identity) {
-        return std::tie(identity.studyUid, identity.patientId, identity.patientName);
-    };
-    return !studyUid.empty() && getVisibleIdentity(*this) == getVisibleIdentity(other);
+    const bool isSameStudy = !studyUid.empty() && studyUid == other.studyUid;
+    return isSameStudy && patientId == other.patientId && patientName == other.patientName;
 }
 
 bool StudyIdentity::IsOfOtherPatient(const StudyIdentity& other) const

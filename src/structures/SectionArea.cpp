@@ -10,31 +10,92 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 namespace osmara {
 
-// Transforms the box's corners to the view's space. The bits of a corner's index are its x, y and z.
-static std::array<glm::dvec3, 8> PlaceCorners(const vtkBoundingBox& box, const glm::dmat4& placement)
+namespace {
+
+using Corners = std::array<glm::dvec3, 8>;   // the bits of a corner's index are its x, y and z
+
+// A rectangle in OpenGL's normalised device coordinates: from -1 to 1 across the viewport.
+struct DeviceRectangle {
+    glm::dvec2 low{HUGE_VAL}, high{-HUGE_VAL};
+};
+
+// Returns the corners in the view's space, which is that of the cut plane.
+Corners PlaceCorners(const vtkBoundingBox& box, const glm::dmat4& viewFromBox)
 {
-    std::array<glm::dvec3, 8> corners;
+    Corners corners;
     for (int i = 0; i < 8; ++i) {
         glm::dvec4 corner(0, 0, 0, 1);
         box.GetCorner(i, &corner[0]);
-        corners[i] = glm::dvec3(placement * corner);
+        corners[i] = glm::dvec3(viewFromBox * corner);
     }
     return corners;
 }
 
+// The plane crosses the box in a polygon, whose corners are on the box's edges. Returns these; none if it misses the
+// box.
+std::vector<glm::dvec3> CutEdges(const Corners& corners, const CuttingPlane& plane)
+{
+    std::array<double, 8> distances;   // to the plane, with a sign
+    for (int i = 0; i < 8; ++i)
+        distances[i] = glm::dot(corners[i] - glm::dvec3(plane.point), glm::dvec3(plane.normal));
+
+    std::vector<glm::dvec3> crossings;
+    for (int a = 0; a < 8; ++a)
+        for (int b = a + 1; b < 8; ++b) {
+            const bool isEdge = std::popcount(unsigned(a ^ b)) == 1;   // the corners differ along one axis only
+            const bool isCrossed = (distances[a] < 0) != (distances[b] < 0);
+            if (isEdge && isCrossed)
+                crossings.push_back(glm::mix(corners[a], corners[b], distances[a] / (distances[a] - distances[b])));
+        }
+    return crossings;
+}
+
+// Returns the rectangle around the points on the screen; nullopt if one of them is behind the eye, where it has no
+// position on the screen.
+std::optional<DeviceRectangle> FindRectangleAround(const std::vector<glm::dvec3>& points,
+                                                   const glm::dmat4& clipFromView)
+{
+    DeviceRectangle rectangle;
+    for (const glm::dvec3& point : points) {
+        const glm::dvec4 projected = clipFromView * glm::dvec4(point, 1);
+        const bool isInFrontOfEye = projected.w > 0;
+        if (!isInFrontOfEye)
+            return std::nullopt;
+        const glm::dvec2 position = glm::dvec2(projected) / projected.w;
+        rectangle.low = glm::min(rectangle.low, position);
+        rectangle.high = glm::max(rectangle.high, position);
+    }
+    return rectangle;
+}
+
+// Adds a margin of one pixel, so that rounding cuts nothing off.
+PixelArea ToPixels(const DeviceRectangle& rectangle, const PixelArea& viewport)
+{
+    const auto fractionOf = [](double position) { return std::clamp((position + 1) / 2, 0.0, 1.0); };
+    const auto toX = [&](double position) { return viewport.x + fractionOf(position) * viewport.width; };
+    const auto toY = [&](double position) { return viewport.y + fractionOf(position) * viewport.height; };
+    const int left = int(std::floor(toX(rectangle.low.x))) - 1, right = int(std::ceil(toX(rectangle.high.x))) + 1;
+    const int bottom = int(std::floor(toY(rectangle.low.y))) - 1, top = int(std::ceil(toY(rectangle.high.y))) + 1;
+    return {.x = left, .y = bottom, .width = right - left, .height = top - bottom};
+}
+
+}
+
 // Returns the part of the viewport in which the cut plane may cross a structure within `box`, which is in the
-// structure's own space. Reads the current OpenGL matrices.
+// structure's own space. Reads OpenGL's current matrices and the CurrentElementShaderState, so set these first.
 PixelArea FindSectionArea(vtkBoundingBox box)
 {
     glm::dmat4 modelView, projection;
-    int viewport[4];   // x, y, width, height
+    int viewportValues[4];   // x, y, width, height
     glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(modelView));
     glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection));
-    glGetIntegerv(GL_VIEWPORT, viewport);
-    const PixelArea wholeViewport{viewport[0], viewport[1], viewport[2], viewport[3]};
+    glGetIntegerv(GL_VIEWPORT, viewportValues);
+    const PixelArea viewport{viewportValues[0], viewportValues[1], viewportValues[2], viewportValues[3]};
 
     // A grid may move the structure's surface out of its box.
     const ElementShaderState& state = CurrentElementShaderState;
@@ -43,43 +104,11 @@ PixelArea FindSectionArea(vtkBoundingBox box)
         box.Inflate(displacementMm.x, displacementMm.y, displacementMm.z);
     }
 
-    const std::array<glm::dvec3, 8> corners = PlaceCorners(box, state.alignmentMatrix);
-    std::array<double, 8> distances;   // to the cut plane, with a sign
-    for (int i = 0; i < 8; ++i)
-        distances[i] = glm::dot(corners[i] - glm::dvec3(state.cutPlane.point), glm::dvec3(state.cutPlane.normal));
-
-    // The plane crosses the box in a polygon, whose corners are on the box's edges. Finds the rectangle around it, in
-    // OpenGL's normalised device coordinates: from -1 to 1 across the viewport.
-    glm::dvec2 low(HUGE_VAL), high(-HUGE_VAL);
-    const glm::dmat4 clipFromView = projection * modelView;
-    for (int a = 0; a < 8; ++a)
-        for (int b = a + 1; b < 8; ++b) {
-            const bool isEdge = std::popcount(unsigned(a ^ b)) == 1;   // the corners differ along one axis only
-            const bool isCrossed = (distances[a] < 0) != (distances[b] < 0);
-            if (!isEdge || !isCrossed)
-                continue;
-            const double fraction = distances[a] / (distances[a] - distances[b]);
-            const glm::dvec3 crossing = glm::mix(corners[a], corners[b], fraction);
-            const glm::dvec4 projected = clipFromView * glm::dvec4(crossing, 1);
-            const bool isInFrontOfEye = projected.w > 0;
-            if (!isInFrontOfEye)
-                return wholeViewport;
-            const glm::dvec2 position = glm::dvec2(projected) / projected.w;
-            low = glm::min(low, position);
-            high = glm::max(high, position);
-        }
-    const bool isCrossed = low.x <= high.x;
-    if (!isCrossed)
+    const std::vector<glm::dvec3> crossings = CutEdges(PlaceCorners(box, state.alignmentMatrix), state.cutPlane);
+    if (crossings.empty())
         return {};
-
-    // Converts to pixels, and adds a margin of one pixel.
-    const auto toPixels = [&](double position, int axis) {
-        const double fraction = std::clamp((position + 1) / 2, 0.0, 1.0);
-        return viewport[axis] + fraction * viewport[axis + 2];
-    };
-    const int left = int(std::floor(toPixels(low.x, 0))) - 1, right = int(std::ceil(toPixels(high.x, 0))) + 1;
-    const int bottom = int(std::floor(toPixels(low.y, 1))) - 1, top = int(std::ceil(toPixels(high.y, 1))) + 1;
-    return {.x = left, .y = bottom, .width = right - left, .height = top - bottom};
+    const auto rectangle = FindRectangleAround(crossings, projection * modelView);
+    return rectangle ? ToPixels(*rectangle, viewport) : viewport;
 }
 
 }

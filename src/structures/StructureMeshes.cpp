@@ -84,12 +84,13 @@ private:
     bool hasFailed = false;
 };
 
-constexpr int ProgressStepsPerMesh = 3;   // one for reading it, two for processing it
+constexpr int ProgressStepsPerMesh = 3;   // LoadObject increments the progress this often
 
 // Gives the mesh to its structure, and adds the structure to the group. A structure with several meshes gets them
-// joined. Runs on several threads, and takes the last two of the ProgressStepsPerMesh.
+// joined. Runs on several threads at once.
 void LoadObject(ElementGroup& group, ProgressIndicator& progress, const MeshBundle::Entry& entry)
 {
+    progress.Increment();   // the mesh's text was read
     const auto mesh = MakeComplexObjectFromText(entry.text);
     if (!mesh->HasGeometry()) {
         Log("Object " + String(entry.elementId) + " Missing Structure");
@@ -125,12 +126,11 @@ bool ElementManager::LoadObjects(ElementGroup& group, ProgressIndicator& progres
         progress.SetTotal(ProgressStepsPerMesh * static_cast<int>(std::min(bundle.Count(), maxCount)));
         progress.ResetCount();
 
+        // Each thread holds the whole text of a mesh, so a thread for every processor would need much more memory.
         const unsigned threadCount = std::max(1u, std::thread::hardware_concurrency() / 2);
         const auto loadMeshes = [&](size_t) {
-            while (const auto entry = bundle.ReadNext()) {
-                progress.Increment();
+            while (const auto entry = bundle.ReadNext())
                 LoadObject(group, progress, *entry);
-            }
         };
         RunParallel(threadCount, loadMeshes);
         return bundle.IsGood();
@@ -140,6 +140,7 @@ bool ElementManager::LoadObjects(ElementGroup& group, ProgressIndicator& progres
     }
 }
 
+// Hides and deselects all elements, and removes the meshes of the library's structures.
 void ElementManager::ClearObjects(ProgressIndicator& progress)
 {
     const bool notify = true;
