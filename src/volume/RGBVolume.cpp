@@ -18,25 +18,20 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
     constexpr bool hasBytes = sizeof(typename Pixel::ComponentType) == 1;
     constexpr float white = hasBytes ? 255 : 1;
     constexpr size_t components = Pixel::Length;   // 3, or 4 with alpha
-    pixelType = GL_FLOAT;
-    pixelFormat = ChannelCountToFormat(components);
-    internalFormat = newInternalFormat;
-    minimum = 0;
-    maximum = white;
-    histogramBins = hasBytes ? 256 : 255;
-    threshold = hasBytes ? 1 : 0.01f;   // 1 hides everything until the user lowers the threshold
-    SetWindow(0, 1);
-    SetGeometryFromImage(*image);
-
     const Pixel* const pixels = image->GetBufferPointer();
     voxels.resize(image->GetBufferedRegion().GetNumberOfPixels() * components);
     for (size_t i = 0; i < voxels.size(); ++i)
         voxels[i] = pixels[i / components][i % components] / white;
 
-    name = newName;
+    minimum = 0;
+    maximum = white;
+    histogramBins = hasBytes ? 256 : 255;
+    constexpr float hideAll = 1, hideNearlyBlack = 0.01f;   // the user can change the threshold
+    threshold = hasBytes ? hideAll : hideNearlyBlack;
+    SetWindow(0, 1);
     UseColorShader();
-    hash.clear();
-    GetDataHash();   // computes it, so that it identifies the loaded voxels even if these are changed later
+    SetGeometryFromImage(*image);
+    FinishLoading(newName, ChannelCountToFormat(components), newInternalFormat);
     return true;
 }
 

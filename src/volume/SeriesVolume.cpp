@@ -43,8 +43,8 @@ ValueRange FindRange(const Pixel* pixels, size_t count)
         ValueRange ofChunk;
         for (size_t i = begin; i < end; ++i) {
             const float value = pixels[i];
-            ofChunk.minimum = value < ofChunk.minimum ? value : ofChunk.minimum;
-            ofChunk.maximum = value > ofChunk.maximum ? value : ofChunk.maximum;
+            ofChunk.minimum = std::min(ofChunk.minimum, value);
+            ofChunk.maximum = std::max(ofChunk.maximum, value);
         }
         MutexLock guard(lock);
         range = {std::min(range.minimum, ofChunk.minimum), std::max(range.maximum, ofChunk.maximum)};
@@ -52,36 +52,43 @@ ValueRange FindRange(const Pixel* pixels, size_t count)
     return range;
 }
 
+// Returns `count` zeros. std::vector alone would wait on a single thread while the system provides each page of memory.
+// So several threads fetch the pages first.
+std::vector<float> AllocateVoxelsInParallel(size_t count)
+{
+    std::vector<float> voxels;
+    voxels.reserve(count);
+    const auto fetchPages = [&](size_t begin, size_t end) {
+        PrefaultPages(voxels.data() + begin, (end - begin) * sizeof(float));
+    };
+    RunForChunks(count, fetchPages);
+    voxels.resize(count);
+    return voxels;
+}
+
 // Returns convert(pixel) for each pixel.
 template <class Pixel, class Convert>
 std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Convert& convert)
 {
-    std::vector<float> voxels;
-    voxels.reserve(count);
-    // Otherwise resize, which runs on one thread, would wait for the system to provide each page of memory.
-    const auto provideMemory = [&](size_t begin, size_t end) {
-        PrefaultPages(voxels.data() + begin, (end - begin) * sizeof(float));
-    };
-    const auto convertChunk = [&](size_t begin, size_t end) {
+    std::vector<float> voxels = AllocateVoxelsInParallel(count);
+    RunForChunks(count, [&](size_t begin, size_t end) {
         std::transform(pixels + begin, pixels + end, voxels.begin() + begin, convert);
-    };
-    RunForChunks(count, provideMemory);
-    voxels.resize(count);
-    RunForChunks(count, convertChunk);
+    });
     return voxels;
 }
 
-// Returns how many bins the histogram of values in a range of this length gets; 0 if all values are equal. Narrow
-// ranges get more bins per unit. Even diffusivities, which are below 0.01 mm²/s, get 256 bins.
+// Returns how many bins the histogram of values in a range of this length gets; 0 if all values are equal. There is one
+// for each unit, but narrow ranges get up to a thousand for each unit, as long as this is less than `maxFineBins`. Even
+// diffusivities, which are below 0.01 mm²/s, get 256 bins.
 int CountBins(double range)
 {
     if (!(range > 0))
         return 0;
+    constexpr double maxFineBins = 51200;
     double binsPerUnit = 1;
-    if (range < 51.2)
-        binsPerUnit = 1000;
-    else if (range < 512)
-        binsPerUnit = 100;
+    for (const double finer : {100, 1000})
+        if (range * finer < maxFineBins)
+            binsPerUnit = finer;
     constexpr double minBins = 256, maxBins = std::numeric_limits<int>::max();
     return static_cast<int>(std::clamp(range * binsPerUnit, minBins, maxBins));
 }
@@ -107,37 +114,40 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
     }
     SetImageMatrix(glm::inverse(patientFromImage));   // not its transpose: the axes of a tilted gantry are sheared
     placement.Change([&](VolumePlacement& current) {
-        current.translation = {origin[0], origin[1], origin[2], 1};
+        current.translation = {origin[0], origin[1], origin[2], 1};   // the centre of the first voxel
         current.rotation = glm::dmat4(1);
     });
-    StoreVolumeFromPatient();
+    StoreVolumeFromPatient();   // last, because it is computed from all of the above
 }
 
-// Returns true if the values can be used as voxels unchanged: they are within 0..1, and fill at least half of it.
+// Sets what depends on the range of the image's values: `minimum`, `maximum`, the number of bins, the threshold and the
+// value window. Returns true if the values can be used as voxels unchanged: they are within 0..1, and fill at least
+// half of it. `minimum` and `maximum` are then 0 and 1.
 bool SeriesVolume::SetValueRange(float lowest, float highest)
 {
     const double range = std::abs(double(highest) - lowest);
     histogramBins = CountBins(range);
     // The lowest hundredth of the values counts as air. But metal can extend the range so much that this would include
     // the lungs. In this case, a hundredth of a 12-bit range counts as air.
-    constexpr double range12Bit = 4095;
-    threshold = static_cast<float>(0.01 * std::min(1.0, range12Bit / range));
+    constexpr double range12Bit = 4095, hundredth = 0.01;
+    threshold = static_cast<float>(hundredth * std::min(1.0, range12Bit / range));
     SetWindow(0, 1);
-    const bool fillsUnitRange = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
-    minimum = fillsUnitRange ? 0 : lowest;
-    maximum = fillsUnitRange ? 1 : highest;
-    return fillsUnitRange;
+    const bool areNormalised = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
+    minimum = areNormalised ? 0 : lowest;
+    maximum = areNormalised ? 1 : highest;
+    return areNormalised;
 }
 
-// Call this when the voxels are complete: one float for each.
-void SeriesVolume::FinishLoading(const String& newName)
+// Each Load function calls this when it has filled the voxels. The formats are OpenGL's, for the voxels in memory and
+// for the texture.
+void SeriesVolume::FinishLoading(const String& newName, int32_t newPixelFormat, uint32_t newInternalFormat)
 {
     pixelType = GL_FLOAT;
-    pixelFormat = GL_RED;
-    internalFormat = GL_R32F;
+    pixelFormat = newPixelFormat;
+    internalFormat = newInternalFormat;
     name = newName;
     hash.clear();
-    GetDataHash();   // computes it, so that it identifies the loaded voxels even if these are changed later
+    GetDataHash();   // stores the hash now: it identifies the loaded voxels, even if these are changed later
 }
 
 // Scales the values to 0..1. If all are equal, the voxels are 0. Returns false for a null image.
@@ -155,11 +165,13 @@ bool SeriesVolume::LoadFloatImage(const String& newName, ImagePointer<float> ima
     };
     voxels = ConvertPixels(image->GetBufferPointer(), count, normalise);
     SetGeometryFromImage(*image);
-    FinishLoading(newName);
+    FinishLoading(newName, GL_RED, GL_R32F);
     return true;
 }
 
-// Divides the values by the largest one of their type. Returns false for a null image.
+// Divides the values by the largest one of their type. The value window and the threshold are set to the values that
+// occur, but bytes keep the whole range, and are hidden until the user lowers the threshold. Returns false for a null
+// image.
 template <class Pixel>
 bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image)
 {
@@ -173,8 +185,9 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
 
     constexpr bool hasBytes = sizeof(Pixel) == 1;
     if constexpr (hasBytes) {
+        constexpr float hideAll = 1;
         histogramBins = 256;
-        threshold = 1;   // hides everything until the user lowers it
+        threshold = hideAll;
         SetWindow(0, 1);
     } else {
         const ValueRange range = FindRange(voxels.data(), count);
@@ -183,7 +196,7 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
         SetWindow(range.minimum, range.maximum);
     }
     SetGeometryFromImage(*image);
-    FinishLoading(newName);
+    FinishLoading(newName, GL_RED, GL_R32F);
     return true;
 }
 
@@ -202,8 +215,9 @@ bool SeriesVolume::LoadUCharImage(const String& newName, ImagePointer<unsigned c
     return LoadIntegerImage<unsigned char>(newName, image);
 }
 
-// Takes over the first component's values, and the grid but not the position. With `normalise`, the values become -1, 0
-// or 1, unless they are within 0..1 and fill at least half of it. Returns false for an image without values.
+// Takes over the first component's values, and the grid but not the position. `normalise` is for masks, whose values
+// are 0 and any other number: these become 0 and 1 (or -1), unless they are within 0..1 and fill at least half of it.
+// Returns false for an image without values.
 bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise)
 {
     vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;
@@ -224,9 +238,9 @@ bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageD
     const ValueRange range = FindRange(voxels.data(), voxels.size());
     const bool areNormalised = SetValueRange(range.minimum, range.maximum);
     if (normalise && !areNormalised)
-        for (float& voxel : voxels)   // a mask of 0 and 255 becomes one of 0 and 1
+        for (float& voxel : voxels)
             voxel = voxel == 0 ? 0 : std::copysign(1.0f, voxel);
-    FinishLoading(newName);
+    FinishLoading(newName, GL_RED, GL_R32F);
     return true;
 }
 

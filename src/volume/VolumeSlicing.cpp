@@ -38,33 +38,38 @@ std::vector<glm::dvec4> FindCrossSection(const BoxCorners& corners, double depth
 
 }
 
+// Divides the polygon into triangles that all begin at its first corner.
+static void AppendTriangles(const std::vector<glm::dvec4>& polygon, const glm::dmat4& boxFromEye,
+                            std::vector<glm::vec4>& vertices)
+{
+    for (size_t i = 2; i < polygon.size(); ++i)
+        for (const glm::dvec4& point : {polygon[0], polygon[i - 1], polygon[i]})
+            vertices.emplace_back(boxFromEye * point);
+}
+
 // Cuts the box into slices that face the viewer, about one for every two millimetres of its diagonal, the farthest
 // first. `eyeFromBox` maps the box to the space of the eye. The slices are in the box's space; there are none for an
 // infinite or huge box.
 ViewSlices MakeViewSlices(const vtkBoundingBox& box, const glm::dmat4& eyeFromBox)
 {
+    constexpr double slicesPerMm = 0.5;
+    constexpr double maxCount = 1e5;   // 200 metres: no scan, but a placement with a mistake
+    const double count = slicesPerMm * box.GetDiagonalLength() + 1;
+    if (!std::isfinite(count) || count > maxCount)
+        return {};
+
     BoxCorners corners = BoundingBoxCorners(box);
     for (glm::dvec4& corner : corners)
         corner = eyeFromBox * corner;
     // The eye may be inside the box, with corners in front of it and behind it. So the sign of z is ignored.
     const auto isNearer = [](const glm::dvec4& a, const glm::dvec4& b) { return std::abs(a.z) < std::abs(b.z); };
     const auto [nearest, farthest] = std::minmax_element(corners.begin(), corners.end(), isNearer);
-    constexpr double slicesPerMm = 0.5, maxCount = 1e5;
-    const double count = slicesPerMm * box.GetDiagonalLength() + 1;
     const double spacing = (farthest->z - nearest->z) / count;
 
-    const glm::dmat4 boxFromEye = glm::inverse(eyeFromBox);
     ViewSlices slices;
-    if (!std::isfinite(count) || count > maxCount)
-        return slices;
-    constexpr int usualVerticesPerSlice = 6;   // a quadrilateral
-    slices.vertices.reserve(static_cast<size_t>(usualVerticesPerSlice * count));
+    const glm::dmat4 boxFromEye = glm::inverse(eyeFromBox);
     for (int slice = 1; slice < count + 1; ++slice) {
-        const auto polygon = FindCrossSection(corners, farthest->z - slice * spacing);
-        // Divides the polygon into triangles that all begin at its first corner.
-        for (size_t i = 2; i < polygon.size(); ++i)
-            for (const glm::dvec4& point : {polygon[0], polygon[i - 1], polygon[i]})
-                slices.vertices.emplace_back(boxFromEye * point);
+        AppendTriangles(FindCrossSection(corners, farthest->z - slice * spacing), boxFromEye, slices.vertices);
         slices.planeEnds.push_back(static_cast<int>(slices.vertices.size()));
     }
     return slices;

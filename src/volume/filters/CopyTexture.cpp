@@ -5,53 +5,68 @@
 
 #include <GL/glew.h>
 
+#include <optional>
+#include <tuple>
+
 namespace osmara {
 namespace {
 
+// The formats that can be copied. CopyPrograms contains a program for each, in this order.
 constexpr struct {
     int channels;
     unsigned format;
     const char *formatInProgram, *programName;
-} Kinds[] = {
+} SupportedFormats[] = {
     {1, GL_R32F, "r32f", "Copy Texture (1-Component)"},
     {2, GL_RG32F, "rg32f", "Copy Texture (2-Component)"},
     {4, GL_RGBA32F, "rgba32f", "Copy Texture (4-Component)"},
 };
+static_assert(std::size(SupportedFormats) == std::tuple_size_v<CopyPrograms>);
+
+// Returns the index in SupportedFormats; nullopt if the volume has another format or isn't uploaded.
+std::optional<size_t> FindFormat(const FilterVolume& volume)
+{
+    for (size_t i = 0; i < std::size(SupportedFormats); ++i) {
+        const auto& supported = SupportedFormats[i];
+        if (supported.channels == volume->GetChannelCount() && AreImagesValid({{volume, supported.format}}))
+            return i;
+    }
+    return std::nullopt;
+}
 
 }
 
+// The programs have the same source, in which "Voxel_Format" stands for the format of the voxels.
 CopyPrograms CreateCopyPrograms()
 {
     constexpr int sourceResource = 930;
     const String source = LoadTextResource(sourceResource);
     CopyPrograms programs;
-    for (size_t i = 0; i < programs.size(); ++i)
-        programs[i] =
-            MakeComputeProgram(source.ReplaceAll("Voxel_Format", Kinds[i].formatInProgram), Kinds[i].programName);
+    for (size_t i = 0; i < programs.size(); ++i) {
+        const auto& [channels, format, formatInProgram, programName] = SupportedFormats[i];
+        programs[i] = MakeComputeProgram(source.ReplaceAll("Voxel_Format", formatInProgram), programName);
+    }
     return programs;
 }
 
 // Copies a volume's texture; returns false if its format isn't supported. A destination with another voxel grid first
-// takes over that of the source.
+// takes over that of the source, and is renamed "Copy Grid".
 bool CopyTexture(const CopyPrograms& programs, const FilterVolume& source, const FilterVolume& destination)
 {
     if (!source || !destination)
         return false;
-    for (size_t i = 0; i < programs.size(); ++i) {
-        const unsigned format = Kinds[i].format;
-        const bool isSupported = Kinds[i].channels == source->GetChannelCount() && AreImagesValid({{source, format}});
-        if (!isSupported)
-            continue;
-        const bool haveSameGrid =
-            source->dimensions == destination->dimensions && source->GetExtentMm() == destination->GetExtentMm();
-        if (!haveSameGrid) {
-            if (!destination->CopyGridFrom(*source))
-                return false;
-            destination->name = "Copy Grid";
-        }
-        return RunFilterPass(programs[i], {{source, format}, {destination, format}});
+    const std::optional<size_t> index = FindFormat(source);
+    if (!index)
+        return false;
+    const bool haveSameGrid =
+        source->dimensions == destination->dimensions && source->GetExtentMm() == destination->GetExtentMm();
+    if (!haveSameGrid) {
+        if (!destination->CopyGridFrom(*source))
+            return false;
+        destination->name = "Copy Grid";
     }
-    return false;
+    const unsigned format = SupportedFormats[*index].format;
+    return RunFilterPass(programs[*index], {{source, format}, {destination, format}});
 }
 
 }

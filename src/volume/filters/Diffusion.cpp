@@ -11,8 +11,8 @@
 namespace osmara::Diffusion {
 
 // Smooths a grey volume, but not across its edges. `function` is a Diffusion::Function, `lambda` the step size, and
-// `kappa` the difference of two voxels from which on there is an edge. With a negative number of iterations, the output
-// becomes a copy of the input.
+// `kappa` the difference of two voxels from which on there is an edge. Returns false for 0 iterations, but with a
+// negative number, the output becomes a copy of the input.
 bool Diffuse(const FilterVolume& input, const FilterVolume& output, int function, int iterations, float lambda,
              float kappa)
 {
@@ -22,6 +22,7 @@ bool Diffuse(const FilterVolume& input, const FilterVolume& output, int function
         Log(String("Diffusion: there is no function ") + function);
         return false;
     }
+    // The source contains all functions, and "Diffusion_Function" wherever the chosen one is called.
     constexpr int sourceResource = 935;
     const char* const functionName = FunctionNames[function - Isotropic];
     const String source = LoadTextResource(sourceResource).ReplaceAll("Diffusion_Function", functionName);

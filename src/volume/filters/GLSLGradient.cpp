@@ -57,6 +57,8 @@ FilterProgram GLSLGradient::CreateVectorFlowProgram()
 }
 
 // Computes the gradients of a grey volume, and spreads them into the flat regions; a greater `mu` spreads them further.
+// `program` is the result of CreateVectorFlowProgram. In each iteration, it gets the original gradients and those that
+// it has spread so far.
 bool GLSLGradient::GradientVectorFlow(const FilterProgram& program, const FilterVolume& input,
                                       const FilterVolume& output, size_t iterations, float mu)
 {
@@ -65,8 +67,8 @@ bool GLSLGradient::GradientVectorFlow(const FilterProgram& program, const Filter
     const FilterVolume gradients = input->CreateScratch("Gradients", GL_RGBA32F);
     if (!CreateGradientPrograms().Gradient(input, gradients))
         return false;
-    return RepeatFilterPass(program, gradients, output, GL_RGBA32F, iterations, {{"mu", mu}},
-                            {{gradients, GL_RGBA32F}});
+    const FilterImages unchanging{{gradients, GL_RGBA32F}};
+    return RepeatFilterPass(program, gradients, output, GL_RGBA32F, iterations, {{"mu", mu}}, unchanging);
 }
 
 }

@@ -9,21 +9,23 @@ namespace osmara {
 
 GLSLSymmetryFinder::GLSLSymmetryFinder() : program(MakeComputeProgram(LoadTextResource(938), "Symmetry Calc")) {}
 
-// Views the volume from the direction of two spherical angles, and draws where its tissue is into the image. `spacing`
-// points to three numbers in millimetres.
-bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 thetaPi, const float* spacing) const
+// Draws a picture of the volume from one direction: each pixel describes how the tissue is distributed along its ray.
+// The form "Symmetry Finder" compares such pictures. `volume` and `image` are OpenGL textures. `angles` are spherical
+// angles in radians: around the z-axis, and away from it. `spacing` points to the voxels' three sizes in millimetres.
+bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 angles, const float* spacing) const
 {
     const FilterImages images{{volume, GL_R32F}, {image, GL_RGBA32F}};
     if (!AreImagesValid(images))
         return false;
     const glm::ivec3 dimensions = GetTextureDimensions(volume);
     const glm::vec3 spacingMm(spacing[0], spacing[1], spacing[2]);
+    // Outside the volume, whatever the direction: its diagonal is at most the product of these two lengths.
     const auto cameraDistanceMm = static_cast<float>(glm::length(glm::vec3(dimensions)) * glm::length(spacingMm) / 1.5);
     return RunFilterPass(program, images,
                          {{"Resolution", glm::ivec2(GetTextureDimensions(image))},
                           {"Dimensions", dimensions},
                           {"Spacing", spacingMm},
-                          {"ThetaPi", thetaPi},
+                          {"ThetaPi", angles},
                           {"CameraDistance", cameraDistanceMm}});
 }
 

@@ -13,8 +13,9 @@ FilterProgram CreateHysteresisProgram()
     return MakeComputeProgram(LoadTextResource(936), "Thresholding::Hysteresis");
 }
 
-// Sets voxels above `upper` to 1, and those below `lower` to 0. In each iteration, the regions of 1 grow into
-// neighbours whose values are in between. With a negative number of iterations, the output becomes a copy of the input.
+// Sets voxels above `upper` to 1, and those below `lower` to 0. In each iteration, the regions of 1 grow by one voxel
+// into neighbours whose values are in between. Returns false for 0 iterations, but with a negative number, the output
+// becomes a copy of the input. `program` is the result of CreateHysteresisProgram.
 bool Hysteresis(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output, int iterations,
                 float upper, float lower)
 {
