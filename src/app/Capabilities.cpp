@@ -16,14 +16,15 @@ static void LogExtension(const Capability& extension)
     Log(String("\t") + extension.name + ": " + (extension.available ? "true" : "false"));
 }
 
-static void LogRange(const char* name, GLenum range)
+// Logs a limit that consists of a smallest and a largest value.
+static void LogRange(const char* name, GLenum limit)
 {
-    GLint limits[2] = {};
-    glGetIntegerv(range, limits);
-    Log(String(name) + limits[0] + " to " + limits[1]);
+    GLint smallestAndLargest[2] = {};
+    glGetIntegerv(limit, smallestAndLargest);
+    Log(String(name) + smallestAndLargest[0] + " to " + smallestAndLargest[1]);
 }
 
-void LogOpenGLCapabilities()
+static void LogVersions()
 {
     const Capability versions[] = {
         {"1.2", GLEW_VERSION_1_2 != 0}, {"1.3", GLEW_VERSION_1_3 != 0}, {"1.4", GLEW_VERSION_1_4 != 0},
@@ -33,6 +34,12 @@ void LogOpenGLCapabilities()
         {"4.2", GLEW_VERSION_4_2 != 0}, {"4.3", GLEW_VERSION_4_3 != 0}, {"4.4", GLEW_VERSION_4_4 != 0},
         {"4.5", GLEW_VERSION_4_5 != 0},
     };
+    for (const Capability& version : versions)
+        Log(String("OpenGL Version ") + version.name + ": " + version.available);
+}
+
+static void LogExtensions()
+{
     const Capability required[] = {
         {"EXT_texture3D", GLEW_EXT_texture3D != 0},
         {"EXT_framebuffer_object", GLEW_EXT_framebuffer_object != 0},
@@ -57,13 +64,18 @@ void LogOpenGLCapabilities()
         {"ARB_geometry_shader4", GLEW_ARB_geometry_shader4 != 0},
         {"EXT_geometry_shader4", GLEW_EXT_geometry_shader4 != 0},
     };
-    for (const Capability& version : versions)
-        Log(String("OpenGL Version ") + version.name + ": " + version.available);
     Log("Required: ");
     for (const Capability& extension : required)
         LogExtension(extension);
     Log("Not required: ");
     LogExtension({"EXT_direct_state_access", GLEW_EXT_direct_state_access != 0});
+}
+
+// Only for the log: the program also starts if the driver lacks an extension that is called required here.
+void LogOpenGLCapabilities()
+{
+    LogVersions();
+    LogExtensions();
     LogRange("Aliased Line Width Range: ", GL_ALIASED_LINE_WIDTH_RANGE);
     LogRange("Smoothed Line Width Range: ", GL_SMOOTH_LINE_WIDTH_RANGE);
 }

@@ -35,6 +35,8 @@
 
 namespace osmara {
 
+// Called once at the start, before there are other threads. Each feature enters its own functions, so the order of
+// these calls doesn't matter.
 void FillFeatureTable()
 {
     Features.loaders = {
