@@ -14,20 +14,23 @@ PageText::PageText(std::function<void(int, String)> deliver) : deliver(std::move
 
 PageText::~PageText()
 {
-    Stop(0);
-    thread.wait();
+    constexpr int timeoutMs = 0;
+    Stop(timeoutMs);
+    thread.wait();   // the thread uses this object
 }
 
+// Asks the thread to end, and waits for it, but no longer than this time. Returns whether it has ended.
 bool PageText::Stop(int milliseconds)
 {
     {
         MutexLock guard(lock);
         ending = true;
     }
-    signal.Release();
+    wakeThread.Release();
     return thread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
 }
 
+// Texts of other entries are ignored from now on, even if one was already waiting for its delivery.
 void PageText::SetCurrent(std::optional<int> uid)
 {
     MutexLock guard(lock);
@@ -41,6 +44,7 @@ bool PageText::IsCurrent(int uid) const
     return currentUid == uid;
 }
 
+// Has the thread deliver the text, unless the user has opened another page since it was requested.
 void PageText::Receive(int uid, String text)
 {
     {
@@ -49,14 +53,15 @@ void PageText::Receive(int uid, String text)
             return;
         undeliveredText = std::move(text);
     }
-    signal.Release();
+    wakeThread.Release();
 }
 
+// The thread's function. Delivers each text that arrives, until Stop is called.
 void PageText::Run()
 {
     for (;;) {
-        signal.Wait();
-        std::optional<String> text;
+        wakeThread.Wait();
+        std::optional<String> text;   // stays empty if the user has opened another page in the meantime
         int uid = 0;
         {
             MutexLock guard(lock);

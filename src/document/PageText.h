@@ -29,13 +29,13 @@ public:
 private:
     void Run();
 
-    mutable Mutex lock;   // guards currentUid, waiting and ending
+    mutable Mutex lock;   // guards currentUid, undeliveredText and ending
     std::optional<int> currentUid;
     std::optional<String> undeliveredText;
     bool ending = false;
 
     const std::function<void(int, String)> deliver;
-    Semaphore signal;
+    Semaphore wakeThread;
     std::future<void> thread;
 };
 

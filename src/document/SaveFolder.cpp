@@ -13,41 +13,48 @@ namespace osmara {
 static String ExpandVariables(const String& text)
 {
     String result;
-    size_t done = 0;
-    for (size_t start = text.find('%'); start != String::npos; start = text.find('%', done)) {
+    size_t copied = 0;   // the text before this position is already in the result
+    for (size_t start = text.find('%'); start != String::npos; start = text.find('%', copied)) {
         const size_t end = text.find('%', start + 1);
         if (end == String::npos)
             break;
-        const char* value = std::getenv(text.substr(start + 1, end - start - 1).c_str());
-        result.append(text, done, start - done);
+        const String name = text.substr(start + 1, end - start - 1);
+        const char* const value = std::getenv(name.c_str());
+        result.append(text, copied, start - copied);
         if (value) {
             result.append(FromNativePath(value));
-            done = end + 1;
+            copied = end + 1;
         } else {
             result.append(text, start, end - start);   // the second "%" may begin the next variable
-            done = end;
+            copied = end;
         }
     }
-    result.append(text, done);
+    result.append(text, copied);
     return result;
 }
 
-static String ConfiguredFolder()
+// Returns the folder in the first line of "save_to.cfg", and creates it if necessary. Empty if none is configured, or
+// if it can't be created.
+static String FindConfiguredFolder()
 {
     const std::vector<String> lines = BytesToString(ReadFileBytes(BaseDirectory + "\\save_to.cfg")).Split('\n');
-    String folder = lines.empty() ? String() : ExpandVariables(FromNativePath(lines.front().RemoveAll("\r")));
+    if (lines.empty())
+        return {};
+    String folder = ExpandVariables(FromNativePath(lines.front().RemoveAll("\r")));
     if (folder.empty())
         return {};
     if (folder.back() != '\\')
         folder += '\\';
     MakeDirectories(folder);
-    std::error_code error;
-    return std::filesystem::is_directory(NativePath(folder), error) ? folder : String();
+    std::error_code ignoredError;
+    const bool exists = std::filesystem::is_directory(NativePath(folder), ignoredError);
+    return exists ? folder : String();
 }
 
+// Sets the folder in which file dialogs start. Only a thin client can have another one than the standard folder.
 void SetUpSaveFolder()
 {
-    const String configured = IsThinClient() ? ConfiguredFolder() : String();
+    const String configured = IsThinClient() ? FindConfiguredFolder() : String();
     SetDefaultFolder(configured.empty() ? BaseDirectory + "\\Viewer\\Tess\\SaveFiles\\" : configured);
     Log("Using Default Save File Directory: '" + GetDefaultFolder() + "'");
 }

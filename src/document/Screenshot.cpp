@@ -31,18 +31,22 @@ Picture ReadWindow(int width, int height, unsigned readBuffer)
     return picture;
 }
 
+// Writes a TIFF file, and returns its full path. Without a name, the file is named after the time and the number of the
+// screenshot. If the file can't be written, returns an empty text, and the number is used again.
 String SaveScreenshot(const Picture& picture, const String& folder, const String& fileName)
 {
     const int number = ScreenshotCount + 1;
-    const String name =
-        fileName.empty() ? "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number : fileName;
-    const String start = (folder.empty() ? BaseDirectory : folder) + "\\" + name;
-    String path = start + ".tiff";
+    const bool hasGivenName = !fileName.empty();
+    const String name = hasGivenName ? fileName : "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number;
+    const String pathWithoutExtension = (folder.empty() ? BaseDirectory : folder) + "\\" + name;
+    String path = pathWithoutExtension + ".tiff";
     // Another running viewer may have used the same number in this folder. Its screenshot must be kept.
-    for (int further = 2; fileName.empty() && FileExists(path); ++further)
-        path = start + " (" + further + ").tiff";
+    for (int copy = 2; !hasGivenName && FileExists(path); ++copy)
+        path = pathWithoutExtension + " (" + copy + ").tiff";
+
     MakeDirectories(path);
-    if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, 3)) {
+    constexpr int channels = 3;
+    if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, channels)) {
         Log("The screenshot could not be written: " + path);
         return {};
     }
