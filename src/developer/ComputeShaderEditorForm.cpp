@@ -16,7 +16,7 @@
 namespace osmara {
 
 ComputeShaderEditorForm::ComputeShaderEditorForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true),
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
       programList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, 300)), editor(MakeSourceEditor(2048)),
       applyButton(MakeControl<Button>("ApplyButton", 0, 0, "Apply"))
 {
@@ -26,14 +26,16 @@ void ComputeShaderEditorForm::Connect()
 {
     Form::Connect();
     SetText("Compute Shaders");
+    // The signals arrive on the mouse input thread, but only the main thread may use OpenGL.
     Listen(programList->changed, [this](auto, const String& programName) {
-        RunOnGuiThread("ComputeShaderEditorForm::Select", [self = SharedFromThisAs<ComputeShaderEditorForm>(),
-                                                           programName] { self->Select(programName); });
+        const auto self = SharedFromThisAs<ComputeShaderEditorForm>();
+        RunOnGuiThread("ComputeShaderEditorForm::Select", [self, programName] { self->Select(programName); });
     });
     Listen(applyButton->clicked, [this](auto) {
-        RunOnGuiThread("ComputeShaderEditorForm::Apply",
-                       [self = SharedFromThisAs<ComputeShaderEditorForm>()] { self->Apply(); });
+        const auto self = SharedFromThisAs<ComputeShaderEditorForm>();
+        RunOnGuiThread("ComputeShaderEditorForm::Apply", [self] { self->Apply(); });
     });
+
     const auto row = MakeControl<HorizontalLayout>();
     row->AddContent(MakeControl<FixedSizeLayout>(programList));
     row->AddContent(DefaultSpacer());
@@ -51,19 +53,22 @@ void ComputeShaderEditorForm::OnUpdate()
         programList->AddItem(programName);
 }
 
+// Returns the text that was compiled last.
 static String ReadSource(const glComputeShader& program)
 {
-    GLint length = 0;
-    glGetShaderiv(program.ShaderObject(), GL_SHADER_SOURCE_LENGTH, &length);
-    if (length < 1)
+    GLint lengthWithNul = 0;
+    glGetShaderiv(program.ShaderObject(), GL_SHADER_SOURCE_LENGTH, &lengthWithNul);
+    if (lengthWithNul < 1)
         return "";
-    String source(static_cast<size_t>(length), ' ');
-    GLsizei written = 0;
-    glGetShaderSource(program.ShaderObject(), length, &written, source.data());
-    source.resize(static_cast<size_t>(written));
+    String source(static_cast<size_t>(lengthWithNul), ' ');
+    GLsizei lengthWithoutNul = 0;
+    glGetShaderSource(program.ShaderObject(), lengthWithNul, &lengthWithoutNul, source.data());
+    source.resize(static_cast<size_t>(lengthWithoutNul));
     return source;
 }
 
+// Shows the program's source. If the program has been deleted since the list was made, the editor keeps its text, and
+// Apply does nothing.
 void ComputeShaderEditorForm::Select(const String& programName)
 {
     const auto program = FindComputeShader(programName);
@@ -72,6 +77,8 @@ void ComputeShaderEditorForm::Select(const String& programName)
         editor->SetText(ReadSource(*program));
 }
 
+// Compiles the text, which is then used by the running program. It is lost at the end of the program, but also copied
+// to the clipboard.
 void ComputeShaderEditorForm::Apply()
 {
     const auto program = selected.lock();
@@ -79,7 +86,8 @@ void ComputeShaderEditorForm::Apply()
         return;
     const String source = editor->GetText();
     SetClipboardText(source);
-    if (!program->Compile(source))
+    const bool isCompiled = program->Compile(source);
+    if (!isCompiled)
         ShowMessageBox("Compute Shader Compile Error",
                        "The compute shader failed to compile properly.\n\n\n" + program->LastError());
 }

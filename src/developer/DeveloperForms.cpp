@@ -11,6 +11,7 @@
 
 namespace osmara {
 
+// Has HeadControl::CreateStandardForms create the form and store it in its Instance.
 template <class T>
 static void Register(const char* name, Instance<T>& instance)
 {
@@ -31,6 +32,7 @@ void RegisterDeveloperForms()
     Register("TextureViewerForm", TextureViewerFormInstance);
 }
 
+// Returns the forms for the menu of "Home". Every user may open the first one, and only developers the others.
 std::vector<DeveloperForm> ListDeveloperForms()
 {
     std::vector<DeveloperForm> forms{{"Window Settings", ConfigFormInstance.Get()}};
@@ -40,7 +42,8 @@ std::vector<DeveloperForm> ListDeveloperForms()
                                    {"Texture Viewer", TextureViewerFormInstance.Get()},
                                    {"Framebuffer Preview", FBOPreviewFormInstance.Get()},
                                    {"Matrix Editor", MatrixFormInstance.Get()}});
-    std::erase_if(forms, [](const DeveloperForm& row) { return !row.form; });
+    const auto isMissing = [](const DeveloperForm& entry) { return !entry.form; };
+    std::erase_if(forms, isMissing);
     return forms;
 }
 

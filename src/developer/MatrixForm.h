@@ -21,8 +21,8 @@ public:
     void Bind(float* sixteenNumbers);
 
 private:
-    template <class Change>
-    void WriteAll(Change change);
+    template <class Function>
+    void WriteNumbers(Function numberAt);
     void ApplyBoxes();
     void LoadIdentity();
     void RefreshBoxes();

@@ -17,7 +17,7 @@
 namespace osmara {
 
 ShaderEditorForm::ShaderEditorForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true),
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
       stages{{MakeControl<ToggleButton>("FragmentToggle", 0, 0, "Frag"), &ShaderSource::fragment},
              {MakeControl<ToggleButton>("VertexToggle", 0, 0, "Vert"), &ShaderSource::vertex},
              {MakeControl<ToggleButton>("GeometryToggle", 0, 0, "Geom"), &ShaderSource::geometry}},
@@ -26,11 +26,14 @@ ShaderEditorForm::ShaderEditorForm(String name, int top, int left, int width, in
 {
 }
 
+// Connects the buttons, and places them in a row above the editor.
 void ShaderEditorForm::Connect()
 {
     Form::Connect();
     SetText("Shaders");
-    stages[0].toggle->Check(false);
+    constexpr bool notify = false;
+    stages[0].toggle->Check(notify);   // one stage is always selected
+
     const auto row = MakeControl<HorizontalLayout>();
     for (const Stage& stage : stages) {
         Listen(stage.toggle->changed, [this, &stage](auto, bool) { ShowStage(stage); });
@@ -38,17 +41,20 @@ void ShaderEditorForm::Connect()
         row->AddContent(DefaultSpacer());
     }
     Listen(shaderList->changed, [this](auto, auto) {
-        RunOnGuiThread("ShaderEditorForm::OnShaderSelected",
-                       [self = SharedFromThisAs<ShaderEditorForm>()] { self->OnShaderSelected(); });
+        const auto self = SharedFromThisAs<ShaderEditorForm>();
+        RunOnGuiThread("ShaderEditorForm::OnShaderSelected", [self] { self->OnShaderSelected(); });
     });
-    Listen(applyButton->clicked,
-           [this](auto) { PostAfterFrame([self = SharedFromThisAs<ShaderEditorForm>()] { self->Apply(); }); });
+    Listen(applyButton->clicked, [this](auto) {
+        const auto self = SharedFromThisAs<ShaderEditorForm>();
+        PostAfterFrame([self] { self->Apply(); });   // Apply draws whole frames
+    });
     row->AddContent(MakeControl<FixedSizeLayout>(shaderList));
     row->AddContent(DefaultSpacer());
     row->AddContent(applyButton);
     SetContent(PlaceEditorBelow(row, editor, width, height));
 }
 
+// Fills the list again after the shader library has changed. The value of an item is its shader's index in the library.
 void ShaderEditorForm::OnUpdate()
 {
     if (!GlobalShaderManager || listVersion == ShaderListVersion)
@@ -56,38 +62,39 @@ void ShaderEditorForm::OnUpdate()
     listVersion = ShaderListVersion;
     shaderList->Clear();
     const auto& definitions = GlobalShaderManager->Definitions();
+    const String noTooltip;
     for (size_t i = 0; i < definitions.size(); ++i)
-        shaderList->AddItem({definitions[i]->name, String(i), "", 0});
+        shaderList->AddItem({definitions[i]->name, String(i), noTooltip});
 }
 
 void ShaderEditorForm::OnShaderSelected()
 {
-    const String value = shaderList->GetSelectedValue();
+    const String value = shaderList->GetSelectedValue();   // empty if nothing is selected
     const auto& definitions = GlobalShaderManager->Definitions();
-    const bool exists = value.IsInteger() && value.ToInt() >= 0 && value.ToInt() < static_cast<int>(definitions.size());
-    selected = exists ? definitions[value.ToInt()] : nullptr;
+    const int index = value.IsInteger() ? value.ToInt() : -1;
+    const bool exists = index >= 0 && index < static_cast<int>(definitions.size());
+    selected = exists ? definitions[index] : nullptr;
     ShowText();
 }
 
 // --- Stages
 
+// Returns whether the editor shows the fragment, vertex or geometry shader.
 const ShaderEditorForm::Stage& ShaderEditorForm::ShownStage() const
 {
     for (const Stage& stage : stages)
         if (stage.toggle->GetState())
             return stage;
-    return stages[0];
+    return stages[0];   // for a moment, no toggle is on: the user has clicked on the one that was
 }
 
-// Shows the text of a stage. Changes in the editor are lost if they were not applied.
+// Selects the fragment, vertex or geometry shader. Changes in the editor are lost if they were not applied.
 void ShaderEditorForm::ShowStage(const Stage& shown)
 {
     for (const Stage& stage : stages)
-        if (&stage == &shown)
-            stage.toggle->Check(false);
-        else
-            stage.toggle->Uncheck(false);
-    RunOnGuiThread("ShaderEditorForm::ShowText", [self = SharedFromThisAs<ShaderEditorForm>()] { self->ShowText(); });
+        stage.toggle->SetState(&stage == &shown);   // a second click doesn't switch the toggle off
+    const auto self = SharedFromThisAs<ShaderEditorForm>();
+    RunOnGuiThread("ShaderEditorForm::ShowText", [self] { self->ShowText(); });
 }
 
 void ShaderEditorForm::ShowText()
@@ -98,28 +105,34 @@ void ShaderEditorForm::ShowText()
 
 // --- Apply
 
+// Compiles the shaders with the text in the editor, and copies it to the clipboard. Compiling takes long and keeps the
+// main loop from drawing, so a whole frame is drawn before it and after it.
 void ShaderEditorForm::Apply()
 {
     const auto settings = DrawSettings();
     const bool show2D = settings->Show2DView, show3D = settings->Show3DView;
     const auto document = Document.Get();
+    constexpr bool update = true, render = true;
     if (document)
-        document->DrawFrame(true, true);
+        document->DrawFrame(update, render);
     if (selected)
         Rebuild();
     SetClipboardText(editor->GetText());
     if (document)
-        document->DrawFrame(true, true);
+        document->DrawFrame(update, render);
+    // The two frames must not change which views are shown.
     settings->Show2DView = show2D;
     settings->Show3DView = show3D;
 }
 
+// Compiles the whole library, because other shaders may include the selected one. A header can't be compiled by itself.
 void ShaderEditorForm::Rebuild()
 {
     selected->source.*ShownStage().text = editor->GetText();
     GlobalShaderManager->CompileAll();
     const auto& shader = selected->shader;
-    if (selected->type == ShaderManager::ShaderInfo::Full && shader && !shader->IsLinked())
+    const bool isHeader = selected->type != ShaderManager::ShaderInfo::Full;
+    if (!isHeader && shader && !shader->IsLinked())
         ShowMessageBox("Shader Init Error", selected->name + "\n\n" + shader->InfoLog());
 }
 

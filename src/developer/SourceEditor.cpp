@@ -10,11 +10,14 @@ namespace osmara {
 
 std::shared_ptr<TextBox> MakeSourceEditor(int width)
 {
-    const auto editor = MakeControl<TextBox>("EditorTextbox", 0, 0, width, true, false, TextEdit::KeepCase);
+    constexpr bool multiLine = true, wordWrap = false;
+    const auto editor = MakeControl<TextBox>("EditorTextbox", 0, 0, width, multiLine, wordWrap, TextEdit::KeepCase);
     editor->SetFont(FixedFont);
     return editor;
 }
 
+// Returns a layout with the row of buttons above the editor. The editor has scroll bars, and takes all the space that
+// the form has.
 std::shared_ptr<Control> PlaceEditorBelow(const std::shared_ptr<Control>& row, const std::shared_ptr<TextBox>& editor,
                                           int width, int height)
 {

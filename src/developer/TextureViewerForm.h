@@ -25,7 +25,7 @@ public:
 
 private:
     std::shared_ptr<Control> MakeLayout();
-    bool FindTextures();
+    bool FindNewTextures();
     void AddTexture(unsigned texture);
     void OnNameTyped();
     void UpdateTitle();
