@@ -6,7 +6,7 @@
 namespace osmara {
 
 CaptureModeForm::CaptureModeForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, false),
+    : Form(std::move(name), top, left, width, height, WithoutCloseBox),
       revertButton(MakeControl<Button>("RevertButton", 0, 0, "Revert"))
 {
 }

@@ -34,6 +34,7 @@ public:
 private:
     uint32_t SelectInput(uint32_t& width, uint32_t& height);
     uint32_t StartCapture(uint32_t index);
+    uint32_t ConfigureInput();
     void LoadSettings();
 
     static void OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* header, void* pixels, uintptr_t);

@@ -41,10 +41,10 @@ private:
     Mutex fillingLock;   // guards filling and hasLoggedBadFrame; taken before newestFrameLock
     Frame filling;
     bool hasLoggedBadFrame = false;
-    Mutex newestFrameLock;   // guards waiting, isNew and lastFrameTime
+    Mutex newestFrameLock;   // guards newestFrame, isNew and lastFrameTimeMs
     Frame newestFrame;
     bool isNew = false;
-    int64_t lastFrameTime = 0;   // milliseconds
+    int64_t lastFrameTimeMs = 0;
 
     std::atomic<bool> isOpen = false, hasSignal = false;
     std::atomic<bool> wasDrawn = false;   // drawn since the last request for a frame
@@ -53,7 +53,7 @@ private:
     Frame uploaded;
     GLTexture texture;
     glm::ivec2 testCardPosition{0};
-    std::optional<int64_t> testCardMoveTime;   // milliseconds
+    std::optional<int64_t> testCardMoveTimeMs;
 };
 
 }
