@@ -10,6 +10,8 @@
 
 namespace osmara {
 
+// Enters the lighting form, "Rendering" (WindowingForm), "Controls" (OpacityForm) and "Volumes" into the feature table.
+// The numbers are top, left, width and height of each form; a form is never smaller than its content.
 void AddViewTools(FeatureTable& table)
 {
     table.forms[ToolForm::Lighting].make = [] {
@@ -24,21 +26,22 @@ void AddViewTools(FeatureTable& table)
         return MakeForm(VolumeFormInstance, "VolumeForm", 0, 0, GuiHeight() - 120, GuiHeight() - 120);
     };
     table.showsPreview3D = [] {
-        const auto form = VolumeFormInstance.Get();
-        return form && form->IsShowing3DPreview();
+        const auto volumes = VolumeFormInstance.Get();
+        return volumes && volumes->IsShowing3DPreview();
     };
 
     table.opening[OpeningStep::ShowOpacity] = [](int) {
-        if (const auto form = OpacityFormInstance.Get())
-            form->Show(true);
+        constexpr bool raise = true;
+        if (const auto controls = OpacityFormInstance.Get())
+            controls->Show(raise);
     };
     table.opening[OpeningStep::ResetWindowing] = [](int) {
-        if (const auto form = WindowingFormInstance.Get())
-            form->histogramView->ClearTransferFunction();
+        if (const auto rendering = WindowingFormInstance.Get())
+            rendering->histogramView->ClearTransferFunction();
     };
     table.goingHome[HomeStep::HideWindowing] = [] {
-        if (const auto form = WindowingFormInstance.Get())
-            form->Hide();
+        if (const auto rendering = WindowingFormInstance.Get())
+            rendering->Hide();
     };
 }
 
