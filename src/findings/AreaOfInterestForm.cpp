@@ -9,10 +9,17 @@
 
 namespace osmara {
 
+// The numbers of the buttons' pictures in the program's resources.
+namespace ToolPicture {
+constexpr int Report = 169, Clear = 175, Colour = 128;
+constexpr int DrawingOff = 195, DrawingOn = 194;
+constexpr int ThreeSlices = 141, AboveAnatomy = 136, BelowAnatomy = 137;
+}
+
 AreaOfInterestForm::AreaOfInterestForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true),
-      currentSlice(MakeControl<Label>("LabelCurrentSlice", 0, 0, 35, "", Label::Centred)),
-      reportButton(MakeToolButton("SubmitButton", "Report", 169, "Recreate QEV Report"))
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
+      currentSlice(MakeLabel("LabelCurrentSlice", 35, "", Label::Centred)),
+      reportButton(MakeToolButton("SubmitButton", "Report", ToolPicture::Report, "Recreate QEV Report"))
 {
     currentSlice->marginLeft = currentSlice->marginRight = 0;   // makes room for three digits
 }
@@ -21,39 +28,53 @@ void AreaOfInterestForm::Connect()
 {
     Form::Connect();
     SetText("QEV Tool");
-    const int half = GuiMetrics().GetLineHeight() / 2;
-    const auto up = MakeControl<UpButton>("Up", 0, 0, half, half - 1);
-    const auto down = MakeControl<DownButton>("Down", half + 1, 0, half, half - 1);
     const auto enable =
-        MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", 195, "Enables drawing areas of interest.", 194);
-    const auto clear = MakeToolButton("ClearArea", "New", 175, "Clear all Regions of Interest");
-    const auto colour =
-        MakeToolButton("ButtonChangeColor", "Color", 128, "Change the color of the Regions of Interest");
-    SetContent(Row({currentSlice, DefaultSpacer(), Column({up, down}, TinySpacer()), QuadSpacer(), DoubleSpacer(),
-                    enable, QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), reportButton, DefaultSpacer(), colour,
+        MakeToolButton<PictureToggleButton>("ButtonEnable", "Enable", ToolPicture::DrawingOff,
+                                            "Enables drawing areas of interest.", ToolPicture::DrawingOn);
+    const auto clear = MakeToolButton("ClearArea", "New", ToolPicture::Clear, "Clear all Regions of Interest");
+    const auto colour = MakeToolButton("ButtonChangeColor", "Color", ToolPicture::Colour,
+                                       "Change the color of the Regions of Interest");
+    SetContent(Row({currentSlice, DefaultSpacer(), MakeSliceArrows(), QuadSpacer(), DoubleSpacer(), enable,
+                    QuadSpacer(), DoubleSpacer(), clear, DefaultSpacer(), reportButton, DefaultSpacer(), colour,
                     QuadSpacer(), DoubleSpacer()},
                    NullSpacer()));
 
     bindings.Bind(enable, &CurrentDrawSettings::RoiDrawMode);
-    // These two are kept for later. The form doesn't show them, because no code reads their settings yet.
-    bindings.Bind(MakeToolButton<PictureToggleButton>("Triple", "Triple", 141, "Draw three Slices at a time"),
-                  &CurrentDrawSettings::ThreeSlices);
-    bindings.Bind(MakeToolButton<PictureToggleButton>("DrawOnTop", "Layers", 136,
-                                                      "Place Regions of Interest below the anatomy", 137),
-                  &CurrentDrawSettings::RegionsBelowAnatomy);
-
-    const auto onOpenArea = [](void (BodyArea::*step)()) {
-        return [step](auto) {
-            if (const auto area = GetOpenBodyArea())
-                (*area.*step)();
-        };
-    };
-    Listen(up->clicked, onOpenArea(&BodyArea::SliceUp));
-    Listen(down->clicked, onOpenArea(&BodyArea::SliceDown));
+    BindUnusedToggles();
     Listen(clear->clicked, [](auto) { OnClearArea(); });
     Listen(reportButton->clicked, [](auto) { AreaCreatedCallback(); });
     Listen(colour->clicked, [](auto) { OnChangeColor(); });
     Listen(RegionsOfInterestChanged, AreaCreatedCallback);
+}
+
+// The arrows apply to the body area that is open when the user clicks.
+std::shared_ptr<Control> AreaOfInterestForm::MakeSliceArrows()
+{
+    constexpr int top = 0, left = 0;
+    const int half = GuiMetrics().GetLineHeight() / 2;
+    const auto up = MakeControl<UpButton>("Up", top, left, half, half - 1);
+    const auto down = MakeControl<DownButton>("Down", half + 1, left, half, half - 1);
+    Listen(up->clicked, [](auto) {
+        if (const auto area = GetOpenBodyArea())
+            area->SliceUp();
+    });
+    Listen(down->clicked, [](auto) {
+        if (const auto area = GetOpenBodyArea())
+            area->SliceDown();
+    });
+    return Column({up, down}, TinySpacer());
+}
+
+// These two buttons are kept for later. The form doesn't show them, because no code reads their settings yet.
+void AreaOfInterestForm::BindUnusedToggles()
+{
+    const auto threeSlices = MakeToolButton<PictureToggleButton>("Triple", "Triple", ToolPicture::ThreeSlices,
+                                                                 "Draw three Slices at a time");
+    const auto belowAnatomy =
+        MakeToolButton<PictureToggleButton>("DrawOnTop", "Layers", ToolPicture::AboveAnatomy,
+                                            "Place Regions of Interest below the anatomy", ToolPicture::BelowAnatomy);
+    bindings.Bind(threeSlices, &CurrentDrawSettings::ThreeSlices);
+    bindings.Bind(belowAnatomy, &CurrentDrawSettings::RegionsBelowAnatomy);
 }
 
 void AreaOfInterestForm::OnUpdate()
@@ -65,37 +86,46 @@ void AreaOfInterestForm::OnUpdate()
         currentSlice->SetText(String(area->GetCurrentSliceIndex()));
 }
 
+// Called by the button "Report", and whenever regions were drawn or removed. The search removes the previous report,
+// even if there are no regions any more. Without an open body area, that is all it does.
 void AreaOfInterestForm::AreaCreatedCallback()
 {
     const auto area = GetOpenBodyArea();
-    StartIntersectionSearch({"AreaOfInterestForm::AreaCreatedCallback", "AreaOfInterestOverlapForm",
-                             "Checking QEV Tool Intersections...",
-                             area ? area->GetVisibleRegions() : RoiPool::Elements()});
+    const ReportBasis::Tools regions = area ? area->GetVisibleRegions() : ReportBasis::Tools();
+    StartIntersectionSearch({.taskName = "AreaOfInterestForm::AreaCreatedCallback",
+                             .progressFormName = "AreaOfInterestOverlapForm",
+                             .progressMessage = "Checking QEV Tool Intersections...",
+                             .tools = regions});
 }
 
+// Also shows the structure, so that the user sees what the report refers to.
 void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
 {
     if (!structure || !GetOpenBodyArea()) {
         HideReport();
         return;
     }
-    ElementManager::SetVisible(structure, true, true, true, true, true);
-    StartIntersectionSearch({"AreaOfInterestForm::CustomQEVTool",
-                             "AreaOfInterestOverlapForm",
-                             "Calculating QEV Tool Intersections...",
-                             {structure}});
+    constexpr bool onBothHalves = true;
+    ElementManager::SetVisible(structure, onBothHalves);
+    StartIntersectionSearch({.taskName = "AreaOfInterestForm::CustomQEVTool",
+                             .progressFormName = "AreaOfInterestOverlapForm",
+                             .progressMessage = "Calculating QEV Tool Intersections...",
+                             .tools = {structure}});
 }
 
+// Removes the visible regions, with the report on them, and closes the page about a structure. Regions on hidden scans
+// stay.
 void AreaOfInterestForm::OnClearArea()
 {
     if (const auto area = GetOpenBodyArea())
         area->RemoveRegions(area->GetVisibleRegions());   // sends RegionsOfInterestChanged, which removes the report
     else
         HideReport();
-    if (const auto pages = FindForm(ToolForm::HTML))
-        pages->Hide();
+    if (const auto pageViewer = FindForm(ToolForm::HTML))
+        pageViewer->Hide();
 }
 
+// Opens the colour picker for the regions' colour, or closes it if it is open.
 void AreaOfInterestForm::OnChangeColor()
 {
     const auto picker = ColorFormInstance.Get();
@@ -105,10 +135,12 @@ void AreaOfInterestForm::OnChangeColor()
         picker->Hide();
         return;
     }
-    const auto shown = GetOpenBodyArea();
-    picker->Edit((shown ? shown->GetSettings() : CurrentDrawSettings()).RoiColor, [](const Color& tried) {
-        if (const auto area = GetOpenBodyArea())
-            area->SetRoiColor(tried);
+    const auto area = GetOpenBodyArea();
+    const CurrentDrawSettings settings = area ? area->GetSettings() : CurrentDrawSettings();
+    picker->Edit(settings.RoiColor, [](const Color& newColor) {
+        // The body area may have changed since the picker was opened.
+        if (const auto areaToColor = GetOpenBodyArea())
+            areaToColor->SetRoiColor(newColor);
     });
 }
 

@@ -25,6 +25,9 @@ public:
     static void OnChangeColor();
 
 private:
+    std::shared_ptr<Control> MakeSliceArrows();
+    void BindUnusedToggles();
+
     const std::shared_ptr<Label> currentSlice;
     const std::shared_ptr<PictureButton> reportButton;   // grey until a region is drawn
     SettingsBindings bindings;

@@ -9,14 +9,18 @@ SearchBox::Rows LogicBox::FindRows(const StructureIndex& index, const String& ty
     return FindSuggestions(index, typed, maxRows, {.findsIds = false, .showsAliases = false});
 }
 
+// Called when the user presses Enter or chooses a structure from the list. A text without a chosen structure is
+// searched for in all names.
 void LogicBox::Submit()
 {
-    const int id = ChosenId();
-    if (id == 0) {
+    constexpr int nothingChosen = 0;
+    const int structureId = ChosenId();
+    if (structureId == nothingChosen) {
         SearchAllNames();
         return;
     }
-    ElementManager::SetVisible(ElementManager::GetElement(id, false), true, true, true, true, true);
+    constexpr bool createIfMissing = false, onBothHalves = true;
+    ElementManager::SetVisible(ElementManager::GetElement(structureId, createIfMissing), onBothHalves);
     Reset();
 }
 

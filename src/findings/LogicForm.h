@@ -32,9 +32,13 @@ private:
         std::set<int32_t> involved, outputs;
         std::vector<String> reportLines;
     };
+    std::shared_ptr<Control> MakeLayout();
     static void Initialize();
+    void StartEvaluation();
     static Conclusion Evaluate();
     void FillItems(const Conclusion& conclusion);
+    void AddRow(const std::shared_ptr<Control>& row);
+    void AddLink(int32_t elementId);
     bool UpdateWarning();   // updates the warning; true if it has changed
 
     const std::shared_ptr<LogicBox> searchBox;
@@ -43,7 +47,7 @@ private:
     const std::shared_ptr<WarningLine> warning;
     const std::shared_ptr<VerticalControlGroup> list;
 
-    std::atomic<bool> isWanted = true;
+    std::atomic<bool> isEvaluationWanted = true;
     bool isEvaluating = false;   // only used on the main thread, like `evaluations`
     unsigned evaluations = 0;
 };

@@ -33,7 +33,8 @@ public:
 
 private:
     // Returns a function that sends the signal on the main thread. Any thread may call that function.
-    std::function<void()> Sender(HeaderSignal DiagnosticHeading::*signal);
+    std::function<void()> MakeSender(HeaderSignal DiagnosticHeading::*signal);
+    void SendOnGuiThread(HeaderSignal DiagnosticHeading::*signal);   // any thread
 
     DiagHeader* const header;
 };
