@@ -28,6 +28,7 @@ public:
     const std::shared_ptr<TextControl> page;
 
 private:
+    std::shared_ptr<Control> MakeHistoryButtons();
     void GoToEntry(int index);
 
     const std::shared_ptr<ScrollingControl> scroller;

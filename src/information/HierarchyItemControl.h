@@ -3,6 +3,7 @@
 #include "gui/layouts/Panel.h"
 
 #include <functional>
+#include <vector>
 
 namespace osmara {
 
@@ -39,7 +40,8 @@ private:
     class ChildVerticalBar;
     class ChildLabel;
 
-    void OnCheckChanged(bool isLeft, bool shown);
+    static std::vector<bool> FindEndedLines(const HierarchyItem& item, int firstLevel);
+    void OnCheckChanged(bool isLeftHalf, bool show);
     bool IsOnlySelection() const;
 
     std::shared_ptr<HierarchyItem> item;

@@ -35,7 +35,7 @@ public:
 
 private:
     enum class LoadMode { Append, Replace };
-    FileStep LoadInfo(const String& path, LoadMode way);
+    FileStep LoadInfo(const String& path, LoadMode mode);
     std::shared_ptr<Control> MakeButtons();
     void RegisterFileType();
     void FitIntoWindow();
