@@ -15,8 +15,9 @@ namespace {
 constexpr unsigned char Inside = 255;
 using Ball = itk::BinaryBallStructuringElement<unsigned char, 3>;
 
+// Shrinks or grows the region by a ball, depending on the filter. The radius is in voxels.
 template <template <class, class, class> class Filter>
-MaskImage::Pointer WithBall(const MaskImage& region, unsigned radius)
+MaskImage::Pointer FilterWithBall(const MaskImage& region, unsigned radius)
 {
     Ball ball;
     ball.SetRadius(radius);
@@ -27,18 +28,22 @@ MaskImage::Pointer WithBall(const MaskImage& region, unsigned radius)
     return RunFilter(filter, region);
 }
 
+// Returns the index of the voxel at the mean position of all voxels, weighted by their values. With negative values, it
+// may be outside the image.
 FloatImage::IndexType FindCentreOfGravity(const FloatImage& image)
 {
     const auto moments = itk::ImageMomentsCalculator<FloatImage>::New();
     moments->SetImage(&image);
     moments->Compute();
-    FloatImage::IndexType index;
-    image.TransformPhysicalPointToIndex(FloatImage::PointType(moments->GetCenterOfGravity().GetDataPointer()), index);
-    return index;
+    const FloatImage::PointType centreMm(moments->GetCenterOfGravity().GetDataPointer());
+    FloatImage::IndexType centreVoxel;
+    image.TransformPhysicalPointToIndex(centreMm, centreVoxel);
+    return centreVoxel;
 }
 
 }
 
+// Calculates what all masks have in common. BrainMaskBuilder::Steps counts the progress steps here and in ComputeMask.
 BrainMaskBuilder::BrainMaskBuilder(const FloatImage& b0, DiffusionProgress& progress)
 {
     maximum = std::ranges::max(VoxelsOf(b0));
@@ -47,16 +52,18 @@ BrainMaskBuilder::BrainMaskBuilder(const FloatImage& b0, DiffusionProgress& prog
     progress.Step();
     const FloatImage::Pointer smooth = SmoothKeepingEdges(b0, ToolkitThreadCount());
     progress.Step();
+    constexpr unsigned repetitions = 2;
     const auto blur = itk::BinomialBlurImageFilter<FloatImage, FloatImage>::New();
-    blur->SetRepetitions(2);
+    blur->SetRepetitions(repetitions);
     blurred = RunFilter(blur, *smooth);
     progress.Step();
 }
 
+// The region grows from the centre of gravity (`seed`), over all connected voxels that are bright enough.
 MaskImage::Pointer BrainMaskBuilder::ComputeMask(float lowerThreshold, DiffusionProgress& progress) const
 {
     if (!blurred->GetBufferedRegion().IsInside(seed))
-        return MakeImageLike<MaskImage>(*blurred);
+        return MakeImageLike<MaskImage>(*blurred);   // an empty mask
     const auto growing = itk::ConnectedThresholdImageFilter<FloatImage, MaskImage>::New();
     growing->SetSeed(seed);
     growing->SetLower(lowerThreshold);
@@ -64,9 +71,12 @@ MaskImage::Pointer BrainMaskBuilder::ComputeMask(float lowerThreshold, Diffusion
     growing->SetReplaceValue(Inside);
     MaskImage::Pointer region = RunFilter(growing, *blurred);
     progress.Step();
-    region = WithBall<itk::BinaryErodeImageFilter>(*region, 2);
+
+    // The erosion removes parts that are thinner than its ball, and the dilation doesn't bring them back.
+    constexpr unsigned erosionRadius = 2, dilationRadius = 1;
+    region = FilterWithBall<itk::BinaryErodeImageFilter>(*region, erosionRadius);
     progress.Step();
-    region = WithBall<itk::BinaryDilateImageFilter>(*region, 1);
+    region = FilterWithBall<itk::BinaryDilateImageFilter>(*region, dilationRadius);
     progress.Step();
     return region;
 }

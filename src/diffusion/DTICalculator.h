@@ -44,7 +44,7 @@ public:
     Results GetResults() const;
 
 private:
-    void StartJob(const char* name, bool* running, std::function<void()> work);
+    void StartJob(const char* name, bool* isRunning, std::function<void()> work);
     void DoSetSeries(ImportDicomSeries& series);
     void DoCalculateMask();
     void DoCalculateRGBAImage();

@@ -33,7 +33,7 @@ private:
 
     SharedObject<DTICalculator> calculator;
     ImportMode mode = ImportMode::Replace;
-    PatientSession askedFor;   // the patient whose scans are to be kept or replaced
+    PatientSession requestSession;   // of the patient whose scans are to be kept or replaced
     const std::shared_ptr<Button> finishButton, cancelButton;
     const std::shared_ptr<ThresholdedVolumeView> seriesView;
     const std::shared_ptr<WindowedVolumeView> anisotropyView;

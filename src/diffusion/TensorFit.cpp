@@ -12,23 +12,28 @@ namespace osmara {
 // directions in one plane have almost 0.
 constexpr double LeastInverseCondition = 0.001;
 
+// A tensor is symmetric, so six numbers describe it: xx, xy, xz, yy, yz and zz. Each measurement gives an equation for
+// them, with the products of its direction's components as factors. The pseudoinverse solves all equations at once.
 TensorFit::TensorFit(const std::vector<DiffusionInfo>& measurements) : weights(measurements.size())
 {
+    constexpr unsigned components = 6;
     const auto count = static_cast<unsigned>(measurements.size());
-    if (count < 6)
+    if (count < components)
         throw DiffusionFailure(String("A tensor needs at least 6 gradient directions, and the series has ") + count +
                                ".");
 
-    vnl_matrix<double> directions(count, 6), equations(count, 6);
+    vnl_matrix<double> directions(count, components), equations(count, components);
     for (unsigned row = 0; row < count; ++row) {
         const DiffusionInfo& info = measurements[row];
         const double length = std::hypot(info.x, info.y, info.z);
         const double x = info.x / length, y = info.y / length, z = info.z / length;
-        const double products[] = {x * x, 2 * x * y, 2 * x * z, y * y, 2 * y * z, z * z};
-        directions.set_row(row, products);
+        const double factors[components] = {x * x, 2 * x * y, 2 * x * z, y * y, 2 * y * z, z * z};
+        directions.set_row(row, factors);
         equations.set_row(row, directions.get_row(row) * info.bValue);
     }
-    if (!equations.is_finite() || !(vnl_svd<double>(directions).well_condition() > LeastInverseCondition))
+    const bool areDirectionsSufficient =
+        equations.is_finite() && vnl_svd<double>(directions).well_condition() > LeastInverseCondition;
+    if (!areDirectionsSufficient)
         throw DiffusionFailure(
             "The gradient directions do not determine a tensor: they lie in one plane, or too few of "
             "them differ.");
@@ -44,23 +49,25 @@ void TensorFit::SetB0(const FloatImage::Pointer& newB0)
     tensors = MakeImageLike<TensorImage>(*b0);
 }
 
+// Adds this measurement's part to the tensors of all voxels. Several threads may call this at once for different
+// measurements, so only the sum itself is locked.
 void TensorFit::Add(size_t measurement, const FloatImage& signals)
 {
     if (signals.GetBufferedRegion() != b0->GetBufferedRegion())
         throw DiffusionFailure("The gradient directions do not lie on the grid of b = 0.");
-    const auto weighted = VoxelsOf(signals);
-    const float* const unweighted = b0->GetBufferPointer();
-    std::vector<double> losses(weighted.size());
-    for (size_t i = 0; i < losses.size(); ++i)
-        if (weighted[i] > 0 && unweighted[i] > 0)
-            losses[i] = -std::log(double(weighted[i]) / unweighted[i]);
+    const auto weightedSignals = VoxelsOf(signals);
+    const float* const unweightedSignals = b0->GetBufferPointer();
+    std::vector<double> signalLosses(weightedSignals.size());   // logarithmic; 0 where a signal is not above 0
+    for (size_t i = 0; i < signalLosses.size(); ++i)
+        if (weightedSignals[i] > 0 && unweightedSignals[i] > 0)
+            signalLosses[i] = -std::log(double(weightedSignals[i]) / unweightedSignals[i]);
 
-    const std::array<double, 6> weight = weights[measurement];
+    const std::array<double, 6> componentWeights = weights[measurement];
     MutexLock guard(sumLock);
     const auto sums = VoxelsOf(*tensors);
-    for (size_t i = 0; i < losses.size(); ++i)
+    for (size_t i = 0; i < signalLosses.size(); ++i)
         for (unsigned component = 0; component < 6; ++component)
-            sums[i][component] += weight[component] * losses[i];
+            sums[i][component] += componentWeights[component] * signalLosses[i];
 }
 
 }
