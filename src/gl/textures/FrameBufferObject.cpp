@@ -2,25 +2,30 @@
 
 #include "foundation/Log.h"
 #include "gl/textures/ScreenTarget.h"
+#include "gl/textures/TextureFormats.h"
 
 namespace osmara {
 namespace {
 
-TextureName MakeLayer(unsigned target, unsigned format, int width, int height)
+// Makes the texture of one layer. Without a size it has no memory, so the framebuffer can't be used.
+TextureName MakeLayerTexture(unsigned target, unsigned format, int width, int height)
 {
+    constexpr int textureCount = 1, levels = 1;
     unsigned name = 0;
-    glCreateTextures(target, 1, &name);
+    glCreateTextures(target, textureCount, &name);
     glTextureParameteri(name, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTextureParameteri(name, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     glTextureParameteri(name, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
     glTextureParameteri(name, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_BORDER);
-    if (width > 0 && height > 0)   // OpenGL refuses a size of 0; the target then can't be used
-        glTextureStorage2D(name, 1, format, width, height);
+    if (width > 0 && height > 0)   // OpenGL would report an error for a size of 0
+        glTextureStorage2D(name, levels, format, width, height);
     return TextureName(name);
 }
 
 }
 
+// Call this once, with a current context. Afterwards, IsComplete returns whether OpenGL accepts the buffers, and the
+// screen is bound again.
 void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight, unsigned textureTarget)
 {
     count = newCount;
@@ -34,15 +39,18 @@ void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight,
     framebuffer.Create();
     Bind();
     Log("Creating Render Texture " + String(count) + " @ " + String(width) + "x" + String(height));
-    for (int i = 0; i < count; ++i) {
-        colorTextures.push_back(MakeLayer(target, GL_RGBA16F, width, height));
-        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + i, colorTextures[i], 0);
+    for (int layer = 0; layer < count; ++layer) {
+        colorTextures.push_back(MakeLayerTexture(target, GL_RGBA16F, width, height));
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + layer, colorTextures[layer], TextureLevel);
         complete &= CheckFramebufferStatus();
     }
+
+    // There is only one attachment for depth and stencil. This checks each texture there, and SelectTarget attaches
+    // that of the selected layer.
     Log("Creating Depth Buffers");
-    for (int i = 0; i < count; ++i) {
-        depthTextures.push_back(MakeLayer(target, GL_DEPTH24_STENCIL8, width, height));
-        glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[i], 0);
+    for (int layer = 0; layer < count; ++layer) {
+        depthTextures.push_back(MakeLayerTexture(target, GL_DEPTH24_STENCIL8, width, height));
+        glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer], TextureLevel);
         complete &= CheckFramebufferStatus();
     }
     if (!complete) {
@@ -58,9 +66,10 @@ void FrameBufferObject::Bind()
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
 }
 
+// Directs all drawing to this layer. Call Bind first. `clearMask` are the bits of glClear, such as GL_COLOR_BUFFER_BIT.
 void FrameBufferObject::SelectTarget(int layer, unsigned clearMask, double clearDepth)
 {
-    glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer], 0);
+    glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer], TextureLevel);
     glDrawBuffer(GL_COLOR_ATTACHMENT0 + layer);
     if (clearMask) {
         glClearDepth(clearDepth);
@@ -95,6 +104,8 @@ void FrameBufferObject::DrawDepthTexture(int layer, double x, double y, double d
     DrawLayer(depthTextures[layer], x, y, drawnWidth, drawnHeight);
 }
 
+// Begins with the upper left corner. The upper edge of the texture has the coordinate t = 1, because OpenGL stores the
+// bottom row first.
 void DrawFlippedTexturedQuad(double x0, double x1, double y0, double y1)
 {
     glBegin(GL_QUADS);
@@ -116,20 +127,20 @@ bool CheckFramebufferStatus()
         return true;
     static constexpr struct {
         GLenum status;
-        const char* text;
-    } reasons[] = {
+        const char* name;
+    } knownErrors[] = {
         {GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT, "GL_FRAMEBUFFER_INCOMPLETE_ATTACHMENT"},
         {GL_FRAMEBUFFER_INCOMPLETE_MISSING_ATTACHMENT, "GL_FRAMEBUFFER_INCOMPLETE_MISSING_ATTACHMENT"},
         {GL_FRAMEBUFFER_INCOMPLETE_DRAW_BUFFER, "GL_FRAMEBUFFER_INCOMPLETE_DRAW_BUFFER"},
         {GL_FRAMEBUFFER_INCOMPLETE_READ_BUFFER, "GL_FRAMEBUFFER_INCOMPLETE_READ_BUFFER"},
         {GL_FRAMEBUFFER_UNSUPPORTED, "GL_FRAMEBUFFER_UNSUPPORTED"},
     };
-    String text = "Unknown ERROR";
-    for (const auto& reason : reasons)
-        if (reason.status == status)
-            text = reason.text;
+    String errorName = "Unknown ERROR";
+    for (const auto& error : knownErrors)
+        if (error.status == status)
+            errorName = error.name;
     Log("There was an error generating the proper framebuffer.");
-    Log("CheckFramebufferStatus() ERROR:\n\t" + text + "\n" + String(status));
+    Log("CheckFramebufferStatus() ERROR:\n\t" + errorName + "\n" + String(status));
     return false;
 }
 

@@ -20,6 +20,7 @@ unsigned ChannelCountToIntegerFormat(int channels)
     return channels >= 1 && channels <= 4 ? formats[channels] : 0;
 }
 
+// Returns 0 for formats that this program doesn't use.
 int InternalFormatChannelCount(unsigned internalFormat)
 {
     switch (internalFormat) {
@@ -113,25 +114,30 @@ bool HasDepthComponents(unsigned target, unsigned internalFormat)
     return HasComponents(target, internalFormat, GL_DEPTH_COMPONENTS);
 }
 
+// Only asks OpenGL until it has answered once, so later calls need no context.
 int GetMaxTextureSize()
 {
-    static std::atomic<int> known = 0;
-    if (!known) {
+    static std::atomic<int> knownSize = 0;   // 0 until it is known
+    if (!knownSize) {
         int size = 0;
         glGetIntegerv(GL_MAX_TEXTURE_SIZE, &size);
-        known = size;
+        knownSize = size;
     }
-    return known;
+    return knownSize;
 }
 
+// A proxy texture has no memory. Its width only becomes the requested one if OpenGL could make such a texture.
 bool CanHoldTexture3D(int width, int height, int depth, unsigned internalFormat)
 {
+    constexpr int border = 0;
+    constexpr const void* noData = nullptr;
     const GLenum format = InternalFormatToFormat(internalFormat);
-    glTexImage3D(GL_PROXY_TEXTURE_3D, 0, GLint(internalFormat), width, height, depth, 0, format, GL_FLOAT, nullptr);
-    int granted = 0;
-    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_3D, 0, GL_TEXTURE_WIDTH, &granted);
+    glTexImage3D(GL_PROXY_TEXTURE_3D, TextureLevel, GLint(internalFormat), width, height, depth, border, format,
+                 GL_FLOAT, noData);
+    int acceptedWidth = 0;
+    glGetTexLevelParameteriv(GL_PROXY_TEXTURE_3D, TextureLevel, GL_TEXTURE_WIDTH, &acceptedWidth);
     ClearGLErrors();   // the return value reports the failure
-    return granted == width;
+    return acceptedWidth == width;
 }
 
 }

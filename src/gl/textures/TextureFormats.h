@@ -2,6 +2,9 @@
 
 namespace osmara {
 
+// The only mipmap level: our textures contain no smaller copies.
+inline constexpr int TextureLevel = 0;
+
 // 1 to 4 channels give GL_RED, GL_RG, GL_RGB, GL_RGBA and their integer forms; anything else 0.
 unsigned ChannelCountToFormat(int channels);
 unsigned ChannelCountToIntegerFormat(int channels);

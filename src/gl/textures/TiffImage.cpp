@@ -10,14 +10,15 @@
 namespace osmara {
 namespace {
 
-void TiffErrorHandler(const char*, const char* format, va_list values)
+void LogTiffError(const char*, const char* format, va_list values)
 {
     char text[1024];
     vsnprintf(text, sizeof text, format, values);
     Log(String("MAJOR TIFF ERROR: ") + text);
 }
 
-bool WriteStrip(TIFF* file, const uint8_t* pixels, int width, int height, int samplesPerPixel)
+// Writes the fields of the header, and then the whole picture as a single strip. `pixels` contains one byte per sample.
+bool WritePicture(TIFF* file, const uint8_t* pixels, int width, int height, int samplesPerPixel)
 {
     const struct {
         uint32_t tag;
@@ -36,22 +37,27 @@ bool WriteStrip(TIFF* file, const uint8_t* pixels, int width, int height, int sa
     for (const auto& field : fields)
         if (!TIFFSetField(file, field.tag, field.value))
             return false;
+
+    constexpr uint32_t firstStrip = 0;
+    constexpr tmsize_t failed = -1;
     const tmsize_t size = tmsize_t(width) * height * samplesPerPixel;
-    return TIFFWriteEncodedStrip(file, 0, const_cast<uint8_t*>(pixels), size) != -1 && TIFFFlush(file);
+    const auto unchangedPixels =
+        const_cast<uint8_t*>(pixels);   // with one byte per sample, the library only reads them
+    return TIFFWriteEncodedStrip(file, firstStrip, unchangedPixels, size) != failed && TIFFFlush(file);
 }
 
 }
 
 bool WriteTiffImage(const String& path, const uint8_t* pixels, int width, int height, int samplesPerPixel)
 {
-    TIFFSetErrorHandler(TiffErrorHandler);
-    FileReplacement replacement(path);
+    TIFFSetErrorHandler(LogTiffError);
+    FileReplacement replacement(path);   // deletes its temporary file, unless Commit is reached
     TIFF* const file = TIFFOpen(replacement.TemporaryPath().c_str(), "w");
     if (!file)
         return false;
-    const bool written = WriteStrip(file, pixels, width, height, samplesPerPixel);
+    const bool isWritten = WritePicture(file, pixels, width, height, samplesPerPixel);
     TIFFClose(file);
-    return written && replacement.Commit();
+    return isWritten && replacement.Commit();
 }
 
 }

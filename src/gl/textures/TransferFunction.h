@@ -84,8 +84,8 @@ private:
     Relaxed<Color> baseColor{Color::White};
     Relaxed<uint64_t> tableSize{4096};
 
-    enum class Table { AsItIs, FromPresets, Ramp };
-    std::atomic<Table> wanted = Table::Ramp;
+    enum class Table { Unchanged, FromPresets, Ramp };
+    std::atomic<Table> requestedTable = Table::Ramp;   // which the next call of TransferTexture builds
     std::atomic<unsigned> tableVersion = 0;
     GLTexture transferTexture;
     static constexpr float NothingTransparent = std::numeric_limits<float>::lowest();
