@@ -25,15 +25,15 @@ public:
 private:
     void OnTexturesModified();
     void FillWindow();
-    void MakeRows(int availableWidth);
+    void MakeRows(int rowWidth);
 
-    const std::shared_ptr<VolumePreview> leftSide;
-    const std::shared_ptr<ControlGroup> volumes;
-    const std::shared_ptr<ScrollingControl> scroll;
-    std::shared_ptr<Control> buttons;
+    const std::shared_ptr<VolumePreview> preview;   // at the left
+    const std::shared_ptr<ControlGroup> rows;
+    const std::shared_ptr<ScrollingControl> rowScroller;
+    std::shared_ptr<Control> buttons;   // below the rows
 
     // Only used on the main thread
-    glm::ivec2 placedFor{0};   // the size of the window at the last layout
+    glm::ivec2 fittedWindowSize{0};   // to which FillWindow has last fitted the form
     bool isTitleOutdated = true;
 };
 

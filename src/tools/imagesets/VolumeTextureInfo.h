@@ -35,15 +35,16 @@ public:
     const std::shared_ptr<ToggleButton> deform;
 
 private:
-    using ListChange = void (VolumeTexture::*)(const std::shared_ptr<BasicVolumeTexture>&);
+    using ListMethod = void (VolumeTexture::*)(const std::shared_ptr<BasicVolumeTexture>&);   // changes the list
 
     std::shared_ptr<Control> MakeLayout(const BasicVolumeTexture& volume, int availableWidth) const;
     void SelectVolume();
-    void ChangeList(ListChange change);
-    void Move(ListChange change);
+    void ChangeList(ListMethod change);
+    void MoveInList(ListMethod move);
     void OnVisibleToggled(bool isShown);
     void OnRemove();
-    void OnRemoveConfirmed(int answer);
+    void AskToRemove();
+    void OnRemovalAnswered(int answer);
     void OnDeformToggled();
     void OnDoFilter();
 
