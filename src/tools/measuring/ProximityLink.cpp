@@ -5,12 +5,15 @@
 
 namespace osmara {
 
+// Returns another colour for every 5 mm, from red for the nearest structures to white for those from 30 mm.
 Color ProximityColor(double distanceMm)
 {
-    constexpr double stepMm = 5;
-    constexpr Color steps[] = {Color::Red,   Color::Orange,    Color::Yellow,
-                               Color::Green, Color::LightBlue, Color::DarkPurple};
-    return distanceMm < stepMm * std::size(steps) ? steps[size_t(std::max(distanceMm, 0.0) / stepMm)] : Color::White;
+    constexpr double millimetresPerColour = 5;
+    constexpr Color colours[] = {Color::Red,   Color::Orange,    Color::Yellow,
+                                 Color::Green, Color::LightBlue, Color::DarkPurple};
+    if (distanceMm < millimetresPerColour * std::size(colours))
+        return colours[size_t(std::max(distanceMm, 0.0) / millimetresPerColour)];
+    return Color::White;
 }
 
 ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
@@ -21,9 +24,10 @@ ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
     element = neighbour.structure;
     distanceLabel->textColor = ProximityColor(distanceMm);
     drawBorder = false;
-    margin = 0;
+    margin = 0;   // the rows of the list are close together
 }
 
+// The labels' handlers only run after PerformClick: mouse clicks go to the row itself, see GetControlAt.
 void ProximityLink::Connect()
 {
     Panel::Connect();
