@@ -18,7 +18,7 @@
 #include "tools/measuring/ProximityForm.h"
 #include "tools/measuring/ProximityLink.h"
 #include "tools/overlay/OverlayImportForm.h"
-#include "tools/overlay/OverlayPlace.h"
+#include "tools/overlay/OverlayPlacement.h"
 #include "tools/presentation/PresentationForm.h"
 #include "tools/presentation/PresetList.h"
 #include "volume/tests/TestVolumes.h"
@@ -1007,25 +1007,25 @@ TEST_F(CaseTools, TheOverlayPictureIsHiddenWhenTheBodyAreaCloses)
     EXPECT_FALSE(toggles[0]->GetState());
 }
 
-TEST(OverlayPlace, FollowsSlidersAndTexts)
+TEST(OverlayPlacement, FollowsSlidersAndTexts)
 {
     const glm::ivec2 picture(400, 300), window(1600, 900);
     const struct {
-        OverlayPlace place;
+        OverlayPlacement place;
         glm::ivec4 rectangle;
         float leftSlider;
         const char* scale;
-    } cases[] = {{OverlayPlace::Centred(picture, window), {600, 300, 400, 300}, 0.5f, "1.0"},
-                 {OverlayPlace::FromSliders(picture, window, {0, 1}, 0), {-390, 890, 200, 150}, 0, "0.50"},
-                 {OverlayPlace::FromSliders(picture, window, {1, 0.5f}, 1), {1590, 300, 600, 450}, 1, "1.50"},
-                 {OverlayPlace::FromTexts(picture, window, "-50", "", "2.5"), {-50, 0, 1000, 750}, 0, "2.5"},
-                 {OverlayPlace::FromTexts(window, window, "0", "99999999999", "99999999"),
+    } cases[] = {{OverlayPlacement::Centred(picture, window), {600, 300, 400, 300}, 0.5f, "1.0"},
+                 {OverlayPlacement::FromSliders(picture, window, {0, 1}, 0), {-390, 890, 200, 150}, 0, "0.50"},
+                 {OverlayPlacement::FromSliders(picture, window, {1, 0.5f}, 1), {1590, 300, 600, 450}, 1, "1.50"},
+                 {OverlayPlacement::FromTexts(picture, window, "-50", "", "2.5"), {-50, 0, 1000, 750}, 0, "2.5"},
+                 {OverlayPlacement::FromTexts(window, window, "0", "99999999999", "99999999"),
                   {0, INT_MAX, INT_MAX, INT_MAX},
                   0.5f,
                   "99999999"}};
     for (const auto& c : cases) {
         EXPECT_EQ(glm::ivec4(c.place.corner, c.place.size), c.rectangle) << c.scale;
-        EXPECT_EQ(c.place.sliders.x, c.leftSlider) << c.scale;
+        EXPECT_EQ(c.place.cornerSliders.x, c.leftSlider) << c.scale;
         EXPECT_EQ(c.place.scaleText, c.scale);
     }
 }
