@@ -17,15 +17,19 @@ int ClipDirectionIndex(const String& name)
 glm::dvec4 ClipDirectionNormal(const String& name)
 {
     const int index = ClipDirectionIndex(name);
-    return (index < 0 ? ClipDirections.back() : ClipDirections[index]).normal;
+    return index < 0 ? ClipDirections.back().normal : ClipDirections[index].normal;
 }
 
+// Returns -1 if nothing is cut.
 int NearestClipDirection(const RendererClipState& clip)
 {
-    const auto agreement = [&](const ClipDirection& side) {
+    if (!clip.enabled)
+        return -1;
+    const auto cosineOfAngle = [&](const ClipDirection& side) {
         return glm::dot(glm::dvec3(side.normal), glm::dvec3(clip.normal));
     };
-    return clip.enabled ? int(std::ranges::max_element(ClipDirections, {}, agreement) - ClipDirections.begin()) : -1;
+    const auto nearest = std::ranges::max_element(ClipDirections, {}, cosineOfAngle);
+    return int(nearest - ClipDirections.begin());
 }
 
 }

@@ -15,6 +15,7 @@
 
 namespace osmara {
 
+// `mode` is an OpenGL mode that draws lines, such as GL_LINE_STRIP.
 static void DrawLine(unsigned mode, const Color& color, const std::vector<glm::vec2>& points)
 {
     SetGuiColor(color);
@@ -26,44 +27,48 @@ static void DrawLine(unsigned mode, const Color& color, const std::vector<glm::v
 
 void WindowHistogram::Draw()
 {
-    GLAttribScope clip;
-    BeginScissor(clip, shared_from_this());
+    GLAttribScope scissorBox;
+    BeginScissor(scissorBox, shared_from_this());
     SetGuiColor(Color::PaleBlue);
     FillBox(0, 0, width, height);
-    const auto scan = GetScan();
+    const auto scan = GetEditedScan();
     if (!scan)
         return;
 
-    const PushedAttributes attributes(GL_TEXTURE_BIT | GL_LINE_BIT);
-    const PushedMatrix matrix;
+    // Scales the plot, whose corners are (0, 0) and (1, 1), to the whole control. Its y axis points upwards.
+    const PushedAttributes savedAttributes(GL_TEXTURE_BIT | GL_LINE_BIT);
+    const PushedMatrix savedMatrix;
     glTranslated(0, height, 0);
     glScaled(width, -height, 1);
-    DrawPlot(*scan);
+    DrawHistogram(*scan);
 
     const auto presets = scan->GetSortedPresets();
-    const float lower = std::clamp(scan->GetLower(), 0.0f, 1.0f), upper = std::clamp(scan->GetUpper(), 0.0f, 1.0f),
-                threshold = scan->threshold;
     glLineWidth(2);
-    if (presets.size() < 2)
+    if (presets.size() < 2) {   // otherwise the value window has no effect
+        const float lower = std::clamp(scan->GetLower(), 0.0f, 1.0f), upper = std::clamp(scan->GetUpper(), 0.0f, 1.0f);
         DrawLine(GL_LINE_STRIP, Color::Green, {{lower, 1}, {lower, 0}, {upper, 1}, {upper, 0}});
+    }
+    const float threshold = scan->threshold;
     DrawLine(GL_LINES, Color::Orange, {{threshold, 0}, {threshold, 1}});
     DrawPresets(presets);
 }
 
-void WindowHistogram::DrawPlot(BasicVolumeTexture& scan) const
+// Draws the histogram in the colours that the scan's values have in the views.
+void WindowHistogram::DrawHistogram(BasicVolumeTexture& scan) const
 {
     if (scan.histogram.empty())
         return;
-    const size_t columns = std::max<size_t>(std::lround(width * GetGuiScaleX()), 1);
-    const Histogram::Bins bins = Histogram::HighestOfColumns(scan.histogram, columns);
+    const size_t pixelColumns = std::max<size_t>(std::lround(width * GetGuiScaleX()), 1);
+    const Histogram::Bins bins = Histogram::HighestOfColumns(scan.histogram, pixelColumns);
     const HistogramPlot plot{&bins, scan.GetChannelCount()};
-    glLineWidth(float(columns) / bins.size());
+    glLineWidth(float(pixelColumns) / bins.size());   // leaves no gaps between the bars
     SetGuiColor(Color::Black);
     plot.DrawCurves();
     SetGuiColor(Color::White);
     plot.DrawBars(scan.TransferTexture());
 }
 
+// Draws the points of the transfer function as small squares, and the lines between them. They must be sorted.
 void WindowHistogram::DrawPresets(const UseTransferFunction::Presets& presets) const
 {
     std::vector<glm::vec2> points;
@@ -72,12 +77,15 @@ void WindowHistogram::DrawPresets(const UseTransferFunction::Presets& presets) c
     glLineWidth(1);
     DrawLine(GL_LINE_STRIP, Color::Black, points);
 
+    constexpr float halfSideInPixels = 3;
+    const glm::vec2 right(halfSideInPixels / width, 0), up(0, halfSideInPixels / height);
     const Preset hovered = hoveredPreset.Get();
-    const glm::vec2 x(3.f / width, 0), y(0, 3.f / height);
     glLineWidth(1.25f);
-    for (size_t i = 0; i < points.size(); ++i)
+    for (size_t i = 0; i < points.size(); ++i) {
+        const glm::vec2& centre = points[i];
         DrawLine(GL_LINE_LOOP, presets[i] == hovered ? DefaultHoverBorderColor : Color::Black,
-                 {points[i] - x - y, points[i] + x - y, points[i] + x + y, points[i] - x + y});
+                 {centre - right - up, centre + right - up, centre + right + up, centre - right + up});
+    }
 }
 
 }

@@ -1,17 +1,12 @@
 #include "tools/windowing/WindowingForm.h"
 
-#include "gl/text/TextMetrics.h"
-#include "gui/Drawing.h"
 #include "gui/FormParts.h"
 #include "gui/input/HotkeyManager.h"
-#include "gui/layouts/Arrange.h"
 #include "gui/tasks/FrameRequest.h"
-#include "gui/widgets/CheckBox.h"
 #include "gui/widgets/DropDownBox.h"
-#include "gui/widgets/Label.h"
-#include "gui/widgets/Slider.h"
 #include "gui/widgets/TextBox.h"
 #include "platform/Input.h"
+#include "registration/FormConstants.h"
 #include "template/OpenScene.h"
 #include "tools/windowing/ClipDirections.h"
 #include "tools/windowing/WindowHistogram.h"
@@ -19,18 +14,35 @@
 
 namespace osmara {
 
+// Positions of the clip plane along each axis of the volume, which reaches from 0 to 1.
+static constexpr float MiddleOfVolume = 0.5f, FirstClipPosition = -1, LastClipPosition = 2;
+
+static constexpr int DefaultShader = VolumeRenderer::TransferFunction;
+
 WindowingForm::WindowingForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true),
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
       histogramView(MakeControl<WindowHistogram>("HistogramView", 0, 0, width - 180, 150)),
       sBandSlider(MakeSlider("SBandSlider", 250)), clipDirection(MakeControl<DropDownBox>("ClipDirection", 0, 0, 150)),
       shaderList(MakeControl<DropDownBox>("VolumeShaders", 0, 0, 150)),
       playToggle(MakeControl<ToggleButton>("ButtonVideo", 0, 0, "Play")),
       synchronizeToggle(MakeControl<ToggleButton>("ButtonSynchronize", 0, 0, "Synch")),
-      playSpeed(MakeControl<TextBox>("TextVideoSpeed", 0, 0, 75, false, false, 0)),
+      playSpeed(MakeControl<TextBox>("TextVideoSpeed", 0, 0, 75, SingleLine, WithoutWordWrap, TextEdit::KeepCase)),
       trimSelector(MakeControl<DropDownBox>("TrimSelector", 0, 0, 125)),
       volumeToggle(MakeControl<ToggleButton>("VolumeRender", 0, 0, "Volume")),
-      clipLabel(MakeControl<Label>("ClipLabel", 0, 0, 90, "Clip: ", Label::Right)),
-      clipSlider(MakeSlider("ClipAmount", 250))
+      clipLabel(MakeLabel("ClipLabel", 90, "Clip: ", Label::Right)), clipSlider(MakeSlider("ClipAmount", 250))
+{
+    SetTooltips();
+    FillLists();
+    playSpeed->SetText("10.0");
+
+    constexpr float defaultBand = 0.01f;
+    sBandSlider->Bind(band, defaultBand, 0, 1);
+    clipSlider->Bind(clipAmount, MiddleOfVolume, FirstClipPosition, LastClipPosition);
+    volumeToggle->Bind(VolumeRenderFlag);
+    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+}
+
+void WindowingForm::SetTooltips()
 {
     trimSelector->SetTooltip("Changes the sampling distance and type to start beyond the surface.");
     sBandSlider->SetTooltip("Changes the sampling distance to start beyond the surface.");
@@ -38,25 +50,27 @@ WindowingForm::WindowingForm(String name, int top, int left, int width, int heig
     playToggle->SetTooltip("Turn Playing Volumes as a 4D data set On/Off.");
     synchronizeToggle->SetTooltip("Synchronize the TransferFunction across all of the frames.");
     shaderList->SetTooltip("A list of the available Volume Rendering Methods.");
+}
 
-    const auto add = [](DropDownBox& list, const char* text, const char* value) { list.AddItem({text, value, "", 0}); };
-    add(*trimSelector, "Confocal", "Confocal");
-    add(*trimSelector, "Oblique", "Oblique");
-    trimSelector->SelectFirst(false);
-    add(*shaderList, "MIP", "1");
-    add(*shaderList, "Unmodified", "2");
-    add(*shaderList, "Simple", "3");
-    shaderList->SelectByValue("3", false);
-    add(*clipDirection, "None", "None");
+// The values of the list of shaders are those of VolumeRenderer::Mode. In the other lists, text and value are the same.
+void WindowingForm::FillLists()
+{
+    trimSelector->AddItem("Confocal");
+    trimSelector->AddItem("Oblique");
+    trimSelector->SelectFirst(WithoutSignal);
+
+    const auto addShader = [this](const char* text, VolumeRenderer::Mode mode) {
+        shaderList->AddItem({.text = text, .value = String(int(mode))});
+    };
+    addShader("MIP", VolumeRenderer::MaximumIntensity);
+    addShader("Unmodified", VolumeRenderer::Grey);
+    addShader("Simple", VolumeRenderer::TransferFunction);
+    shaderList->SelectByValue(String(DefaultShader), WithoutSignal);
+
+    clipDirection->AddItem("None");
     for (const ClipDirection& side : ClipDirections)
-        add(*clipDirection, side.name, side.name);
-    clipDirection->SelectFirst(false);
-    playSpeed->SetText("10.0");
-
-    sBandSlider->Bind(band, 0.01f, 0, 1);
-    clipSlider->Bind(clipAmount, 0.5f, -1, 2);
-    volumeToggle->Bind(VolumeRenderFlag);
-    resizableLeft = resizableRight = resizableTop = resizableBottom = true;
+        clipDirection->AddItem(side.name);
+    clipDirection->SelectFirst(WithoutSignal);
 }
 
 void WindowingForm::Connect()
@@ -68,9 +82,12 @@ void WindowingForm::Connect()
                        Row({clipLabel, FixedSize(clipDirection), Stretched(clipSlider)}), Row({volumeToggle}),
                        MakeControl<StretchFullLayout>(histogramView)},
                       DoubleSpacer()));
-    HotkeyManager::Get()->Register(Key::F1 + 7, false, false, true, [](HotkeyInfo&, unsigned) {
+
+    constexpr int f8 = Key::F1 + 7;
+    constexpr bool alt = false, shift = false, ctrl = true;
+    HotkeyManager::Get()->Register(f8, alt, shift, ctrl, [](HotkeyInfo&, unsigned) {
         if (const auto form = WindowingFormInstance.Get())
-            form->ToggleVisible(true);
+            form->ToggleVisible(InFront);
     });
 }
 
@@ -92,21 +109,25 @@ void WindowingForm::ConnectControls()
     Listen(clipSlider->valueChanged, [this](auto, float) { UpdateClip(); });
 }
 
+// `value` is empty if the user has closed the drop-down list without a choice.
 void WindowingForm::OnTrimChanged(const String& value)
 {
     if (value.empty())
-        trimSelector->SelectFirst(false);
+        trimSelector->SelectFirst(WithoutSignal);
     UseObliqueFlag = value == "Oblique";
 }
 
-void WindowingForm::OnShaderChanged(String value)
+// `value` is a VolumeRenderer::Mode as text, or empty if the user has closed the drop-down list without a choice.
+void WindowingForm::OnShaderChanged(const String& value)
 {
+    const String mode = value.empty() ? String(DefaultShader) : value;
     if (value.empty())
-        shaderList->SelectByValue(value = "3", false);
-    if (const auto scene = DataSynkInstance.Get(); scene && value.IsInteger())
-        scene->volumeRenderer->SetMode(value.ToInt());
+        shaderList->SelectByValue(mode, WithoutSignal);
+    if (const auto scene = DataSynkInstance.Get(); scene && mode.IsInteger())
+        scene->volumeRenderer->SetMode(mode.ToInt());
 }
 
+// Plays the volumes like the frames of a film. When this ends, only the first one stays visible.
 void WindowingForm::OnPlayToggled(bool isOn)
 {
     const auto scans = GetVolumeSet();
@@ -123,6 +144,8 @@ void WindowingForm::OnPlayToggled(bool isOn)
     }
 }
 
+// While this is on, the film shows each volume with the first one's colours and value window. Switching it off gives
+// all volumes their own ones back.
 void WindowingForm::OnSynchronizeToggled(bool isOn)
 {
     const auto scans = GetVolumeSet();
@@ -136,21 +159,28 @@ void WindowingForm::OnSynchronizeToggled(bool isOn)
 
 void WindowingForm::OnVideoSpeedChanged(const String& speed)
 {
+    constexpr double defaultFramesPerSecond = 10;
     if (const auto scans = GetVolumeSet())
-        scans->cine.framesPerSecond = speed.IsDouble() ? speed.ToDouble() : 10.0;
+        scans->cine.framesPerSecond = speed.IsDouble() ? speed.ToDouble() : defaultFramesPerSecond;
 }
 
 // --- The clip plane
 
+// Any thread. Passes the direction and the amount on to the ray caster. After a change of the direction, the plane
+// begins in the middle of the volume.
 void WindowingForm::UpdateClip()
 {
     MutexLock guard(clipLock);
-    if (clipDirection->GetSelectedValue().empty())
-        clipDirection->SelectFirst(false);
+    if (clipDirection->GetSelectedValue().empty())   // the drop-down list was closed without a choice
+        clipDirection->SelectFirst(WithoutSignal);
     const String direction = clipDirection->GetSelectedValue();
-    if (const int index = ClipDirectionIndex(direction); std::exchange(lastClipDirection, index) != index)
-        clipAmount = 0.5f;
-    shownClip = {direction != "None", ClipDirectionNormal(direction), {glm::dvec3(float(clipAmount)), 1}};
+    const int index = ClipDirectionIndex(direction);
+    if (index != lastClipDirection)
+        clipAmount = MiddleOfVolume;
+    lastClipDirection = index;
+
+    const glm::dvec4 position(glm::dvec3(float(clipAmount)), 1);
+    shownClip = {.enabled = direction != "None", .normal = ClipDirectionNormal(direction), .amount = position};
     RendererClip.Set(shownClip);
     RequestFrame();
 }
@@ -160,12 +190,15 @@ void WindowingForm::UpdateClipControls()
 {
     MutexLock guard(clipLock);
     const RendererClipState clip = RendererClip.Get();
-    if (clip.enabled == shownClip.enabled && clip.normal == shownClip.normal && clip.amount == shownClip.amount)
+    const bool isShown =
+        clip.enabled == shownClip.enabled && clip.normal == shownClip.normal && clip.amount == shownClip.amount;
+    if (isShown)
         return;
     shownClip = clip;
     lastClipDirection = NearestClipDirection(clip);
-    clipDirection->SelectByValue(lastClipDirection < 0 ? "None" : ClipDirections[lastClipDirection].name, false);
-    clipAmount = float(clip.amount.x);
+    const char* const direction = lastClipDirection < 0 ? "None" : ClipDirections[lastClipDirection].name;
+    clipDirection->SelectByValue(direction, WithoutSignal);
+    clipAmount = float(clip.amount.x);   // UpdateClip sets all three coordinates to the same amount
     RequestFrame();
 }
 
@@ -178,6 +211,7 @@ void WindowingForm::Update()
     Form::Update();
 }
 
+// Shows what other controls, presets or the game controller have changed. Only ray casting uses most of these settings.
 void WindowingForm::OnUpdate()
 {
     const auto scans = GetVolumeSet();
@@ -187,13 +221,16 @@ void WindowingForm::OnUpdate()
         band = scan->band;
         RequestFrame();
     }
-    if (const char* const trim = UseObliqueFlag ? "Oblique" : "Confocal"; trimSelector->GetSelectedValue() != trim)
-        trimSelector->SelectByValue(trim, false);
+    const char* const trim = UseObliqueFlag ? "Oblique" : "Confocal";
+    if (trimSelector->GetSelectedValue() != trim)
+        trimSelector->SelectByValue(trim, WithoutSignal);
     playToggle->SetState(scans->cine.playing);
     synchronizeToggle->SetState(scans->cine.synchroniseWindows);
 
-    trimSelector->disabled = sBandSlider->disabled = shaderList->disabled = clipDirection->disabled = !VolumeRenderFlag;
-    clipLabel->disabled = clipSlider->disabled = !VolumeRenderFlag || clipDirection->GetSelectedValue() == "None";
+    const bool isRayCasting = VolumeRenderFlag;
+    trimSelector->disabled = sBandSlider->disabled = shaderList->disabled = clipDirection->disabled = !isRayCasting;
+    const bool isClipping = isRayCasting && clipDirection->GetSelectedValue() != "None";
+    clipLabel->disabled = clipSlider->disabled = !isClipping;
     playSpeed->disabled = !scans->cine.playing;
 }
 

@@ -40,10 +40,12 @@ public:
     void OnUpdate() override;
 
 private:
+    void FillLists();
+    void SetTooltips();
     void ConnectControls();
     void UpdateClipControls();
     void OnTrimChanged(const String& value);
-    void OnShaderChanged(String value);
+    void OnShaderChanged(const String& value);
     static void OnPlayToggled(bool isOn);
     static void OnSynchronizeToggled(bool isOn);
     static void OnVideoSpeedChanged(const String& speed);
@@ -55,7 +57,7 @@ private:
     Relaxed<float> band{0};
 
     Mutex clipLock;   // guards the next two, and keeps clipDirection, clipAmount and RendererClip consistent
-    int lastClipDirection = -1;
+    int lastClipDirection = -1;   // index in ClipDirections; -1 if nothing was cut
     RendererClipState shownClip;
 };
 
