@@ -1,18 +1,14 @@
 #include "tools/controls/LightingForm.h"
 
-#include "gl/text/TextMetrics.h"
-#include "gui/Drawing.h"
 #include "gui/FormParts.h"
-#include "gui/layouts/Arrange.h"
-#include "gui/widgets/Label.h"
-#include "gui/widgets/Slider.h"
 #include "gui/widgets/TextBox.h"
+#include "registration/FormConstants.h"
 #include "template/ChangeDrawSettings.h"
 
 namespace osmara {
 
 LightingForm::LightingForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, true)
+    : Form(std::move(name), top, left, width, height, WithCloseBox)
 {
     resizableLeft = resizableRight = true;
 }
@@ -21,32 +17,36 @@ void LightingForm::Connect()
 {
     Form::Connect();
     SetText("Lighting");
-    const auto row = [](const String& name, const char* caption, const ControlPtr& control) {
-        return Captioned("Label" + name, caption, 150, control);
+    const auto makeRow = [](const String& name, const char* caption, const ControlPtr& control) {
+        constexpr int captionWidth = 150;
+        return Captioned("Label" + name, caption, captionWidth, control);
     };
-    const auto sliderRow = [&](const String& name, const char* caption, float CurrentDrawSettings::*field,
-                               float reset) {
-        const auto slider = MakeSlider("Slider" + name, 0);
-        bindings.Bind(slider, field, reset, 0, 1);
-        return row(name, caption, Stretched(slider));
+    const auto makeSliderRow = [&](const String& name, const char* caption, float CurrentDrawSettings::*field,
+                                   float defaultValue) {
+        const auto slider = MakeSlider("Slider" + name, WidthFromLayout);
+        bindings.Bind(slider, field, defaultValue, 0, 1);
+        return makeRow(name, caption, Stretched(slider));
     };
 
-    const auto shininess = MakeControl<TextBox>("TextShininess", 0, 0, 50, false, false, 0);
+    const auto shininess =
+        MakeControl<TextBox>("TextShininess", 0, 0, 50, SingleLine, WithoutWordWrap, TextEdit::KeepCase);
     shininess->SetText("32.0");
     shininess->charFilter = IsDecimalChar;
     Listen(shininess->changed, [](auto, const String& typed) { OnShininessChanged(typed); });
 
-    SetContent(Column({sliderRow("Ambience", "Ambience: ", &CurrentDrawSettings::LightAmbient, 0.6f),
-                       sliderRow("Diffuse", "Diffuse: ", &CurrentDrawSettings::LightDiffuse, 0.15f),
-                       sliderRow("Specular", "Specular: ", &CurrentDrawSettings::MaterialSpecular, 1),
-                       row("Shininess", "Shininess: ", FixedSize(shininess)),
-                       sliderRow("GradientMinimum", "Grad Min: ", &CurrentDrawSettings::GradientMinimum, 1)}));
+    SetContent(Column({makeSliderRow("Ambience", "Ambience: ", &CurrentDrawSettings::LightAmbient, 0.6f),
+                       makeSliderRow("Diffuse", "Diffuse: ", &CurrentDrawSettings::LightDiffuse, 0.15f),
+                       makeSliderRow("Specular", "Specular: ", &CurrentDrawSettings::MaterialSpecular, 1),
+                       makeRow("Shininess", "Shininess: ", FixedSize(shininess)),
+                       makeSliderRow("GradientMinimum", "Grad Min: ", &CurrentDrawSettings::GradientMinimum, 1)}));
 }
 
+// Ignores 0 and texts that are no number, which occur while the user is typing.
 void LightingForm::OnShininessChanged(const String& typed)
 {
-    if (const float value = typed.IsDouble() ? typed.ToFloat() : 0; value != 0)
-        ChangeDrawSettings([value](CurrentDrawSettings& settings) { settings.MaterialShininess = value; });
+    const float shininess = typed.IsDouble() ? typed.ToFloat() : 0;
+    if (shininess != 0)
+        ChangeDrawSettings([shininess](CurrentDrawSettings& settings) { settings.MaterialShininess = shininess; });
 }
 
 }

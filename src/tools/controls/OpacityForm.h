@@ -7,6 +7,7 @@
 namespace osmara {
 
 class BodyArea;
+class Camera;
 class CheckBoxGroup;
 class Label;
 class PictureToggleButton;
@@ -31,7 +32,11 @@ private:
     ControlPtr MakeOpacitySliders();
     ControlPtr MakeToggles();
     ControlPtr MakeStretchSliders();
+    std::shared_ptr<Slider> MakeStretchSlider(const char* name, const char* tooltip,
+                                              float CurrentDrawSettings::*stretch,
+                                              float CurrentDrawSettings::*otherStretch);
     std::vector<ControlPtr> MakeSliderRows();
+    void MoveCameraWith(const std::shared_ptr<Slider>& slider, void (Camera::*setPosition)(double));
     bool ShowToolExclusively(ToolForm tool);   // closes the tool if it was open; true if it is open now
     void ConnectTool(const std::shared_ptr<PictureToggleButton>& toggle, ToolForm tool);
     void AddMenus();
@@ -51,7 +56,7 @@ private:
     std::vector<std::shared_ptr<Label>> axialLabels;
 
     SettingsBindings bindings;
-    glm::ivec3 placedFor{0};   // size of the window, and whether "Info" was floating, when the panels were placed
+    glm::ivec3 lastArrangement{0};   // size of the window, and whether "Info" was floating, when the panels were placed
 };
 
 inline Instance<OpacityForm> OpacityFormInstance;
