@@ -56,7 +56,7 @@ private:
     bool AttachStage(unsigned type, const String& text);
     bool Link();
     void CacheUniforms();
-    void LogInfo(const String& text);
+    void LogInfo(const String& driverMessage);
 
     std::map<std::string, int, std::less<>> uniforms;
     Defines defines;

@@ -7,6 +7,8 @@
 
 namespace osmara {
 
+// Compiles and links the program. Returns false if that fails; the log then contains the driver's message and the text
+// of the stage. Stages without text are left out.
 bool glShader::Compile(const String& vertex, const String& geometry, const String& fragment)
 {
     linked = false;
@@ -19,7 +21,8 @@ bool glShader::Compile(const String& vertex, const String& geometry, const Strin
                   {GL_GEOMETRY_SHADER, "Geom", geometry},
                   {GL_FRAGMENT_SHADER, "Frag", fragment}};
     for (const auto& stage : stages) {
-        if (stage.text.size() < 2)
+        const bool hasText = stage.text.size() > 1;   // a single character is no shader
+        if (!hasText)
             continue;
         const ShaderName shader(glCreateShader(stage.type));
         if (!CompileStage(shader, stage.text)) {
@@ -27,7 +30,7 @@ bool glShader::Compile(const String& vertex, const String& geometry, const Strin
             ReportError(ShaderInfoLog(shader));
             return false;
         }
-        glAttachShader(program, shader);
+        glAttachShader(program, shader);   // the program then keeps the shader alive
     }
 
     linked = LinkProgram(program);
@@ -42,13 +45,11 @@ void glShader::ReportError(const String& driverLog)
     Log("Shader Error: " + lastError + "\n");
 }
 
+// The result is never null, but it may not be linked.
 std::shared_ptr<glShader> MakeGLShader(const String& vertex, const String& geometry, const String& fragment)
 {
-    const auto broken = [](const String& text) {
-        return text.ReplaceAll(";", ";\n\t").ReplaceAll("{", "\n{\n\t").ReplaceAll("}", "\n}\n\t");
-    };
     const auto shader = std::make_shared<glShader>();
-    shader->Compile(broken(vertex), broken(geometry), broken(fragment));
+    shader->Compile(InsertLineBreaks(vertex), InsertLineBreaks(geometry), InsertLineBreaks(fragment));
     return shader;
 }
 
