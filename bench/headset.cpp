@@ -30,7 +30,7 @@ public:
     int frameMilliseconds = 0;
 
 protected:
-    void Follow(const TrackedDevice&) override
+    void UpdateFromDevice(const TrackedDevice&) override
     {
         timespec used{};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);

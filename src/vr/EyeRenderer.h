@@ -17,7 +17,8 @@ public:
     void Render(const HeadsetFrame& frame) const;
 
 private:
-    void RenderEye(int eye, const glm::dmat4& view, const glm::dmat4& projection, const CameraPose& mainView) const;
+    void RenderEye(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& projection,
+                   const CameraPose& mainView) const;
 
     glm::ivec2 size{0};
     EyeTarget targets[2];

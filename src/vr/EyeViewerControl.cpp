@@ -17,9 +17,11 @@ EyeViewerControl::EyeViewerControl(String name, int top, int left, int width, in
 {
 }
 
+// Shows nothing if `newTexture` is 0, or a kind of texture that can't be drawn. Main thread.
 void EyeViewerControl::SetTexture(unsigned newTexture)
 {
-    if (std::exchange(texture, newTexture) != newTexture)
+    const unsigned previousTexture = std::exchange(texture, newTexture);
+    if (previousTexture != newTexture)
         RequestFrame();
     const TextureInfo info = InspectTexture(texture);
     const bool canShow = info.target == GL_TEXTURE_2D && InternalFormatChannelCount(info.internalFormat) > 0;
@@ -27,23 +29,28 @@ void EyeViewerControl::SetTexture(unsigned newTexture)
     textureHeight = canShow ? info.height : 0;
 }
 
+// Unless keepBounds is set, the control gets the proportions of its texture, so newHeight is ignored.
 void EyeViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const int w = textureWidth, h = textureHeight;
-    if (!keepBounds && w > 0 && h > 0) {
-        newWidth = std::min(newWidth, w);
-        newHeight = newWidth * h / w;
+    const int pictureWidth = textureWidth,
+              pictureHeight = textureHeight;   // read once: the main thread may change them
+    const bool hasPicture = pictureWidth > 0 && pictureHeight > 0;
+    if (!keepBounds && hasPicture) {
+        newWidth = std::min(newWidth, pictureWidth);
+        newHeight = newWidth * pictureHeight / pictureWidth;
     }
     Control::SetBounds(newTop, newLeft, newWidth, newHeight);
 }
 
+// Draws the texture from the control's top left corner, as large as fits.
 void EyeViewerControl::Draw()
 {
     if (textureWidth == 0 || textureHeight == 0)
         return;
     const glm::dvec2 size = FitSize(glm::dvec2(textureWidth, textureHeight), glm::dvec2(width, height));
-    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
-    PrepareToDrawTexture(true);
+    constexpr bool blended = true;
+    const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
+    PrepareToDrawTexture(blended);
     glActiveTexture(GL_TEXTURE0);
     glEnable(GL_TEXTURE_2D);
     glBindTexture(GL_TEXTURE_2D, texture);

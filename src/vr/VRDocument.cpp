@@ -12,18 +12,21 @@ std::shared_ptr<VRDocument> VRDocument::Instance()
     return SharedInstance<VRDocument>();
 }
 
-static glm::vec4 ColourOf(ControllerRole role)
+// The rays are green for the left hand and red for the right one.
+static glm::vec4 RayColour(ControllerRole role)
 {
     switch (role) {
     case ControllerRole::LeftHand:
         return {0.4, 1, 0.4, 1};
     case ControllerRole::RightHand:
         return {1, 0.4, 0.4, 1};
-    default:
-        return {0.5, 0.5, 0.5, 1};
+    case ControllerRole::None:
+        break;
     }
+    return {0.5, 0.5, 0.5, 1};
 }
 
+// Adds the device to the room when it is used for the first time. Called on the input thread.
 void VRDocument::EnsureController(int device)
 {
     std::shared_ptr<Controller3D>& controller = Controllers[device];
@@ -32,9 +35,11 @@ void VRDocument::EnsureController(int device)
         PrimaryControl3D::Instance()->AddChild(controller);
     }
     if (controller)
-        controller->colour.Set(ColourOf(GetControllerRole(device)));
+        controller->colour.Set(RayColour(GetControllerRole(device)));
 }
 
+// Shows the structure's page, unless it was the last one that was opened here. While the wearer points at a structure,
+// this is called in every input pass.
 void VRDocument::NavigateToElement(int elementId)
 {
     const auto document = Document.Get();

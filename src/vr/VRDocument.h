@@ -36,6 +36,7 @@ public:
     std::array<std::shared_ptr<Controller3D>, MaxTrackedDevices> Controllers;
 
 private:
+    void ConnectReportWindow();
     void AreaCreatedCallback();
     void CheckIntersections(const BodyArea& area, ReportBasis basis);   // runs on the OpenGL worker
     // Runs on the main thread. If `text` is not empty, it is shown instead of the findings.

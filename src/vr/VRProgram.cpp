@@ -11,6 +11,7 @@
 
 namespace osmara {
 
+// Takes a format as printf does. Texts are cut off after 2047 characters.
 void VRLog(const char* format, ...)
 {
     char text[2048];
@@ -21,6 +22,8 @@ void VRLog(const char* format, ...)
     Log(text, VRPrintToConsole);
 }
 
+// Returns an empty name if a shader doesn't compile, or the program can't be linked. The log then contains the driver's
+// messages, and `name`. Needs a current context.
 ProgramName CompileVRProgram(const char* name, const String& vertexSource, const String& fragmentSource)
 {
     ProgramName program;
@@ -37,7 +40,7 @@ ProgramName CompileVRProgram(const char* name, const String& vertexSource, const
             Log("Shader Error: " + ShaderInfoLog(shader) + "\n");
             return {};
         }
-        glAttachShader(program, shader);
+        glAttachShader(program, shader);   // the program then keeps the shader alive
     }
 
     if (!LinkProgram(program)) {

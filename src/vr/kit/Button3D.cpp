@@ -9,53 +9,68 @@
 
 namespace osmara {
 
-constexpr int64_t RepeatMilliseconds = 500, DwellMilliseconds = 2000;
-
+// The function runs on the input thread. Without one, the button can't be clicked. Call this only once, because each
+// call adds further handlers.
 void Button3D::SetOnClick(std::function<void()> function)
 {
     onClick = std::move(function);
     if (!onClick)
         return;
-    Listen(&Interaction3D::GazeHandlers, 100, [this](int, const DevicePose&) { return IsHovered() && OnDwell(); });
-    Listen(&Interaction3D::ControllerHandlers, 100,
-           [this](int, const DevicePose&, const ControllerState& state) { return OnPress(state); });
+    const auto onGaze = [this](int, const DevicePose&) { return IsHovered() && ClickByGaze(); };
+    const auto onController = [this](int, const DevicePose&, const ControllerState& state) {
+        return IsPressed(state) && ClickRepeatedly();
+    };
+    Listen(&Interaction3D::GazeHandlers, ButtonPriority, onGaze);
+    Listen(&Interaction3D::ControllerHandlers, ButtonPriority, onController);
 }
 
-bool Button3D::OnPress(const ControllerState& state) const
+bool Button3D::IsPressed(const ControllerState& state) const
 {
-    if (!state.IsPressed(TouchpadButton) || !(state.IsTouched(TouchpadButton) || state.IsPressed(TriggerButton)) ||
-        !IsHovered())
-        return false;
+    const bool isTouchpadInUse = state.IsTouched(TouchpadButton) || state.IsPressed(TriggerButton);
+    return state.IsPressed(TouchpadButton) && isTouchpadInUse && IsHovered();
+}
+
+// Called in every input pass while the button is pressed. Returns true, which consumes the input, even if it is too
+// early for the next click. The first press since the program's start only clicks once it was held for as long.
+bool Button3D::ClickRepeatedly() const
+{
+    constexpr int64_t repeatMilliseconds = 500;
     const int64_t now = Interaction3D::Instance()->passStart;
-    const auto pointer = PrimaryControl3D::Instance();
-    if (!pointer->lastPress)
-        pointer->lastPress = now;
-    if (now - *pointer->lastPress > RepeatMilliseconds) {
-        pointer->lastPress = now;
+    const auto pointer = PrimaryControl3D::Instance();   // which all buttons share
+    if (!pointer->lastClickTime)
+        pointer->lastClickTime = now;
+    if (now - *pointer->lastClickTime > repeatMilliseconds) {
+        pointer->lastClickTime = now;
         onClick();
     }
     return true;
 }
 
-bool Button3D::OnDwell() const
+// Called in every input pass while the wearer looks at the button. After two seconds it clicks, once. Returns whether
+// it has just clicked.
+bool Button3D::ClickByGaze() const
 {
+    constexpr int64_t gazeMilliseconds = 2000;
     const auto pointer = PrimaryControl3D::Instance();
-    const bool hasDwelt = pointer->GetHoverTime() > DwellMilliseconds;
-    if (std::exchange(pointer->hasDwelt, hasDwelt) || !hasDwelt)
+    const bool isLongEnough = pointer->GetHoverTime() > gazeMilliseconds;
+    const bool hasClicked = std::exchange(pointer->hasGazeClicked, isLongEnough);   // for the hovered button
+    if (!isLongEnough || hasClicked)
         return false;
     onClick();
     return true;
 }
 
+// Both pictures get the size of the hovered one, so that the button doesn't change its size.
 void PictureButton3D::DrawSelf(const glm::mat4& world)
 {
     if (!picture || !hoverPicture)
         return;
-    const glm::vec2 size = FitSize({hoverPicture->Width(), hoverPicture->Height()}, GetSize());
-    DrawPicture(IsHovered() ? *hoverPicture : *picture,
-                MakeCorners(world * Translation({0, 0, ContentOffset}), size * pictureScale));
+    const glm::vec2 fittedSize = FitSize({hoverPicture->Width(), hoverPicture->Height()}, GetSize());
+    const glm::mat4 inFrontOfPanel = world * Translation({0, 0, ContentOffset});
+    DrawPicture(IsHovered() ? *hoverPicture : *picture, MakeCorners(inFrontOfPanel, fittedSize * pictureScale));
 }
 
+// `position` is relative to the middle of the panel, in metres. `pictureId` is the number of an embedded picture.
 void AddPictureButton(Control3D& panel, const glm::vec3& position, int pictureId, std::function<void()> onClick)
 {
     const auto button = MakeControl3D<PictureButton3D>(&panel, Translation(position));

@@ -16,8 +16,9 @@ public:
     glm::vec4 GetColour() const override { return GetPulsingColour(); }
 
 private:
-    bool OnPress(const ControllerState& state) const;
-    bool OnDwell() const;
+    bool IsPressed(const ControllerState& state) const;
+    bool ClickRepeatedly() const;
+    bool ClickByGaze() const;
 
     std::function<void()> onClick;
 };

@@ -7,27 +7,30 @@
 namespace osmara {
 
 Control3D::Control3D(Control3D* parent, const glm::mat4& transform, int deviceIndex)
-    : parent(parent), deviceIndex(deviceIndex), place(Place{transform})
+    : parent(parent), deviceIndex(deviceIndex), location(Location{transform})
 {
 }
 
+// Makes a control that belongs to a tracked device move with this device, in every input pass.
 void Control3D::Connect()
 {
-    if (deviceIndex < 0 || deviceIndex >= MaxTrackedDevices)
+    const bool hasDevice = deviceIndex >= 0 && deviceIndex < MaxTrackedDevices;
+    if (!hasDevice)
         return;
-    Follow(Interaction3D::Instance()->GetDevice(deviceIndex));
-    Listen(&Interaction3D::EveryPassHandlers, 0, [this](const TrackedDevices& devices) {
-        Follow(devices[deviceIndex]);
-        return false;
+    UpdateFromDevice(Interaction3D::Instance()->GetDevice(deviceIndex));
+    Listen(&Interaction3D::EveryPassHandlers, DevicePosePriority, [this](const TrackedDevices& devices) {
+        UpdateFromDevice(devices[deviceIndex]);
+        return false;   // doesn't consume the input
     });
 }
 
-void Control3D::Follow(const TrackedDevice& device)
+// While its device is not tracked, the control keeps its last matrix, but is not drawn.
+void Control3D::UpdateFromDevice(const TrackedDevice& device)
 {
-    place.Change([&](Place& now) {
-        now.poseValid = device.pose.valid;
-        if (now.poseValid)
-            now.placement = PoseToMatrix(device.pose);
+    location.Change([&](Location& current) {
+        current.poseValid = device.pose.valid;
+        if (device.pose.valid)
+            current.placement = PoseToMatrix(device.pose);
     });
 }
 
@@ -35,8 +38,8 @@ void Control3D::Follow(const TrackedDevice& device)
 
 glm::mat4 Control3D::GetLocalMatrix() const
 {
-    const Place now = place.Get();
-    return now.transform * now.placement;
+    const Location current = location.Get();
+    return current.transform * current.placement;
 }
 
 glm::mat4 Control3D::GetWorldMatrix() const
@@ -52,13 +55,13 @@ glm::vec4 Control3D::GetForward() const
 int Control3D::SetMatrix(const glm::mat4& placement)
 {
     if (deviceIndex == NoDevice)
-        place.Change([&](Place& now) { now.placement = placement; });
+        location.Change([&](Location& current) { current.placement = placement; });
     return deviceIndex;
 }
 
 void Control3D::SetTransform(const glm::mat4& transform)
 {
-    place.Change([&](Place& now) { now.transform = transform; });
+    location.Change([&](Location& current) { current.transform = transform; });
 }
 
 void Control3D::SetPosition(const glm::vec3& position)
@@ -66,48 +69,55 @@ void Control3D::SetPosition(const glm::vec3& position)
     SetTransform(Translation(position));
 }
 
-void Control3D::SetPlace(const glm::mat4& transform, const glm::mat4& placement)
+// If the control belongs to a tracked device, the device alone determines `placement`.
+void Control3D::SetBothMatrices(const glm::mat4& transform, const glm::mat4& placement)
 {
-    place.Change([&](Place& now) {
-        now.transform = transform;
+    location.Change([&](Location& current) {
+        current.transform = transform;
         if (deviceIndex == NoDevice)
-            now.placement = placement;
+            current.placement = placement;
     });
 }
 
-glm::mat4 Translation(const glm::vec3& way)
+glm::mat4 Translation(const glm::vec3& offset)
 {
-    return glm::translate(glm::mat4(1), way);
+    return glm::translate(glm::mat4(1), offset);
 }
 
+// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis. The
+// three axes are only perpendicular if the position's x or y is 0.
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position)
 {
     if (!control)
         return;
-    const glm::vec3 front = glm::normalize(-position);
-    const glm::vec3 side = glm::normalize(glm::cross({0, 1, 0}, front)),
-                    up = glm::normalize(glm::cross(front, {1, 0, 0}));
-    control->SetPlace(Translation(position), glm::mat4(glm::mat3(side, up, front)));
+    const glm::vec3 zAxis = glm::normalize(-position);
+    const glm::vec3 xAxis = glm::normalize(glm::cross({0, 1, 0}, zAxis));
+    const glm::vec3 yAxis = glm::normalize(glm::cross(zAxis, {1, 0, 0}));
+    control->SetBothMatrices(Translation(position), glm::mat4(glm::mat3(xAxis, yAxis, zAxis)));
 }
 
 // --- Drawing
 
+// Called once per frame, before both eyes are drawn. Determines which controls are visible and where, because the input
+// thread may move or hide them between the two eyes.
 void Control3D::BeginFrame()
 {
-    shownAt.reset();
+    matrixInFrame.reset();
     if (IsHidden() || !IsPoseValid())
         return;
     OnFrame();
-    shownAt = GetLocalMatrix();
+    matrixInFrame = GetLocalMatrix();
     for (const auto& child : GetChildren())
         child->BeginFrame();
 }
 
+// Called for each eye, after BeginFrame.
 void Control3D::Draw(const glm::mat4& parentMatrix)
 {
-    if (!shownAt)
+    const bool isVisible = matrixInFrame.has_value();
+    if (!isVisible)
         return;
-    const glm::mat4 world = parentMatrix * *shownAt;
+    const glm::mat4 world = parentMatrix * *matrixInFrame;
     DrawBackground(world);
     DrawSelf(world);
     for (const auto& child : GetChildren())
@@ -117,6 +127,8 @@ void Control3D::Draw(const glm::mat4& parentMatrix)
 
 // --- The pointer
 
+// Returns where the ray of this device hits the children, in no particular order. A control without a surface can't be
+// hit itself; panels override this.
 Control3D::Hits Control3D::HitTest(int device, const glm::mat4& parentMatrix, const Ray& ray)
 {
     Hits hits;
@@ -131,7 +143,8 @@ Control3D::Hits Control3D::HitTest(int device, const glm::mat4& parentMatrix, co
 
 void Control3D::TriggerHapticPulse(int device)
 {
-    Interaction3D::Instance()->TriggerHapticPulse(device, 3999);
+    constexpr int microseconds = 3999;
+    Interaction3D::Instance()->TriggerHapticPulse(device, microseconds);
 }
 
 bool Control3D::IsHovered() const

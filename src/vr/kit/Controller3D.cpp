@@ -12,28 +12,30 @@ namespace osmara {
 
 Controller3D::Controller3D(int deviceIndex) : Control3D(nullptr, glm::mat4(1), deviceIndex) {}
 
-void Controller3D::Follow(const TrackedDevice& device)
+void Controller3D::UpdateFromDevice(const TrackedDevice& device)
 {
-    Control3D::Follow(device);
+    Control3D::UpdateFromDevice(device);
     pointing = ControllerTrackingEnabled && device.state.IsTouched(TouchpadButton);
 }
 
 void Controller3D::OnFrame()
 {
-    showsModel = GetTrackedDeviceClass(GetDeviceIndex()) == DeviceClass::Controller;
-    showsRay = pointing && ShowControllerRays;
+    isModelVisible = GetTrackedDeviceClass(GetDeviceIndex()) == DeviceClass::Controller;
+    isRayVisible = pointing && ShowControllerRays;
 }
 
 void Controller3D::DrawSelf(const glm::mat4& world)
 {
-    constexpr float rayLength = 5;
-    if (showsModel)
+    if (isModelVisible)
         LoadRenderModel()->Draw(world);
-    if (!showsRay)
+    if (!isRayVisible)
         return;
-    const PushedAttributes attributes(GL_LINE_BIT);
+
+    constexpr float rayMetres = 5;
+    const glm::vec4 rayStart = world[3], rayEnd = world * glm::vec4(0, 0, -rayMetres, 1);   // a device points along -z
+    const PushedAttributes savedLineWidth(GL_LINE_BIT);
     glLineWidth(1.5f);
-    DrawLine(world[3], world * glm::vec4(0, 0, -rayLength, 1), colour.Get());
+    DrawLine(rayStart, rayEnd, colour.Get());
 }
 
 }

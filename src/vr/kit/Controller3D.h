@@ -13,12 +13,12 @@ public:
     Relaxed<bool> pointing{false};
 
 protected:
-    void Follow(const TrackedDevice& device) override;
+    void UpdateFromDevice(const TrackedDevice& device) override;
     void OnFrame() override;
     void DrawSelf(const glm::mat4& world) override;
 
 private:
-    bool showsModel = false, showsRay = false;   // in this frame
+    bool isModelVisible = false, isRayVisible = false;   // in this frame
 };
 
 }

@@ -8,31 +8,38 @@
 
 namespace osmara {
 
+// Shows nothing if `id` is not the name of an existing texture. Main thread.
 void Frame3D::SetTexture(unsigned id)
 {
     textureId = glIsTexture(id) ? id : 0;
     if (!textureId)
         return;
-    glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_WIDTH, &textureWidth);
-    glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_HEIGHT, &textureHeight);
+    constexpr int level = 0;
+    glGetTextureLevelParameteriv(id, level, GL_TEXTURE_WIDTH, &textureWidth);
+    glGetTextureLevelParameteriv(id, level, GL_TEXTURE_HEIGHT, &textureHeight);
     int samples = 0;
-    glGetTextureLevelParameteriv(id, 0, GL_TEXTURE_SAMPLES, &samples);
+    glGetTextureLevelParameteriv(id, level, GL_TEXTURE_SAMPLES, &samples);
     textureTarget = samples > 0 ? GL_TEXTURE_2D_MULTISAMPLE : GetTextureTarget(id);
 }
 
+// Draws the texture on the panel or, with `fullWindow`, over the whole picture of the eye. Only 2D textures are drawn,
+// with one or several samples a pixel.
 void Frame3D::DrawSelf(const glm::mat4& world)
 {
-    const bool isPlain = textureTarget == GL_TEXTURE_2D;
-    if (!textureId || (!isPlain && textureTarget != GL_TEXTURE_2D_MULTISAMPLE))
+    const bool isMultisample = textureTarget == GL_TEXTURE_2D_MULTISAMPLE;
+    const bool canDraw = textureId && (isMultisample || textureTarget == GL_TEXTURE_2D);
+    if (!canDraw)
         return;
-    const auto program = fullWindow
-                             ? isPlain ? &Programs3D::ScreenTextureProgram : &Programs3D::ScreenMultisampleProgram
-                         : isPlain ? &Programs3D::QuadTextureProgram
-                                   : &Programs3D::MultisampleQuadProgram;
+    auto program = isMultisample ? &Programs3D::MultisampleQuadProgram : &Programs3D::QuadTextureProgram;
+    if (fullWindow)
+        program = isMultisample ? &Programs3D::ScreenMultisampleProgram : &Programs3D::ScreenTextureProgram;
+
     const glm::vec2 size = FitSize({textureWidth, textureHeight}, GetSize());
-    glBindTextureUnit(0, textureId);
-    DrawTextureQuad(program, MakeCorners(world * Translation({0, 0, ContentOffset}), size), invert);
-    glBindTextureUnit(0, 0);
+    const Corners corners = MakeCorners(world * Translation({0, 0, ContentOffset}), size);
+    constexpr unsigned textureUnit = 0;   // as in the programs' shaders
+    glBindTextureUnit(textureUnit, textureId);
+    DrawTextureQuad(program, corners, invert);
+    glBindTextureUnit(textureUnit, 0);
 }
 
 }

@@ -11,6 +11,7 @@ std::shared_ptr<Interaction3D> Interaction3D::Instance()
     return SharedInstance<Interaction3D>();
 }
 
+// Returns the device's state in the latest input pass. Without such a device, its class is None.
 TrackedDevice Interaction3D::GetDevice(int index) const
 {
     TrackedDevice device;
@@ -19,11 +20,13 @@ TrackedDevice Interaction3D::GetDevice(int index) const
     return device;
 }
 
+// Called on the input thread before the handlers of a pass. `now` is a time from Milliseconds().
 void Interaction3D::BeginPass(const TrackedDevices& current, int64_t now)
 {
     devices.Set(current);
-    if (passNumber == 0)
-        lastPassEnd = now;
+    const bool isFirstPass = passNumber == 0;
+    if (isFirstPass)
+        lastPassEnd = now;   // no time has passed
     passNumber += 1;
     passStart = now;
     EveryPassHandlers.Call(current);
@@ -52,13 +55,15 @@ std::optional<TrackedDevice> GetStateWithPose(int device)
     return found.pose.valid ? std::optional(found) : std::nullopt;
 }
 
-bool IsIdleHand(int device)
+// `hand` is LeftHandDevice or RightHandDevice. A thumb that merely touches the touchpad counts, too.
+bool IsOnlyOtherHandUsed(int hand)
 {
-    const auto isUsed = [](int hand) {
-        const auto found = GetStateWithPose(hand);
+    const auto isUsed = [](int device) {
+        const auto found = GetStateWithPose(device);   // nullopt if it is not tracked
         return found && (found->state.IsTouched(TouchpadButton) || found->state.ulButtonPressed != 0);
     };
-    return !isUsed(device) && isUsed(device == LeftHandDevice ? RightHandDevice : LeftHandDevice);
+    const int otherHand = hand == LeftHandDevice ? RightHandDevice : LeftHandDevice;
+    return !isUsed(hand) && isUsed(otherHand);
 }
 
 std::optional<HandIndices> GetHandIndices()

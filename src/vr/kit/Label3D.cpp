@@ -19,17 +19,19 @@ glm::vec2 Label3D::GetTextSize() const
     return font ? glm::vec2(font->GetTextWidth(text), font->GetLineHeight()) * MetresPerPoint / scale : glm::vec2(0);
 }
 
+// Draws the text in the middle of the panel. The font draws in pixels, with y growing downwards.
 void Label3D::DrawSelf(const glm::mat4& world)
 {
     if (!font)
         return;
-    const float pixel = MetresPerPoint / scale;
-    const PushedMatrix matrix;
+    const PushedMatrix savedMatrix;
+    const float pixelMetres = MetresPerPoint / scale;
+    const float halfLine = float(font->GetLineHeight()) / 2;
     glMultMatrixf(glm::value_ptr(world));
-    glScalef(pixel, -pixel, 1);
-    glTranslatef(0, float(-font->GetLineHeight()) / 2, ContentOffset);
+    glScalef(pixelMetres, -pixelMetres, 1);
+    glTranslatef(0, -halfLine, ContentOffset);
 
-    const PushedAttributes attributes(GL_DEPTH_BUFFER_BIT);
+    const PushedAttributes savedDepthMask(GL_DEPTH_BUFFER_BIT);
     glDepthMask(GL_FALSE);   // neighbouring letters overlap, and must not hide each other
     font->DrawTextCentered(ToColor(textColour), 0, 0, text);
 }

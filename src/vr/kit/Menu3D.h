@@ -7,8 +7,8 @@ namespace osmara {
 // A flat panel with round corners and a border, which the pointer can rest on.
 class Menu3D : public Control3D {
 public:
-    static constexpr float ContentOffset =
-        0.001f;   // distance between a panel and its contents, which are in front of it
+    // The distance in metres between a panel and its contents, which are in front of it.
+    static constexpr float ContentOffset = 0.001f;
 
     Menu3D(Control3D* parent, const glm::mat4& transform);
     void Connect() override;

@@ -10,21 +10,26 @@ Track3D::Track3D(Control3D* parent, const glm::mat4& transform, const glm::vec2&
 {
 }
 
+// Call this only once, because each call adds another handler.
 void Track3D::SetFunctions(Getter getter, Setter setter)
 {
     getValue = std::move(getter);
     setValue = std::move(setter);
-    Listen(&Interaction3D::ControllerHandlers, 75, [this](int device, const DevicePose&, const ControllerState& state) {
+    const auto onController = [this](int device, const DevicePose&, const ControllerState& state) {
         return IsHovered() && OnControllerState(device, state);
-    });
+    };
+    Listen(&Interaction3D::ControllerHandlers, SliderPriority, onController);
 }
 
+// A press of the trigger locks the pointer to the slider, or unlocks it. While it is locked, the pressed touchpad moves
+// the knob. Called in every input pass for each controller. Returns whether the input is consumed.
 bool Track3D::OnControllerState(int device, const ControllerState& state)
 {
     const auto pointer = PrimaryControl3D::Instance();
     EndGrabOfLostDevice();
     if (state.IsPressed(TriggerButton)) {
-        if (grabDevice == NoDevice) {
+        const bool isNewPress = grabDevice == NoDevice;
+        if (isNewPress) {
             grabDevice = device;
             pointer->locked = !pointer->locked;
             ShowControllerRays = !pointer->locked;
@@ -33,33 +38,47 @@ bool Track3D::OnControllerState(int device, const ControllerState& state)
     }
     if (device == grabDevice)
         grabDevice = NoDevice;
-    if (!pointer->locked || !state.IsPressed(TouchpadButton))
-        return false;
 
-    // Half a metre a second, with the thumb at the pad's edge.
-    const float way = Interaction3D::Instance()->SecondsSinceLastPass() * glm::dot(state.touchpad, direction) / 2;
-    const float former = getValue(), value = std::clamp(former + way / Length(), 0.0f, 1.0f);
-    if (value != former)
-        setValue(value, value - former);
-    return true;
+    const bool isMovingKnob = pointer->locked && state.IsPressed(TouchpadButton);
+    if (isMovingKnob)
+        MoveKnob(state.touchpad);
+    return isMovingKnob;
+}
+
+// `thumbPosition` is on the touchpad, from -1 to 1. The farther the thumb is from the middle, the faster the knob
+// moves: by half a metre per second at the edge.
+void Track3D::MoveKnob(const glm::vec2& thumbPosition)
+{
+    const float metres = Interaction3D::Instance()->SecondsSinceLastPass() * glm::dot(thumbPosition, direction) / 2;
+    const float oldValue = getValue();
+    const float newValue = std::clamp(oldValue + metres / LengthMetres(), 0.0f, 1.0f);
+    if (newValue != oldValue)
+        setValue(newValue, newValue - oldValue);
 }
 
 glm::vec4 Track3D::GetColour() const
 {
-    return PrimaryControl3D::Instance()->locked && IsHovered() ? glm::vec4(0.2, 1, 0.2, 1) : GetPulsingColour();
+    constexpr glm::vec4 green(0.2, 1, 0.2, 1);
+    const bool isPointerLockedHere = PrimaryControl3D::Instance()->locked && IsHovered();
+    return isPointerLockedHere ? green : GetPulsingColour();
 }
 
 void Track3D::OnFrame()
 {
-    shownValue = getValue ? std::clamp(getValue(), 0.0f, 1.0f) : 0;
+    valueInFrame = getValue ? std::clamp(getValue(), 0.0f, 1.0f) : 0;
 }
 
+// Draws the knob, as a black frame. The track itself is the panel's background.
 void Track3D::DrawSelf(const glm::mat4& world)
 {
+    constexpr float metresBeforeTrack = 0.0025f;
+    // Along the track, the knob has its own thickness; across, it is as wide as the track.
     const glm::vec2 size = glm::mix(GetSize(), glm::vec2(thickness), glm::abs(direction));
-    const glm::vec2 centre = direction * (shownValue - 0.5f) * Length();
-    DrawPanel(MakeCorners(world * Translation({0, 0, 0.0025}), size, centre),
-              {{{0, 0, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}}}, size, {0, 0, 0, 1});
+    const glm::vec2 centre = direction * (valueInFrame - 0.5f) * LengthMetres();
+    const Corners corners = MakeCorners(world * Translation({0, 0, metresBeforeTrack}), size, centre);
+
+    constexpr glm::vec4 transparent(0), black(0, 0, 0, 1);
+    DrawPanel(corners, {transparent, transparent, transparent, transparent}, size, black);
 }
 
 }

@@ -24,13 +24,14 @@ protected:
 
 private:
     bool OnControllerState(int device, const ControllerState& state);
-    float Length() const { return glm::dot(GetSize(), glm::abs(direction)); }
+    void MoveKnob(const glm::vec2& thumbPosition);
+    float LengthMetres() const { return glm::dot(GetSize(), glm::abs(direction)); }
 
     static constexpr float thickness = 0.05f;   // of the knob, in metres
     const glm::vec2 direction;                  // in which the value grows
     Getter getValue;
     Setter setValue;
-    float shownValue = 0;   // in this frame
+    float valueInFrame = 0;
 };
 
 class Slider3D : public Track3D {

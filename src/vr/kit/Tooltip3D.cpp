@@ -10,11 +10,14 @@ bool Tooltip3D::IsHidden() const
     return ElementManager::GetSelectedText().empty();
 }
 
+// Keeps the tooltip in front of the wearer's eyes, above the middle of the view.
 void Tooltip3D::OnFrame()
 {
+    constexpr float marginMetres = 0.02f, distanceMetres = 0.85f;
     text = ElementManager::GetSelectedText();
-    SetSize(GetTextSize() + 0.02f);
-    SetTransform(CurrentHeadPose * Translation({0, 0.25f - height, -0.85f}));
+    SetSize(GetTextSize() + marginMetres);
+    const float centreAboveEyes = 0.25f - height;   // metres
+    SetTransform(CurrentHeadPose * Translation({0, centreAboveEyes, -distanceMetres}));
 }
 
 }

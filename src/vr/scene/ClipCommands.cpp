@@ -8,14 +8,18 @@
 
 namespace osmara {
 
+// Switches the cut off in the form "Volume Visualization".
 static void SelectNoDirection()
 {
     if (const auto form = WindowingFormInstance.Get()) {
-        form->clipDirection->SelectFirst(true);
+        constexpr bool notify = true;
+        form->clipDirection->SelectFirst(notify);   // "None"
         form->UpdateClip();
     }
 }
 
+// Ends cutting and peeling. If neither is on, changes instead how peeling works: UseObliqueFlag determines whether the
+// peeled layer is measured from the eye or from the body's surface.
 void ClipCommands::TurnOffOrToggleTrim()
 {
     if (ClipMode == NoClip) {
@@ -23,8 +27,10 @@ void ClipCommands::TurnOffOrToggleTrim()
         return;
     }
     ClipMode = NoClip;
-    if (const auto form = WindowingFormInstance.Get())
-        form->sBandSlider->SetPosition(0, true);
+    if (const auto form = WindowingFormInstance.Get()) {
+        constexpr bool notify = true;
+        form->sBandSlider->SetPosition(0, notify);   // ends peeling
+    }
     SelectNoDirection();
 }
 
@@ -34,20 +40,37 @@ void ClipCommands::Peel()
     SelectNoDirection();
 }
 
+// Returns the direction's name in the list of the form "Volume Visualization". `axis` is one of the last three modes.
+static const char* FindClipDirection(ClipCommands::Mode axis, bool isFlipped)
+{
+    switch (axis) {
+    case ClipCommands::RightLeft:
+        return isFlipped ? "Right" : "Left";
+    case ClipCommands::AnteriorPosterior:
+        return isFlipped ? "Anterior" : "Posterior";
+    case ClipCommands::SuperiorInferior:
+        return isFlipped ? "Superior" : "Inferior";
+    default:
+        return "None";
+    }
+}
+
+// Cuts across this axis. If that is on already, cuts off the other half instead.
 void ClipCommands::Cut(Mode axis)
 {
-    static const char* const directions[][2] = {{"Left", "Right"}, {"Posterior", "Anterior"}, {"Inferior", "Superior"}};
     if (ClipMode == axis)
         ClipFlip = !ClipFlip;
     ClipMode = axis;
     if (const auto scan = GetSelectedVolume())
-        scan->band = 0;
+        scan->band = 0;   // ends peeling
     if (const auto form = WindowingFormInstance.Get()) {
-        form->clipDirection->SelectByText(directions[axis - RightLeft][ClipFlip], false);
+        constexpr bool notify = false;   // UpdateClip does what the notification would do
+        form->clipDirection->SelectByText(FindClipDirection(axis, ClipFlip), notify);
         form->UpdateClip();
     }
 }
 
+// Returns the position of the panel's slider, from 0 to 1: how much is peeled or cut off.
 float ClipCommands::GetValue() const
 {
     if (!DataSynkInstance.Get())
@@ -62,6 +85,7 @@ float ClipCommands::GetValue() const
     return form ? float(form->clipAmount) : 0;
 }
 
+// Any thread. If the main thread hasn't applied the last value yet, this one replaces it.
 void ClipCommands::SetValue(float value)
 {
     if (!DataSynkInstance.Get())
@@ -70,6 +94,7 @@ void ClipCommands::SetValue(float value)
     PostToGuiThreadUnique("ClipCommands::ApplyValue", [self = shared_from_this()] { self->ApplyValue(); });
 }
 
+// Main thread. The slider may set another value in the meantime.
 void ClipCommands::ApplyValue()
 {
     const std::optional<float> value = pendingValue.Get();
@@ -83,8 +108,10 @@ void ClipCommands::ApplyValue()
         form->clipAmount = *value;
         form->UpdateClip();
     }
+
     pendingValue.Change([&](std::optional<float>& latest) {
-        if (latest == value)   // otherwise a task for a newer value is posted already
+        const bool isNewerPending = latest != value;   // a task for it is posted already
+        if (!isNewerPending)
             latest.reset();
     });
 }

@@ -247,7 +247,7 @@ TEST_F(Anatomy, LeftThumbOnItsPadDoesNotDisturbTheRightController)
              PointAt(handle, Nothing, 50);
              EXPECT_FALSE(Root()->locked);
              const glm::dvec3 place = On(*room->ControlsPanel, 0, 0);
-             room->ControlsPanel->SetPlace(glm::mat4(1), controlsPlace);
+             room->ControlsPanel->SetBothMatrices(glm::mat4(1), controlsPlace);
              return place;
          }},
         {"scrolls a page",
