@@ -3,6 +3,8 @@
 #include "gui/widgets/TextBox.h"
 #include "search/StructureSearch.h"
 
+#include <optional>
+
 namespace osmara {
 
 // A text field that lists matching structures while the user types. A click on a row opens the information about its
@@ -53,8 +55,15 @@ private:
     };
     List GetList() const;
     void UpdateSuggestions();
+    std::optional<String> FindTextWithoutList(const std::shared_ptr<const StructureIndex>& index);
+    void ShowList(const List& newList, const String& typed);
     List MakeList(const StructureIndex& index, const String& typed) const;
     int RowAt(const MouseEventArgs& event) const;
+    std::shared_ptr<Element> HighlightRow(const MouseEventArgs& event);
+    void ClickBox(MouseEventArgs& event);
+    void ClickList(MouseEventArgs& event);
+    void OnEnterKey();
+    void OnEscapeKey();
     void DrawList(const List& shown, const String& typed) const;
     void DrawRow(const SearchMatch& row, bool isHovered, const String& typed) const;
 

@@ -3,6 +3,8 @@
 #include "foundation/Mutex.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace osmara {
 
@@ -13,19 +15,27 @@ StructureIndex::Structure::Structure(std::shared_ptr<Element> newElement)
         lowerAliases.push_back(alias.ToLower());
 }
 
-// `names` contains each structure under all its names. The index lists it once, together with the names by which it can
-// be found. Structures that are not searchable are left out.
-StructureIndex::StructureIndex(std::shared_ptr<const ElementManager::NameMap> names) : source(std::move(names))
+// Returns each searchable structure once, sorted by name. `names` contains it under all its names.
+static std::vector<StructureIndex::Structure> FindSearchableStructures(const ElementManager::NameMap& names)
 {
-    std::unordered_map<std::shared_ptr<Element>, size_t> indices;   // of the elements in `structures`
-    for (const auto& [name, element] : *source) {
+    std::vector<StructureIndex::Structure> structures;
+    std::unordered_set<std::shared_ptr<Element>> known;
+    for (const auto& [name, element] : names) {
         if (!element || !element->searchable)
             continue;
-        const bool isNew = indices.try_emplace(element).second;   // its index is only known after sorting
+        const bool isNew = known.insert(element).second;
         if (isNew)
             structures.emplace_back(element);
     }
-    std::ranges::stable_sort(structures, {}, &Structure::name);
+    std::ranges::stable_sort(structures, {}, &StructureIndex::Structure::name);
+    return structures;
+}
+
+// Lists the structures, and all names by which they can be found.
+StructureIndex::StructureIndex(std::shared_ptr<const ElementManager::NameMap> names)
+    : source(std::move(names)), structures(FindSearchableStructures(*source))
+{
+    std::unordered_map<std::shared_ptr<Element>, size_t> indices;   // of the elements in `structures`
     for (size_t i = 0; i < structures.size(); ++i)
         indices[structures[i].element] = i;
 

@@ -33,7 +33,7 @@ public:
 
 private:
     const std::shared_ptr<const ElementManager::NameMap> source;
-    std::vector<Structure> structures;
+    const std::vector<Structure> structures;
     std::vector<SearchName> searchNames;
 };
 

@@ -46,52 +46,75 @@ static void SortByName(std::vector<const Structure*>& structures)   // and by id
     });
 }
 
-std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const String& text, int maxRows,
-                                         const SuggestionRules& rules)
-{
-    const String typed = text.ToLower();
-    const std::vector<Structure>& structures = index.Structures();
-    std::vector<const Structure*> found;   // first only those with a name that starts with the text
-    const std::optional<Structure> structureWithId = rules.findsIds ? FindById(typed) : std::nullopt;
-    if (structureWithId)
-        found.push_back(&*structureWithId);
+namespace {
 
-    enum Match : char { NoMatch, Contains, StartsWith };
+// The structures with a name that contains the typed text. If it is at the start of one of their names, they are in the
+// first list, otherwise in the second.
+struct FoundByName {
+    std::vector<const Structure*> atStart, elsewhere;
+};
+
+// Stops when there are more than `maxAtStart` in the first list. The second one is then incomplete.
+FoundByName FindByName(const StructureIndex& index, const String& typed, int maxAtStart)
+{
+    const std::vector<Structure>& structures = index.Structures();
+    enum Match : char { NoMatch, Elsewhere, AtStart };
     std::vector<Match> bestMatches(structures.size(), NoMatch);   // of all names of a structure
+    FoundByName found;
     for (const auto& [name, structureIndex] : index.Names()) {
-        if (bestMatches[structureIndex] == StartsWith)   // it was found by another name
+        Match& bestMatch = bestMatches[structureIndex];
+        if (bestMatch == AtStart)   // it was found by another name
             continue;
         const size_t position = name.Find(typed);
         if (position == String::npos)
             continue;
-        const bool startsWithTyped = position == 0;
-        bestMatches[structureIndex] = startsWithTyped ? StartsWith : Contains;
-        if (startsWithTyped)
-            found.push_back(&structures[structureIndex]);
-        const bool hasFarTooMany = static_cast<int>(found.size()) > 2 * maxRows;
-        if (hasFarTooMany)   // the user must type more anyway, so don't take longer
-            break;
+        bestMatch = position == 0 ? AtStart : Elsewhere;
+        if (bestMatch == AtStart)
+            found.atStart.push_back(&structures[structureIndex]);
+        if (static_cast<int>(found.atStart.size()) > maxAtStart)
+            return found;
     }
-    SortByName(found);
+    for (size_t i = 0; i < structures.size(); ++i)
+        if (bestMatches[i] == Elsewhere)
+            found.elsewhere.push_back(&structures[i]);
+    return found;
+}
 
-    if (static_cast<int>(found.size()) < maxRows) {
-        std::vector<const Structure*> containing;
-        for (size_t i = 0; i < structures.size(); ++i)
-            if (bestMatches[i] == Contains)
-                containing.push_back(&structures[i]);
-        SortByName(containing);
-        found.insert(found.end(), containing.begin(), containing.end());
+// Adds the structure whose id the user has typed. If its name contains the id, it was found already: don't list it
+// twice.
+void AddStructureWithId(FoundByName& found, const Structure& structure)
+{
+    const auto isSame = [&](const Structure* other) { return other->element == structure.element; };
+    std::erase_if(found.atStart, isSame);
+    std::erase_if(found.elsewhere, isSame);
+    found.atStart.push_back(&structure);
+}
+
+}
+
+// Lists the structures with a name that starts with the text and, if there is room left, those that contain it
+// elsewhere.
+std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const String& text, int maxRows,
+                                         const SuggestionRules& rules)
+{
+    const String typed = text.ToLower();
+    // If there are far too many, the user must type more anyway, so don't take longer.
+    FoundByName found = FindByName(index, typed, 2 * maxRows);
+    const std::optional<Structure> structureWithId = rules.findsIds ? FindById(typed) : std::nullopt;
+    if (structureWithId)
+        AddStructureWithId(found, *structureWithId);
+
+    std::vector<const Structure*>& listed = found.atStart;
+    SortByName(listed);
+    if (static_cast<int>(listed.size()) < maxRows) {
+        SortByName(found.elsewhere);
+        listed.insert(listed.end(), found.elsewhere.begin(), found.elsewhere.end());
     }
 
     std::vector<SearchMatch> rows;
-    rows.reserve(found.size());
-    for (const Structure* const structure : found) {
-        // A structure may have been found by its id and by its name, too.
-        const bool isListedById =
-            structureWithId && structure != &*structureWithId && structure->element == structureWithId->element;
-        if (!isListedById)
-            rows.push_back({structure->element, rules.showsAliases ? FindMatchingAlias(*structure, typed) : -1});
-    }
+    rows.reserve(listed.size());
+    for (const Structure* const structure : listed)
+        rows.push_back({structure->element, rules.showsAliases ? FindMatchingAlias(*structure, typed) : -1});
     return rows;
 }
 
@@ -99,6 +122,7 @@ std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const Stri
 
 namespace {
 
+// How well a name matches the words that were typed: the best first. See SearchResults.
 enum Section { Absolute, Close, Partial, Missed };
 
 // Returns the section of the results for a name. All texts are in lower case.
@@ -134,28 +158,40 @@ void SortNamesakes(std::vector<const Structure*>& structures)
     }
 }
 
+// Returns the section of each structure: the best one in which any of its names belongs.
+std::vector<Section> FindSections(const StructureIndex& index, const std::vector<String>& words)
+{
+    std::vector<Section> sections(index.Structures().size(), Missed);
+    for (const auto& [name, structureIndex] : index.Names()) {
+        Section& best = sections[structureIndex];
+        best = std::min(best, RankMatch(name, words));   // the best section has the smallest number
+    }
+    return sections;
+}
+
+// Returns the structures of one section, sorted by name as in the index.
+std::vector<SearchMatch> ListSection(const StructureIndex& index, const std::vector<Section>& sections, Section listed)
+{
+    std::vector<const Structure*> structures;
+    for (size_t i = 0; i < sections.size(); ++i)
+        if (sections[i] == listed)
+            structures.push_back(&index.Structures()[i]);
+    SortNamesakes(structures);
+
+    std::vector<SearchMatch> matches;
+    for (const Structure* const structure : structures)
+        matches.push_back({structure->element});
+    return matches;
+}
+
 }
 
 SearchResults FindStructures(const StructureIndex& index, const String& text)
 {
-    const std::vector<String> words = text.ToLower().Split(' ');
-    std::vector<Section> bestSections(index.Structures().size(), Missed);   // for each structure, by all its names
-    for (const auto& [name, structureIndex] : index.Names()) {
-        Section& best = bestSections[structureIndex];
-        best = std::min(best, RankMatch(name, words));   // the best section has the smallest number
-    }
-
-    std::vector<const Structure*> structuresOf[Missed + 1];   // of each section
-    for (size_t i = 0; i < bestSections.size(); ++i)
-        structuresOf[bestSections[i]].push_back(&index.Structures()[i]);
-    SearchResults results;
-    std::vector<SearchMatch>* const lists[] = {&results.absolute, &results.close, &results.partial};
-    for (const Section section : {Absolute, Close, Partial}) {
-        SortNamesakes(structuresOf[section]);
-        for (const Structure* const structure : structuresOf[section])
-            lists[section]->push_back({structure->element});
-    }
-    return results;
+    const std::vector<Section> sections = FindSections(index, text.ToLower().Split(' '));
+    return {.absolute = ListSection(index, sections, Absolute),
+            .close = ListSection(index, sections, Close),
+            .partial = ListSection(index, sections, Partial)};
 }
 
 // --- The page
