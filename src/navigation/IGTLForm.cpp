@@ -34,14 +34,15 @@ void IGTLForm::Disconnect()
         disconnectButton->PerformClick();
 }
 
+// Adds the form "Surgical Navigation" to the program, which the button "Navigate" opens.
 void AddNavigation(FeatureTable& table)
 {
-    auto& formRow = table.forms[ToolForm::IGTL];
-    formRow.make = [] {
+    auto& form = table.forms[ToolForm::IGTL];
+    form.make = [] {
         constexpr int top = 0, left = 0, width = 800, height = 600;
         return MakeForm(IGTLFormInstance, "IGTLForm", top, left, width, height);
     };
-    formRow.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };   // called once the window contains the form
+    form.attached = [] { IGTLFormInstance.Get()->CentreInWindow(); };   // called when the form was added to the window
 }
 
 }

@@ -32,7 +32,7 @@ int ServerInterface::ServerCount() const
 }
 
 // Checks whether the server's folder can be reached. If `wait` is true, returns the result. Otherwise returns false at
-// once, and IsConnected returns the result later.
+// once, and IsConnected returns the result later: a folder on another machine may take long to answer.
 bool ServerInterface::Connect(bool wait)
 {
     if (folder.empty())   // there is no server
@@ -41,13 +41,13 @@ bool ServerInterface::Connect(bool wait)
         std::error_code error;   // is only passed so that is_directory doesn't throw
         *isReachable = std::filesystem::is_directory(path, error);
     };
-    if (wait) {   // a folder on another machine may take long to answer
-        checkFolder();
-        return IsConnected();
+    if (!wait) {
+        // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
+        StartThread(checkFolder);
+        return false;
     }
-    // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
-    StartThread(checkFolder);
-    return false;
+    checkFolder();
+    return IsConnected();
 }
 
 bool ServerInterface::KeepAlive(bool wait)
@@ -55,21 +55,24 @@ bool ServerInterface::KeepAlive(bool wait)
     return Connect(wait);
 }
 
-// Copies a file to or from the server. If `wait` is true, returns whether this has succeeded. Otherwise returns false
-// at once, and copies in the background.
-static bool CopyFile(bool wait, const char* taskName, const String& source, const String& target)
+// If `wait` is true, runs the task at once, and returns its result. Otherwise returns false, and runs it in the
+// background.
+static bool RunNowOrLater(bool wait, const char* taskName, const std::function<bool()>& task)
 {
-    const auto copy = [source, target] {
-        const String contents = BytesToString(ReadFileBytes(source));
-        if (contents.empty())   // also if the file is missing
-            return false;
-        MakeDirectories(target);
-        return ReplaceFile(target, contents);
-    };
     if (wait)
-        return copy();
-    RunDetachedTask(taskName, copy);
+        return task();
+    RunDetachedTask(taskName, task);
     return false;
+}
+
+// Makes the target's folder if necessary. Returns false if the source is missing or empty.
+static bool CopyWholeFile(const String& source, const String& target)
+{
+    const String contents = BytesToString(ReadFileBytes(source));
+    if (contents.empty())
+        return false;
+    MakeDirectories(target);
+    return ReplaceFile(target, contents);
 }
 
 static String PathOnServer(const String& localPath)   // relative to the server's folder
@@ -79,31 +82,35 @@ static String PathOnServer(const String& localPath)   // relative to the server'
 
 bool ServerInterface::GetFile(bool wait, const String& path)
 {
-    return IsConnected() && CopyFile(wait, "ServerInterface::GetFile", folder + PathOnServer(path), path);
+    const auto copy = [source = folder + PathOnServer(path), path] { return CopyWholeFile(source, path); };
+    return IsConnected() && RunNowOrLater(wait, "ServerInterface::GetFile", copy);
 }
 
 bool ServerInterface::SaveFiles(bool wait, const String& path)
 {
-    return IsConnected() && CopyFile(wait, "ServerInterface::SaveFiles", path, folder + PathOnServer(path));
+    const auto copy = [path, target = folder + PathOnServer(path)] { return CopyWholeFile(path, target); };
+    return IsConnected() && RunNowOrLater(wait, "ServerInterface::SaveFiles", copy);
 }
 
-// Passes the text to `deliver`, or an empty one if there is none. If `wait` is true, this happens on the calling
-// thread, and the result says whether there is a text. Otherwise returns false at once, and reads the text in the
-// background.
+// Returns nothing if there is no server, or no text about this structure.
+static std::optional<String> ReadText(const String& serverFolder, int structureId)
+{
+    if (serverFolder.empty())
+        return {};
+    return ReadFileInside(serverFolder, "Texts\\" + String(structureId) + ".txt", MostPageFileBytes);
+}
+
+// Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true, does this before
+// returning whether there is a text. Otherwise returns false, and does it on another thread.
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
     const auto readAndDeliver = [folder = folder, id, deliver = std::move(deliver)] {
-        std::optional<String> text;
-        if (!folder.empty())
-            text = ReadFileInside(folder, "Texts\\" + String(id) + ".txt", MostPageFileBytes);
+        const std::optional<String> text = ReadText(folder, id);
         deliver(id, text.value_or(""));
         return text.has_value();
     };
-    const bool hasServer = !folder.empty();
-    if (wait || !hasServer)
-        return readAndDeliver();
-    RunDetachedTask("ServerInterface::GetText", [readAndDeliver] { readAndDeliver(); });
-    return false;
+    const bool isFast = folder.empty();   // there is no server, so no other thread is needed
+    return RunNowOrLater(wait || isFast, "ServerInterface::GetText", readAndDeliver);
 }
 
 }
