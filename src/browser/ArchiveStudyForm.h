@@ -24,6 +24,7 @@ public:
 private:
     void OnArchive();   // main thread
     void OnCancel();
+    void ForgetStudy();   // main thread
 
     const std::shared_ptr<TextBox> idBox, descriptionBox;
     boost::signals2::signal<void(String patientId, String description)> Accepted;

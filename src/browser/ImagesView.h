@@ -53,7 +53,11 @@ private:
         bool operator==(const Source&) const = default;
     };
     static Source CurrentSource(const ImportDicomSeries& shownSeries);
-    DicomPicture MakePicture(const std::shared_ptr<ImportDicomSeries>& shownSeries, Source& pictureSource);
+    struct LoadedPicture {
+        Source source;
+        DicomPicture picture;
+    };
+    LoadedPicture DecodeCurrentImage(const std::shared_ptr<ImportDicomSeries>& shownSeries);
 
     mutable Mutex viewLock;   // guards series, source, isLoading and newPicture
     std::shared_ptr<ImportDicomSeries> series;

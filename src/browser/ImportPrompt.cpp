@@ -24,30 +24,34 @@ struct Question : PromptForm {
             CurrentPopup.Set(shared_from_this());
     }
 
-    // Removes the form for good. Also called when the user goes home, which hides all forms.
+    // Removes the form for good, so that the next question can be asked. Also called when the user goes home, which
+    // hides all forms: then the question stays unanswered, and the tasks that wait for the answer are dropped.
     void Hide() override
     {
         PromptForm::Hide();
         openQuestion.reset();
-        CurrentPopup.Set(nullptr);
+        CurrentPopup.Set(nullptr);   // from now on, other controls get the mouse events again
         if (const auto root = RootControl.Get())
             root->RemoveChild(shared_from_this());
     }
 
-    std::vector<std::function<void()>> tasksAfterAnswer;
+    std::vector<std::function<void()>> tasksAfterAnswer;   // see RunWhenAnswered
 };
 
 // Returns the tasks that have waited for the answer.
 std::vector<std::function<void()>> CloseQuestion()
 {
-    const auto question = openQuestion.lock();
+    const auto question = openQuestion.lock();   // keeps the form alive until its tasks are returned
     if (!question)
         return {};
     question->Hide();
     return std::move(question->tasksAfterAnswer);
 }
 
-void HandleAnswer(const std::function<void(const String&)>& answered, const String& answer)
+using AnswerHandler = std::function<void(const String& answer)>;
+
+// Closes the question first, because `answered` may ask the next one.
+void HandleAnswer(const AnswerHandler& answered, const String& answer)
 {
     const auto waitingTasks = CloseQuestion();
     answered(answer);
@@ -55,31 +59,39 @@ void HandleAnswer(const std::function<void(const String&)>& answered, const Stri
         ImportPrompt::RunWhenAnswered(task);   // waits again if the task before this one has asked the next question
 }
 
-}
-
-void ImportPrompt::Ask(String name, String title, String question, std::vector<String> answers,
-                       std::function<void(const String& answer)> answered)
+// The buttons call this on the mouse input thread, and twice after a double click, which must not import twice.
+AnswerHandler HandleOnlyFirstAnswer(const AnswerHandler& answered)
 {
-    // Called on the mouse input thread, and twice after a double click, which must not import twice.
-    const auto onButton = [answered, wasAnswered = std::make_shared<std::atomic<bool>>()](const String& answer) {
+    return [answered, wasAnswered = std::make_shared<std::atomic<bool>>()](const String& answer) {
         const bool isRepeated = wasAnswered->exchange(true);
         if (!isRepeated)
             PostToGuiThread("ImportPrompt::OnAnswer", [answered, answer] { HandleAnswer(answered, answer); });
     };
-    RunOnGuiThread("ImportPrompt::Ask", [=] {
+}
+
+void ShowQuestion(const std::shared_ptr<Question>& question, HeadControl& root)
+{
+    openQuestion = question;
+    root.AddChild(question);
+    constexpr bool raise = true;
+    question->Show(raise);
+    question->OnUpdate();   // makes the question modal at once
+}
+
+}
+
+// While another question is open, this one is not asked, and `answered` is never called. Any thread.
+void ImportPrompt::Ask(String name, String title, String question, std::vector<String> answers, AnswerHandler answered)
+{
+    RunOnGuiThread("ImportPrompt::Ask", [=, onButton = HandleOnlyFirstAnswer(answered)] {
         const auto root = RootControl.Get();
         const bool isOtherQuestionOpen = !openQuestion.expired();
-        if (!root || isOtherQuestionOpen)
-            return;
-        const auto prompt = MakeControl<Question>(name, onButton, question, title, answers);
-        openQuestion = prompt;
-        root->AddChild(prompt);
-        constexpr bool raise = true;
-        prompt->Show(raise);
-        prompt->OnUpdate();   // makes the question modal at once
+        if (root && !isOtherQuestionOpen)
+            ShowQuestion(MakeControl<Question>(name, onButton, question, title, answers), *root);
     });
 }
 
+// Runs the task at once if no question is open.
 void ImportPrompt::RunWhenAnswered(std::function<void()> task)
 {
     if (const auto question = openQuestion.lock())

@@ -41,6 +41,7 @@ public:
 private:
     void AddTab(const char* name, const char* text, const std::shared_ptr<Control>& panel);
     void ShowTab(size_t chosenIndex);   // main thread
+    void RememberWindow(const std::shared_ptr<Control>& window);
 
     struct Tab {
         std::shared_ptr<ToggleButton> button;

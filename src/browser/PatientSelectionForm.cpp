@@ -18,11 +18,14 @@
 
 namespace osmara {
 
-// The scrolling list fills the panel, whose size is determined by the browser.
-PatientSelectionForm::PatientSelectionForm(String name, Collection collection)
+constexpr int listWidth = 300, listHeight = 200;   // only at first: the layout stretches the list over the panel
+
+// `newCollection` says which of the document's collections the panel lists, such as &GLDocument::importDirectory. The
+// browser determines the panel's size.
+PatientSelectionForm::PatientSelectionForm(String name, Collection newCollection)
     : Panel(std::move(name), 0, 0, 0, 0),
-      list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, 300, 200, ControlGroup::Direct)),
-      scroll(MakeControl<ScrollingControl>("ScrollPatients", 0, 0, 300, 200)), collection(collection)
+      list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, listWidth, listHeight, ControlGroup::Direct)),
+      scroll(MakeControl<ScrollingControl>("ScrollPatients", 0, 0, listWidth, listHeight)), collection(newCollection)
 {
     list->SetSortFunction(PatientOrder::NewestFirst);
     scroll->SetContent(list);
@@ -144,17 +147,18 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
                     BindWeak(this, &PatientSelectionForm::InstallEmptyDirectory, std::move(installed)));
 }
 
-// Replaces the collection by an empty one, and calls `installed` with it unless that function is empty.
+// Replaces the collection by an empty one, and calls `installed` with it unless that function is empty. Main thread.
 void PatientSelectionForm::InstallEmptyDirectory(const std::function<void(std::shared_ptr<DicomDirectory>)>& installed)
 {
     Log("Clearing Loaded Patients");
     using ImportState = DicomDirectory::ImportState;
     auto oldDirectory = GetDirectory();
     const auto newDirectory = std::make_shared<DicomDirectory>();
-    if (oldDirectory && oldDirectory->importState == ImportState::Receiving)   // senders may send more at any time
+    // Senders add their files to whatever collection the document holds, so the new one receives them from now on.
+    if (oldDirectory && oldDirectory->importState == ImportState::Receiving)
         newDirectory->importState = ImportState::Receiving;
     SetDirectory(newDirectory);
-    ConnectDirectory();
+    ConnectDirectory();   // empties the list
     // The old collection may hold thousands of datasets, so release it on a background thread.
     RunDetachedTask("PatientSelectionForm::DoClearPatients",
                     [oldDirectory = std::move(oldDirectory)]() mutable { oldDirectory.reset(); });
@@ -186,14 +190,14 @@ static bool HaveArchiveDates(const Row& a, const Row& b)
     return !SummaryOf(a).archiveDate.empty() && !SummaryOf(b).archiveDate.empty();
 }
 
+// The order of a list before the user has chosen one. Only archived patients have a date. The others are sorted by ID,
+// and those with the same ID by their info, which begins with the name.
 bool NewestFirst(const Row& a, const Row& b)
 {
     if (HaveArchiveDates(a, b))
         return SummaryOf(b).archiveDate < SummaryOf(a).archiveDate;
-    if (ById(a, b))
-        return true;
-    const bool haveSameId = !ById(b, a);
-    return haveSameId && ByInfo(a, b);
+    const String idOfA = ToLowerForSearch(SummaryOf(a).patientId), idOfB = ToLowerForSearch(SummaryOf(b).patientId);
+    return idOfA == idOfB ? ByInfo(a, b) : idOfA < idOfB;
 }
 
 bool ByDate(const Row& a, const Row& b)   // the newest first

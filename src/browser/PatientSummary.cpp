@@ -26,13 +26,15 @@ static String DescribePatient(const ImportDicomPatient& patient)
            patient.GetTag(DCM_PatientAge) + (birthDate.empty() ? "" : " - born " + birthDate);
 }
 
-// The layout determines the positions of the labels.
+constexpr int countWidth = 50, infoWidth = 400, dateWidth = 150, idWidth = 150;   // of the labels in a row
+
+// The texts by which the list is sorted stay as they are, even if the labels change: see ListenForChanges.
 PatientSummary::PatientSummary(String name, std::shared_ptr<ImportDicomPatient> shownPatient)
     : ListRow(std::move(name)), archiveDate(shownPatient->archiveDate),
       patientId(shownPatient->GetDisplayText(DCM_PatientID)), info(DescribePatient(*shownPatient)),
-      patient(std::move(shownPatient)),
-      studyCount(MakeControl<Label>("StudyCount", 0, 0, 50, String(patient->GetChildCount()), Label::Centred)),
-      infoLabel(MakeControl<Label>("PatientInfo", 0, 0, 400, info, Label::Left))
+      patient(shownPatient), studyCount(MakeControl<Label>("StudyCount", 0, 0, countWidth,
+                                                           String(shownPatient->GetChildCount()), Label::Centred)),
+      infoLabel(MakeControl<Label>("PatientInfo", 0, 0, infoWidth, info, Label::Left))
 {
 }
 
@@ -43,6 +45,8 @@ PatientSummary::~PatientSummary()
         root->RemoveChild(studyForm);
 }
 
+// From left to right: the button "View", the number of studies, when they were archived (only in the archive), the
+// patient's ID, and what DescribePatient returns.
 void PatientSummary::Connect()
 {
     Panel::Connect();
@@ -56,14 +60,14 @@ void PatientSummary::Connect()
     row->AddContent(studyCount);
     row->AddContent(DefaultSpacer());
     if (!archiveDate.empty()) {
-        row->AddContent(MakeControl<Label>("ArchiveDate", 0, 0, 150, archiveDate, Label::Centred));
+        row->AddContent(MakeControl<Label>("ArchiveDate", 0, 0, dateWidth, archiveDate, Label::Centred));
         row->AddContent(DefaultSpacer());
     }
-    row->AddContent(MakeControl<Label>("PatientID", 0, 0, 150, patientId, Label::Left));
+    row->AddContent(MakeControl<Label>("PatientID", 0, 0, idWidth, patientId, Label::Left));
     row->AddContent(DefaultSpacer());
     row->AddContent(infoLabel);
     SetContent(row);
-    SetBounds(0, 0, GetWidth(), GetHeight());
+    SetBounds(0, 0, GetWidth(), GetHeight());   // as large as its content; the list places it
     ListenForChanges();
 }
 
@@ -84,26 +88,32 @@ void PatientSummary::ListenForChanges()
     });
 }
 
+// Makes a window for a patient's studies, as high as the browser and a little to its right. Main thread.
+static std::shared_ptr<PACSStudyForm> MakeStudyWindow()
+{
+    static int windowCount = 0;   // of all patients
+    const int number = windowCount;
+    ++windowCount;
+
+    // Each window is further down and to the right than the previous one. The eleventh is placed like the first.
+    constexpr int step = 20, positions = 10, distanceFromBrowser = 25, heightWithoutBrowser = 600;
+    const int offset = number % positions * step;
+    const auto browser = PACSPatientFormInstance.Get();   // null while the program ends
+    const int top = browser ? browser->GetTop() + offset : offset;
+    const int left = browser ? browser->GetLeft() + offset + distanceFromBrowser : offset + distanceFromBrowser;
+    const int height = browser ? browser->GetHeight() : heightWithoutBrowser;
+
+    // Room for the four tiles of a radiotherapy study: scan, structures, plan and dose.
+    constexpr int tiles = 4, frameAndScrollBar = 62;
+    constexpr int width = tiles * SeriesTile::size + frameAndScrollBar;
+    return MakeControl<PACSStudyForm>("PACSStudyForm_" + String(number), top, left, width, height);
+}
+
 // Opens the window with the patient's studies. It belongs to this row, and is reused for the next click.
 void PatientSummary::OnView()
 {
-    if (!studyForm) {
-        static int windowCount = 0;
-        const int number = windowCount;
-        ++windowCount;
-        // Each window is 20 pixels further down and to the right than the previous one. The eleventh is placed like the
-        // first.
-        const int offset = 20 * number % 200;
-        const auto browser = PACSPatientFormInstance.Get();
-        constexpr int distanceFromBrowserLeft = 25, heightWithoutBrowser = 600;
-        const int top = offset + (browser ? browser->GetTop() : 0);
-        const int left = offset + (browser ? browser->GetLeft() : 0) + distanceFromBrowserLeft;
-        const int height = browser ? browser->GetHeight() : heightWithoutBrowser;
-        // Room for the four tiles of a radiotherapy study: scan, structures, plan and dose.
-        constexpr int frameAndScrollBar = 62;
-        constexpr int width = 4 * SeriesTile::size + frameAndScrollBar;
-        studyForm = MakeControl<PACSStudyForm>("PACSStudyForm_" + String(number), top, left, width, height);
-    }
+    if (!studyForm)
+        studyForm = MakeStudyWindow();
     PACSPatientForm::OpenWindow(studyForm);
     studyForm->ViewPatient(patient);
 }

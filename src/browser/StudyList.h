@@ -31,6 +31,7 @@ public:
 
 private:
     void ListenForStudies();
+    void AddArrivedStudy(const std::shared_ptr<ImportDicomStudy>& study);
     void AddStudy(const std::shared_ptr<ImportDicomStudy>& study);
 
     std::shared_ptr<ImportDicomPatient> patient;
@@ -72,6 +73,7 @@ private:
         std::shared_ptr<Control> control;
     };
     void ShowTiles();
+    void ShowArrivedSeries();
     static Tile MakeTile(const std::shared_ptr<ImportDicomSeries>& series);
 
     const std::shared_ptr<ImportDicomStudy> study;
