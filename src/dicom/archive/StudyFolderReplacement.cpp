@@ -11,15 +11,46 @@
 #include "platform/Folders.h"
 
 #include <filesystem>
+#include <optional>
 
 namespace osmara {
 
 namespace {
 
+// The note's name contains everything that is needed to complete or undo a change after an interruption.
+constexpr char notePrefix[] = ".change-";
+
+String MakeNoteName(const String& key, const String& folderName)
+{
+    return notePrefix + key + "-" + folderName;
+}
+
+struct InterruptedChange {
+    String key, folderName;
+};
+
+// The inverse of MakeNoteName. Nullopt if this is not the name of a note. Refuses names that could lead to another
+// folder, because what they name may be deleted.
+std::optional<InterruptedChange> ParseNoteName(const String& entry)
+{
+    const std::string_view prefix = notePrefix;
+    if (!entry.starts_with(prefix))
+        return std::nullopt;
+    constexpr size_t keyLength = 40;   // of a SHA-1 digest, which a hyphen follows
+    const String key = entry.Substring(prefix.size(), keyLength);
+    const String folderName = entry.Substring(prefix.size() + keyLength + 1);
+    const auto isSafeName = [](const String& name) {
+        return !name.empty() && name[0] != '.' && name.find_first_not_of("0123456789ABCDEF.-") == String::npos;
+    };
+    if (!isSafeName(key) || !isSafeName(folderName))
+        return std::nullopt;
+    return InterruptedChange{key, folderName};
+}
+
 // Whether an archived patient's images are in this folder, whose path ends with a backslash.
 bool HasFilesIn(const ImportDicomPatient& patient, const String& folder)
 {
-    const auto study = patient.GetChild(0);   // an index lists only one
+    const auto study = patient.GetChild(0);   // an index lists exactly one
     for (const auto& series : study->GetSeries()) {
         const auto image = series->GetChild(0);   // all images of a study are in the same folder
         if (image && image->GetPath().starts_with(folder))
@@ -32,7 +63,7 @@ bool HasFilesIn(const ImportDicomPatient& patient, const String& folder)
 
 StudyFolderReplacement::StudyFolderReplacement(ResolvedFolder archive, String key, String folderName)
     : archive(std::move(archive)), key(std::move(key)), folderName(std::move(folderName)),
-      note(this->archive.AsNativePath(".change-" + this->key + "-" + this->folderName)),
+      note(this->archive.AsNativePath(MakeNoteName(this->key, this->folderName))),
       patientFolder(this->archive.AsNativePath(this->key)), indexPath(this->archive.AsNativePath(this->key + ".xml"))
 {
 }
@@ -45,51 +76,59 @@ void StudyFolderReplacement::Begin() const
     ThrowSystemErrorUnless(MakeFolders(patientFolder), "its folder cannot be made");
 }
 
-// Puts the new folder beside the old one, then writes the index, which decides which of them is valid, and then deletes
-// the old one. Each step is on the disk before the next one begins. If a step fails, restores the archive and throws.
+// The steps of a change, each of which is on the disk before the next one begins:
+// 1. Begin writes the note. From now on, an interrupted change is completed or undone when the program next starts.
+// 2. The new folder is put beside the old one.
+// 3. The new index is written. It names the new folder, which makes that the valid one.
+// 4. Complete deletes the old folder and the note.
+// If one of the first three steps fails, restores the archive and throws.
 void StudyFolderReplacement::MoveIntoPlace(const std::string& newTree, const String& index) const
 {
     const String indexFile = archive.AsPath(key + ".xml");
     const bool hasFormerIndex = PathExists(indexPath);
-    FileReplacement formerIndex(indexFile);   // a copy, to restore the index if a step fails
+    FileReplacement formerIndex(indexFile);   // a copy of the index, which Commit puts back
     if (hasFormerIndex)
         std::filesystem::copy_file(indexPath, formerIndex.TemporaryPath());
 
     bool isFolderInPlace = false, isIndexWritten = false;
     try {
         Begin();
+
         isFolderInPlace = RenameFile(newTree, patientFolder + "/" + folderName);
         ThrowSystemErrorUnless(isFolderInPlace, "its folder cannot be put in place");
         const bool isFolderOnDisk = FlushToDisk(patientFolder) && FlushToDisk(archive.AsNativePath());
         ThrowSystemErrorUnless(isFolderOnDisk, "its folder did not reach the disk");
+
         isIndexWritten = ReplaceFile(indexFile, index);
         ThrowSystemErrorUnless(isIndexWritten, "its index cannot be written");
         ThrowSystemErrorUnless(FlushToDisk(archive.AsNativePath()), "its index did not reach the disk");
     } catch (const std::exception& error) {
-        bool isFormerIndexValid = !isIndexWritten;
-        if (isIndexWritten)
-            isFormerIndexValid = hasFormerIndex ? formerIndex.Commit() : RemoveFile(indexPath);
+        const auto restoreIndex = [&] { return hasFormerIndex ? formerIndex.Commit() : RemoveFile(indexPath); };
+        const bool isFormerIndexValid = !isIndexWritten || restoreIndex();
         if (isFormerIndexValid) {
             Undo(isFolderInPlace);
             throw;
         }
+        // The new index stays, and so the new folder does, too. When the program next starts, it completes or undoes
+        // the change, depending on which index is on the disk.
         Log(String("The study is archived, but a power cut may undo it: ") + error.what());
-        return;   // when the program next starts, it finishes or undoes this, depending on the index on the disk
+        return;
     }
     Complete();
 }
 
-// Deletes all but the new folder from the patient's folder. Deletes the note only if that succeeds: otherwise the
-// program tries again when it next starts.
+// The last step of a change, when the index names the new folder: deletes all other folders of the patient, and then
+// the note. If a folder cannot be deleted, the note stays, so that the program tries again when it next starts.
 void StudyFolderReplacement::Complete() const
 {
-    std::error_code error;
-    for (const FolderEntry& entry : ListFolder(patientFolder, error)) {
+    std::error_code listingError;
+    bool areOldFoldersDeleted = true;
+    for (const FolderEntry& entry : ListFolder(patientFolder, listingError)) {
         const bool isOld = entry.name != folderName;
         if (isOld && !DeleteTree(patientFolder + "/" + entry.name))
-            error = std::make_error_code(std::errc::io_error);
+            areOldFoldersDeleted = false;
     }
-    if (error) {
+    if (listingError || !areOldFoldersDeleted) {
         Log("The study that was replaced in " + archive.AsPath(key) + " cannot be deleted");
         return;
     }
@@ -97,45 +136,39 @@ void StudyFolderReplacement::Complete() const
     RemoveFile(note);
 }
 
-// Deletes the new folder, if it is in place, and then the note. The index must be the old one again.
+// Undoes a change whose index was not written, or was replaced by the old one again: deletes the new folder, if it is
+// in place, and then the note. If the folder cannot be deleted, the note stays, so that the program tries again when it
+// next starts.
 void StudyFolderReplacement::Undo(bool isFolderInPlace) const
 {
     if (isFolderInPlace && !DeleteTree(patientFolder + "/" + folderName))
-        return;   // the program tries again when it next starts
+        return;
 
-    // The patient's folder stays if it contains an older copy of the study.
+    // Only removes the patient's folder if it is empty, and so contains no older copy of the study.
     std::error_code ignoredError;
     if (std::filesystem::is_directory(patientFolder, ignoredError))
         std::filesystem::remove(patientFolder, ignoredError);
     RemoveFile(note);
 }
 
-// Called for each entry of the archive's folder. Those that begin with ".change-" are the notes of interrupted changes,
-// and are named by the study's key and its new folder.
+// Called for each entry of the archive's folder. If the entry is the note of an interrupted change, completes the
+// change if the index already names the new folder, and otherwise undoes it.
 void StudyFolderReplacement::RecoverInterrupted(const String& folder, const String& entry)
 {
-    const std::string_view prefix = ".change-";
-    if (!entry.starts_with(prefix))
+    const auto interrupted = ParseNoteName(entry);
+    if (!interrupted)
         return;
-    constexpr size_t keyLength = 40;   // of a SHA-1 digest, which a hyphen follows
-    const String key = entry.Substring(prefix.size(), keyLength);
-    const String folderName = entry.Substring(prefix.size() + keyLength + 1);
-    const auto isSafeName = [](const String& name) {
-        return !name.empty() && name[0] != '.' && name.find_first_not_of("0123456789ABCDEF.-") == String::npos;
-    };
-    if (!isSafeName(key) || !isSafeName(folderName))
+    const auto& [key, folderName] = *interrupted;
+    const StudyFolderReplacement change(ResolvedFolder(folder), key, folderName);
+
+    const bool hasIndex = PathExists(change.indexPath);
+    const auto patient = hasIndex ? ReadArchiveIndex(folder, change.archive.AsPath(key + ".xml")) : nullptr;
+    const bool isIndexDamaged = hasIndex && !patient;
+    if (isIndexDamaged)   // it is unknown which folder is valid, so both are kept
         return;
 
-    const StudyFolderReplacement change(ResolvedFolder(folder), key, folderName);
+    const bool isNewIndex = patient && HasFilesIn(*patient, folder + "\\" + key + "\\" + folderName + "\\");
     constexpr bool mayFolderBeInPlace = true;
-    if (!PathExists(change.indexPath)) {
-        change.Undo(mayFolderBeInPlace);
-        return;
-    }
-    const auto patient = ReadArchiveIndex(folder, change.archive.AsPath(key + ".xml"));
-    if (!patient)   // it is unknown which folder is valid, so both are kept
-        return;
-    const bool isNewIndex = HasFilesIn(*patient, folder + "\\" + key + "\\" + folderName + "\\");
     if (isNewIndex)
         change.Complete();
     else
