@@ -22,12 +22,14 @@ DicomDirectory::DicomDirectory()
 // Adds one file to the record of its patient, which is created if necessary. Several threads may call this at once.
 void DicomDirectory::AddFile(const std::shared_ptr<DcmDataset>& dataset, const String& path)
 {
-    const auto read = [&](const DcmTagKey& tag) { return GetDatasetString(dataset, tag); };
-    const String id = read(DCM_PatientID), name = read(DCM_PatientName), birthDate = read(DCM_PatientBirthDate),
-                 studyUid = read(DCM_StudyInstanceUID);
+    const String id = GetDatasetString(dataset, DCM_PatientID);
+    const String name = GetDatasetString(dataset, DCM_PatientName);
+    const String birthDate = GetDatasetString(dataset, DCM_PatientBirthDate);
+    const String studyUid = GetDatasetString(dataset, DCM_StudyInstanceUID);
 
     DeferredSignals deferredSignals;
     {
+        // Otherwise two threads could both miss the patient, and both add one.
         MutexLock adding(addLock);
         if (const auto knownPatient = FindPatient(id, name, birthDate, studyUid)) {
             knownPatient->AddFile(dataset, path, deferredSignals);
@@ -85,7 +87,8 @@ std::vector<std::shared_ptr<ImportDicomPatient>> DicomDirectory::GetPatients() c
     return patients;
 }
 
-// Frees the decoded pictures and the datasets of all images, but not the records of the list.
+// Frees the decoded pictures and the datasets of all images, but not the records of the list. What is still needed is
+// read from the files again.
 void DicomDirectory::ReleaseImages()
 {
     for (const auto& patient : GetPatients())

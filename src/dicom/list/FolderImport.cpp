@@ -40,7 +40,8 @@ bool IsBlank(const String& path)
         return false;
 
     constexpr size_t preambleLength = 128;   // may consist of zeros in an intact DICOM file, too
-    std::array<char, preambleLength + 32> beginning{};
+    constexpr size_t headerLength = 32;      // enough to see whether a file header follows the preamble
+    std::array<char, preambleLength + headerLength> beginning{};
     std::ifstream file(nativePath, std::ios::binary);
     file.read(beginning.data(), beginning.size());
     const auto bytesRead = size_t(file.gcount());
@@ -60,16 +61,20 @@ DepthAndExtension GetDepthAndExtension(const String& path)
     return {std::ranges::count(path, '\\'), isNumber ? String() : extension};
 }
 
+// Reads one file without its pixels, and sets everything but its path.
+void ReadHeader(File& file)
+{
+    file.dataset = LoadDatasetHeader(file.path, &file.isDamaged);
+    file.isBlank = !file.dataset && !file.isDamaged && IsBlank(file.path);
+}
+
 // Reads the files without their pixels, on all processors. Once `isCancelled` returns true, the rest stays unread, and
 // so has no datasets.
 std::vector<File> ReadHeaders(std::vector<File> files, const StopFlag& isCancelled)
 {
     RunParallel(files.size(), [&](size_t i) {
-        if (isCancelled())
-            return;
-        File& file = files[i];
-        file.dataset = LoadDatasetHeader(file.path, &file.isDamaged);
-        file.isBlank = !file.dataset && !file.isDamaged && IsBlank(file.path);
+        if (!isCancelled())
+            ReadHeader(files[i]);
     });
     return files;
 }
@@ -83,9 +88,10 @@ public:
     {
     }
 
+    // Finish must be called after the last file.
     void Add(const String& path)
     {
-        constexpr size_t filesPerBatch = 256;
+        constexpr size_t filesPerBatch = 256;   // these are read together, on all processors
         nextBatch.push_back({path});
         if (nextBatch.size() == filesPerBatch)
             AddBatchAndReadNext();
@@ -94,16 +100,12 @@ public:
     // Adds the remaining files. Returns how many of all files are damaged or cannot be opened.
     int Finish()
     {
-        AddBatchAndReadNext();   // begins to read the last batch
-        AddBatchAndReadNext();   // adds it
+        AddBatchAndReadNext();
+        AddBatchBeingRead();
         for (const String& path : blankFiles) {
             const bool wasProbablyImage = kindsOfDicomFiles.contains(GetDepthAndExtension(path));
-            if (!wasProbablyImage)
-                continue;
-            const char* const reason = FileExists(path) ? ": it is empty" : ": it cannot be opened";
-            constexpr bool echo = false;
-            Log("Damaged DICOM file " + String(NativePath(path)) + reason, echo);
-            ++damagedCount;
+            if (wasProbablyImage)
+                ReportBlankFile(path);
         }
         return damagedCount;
     }
@@ -115,22 +117,42 @@ private:
         std::future<std::vector<File>> startedBatch =
             std::async(std::launch::async, ReadHeaders, std::move(nextBatch), std::cref(isCancelled));
         nextBatch.clear();
-        const bool hasPreviousBatch = batchBeingRead.valid();
-        if (hasPreviousBatch)
-            for (const File& file : batchBeingRead.get())   // waits until it is read
-                AddToDirectory(file);
+        AddBatchBeingRead();
         batchBeingRead = std::move(startedBatch);
     }
 
+    // Waits until the batch is read. Does nothing if no batch is being read.
+    void AddBatchBeingRead()
+    {
+        if (!batchBeingRead.valid())
+            return;
+        for (const File& file : batchBeingRead.get())
+            AddToDirectory(file);
+    }
+
+    // Adds the file if it is an intact DICOM instance. Otherwise only remembers what Finish needs to find out whether a
+    // blank file was an image.
     void AddToDirectory(const File& file)
     {
-        damagedCount += file.isDamaged;
+        if (file.isDamaged)
+            ++damagedCount;
+        const bool isDicom = file.dataset || file.isDamaged;
         if (file.isBlank)
             blankFiles.push_back(file.path);
-        else if (file.dataset || file.isDamaged)
+        else if (isDicom)
             kindsOfDicomFiles.insert(GetDepthAndExtension(file.path));
-        if (file.dataset && !file.isDamaged && !isCancelled())
+
+        const bool isIntact = file.dataset && !file.isDamaged;
+        if (isIntact && !isCancelled())
             directory->AddFile(file.dataset, file.path);
+    }
+
+    void ReportBlankFile(const String& path)
+    {
+        const char* const reason = FileExists(path) ? ": it is empty" : ": it cannot be opened";
+        constexpr bool echo = false;
+        Log("Damaged DICOM file " + String(NativePath(path)) + reason, echo);
+        ++damagedCount;
     }
 
     const std::shared_ptr<DicomDirectory>& directory;
@@ -169,6 +191,20 @@ private:
 
 }
 
+// Returns a message for the user if files are missing in the list, or if there are none. Otherwise returns an empty
+// text.
+static String DescribeMissingFiles(const DicomDirectory& directory, const String& folder, bool hadFiles,
+                                   int damagedCount)
+{
+    if (hadFiles && IsMissingOrEmpty(folder))
+        return "The folder disappeared while it was read. Please choose it again.";
+    if (damagedCount == 1)
+        return "One damaged file was left out; the log names it.";
+    if (damagedCount > 1)
+        return String(damagedCount) + " damaged files were left out; the log names them.";
+    return directory.GetPatients().empty() ? "Unable to find any DICOM files to list in the chosen folder." : "";
+}
+
 // Returns a message for the user, or an empty text if all went well.
 String ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const String& folder, const StopFlag& isCancelled)
 {
@@ -196,13 +232,7 @@ String ImportFolder(const std::shared_ptr<DicomDirectory>& directory, const Stri
                "one, or first remove what you no longer need under \"Volumes\".";
     if (!isCancelled())
         directory->importState = DicomDirectory::ImportState::Done;
-    if (hasFiles && IsMissingOrEmpty(folder))
-        return "The folder disappeared while it was read. Please choose it again.";
-    if (damagedCount == 1)
-        return "One damaged file was left out; the log names it.";
-    if (damagedCount > 1)
-        return String(damagedCount) + " damaged files were left out; the log names them.";
-    return directory->GetPatients().empty() ? "Unable to find any DICOM files to list in the chosen folder." : "";
+    return DescribeMissingFiles(*directory, folder, hasFiles, damagedCount);
 }
 
 }

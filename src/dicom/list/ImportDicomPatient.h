@@ -41,6 +41,9 @@ public:
 
     // Emitted on the adding thread after a file was added that may have changed the patient's sex or age.
     boost::signals2::signal<void()> TextsChanged;
+
+private:
+    void UpdateTexts(const std::shared_ptr<DcmDataset>& dataset, DeferredSignals& deferredSignals);
 };
 
 }

@@ -9,6 +9,7 @@
 
 namespace osmara {
 
+// Called once for a new study, with its first file, before the study is in the list of its patient.
 void ImportDicomStudy::Initialize(const std::shared_ptr<ImportDicomPatient>& patient,
                                   const std::shared_ptr<DcmDataset>& dataset, const String& path,
                                   DeferredSignals& deferredSignals)
@@ -23,13 +24,7 @@ void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const
 {
     AddFolder(GetDirectory(path));
     lastFileMs = Milliseconds();
-
-    // The texts come from the first file. If that arrives again, it may be a corrected version.
-    const bool isFirstFile = GetChildCount() == 0;
-    if (isFirstFile || tags.AreFromDataset(dataset)) {
-        tags.Copy(dataset, StudyTags);
-        tags.Copy(dataset, PatientTags);
-    }
+    UpdateTexts(dataset);
 
     const String seriesUid = GetDatasetString(dataset, DCM_SeriesInstanceUID);
     if (const auto knownSeries = FindSeries(seriesUid)) {
@@ -44,6 +39,17 @@ void ImportDicomStudy::AddFile(const std::shared_ptr<DcmDataset>& dataset, const
     deferredSignals.push_back([study = shared_from_this(), series] { study->SeriesAdded(series); });
 }
 
+// The texts come from the first file. If that arrives again, it may be a corrected version. Call this before the file's
+// series is added.
+void ImportDicomStudy::UpdateTexts(const std::shared_ptr<DcmDataset>& dataset)
+{
+    const bool isFirstFile = GetChildCount() == 0;
+    if (!isFirstFile && !tags.AreFromDataset(dataset))
+        return;
+    tags.Copy(dataset, StudyTags);
+    tags.Copy(dataset, PatientTags);
+}
+
 void ImportDicomStudy::AddSeries(const std::shared_ptr<ImportDicomSeries>& series)
 {
     if (AppendChild(series->GetTag(DCM_SeriesInstanceUID), series))
@@ -55,6 +61,7 @@ std::shared_ptr<ImportDicomSeries> ImportDicomStudy::FindSeries(const String& se
     return FindChild(seriesInstanceUid);
 }
 
+// Called before a study is imported, because archived series are not classified when they are listed.
 void ImportDicomStudy::ClassifySeries()
 {
     for (const auto& series : GetSeries()) {
@@ -63,6 +70,7 @@ void ImportDicomStudy::ClassifySeries()
     }
 }
 
+// The study has these flags as soon as one of its series has them, and keeps them.
 void ImportDicomStudy::UpdateFlagsFrom(const ImportDicomSeries& series)
 {
     if (series.IsRtStructureSet())

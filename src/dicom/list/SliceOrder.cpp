@@ -11,6 +11,8 @@ SliceKey::SliceKey(const ImageGeometry& geometry, uint64_t arrival)
 {
 }
 
+// Compares the most important difference first. Numbers that a file lacks are skipped, or come last: a location that is
+// NaN would otherwise be neither before nor after any other, which std::sort doesn't allow.
 bool SliceKey::operator<(const SliceKey& other) const
 {
     if (kind != other.kind)
