@@ -22,6 +22,8 @@ static float ReadDoseUnit(ImportDicomImage& image)
     return scaling.ToFloat();
 }
 
+// Decodes the image. Throws if that is impossible, or if there are no grey values. For a dose, slope and intercept also
+// convert the stored integers to the unit that its file declares.
 ImageValues::ImageValues(ImportDicomImage& image) : picture(image.GetDicomImageWithoutCaching())
 {
     ThrowUnless(picture->isMonochrome(), "it is not greyscale");

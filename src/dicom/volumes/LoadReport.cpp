@@ -39,6 +39,8 @@ String LoadReport::DescribeFlaws() const
     return lines;
 }
 
+// Returns a line for the user, or an empty text. Of several copies of an image, only the latest is loaded. If that is
+// at another position, the volume lacks a slice at the position of the older one.
 String LoadReport::DescribeReplaced() const
 {
     if (replacedCount == 0)
