@@ -47,7 +47,7 @@ private:
         if (message == lastMessage)
             return;
         lastMessage = message;
-        constexpr bool echo = false;
+        constexpr bool echo = false;   // only to the log, and not to the console
         Log("Storage service: " + message, echo);
     }
 
