@@ -5,6 +5,11 @@
 
 namespace osmara {
 
+// The pictures of buttons, as numbered in resources/pictures/Pictures.cpp.
+namespace ButtonPicture {
+inline constexpr int Cancel = 172, Save = 173, Accept = 177, Stop = 178;
+}
+
 // For the constructor of Form.
 inline constexpr bool WithCloseBox = true, WithoutCloseBox = false;
 

@@ -42,18 +42,18 @@ void AddForms(FeatureTable& table)
     };
 }
 
-// The action "Export" of a structure's menu: lists the structure and its whole branch in the export form.
+// The action "Export" in a structure's menu: opens the export form with the structure and everything below it in the
+// list. Hidden structures become visible, so that the user sees what will be exported. But if the user shows only one
+// side of a paired organ, only that side is exported, and the other one stays hidden.
 void ExportRTStructs(const StructureChoice& choice)
 {
     const auto structures = KeepSolidStructures(choice.subtree);
     const auto area = GetOpenBodyArea();
     for (const auto& structure : structures) {
-        // Structures that are exported as a whole are also shown as a whole, even if they were hidden.
         const bool isExportedWhole = area && FindShownSides(*area, *structure) == OverlapInfo::Both;
-        if (isExportedWhole) {
-            constexpr bool setLeft = true, setRight = true, showLeft = true, showRight = true;
-            structure->SetVisible(setLeft, setRight, showLeft, showRight);
-        }
+        constexpr bool onBothHalves = true;
+        if (isExportedWhole)
+            structure->SetVisible(onBothHalves);
     }
     if (const auto form = RTExportConfigFormInstance.Get())
         form->Open(structures);

@@ -68,9 +68,10 @@ SlicePositions::SlicePositions(std::vector<double> imagesMm, double usualMm) : h
 // nothing along it, so evenly spaced slices take their place.
 SlicePositions SlicePositions::Of(const BasicVolumeTexture& scan, const glm::dvec3& normal)
 {
-    const bool areParallelToImages = normal == glm::dvec3(0, 0, 1);
-    std::vector<double> imageHeights;
-    if (areParallelToImages)
+    // FindPlanes returns exactly this vector for parallel contours, whatever the rounding errors of their points.
+    const glm::dvec3 normalOfImages(0, 0, 1);
+    std::vector<double> imageHeights;   // if empty, the constructor uses the even spacing
+    if (normal == normalOfImages)
         imageHeights = ImagePositionsZ(*scan.scanIdentity, scan.VolumeFromPatient());
     return SlicePositions(std::move(imageHeights), scan.spacingMm.z);
 }
