@@ -65,11 +65,10 @@ void AppendBends(const glm::vec2* first, const glm::vec2* last, std::vector<glm:
 }
 
 // Reduces a curve with thousands of bins to what is visible. Of each pixel column it keeps the first and the last
-// point, and the highest and the lowest, and then only those of them that bend the line. There must be at least one
-// point.
+// point, and the highest and the lowest, and then only those of them that bend the line. `points` must not be empty.
 std::vector<glm::vec2> SimplifyLine(const std::vector<glm::vec2>& points)
 {
-    std::vector<glm::vec2> extremes;
+    std::vector<glm::vec2> extremes;   // may repeat points: AppendBends leaves them out
     for (auto first = points.begin(); first != points.end();) {
         const auto isInNextColumn = [&](const glm::vec2& point) { return int(point.x) != int(first->x); };
         const auto end = std::find_if(first, points.end(), isInNextColumn);
@@ -95,10 +94,13 @@ double FindAxisEndGy(const DoseVolumeHistogram& histogram)
         return histogram.maximumGy;
     const double structureCm3 = histogram.voxelCount * histogram.voxelVolumeCm3;
     const double hottestFraction = std::min(0.1, 1 / structureCm3);
-    // The cumulative curve falls with the dose, so this searches from its end.
-    const auto end = std::find_if(histogram.cumulative.rbegin(), histogram.cumulative.rend(),
-                                  [&](const auto& entry) { return entry.second >= hottestFraction; });
-    return end->first > 0 ? end->first + histogram.BinWidthGy() : histogram.highestGy;
+
+    // Search from the highest dose down. This always finds an entry, because the whole structure gets the lowest dose.
+    const auto getsEnough = [&](const auto& entry) { return entry.second >= hottestFraction; };
+    const double hottestGy =
+        std::ranges::find_if(histogram.cumulative.rbegin(), histogram.cumulative.rend(), getsEnough)->first;
+    const bool getsHardlyAnyDose = hottestGy <= 0;   // the axis must not end at 0
+    return getsHardlyAnyDose ? histogram.highestGy : hottestGy + histogram.BinWidthGy();
 }
 
 }
@@ -108,6 +110,8 @@ HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newNa
     drawBorder = false;   // Draw draws the border before the curves, since these may run along it
 }
 
+// Replaces all curves, and fits both axes to them. Without histograms the dose axis is left without a range, since
+// nothing is drawn along it then, and GetMaximumDose returns 0.
 void HistogramCollection::SetHistograms(const Histograms& histograms)
 {
     curves.clear();
@@ -142,33 +146,41 @@ glm::dvec2 HistogramCollection::PlotPointOf(const DoseVolumeHistogram& histogram
     return {std::clamp(fractionOfWidth, 0.0, 1.0) * PlotWidth(), (1 - fractionOfHeight) * PlotHeight()};
 }
 
-// The points of the histogram's curve, in the plot's pixels. Empty bins have no entry in the curve.
-std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& histogram) const
+// Returns the points of the histogram's curve, in the plot's pixels. A curve has no entries for empty bins: there, a
+// cumulative curve has the value of the next entry, and a differential one is 0.
+std::vector<glm::vec2> HistogramCollection::TraceCurve(const DoseVolumeHistogram& histogram,
+                                                       const DoseVolumeHistogram::Curve& curve) const
 {
-    const bool isCumulative = kind == Cumulative;
-    const DoseVolumeHistogram::Curve& curve = isCumulative ? histogram.cumulative : histogram.differential;
-    if (curve.empty())
-        return {};
     std::vector<glm::vec2> points;
     const auto append = [&](double doseGy, double value) { points.push_back(PlotPointOf(histogram, doseGy, value)); };
-
+    const bool isCumulative = kind == Cumulative;
     append(LowestDose(curve), isCumulative ? 1 : 0);
+
     const double binGy = histogram.BinWidthGy();
-    double previousEndGy = LowestDose(curve);   // where the previous bin ends
+    double previousEndGy = LowestDose(curve);   // where the previous entry's bin ends
     for (const auto& [doseGy, value] : curve) {
         const bool followsEmptyBins = doseGy - previousEndGy > binGy / 2;
-        if (followsEmptyBins) {   // the curve is level across them
-            const double levelValue = isCumulative ? value : 0;
-            append(previousEndGy, levelValue);
-            append(doseGy - binGy, levelValue);
+        if (followsEmptyBins) {
+            const double valueOfEmptyBins = isCumulative ? value : 0;
+            append(previousEndGy, valueOfEmptyBins);
+            append(doseGy - binGy, valueOfEmptyBins);
         }
         append(doseGy, value);
-        if (doseGy > maximumGy)   // beyond the end of the axis
+        const bool isBeyondAxis = doseGy > maximumGy;
+        if (isBeyondAxis)
             break;
         previousEndGy = doseGy + binGy;
     }
+    return points;
+}
 
-    std::vector<glm::vec2> line = SimplifyLine(points);
+// Returns what is drawn of the histogram's curve. Its last point is on the dose axis.
+std::vector<glm::vec2> HistogramCollection::MakeLine(const DoseVolumeHistogram& histogram) const
+{
+    const DoseVolumeHistogram::Curve& curve = kind == Cumulative ? histogram.cumulative : histogram.differential;
+    if (curve.empty())
+        return {};
+    std::vector<glm::vec2> line = SimplifyLine(TraceCurve(histogram, curve));
     line.push_back(PlotPointOf(histogram, HighestDose(curve), 0));
     return line;
 }
@@ -213,9 +225,10 @@ void HistogramCollection::DrawBorder(const Color&)
     DrawLines(GL_LINE_LOOP, 1, {{leftMargin, topMargin}, {leftMargin, bottom}, {right, bottom}, {right, topMargin}});
 }
 
+// Returns each tick's distance from the left end of the dose axis, in pixels, and its label, the dose in Gy.
 std::vector<std::pair<double, String>> HistogramCollection::DoseTicks() const
 {
-    constexpr int stepPixels = 45;
+    constexpr int stepPixels = 45;   // leaves room for the label
     const int lastTick = std::max(1, int(PlotWidth() / stepPixels));
     std::vector<std::pair<double, String>> ticks;
     for (int i = 0; i <= lastTick; ++i) {
@@ -332,6 +345,8 @@ void HistogramCollection::DrawReadout() const
 
 // --- The pointer
 
+// Moves the cursor on the shown curve. Also deselects all structures, because the curve of a selected one is blue, and
+// over the plot all curves should have their own colours.
 void HistogramCollection::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled)

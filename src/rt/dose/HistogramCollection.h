@@ -6,6 +6,8 @@
 
 #include <glm/vec2.hpp>
 
+#include <map>
+
 namespace osmara {
 
 // Plots the curves of all histograms on one dose axis. The cursor follows the curve of `shown`.
@@ -45,6 +47,8 @@ private:
         std::tuple<int, double, double> lineFor{};   // the kind, width and height for which `line` was made
     };
     std::vector<glm::vec2> MakeLine(const DoseVolumeHistogram& histogram) const;
+    std::vector<glm::vec2> TraceCurve(const DoseVolumeHistogram& histogram,
+                                      const std::map<double, double>& curve) const;
     std::pair<double, double> ValueAtPointer(const DoseVolumeHistogram& histogram) const;
 
     std::vector<std::pair<double, String>> DoseTicks() const;   // distances from the left in pixels, with labels

@@ -26,6 +26,7 @@ public:
 
 private:
     class ChildLabel;
+    void PostToForm(const char* task, void (VolumeStatisticsForm::*function)(const Histogram&)) const;
 
     const std::weak_ptr<VolumeStatisticsForm> form;
     const String caption;
