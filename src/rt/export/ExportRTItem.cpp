@@ -18,13 +18,15 @@ public:
         LinkLabel::OnUpdate();
     }
 
-    // The caption names the side that will be exported. The user may show another side while the form is open.
+    // Called on the main thread before each frame. The caption names the side that will be exported, and the user may
+    // show another side while the form is open.
     void OnUpdate() override
     {
         const auto area = GetOpenBodyArea();
         const String side = area ? SideText(FindShownSides(*area, *structure)) : "";
-        const String caption = " " + structure->GetName() + side;
-        if (caption == GetFullText())
+        const String caption = " " + structure->GetName() + side;   // with a gap to the check box
+        const bool isUpToDate = caption == GetFullText();
+        if (isUpToDate)
             return;
         constexpr int asWideAsText = 0;
         SetWidth(asWideAsText);
@@ -43,12 +45,13 @@ private:
     const std::shared_ptr<Element> structure;
 };
 
+// The box is ticked at first, so the user only unticks what should not be exported.
 ExportRTItem::ExportRTItem(std::shared_ptr<Element> structure)
     : StructureRow("ExportRTItem"), box(MakePictureCheckBox("Enabled"))
 {
-    element = std::move(structure);
-    constexpr bool notify = false;
-    box->Check(notify);
+    element = std::move(structure);   // StructureRow selects it while the pointer is over the row
+    constexpr bool isTicked = true;
+    box->SetState(isTicked);
 }
 
 void ExportRTItem::Connect()

@@ -4,6 +4,7 @@
 #include "dicom/list/ImportDicomPatient.h"
 #include "dicom/list/ImportDicomStudy.h"
 #include "foundation/Paths.h"
+#include "gui/BindWeak.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/layouts/ListRow.h"
@@ -24,6 +25,7 @@
 namespace osmara {
 
 static constexpr int InfoWidth = 400;
+
 std::shared_ptr<Label> MakeInfoLabel(const String& name, int width)
 {
     const auto label = MakeControl<Label>(name, 0, 0, width, "", Label::Left);
@@ -36,8 +38,7 @@ std::shared_ptr<Label> MakeInfoLabel(const String& name, int width)
 void SetExportContent(Form& form, const String& description, const ControlPtr& list,
                       const std::vector<ControlPtr>& lines, const std::shared_ptr<PictureButton>& confirm)
 {
-    constexpr int cancelPicture = 172;
-    const auto cancel = MakeToolButton("ButtonCancel", "Cancel", cancelPicture);
+    const auto cancel = MakeToolButton("ButtonCancel", "Cancel", ButtonPicture::Cancel);
     confirm->SetTooltip("Saves the RT-STRUCT with the information shown.");
     cancel->SetTooltip("Cancels saving the RT-STRUCTs.");
     cancel->clicked.connect([weakForm = form.weak_from_this()](auto) {
@@ -67,8 +68,8 @@ static String MakeStudyCaption(const ImportDicomStudy& study)
 // A study's row.
 class ExportRTPatientSelectionForm::PatientItem : public ListRow {
 public:
-    PatientItem(String newCaption, std::function<void()> newClicked)
-        : ListRow("PatientItem"), clicked(std::move(newClicked)), caption(std::move(newCaption))
+    PatientItem(String newCaption, std::function<void()> newSelectStudy)
+        : ListRow("PatientItem"), selectStudy(std::move(newSelectStudy)), caption(std::move(newCaption))
     {
     }
 
@@ -78,16 +79,18 @@ public:
         SetContent(Row({MakeControl<Label>("LabelLink", 0, 0, 0, caption, Label::Left)}));
     }
 
+    // Selects the row's study in the form. Clicks arrive on the mouse input thread, but only the main thread may change
+    // the form.
     void OnLeftClick(MouseEventArgs& event) override
     {
         if (event.handled)
             return;
         event.handled = true;
-        RunOnGuiThread("ExportRTPatientSelectionForm::SelectItem", clicked);
+        RunOnGuiThread("ExportRTPatientSelectionForm::SelectItem", selectStudy);
     }
 
 private:
-    const std::function<void()> clicked;
+    const std::function<void()> selectStudy;
     const String caption;
 };
 
@@ -98,15 +101,15 @@ ExportRTPatientSelectionForm::ExportRTPatientSelectionForm(String newName, int n
       destinationInfo(MakeInfoLabel("LabelDestinationInfo", InfoWidth)),
       patientInfo(MakeInfoLabel("LabelPatientInfo", InfoWidth)), studyInfo(MakeInfoLabel("LabelStudyInfo", InfoWidth))
 {
-    StoreText("RT-STRUCT Export Configuration - Study Selection");
+    StoreText("RT-STRUCT Export Configuration - Study Selection");   // the title
 }
 
+// Arranges the form: the list of studies, and below it what the export would get from the selected one.
 void ExportRTPatientSelectionForm::Connect()
 {
     Form::Connect();
-    constexpr int selectPicture = 177, captionWidth = 100;
-    const auto select = MakeToolButton("SaveButton", "Select", selectPicture);
-    Listen(select->clicked, [this](auto) {
+    const auto select = MakeToolButton("SaveButton", "Select", ButtonPicture::Accept);
+    Listen(select->clicked, [this](auto) {   // on the mouse input thread
         RunOnGuiThread("ExportRTPatientSelectionForm::OnButtonSelect",
                        [form = SharedFromThisAs<ExportRTPatientSelectionForm>()] { form->OnButtonSelect(); });
     });
@@ -115,16 +118,33 @@ void ExportRTPatientSelectionForm::Connect()
         "Please select a patient/study for the exported RT-STRUCTs to be associated with.  Below you can preview "
         "the information relevant to the selected Study/Patient.",
         list,
-        {CaptionedValue("LabelDestination", "Destination:", captionWidth, destinationInfo),
-         CaptionedValue("LabelPatient", "Patient:", captionWidth, patientInfo),
-         CaptionedValue("LabelStudy", "Study:", captionWidth, studyInfo)},
+        {CaptionedValue("LabelDestination", "Destination:", CaptionWidth, destinationInfo),
+         CaptionedValue("LabelPatient", "Patient:", CaptionWidth, patientInfo),
+         CaptionedValue("LabelStudy", "Study:", CaptionWidth, studyInfo)},
         select);
 }
 
-// Lists all studies of the directory, whatever their patient. Null clears and hides the form.
+// Returns a caption for each study. Many scanners don't number their studies, so studies of a patient may have the same
+// caption. Then date and time are added.
+static std::vector<String> MakeStudyCaptions(const std::vector<std::shared_ptr<ImportDicomStudy>>& studies)
+{
+    std::vector<String> captions;
+    for (const auto& study : studies)
+        captions.push_back(MakeStudyCaption(*study));
+    const std::multiset<String> all(captions.begin(), captions.end());
+    for (size_t i = 0; i < studies.size(); ++i) {
+        const bool isAmbiguous = all.count(captions[i]) > 1;
+        if (isAmbiguous)
+            captions[i] += " / " + studies[i]->GetTag(DCM_StudyDate) + " " + studies[i]->GetTag(DCM_StudyTime);
+    }
+    return captions;
+}
+
+// Lists all studies of the directory, whatever their patient, and shows the form. Null clears and hides the form.
 void ExportRTPatientSelectionForm::SetDirectory(const std::shared_ptr<DicomDirectory>& directory)
 {
-    SelectItem({});   // no study
+    const std::weak_ptr<ImportDicomStudy> noStudy;
+    SelectItem(noStudy);
     list->ClearChildren();
     if (!directory) {
         Hide();
@@ -134,21 +154,13 @@ void ExportRTPatientSelectionForm::SetDirectory(const std::shared_ptr<DicomDirec
     std::vector<std::shared_ptr<ImportDicomStudy>> studies;
     for (const auto& patient : directory->GetPatients())
         std::ranges::copy(patient->GetChildren(), std::back_inserter(studies));
-    std::multiset<String> captions;
-    for (const auto& study : studies)
-        captions.insert(MakeStudyCaption(*study));
+    const std::vector<String> captions = MakeStudyCaptions(studies);
     {
         const ControlGroup::LayoutPause pause(list);   // updates the layout once, at the end of this block
-        const std::weak_ptr weakForm = SharedFromThisAs<ExportRTPatientSelectionForm>();
-        for (const auto& study : studies) {
-            String caption = MakeStudyCaption(*study);
-            const bool isAmbiguous = captions.count(caption) > 1;   // many scanners don't number their studies
-            if (isAmbiguous)
-                caption += " / " + study->GetTag(DCM_StudyDate) + " " + study->GetTag(DCM_StudyTime);
-            list->Add(MakeControl<PatientItem>(caption, [weakForm, weakStudy = std::weak_ptr(study)] {
-                if (const auto form = weakForm.lock())
-                    form->SelectItem(weakStudy);
-            }));
+        for (size_t i = 0; i < studies.size(); ++i) {
+            const auto selectStudy =
+                BindWeak(this, &ExportRTPatientSelectionForm::SelectItem, std::weak_ptr(studies[i]));
+            list->Add(MakeControl<PatientItem>(captions[i], selectStudy));
         }
     }
     Relayout();

@@ -36,6 +36,7 @@ private:
 void SetExportContent(Form& form, const String& description, const std::shared_ptr<Control>& list,
                       const std::vector<std::shared_ptr<Control>>& lines,
                       const std::shared_ptr<PictureButton>& confirm);
+inline constexpr int CaptionWidth = 100;   // of these lines
 std::shared_ptr<Label> MakeInfoLabel(const String& name, int width);
 
 }

@@ -43,7 +43,9 @@ struct LostContours {
 String WriteStructureSet(const StructureSetExport& content, const String& path, LostContours* lost = nullptr);
 
 String MakeSeriesUid();   // from the date, the time and a random number
-// Whether the text is a valid series UID of at most 62 characters. The UID of the file consists of it and ".1".
+// Whether the text is a valid series UID. A UID has at most 64 characters, and that of the file is the series UID
+// followed by ".1".
 bool IsSeriesUid(const String& text);
+constexpr size_t LongestSeriesUid = 62;
 
 }
