@@ -40,47 +40,60 @@ static constexpr struct {
     {"Black", Color::Black},
 };
 
-// All positions are 0, because the layouts made by MakeLayout place the widgets.
-ColorForm::ColorForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, WithCloseBox),
-      description(MakeLabel("LabelDescription", 512, instruction, Label::Left, instruction)),
-      wheel(MakeControl<ColorKey>("Key", 0, 0, 512, 512)),
-      previousColor(MakeControl<ColorExample>("Old", 0, 0, 75, 75, Color::White, "The previous color.")),
-      newColor(MakeControl<ColorExample>("Example", 0, 0, 75, 75, Color::White, "The newly selected color.")),
-      brightnessLabel(MakeLabel("ValueLabel", 100, "Brightness:", Label::Right, "")),
-      brightness(MakeSlider("Luminosity", 250, "Changes the brightness of the current color selection.")),
-      red(MakeLabel("Red", 75, "", Label::Left, "Red value in current selection.")),
-      green(MakeLabel("Green", 75, "", Label::Left, "Green value in current selection.")),
-      blue(MakeLabel("Blue", 75, "", Label::Left, "Blue value in current selection.")),
-      saveButton(MakeControl<Button>("OK", 0, 0, "Save"))
+// Sizes in GUI pixels. The layouts made by MakeLayout place the widgets, so all positions are 0 here.
+constexpr int colorWheelSize = 512, colorExampleSize = 75, namedColorSize = 20;
+
+static std::shared_ptr<ColorExample> MakeColorExample(const String& name, int size, const Color& color,
+                                                      const String& tooltip)
 {
-    wheel->SetTooltip("Selects a color.");
-    constexpr bool notify = false;
-    brightness->SetPosition(1, notify);
-    saveButton->SetTooltip("Saves the currently selected color.");
-    for (const auto& [colorName, color] : colorNames)
-        namedColors.push_back(MakeControl<ColorExample>("ColorExample", 0, 0, 20, 20, color, colorName));
+    return MakeControl<ColorExample>(name, 0, 0, size, size, color, tooltip);
 }
 
-// Both the wheel and the named colours choose the new colour. The brightness changes it through the wheel.
+// Shows the red, green or blue value of the new colour.
+static std::shared_ptr<Label> MakeComponentLabel(const String& name, const String& tooltip)
+{
+    return MakeLabel(name, colorExampleSize, "", Label::Left, tooltip);
+}
+
+// Edit sets the colours before the form is shown.
+ColorForm::ColorForm(String name, int top, int left, int width, int height)
+    : Form(std::move(name), top, left, width, height, WithCloseBox),
+      description(MakeLabel("LabelDescription", colorWheelSize, instruction, Label::Left, instruction)),
+      wheel(WithTooltip(MakeControl<ColorKey>("Key", 0, 0, colorWheelSize, colorWheelSize), "Selects a color.")),
+      previousColor(MakeColorExample("Old", colorExampleSize, Color::White, "The previous color.")),
+      newColor(MakeColorExample("Example", colorExampleSize, Color::White, "The newly selected color.")),
+      brightnessLabel(MakeLabel("ValueLabel", 100, "Brightness:", Label::Right, "")),
+      brightness(MakeSlider("Luminosity", 250, "Changes the brightness of the current color selection.")),
+      red(MakeComponentLabel("Red", "Red value in current selection.")),
+      green(MakeComponentLabel("Green", "Green value in current selection.")),
+      blue(MakeComponentLabel("Blue", "Blue value in current selection.")),
+      saveButton(WithTooltip(MakeControl<Button>("OK", 0, 0, "Save"), "Saves the currently selected color."))
+{
+    constexpr bool notify = false;
+    brightness->SetPosition(1, notify);
+    for (const auto& [colorName, color] : colorNames)
+        namedColors.push_back(MakeColorExample("ColorExample", namedColorSize, color, colorName));
+}
+
+// The wheel and the named colours pass the chosen colour to SetNewColor. The slider only changes the brightness of the
+// wheel, which then sends ColorChanged.
 void ColorForm::Connect()
 {
     Form::Connect();
     SetText("Color Selection");
     Listen(wheel->ColorChanged, [this](auto, const Color& color) { SetNewColor(color); });
-    Listen(brightness->valueChanged, [this](auto, float value) { wheel->SetBrightness(value); });
-    Listen(saveButton->clicked, [this](auto) { OnSave(); });
     for (const auto& example : namedColors)
         Listen(example->ColorClicked, [this](auto, const Color& color) { SetNewColor(color); });
+    Listen(brightness->valueChanged, [this](auto, float value) { wheel->SetBrightness(value); });
+    Listen(saveButton->clicked, [this](auto) { OnSave(); });
     SetContent(MakeLayout());
 }
 
-// The named colours are in a column at the right, and "Save" is at the lower right. Everything else is below one
-// another at the left.
+// At the left, from top to bottom: the description, the brightness, the wheel, and the previous and the new colour. At
+// the right: the named colours, with "Save" below.
 std::shared_ptr<Control> ColorForm::MakeLayout() const
 {
-    constexpr int spacing = 4;
-    const auto brightnessRow = MakeControl<HorizontalLayout>();   // without a gap
+    const auto brightnessRow = MakeControl<HorizontalLayout>();   // unlike Row, without a gap
     brightnessRow->AddContent(brightnessLabel);
     brightnessRow->AddContent(Stretched(brightness));
     const auto components = Column({FixedSize(red), FixedSize(green), FixedSize(blue)});
@@ -91,24 +104,27 @@ std::shared_ptr<Control> ColorForm::MakeLayout() const
     for (const auto& example : namedColors)
         fixedNamedColors.push_back(FixedSize(example));
 
+    constexpr int spacing = 4;
     const auto columns = MakeControl<RightPriorityLayout>(leftColumn, Column(fixedNamedColors), spacing);
     const auto saveRow = MakeControl<AlignLayout>(AlignLayout::Right, saveButton);
     return MakeControl<BottomPriorityLayout>(columns, saveRow, spacing);
 }
 
-// Opens the colour picker. `show` is called with each colour that the user tries, `restorePrevious` if the picker is
-// closed without "Save". If that is empty, `show` is called with the previous colour instead.
+// Opens the colour picker. `show` is called with each colour that the user tries, and `restorePrevious` if the picker
+// is closed without "Save". If restorePrevious is empty, `show` is called with the previous colour instead.
 void ColorForm::Edit(const Color& color, std::function<void(Color)> show, std::function<void()> restorePrevious)
 {
     if (!restorePrevious)
         restorePrevious = [show, color] { show(color); };
     trial.Set(std::make_shared<Trial>(std::move(show), std::move(restorePrevious)));
 
+    // These calls only change the form itself: none of them calls `show`.
+    constexpr bool notify = false;
     previousColor->color = color;
     ShowNewColor(color);
     wheel->SetColor(color);
-    constexpr bool notify = false;   // the wheel has this brightness already
     brightness->SetPosition(wheel->GetBrightness(), notify);
+
     BringIntoWindow();
     constexpr bool raise = true;
     Show(raise);

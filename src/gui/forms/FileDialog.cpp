@@ -54,20 +54,24 @@ void RunSaving(String taskName, std::function<void()> save)
     RunDetachedTask(std::move(taskName), [save = std::move(save), countedUntilDestroyed] { save(); });
 }
 
-// Shows the dialog on a thread of its own, because showing it waits for the user. The dialog is busy until that task is
-// destroyed: then the deleter of `busyUntilDestroyed` runs.
+// Returns at once: the dialog is shown on a thread of its own, because showing it waits for the user. Does nothing if
+// the dialog is still busy.
 void FileDialog::Start()
 {
     const bool wasBusy = busy.exchange(true);
     if (wasBusy)
         return;
+    // The task owns this pointer. Its deleter runs when the task is destroyed, even if the task was never run or has
+    // thrown. It also keeps this object alive until then.
     const std::shared_ptr<void> busyUntilDestroyed(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
     const bool isSaving = kind.kind == FileDialogRequest::Save;
     const auto runTask = isSaving ? RunSaving : RunDetachedTask;
     runTask(kind.taskName, [this, busyUntilDestroyed] { Show(); });
 }
 
-// The dialog begins with what the user has chosen last, otherwise in the folder from SetUp.
+// The dialog begins with what the user has chosen last, otherwise in the folder from SetUp. After a change of patient,
+// it suggests only the folder of the last file: the user might otherwise replace the previous patient's file by
+// mistake.
 FileDialogRequest FileDialog::MakeRequest() const
 {
     MutexLock guard(lock);
@@ -75,8 +79,8 @@ FileDialogRequest FileDialog::MakeRequest() const
     const bool startsInFolder = result.empty() || choosesFolder;
     String start = result.empty() ? folder : result;
     if (startsInFolder)
-        start += "\\";
-    if (sessionOfResult.HasEnded())   // don't suggest the previous patient's file: the user might replace it by mistake
+        start += "\\";   // the dialog recognises a folder by this
+    if (sessionOfResult.HasEnded())
         start = start.Substring(0, start.size() - GetFileName(start).size());
     return {kind.kind, ToUtf8(title), choosesFolder ? std::vector<FileFilter>() : filters, NativePath(start)};
 }
@@ -91,11 +95,20 @@ static void ReportMissingDialogProgram()
                                           String(FileDialogProgram) + "\" is not installed.");
 }
 
+// Remembers the choice for the next dialog. Returns the current callback, so that it can be called without the lock.
+FileDialog::Callback FileDialog::StoreResult(const String& path, const PatientSession& session)
+{
+    MutexLock guard(lock);
+    result = path;
+    sessionOfResult = session;
+    return callback;
+}
+
 // Waits until the user has chosen something, and then passes it to the callback. Runs on a thread of its own.
 void FileDialog::Show()
 {
     const PatientSession sessionAtOpening;
-    const FileDialogAnswer answer = ShowFileDialog(MakeRequest());
+    const FileDialogAnswer answer = ShowFileDialog(MakeRequest());   // waits for the user
     if (!answer.shown)
         ReportMissingDialogProgram();
     if (answer.path.empty())   // cancelled
@@ -106,16 +119,8 @@ void FileDialog::Show()
                                       "loaded: please open it again.");
         return;
     }
-
     const String path = FromNativePath(answer.path);
-    Callback callbackForPath;
-    {
-        MutexLock guard(lock);
-        result = path;
-        sessionOfResult = sessionAtOpening;
-        callbackForPath = callback;
-    }
-    if (callbackForPath)
+    if (const Callback callbackForPath = StoreResult(path, sessionAtOpening))
         callbackForPath(path);
 }
 

@@ -37,6 +37,7 @@ protected:
 private:
     void Show();
     FileDialogRequest MakeRequest() const;
+    Callback StoreResult(const String& path, const PatientSession& session);
 
     const Kind kind;
     std::atomic<bool> busy = false;

@@ -37,13 +37,19 @@ std::optional<String> BaseOfFileSet(const String& path, const std::vector<String
     return {};
 }
 
-// `word` is "Load" or "Save". The layouts made by Connect place the widgets.
+constexpr int fileSetFormWidth = 400, fileTypeGroupWidth = 300;   // GUI pixels
+constexpr int cancelButtonPicture = 178;                          // its number in the program's resources
+
+// The common part of LoadForm and SaveForm. `word` is "Load" or "Save", as in the title and in the name of the group
+// that contains the types of files. Connect places the widgets.
 FileSetForm::FileSetForm(String name, const String& word, const String& descriptionText,
                          std::vector<std::shared_ptr<PictureButton>> actionButtons)
-    : Form(std::move(name), 0, 0, 400, 0, WithCloseBox),
-      description(MakeControl<Label>("LabelDescription", 0, 0, 400, descriptionText, Label::Left)),
-      typeGroup(MakeControl<VerticalControlGroup>("Group" + word + "Types", 0, 0, 300, 0, ControlGroup::Direct)),
-      actionButtons(std::move(actionButtons)), cancelButton(MakeToolButton("ButtonCancel", "Cancel", 178))
+    : Form(std::move(name), 0, 0, fileSetFormWidth, 0, WithCloseBox),
+      description(MakeControl<Label>("LabelDescription", 0, 0, fileSetFormWidth, descriptionText, Label::Left)),
+      typeGroup(MakeControl<VerticalControlGroup>("Group" + word + "Types", 0, 0, fileTypeGroupWidth, 0,
+                                                  ControlGroup::Direct)),
+      actionButtons(std::move(actionButtons)),
+      cancelButton(MakeToolButton("ButtonCancel", "Cancel", cancelButtonPicture))
 {
     StoreText(word + " Selection");
 }
@@ -70,21 +76,29 @@ void FileSetForm::Connect()
     SetContent(layout);
 }
 
-// Adds a row with a check box for this type of file. `type.box` is made here, and need not be set.
+// A row with the check box of a type of file and the type's name, whose tooltip describes it.
+static std::shared_ptr<Control> MakeTypeRow(const std::shared_ptr<CheckBox>& box, const String& typeName,
+                                            const String& typeDescription)
+{
+    constexpr int top = 0, left = 0, asWideAsText = 0;
+    const auto label = MakeControl<Label>("Name", top, left, asWideAsText, typeName, Label::Left);
+    label->SetTooltip(typeDescription);
+    const auto row = MakeControl<HorizontalLayout>();
+    row->AddContent(box);
+    row->AddContent(DefaultSpacer());
+    row->AddContent(label);
+    return row;
+}
+
+// Adds a type of file that the user can load or save. This makes `type.box`, its check box, which is ticked at first.
 void FileSetForm::AddType(const String& typeName, const String& typeDescription, FileType type)
 {
     constexpr bool isInverted = false, isPicture = true, notify = false;
     type.box = MakeControl<CheckBox>("Check", 0, 0, nullptr, isInverted, isPicture);
     type.box->Check(notify);
-    constexpr int asWideAsText = 0;
-    const auto label = MakeControl<Label>("Name", 0, 0, asWideAsText, typeName, Label::Left);
-    label->SetTooltip(typeDescription);
-    const auto row = MakeControl<HorizontalLayout>();
-    row->AddContent(type.box);
-    row->AddContent(DefaultSpacer());
-    row->AddContent(label);
+    const auto row = MakeTypeRow(type.box, typeName, typeDescription);
     {
-        MutexLock guard(lock);
+        MutexLock guard(lock);   // the mouse input thread reads the types when the user presses a button
         types.push_back(std::move(type));
     }
     typeGroup->Add(row);
@@ -106,6 +120,8 @@ FileSetForm::FileTypes FileSetForm::SelectedTypes() const
     return selected;
 }
 
+// Returns the path without its extension, which all files of a set have in common. Returns nullopt if the path has the
+// extension of none of these types.
 std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes& types)
 {
     std::vector<String> extensions;
@@ -121,15 +137,24 @@ FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& p
     return file;
 }
 
-// Runs the second step for each file, after Begin has run the first one, and describes what has become of the files. An
-// exception counts as a failure.
+// Runs the second step of loading or saving a file. The first one, which Begin has run, has returned `finish`. That is
+// empty if the first step has failed, and then contains the reason. An exception also counts as a failure.
+static FileResult FinishFile(const String& path, const FileStep& finish)
+{
+    FileResult result(false, finish.reason);
+    if (finish)
+        RunCatchingExceptions(path, [&] { result = finish(); });
+    return result;
+}
+
+// Finishes loading or saving these files, and describes for the user what has become of them.
 FileSetForm::Outcome FileSetForm::Finish(const Files& files)
 {
     Outcome outcome;
     for (const File& file : files) {
-        FileResult result(false, file.finish.reason);   // stays a failure if the first or the second step has failed
-        if (file.finish)
-            RunCatchingExceptions(file.path, [&] { result = file.finish(); });
+        const FileResult result = FinishFile(file.path, file.finish);
+        String& fileList = result.isGood ? outcome.success : outcome.failure;
+        fileList += (fileList.empty() ? "" : ", ") + PathForDisplay(file.path);
 
         const bool isNewRemark = outcome.remarks.Find(result.remark) == String::npos;   // several files may share one
         if (isNewRemark)
@@ -137,9 +162,6 @@ FileSetForm::Outcome FileSetForm::Finish(const Files& files)
         const bool isUnexplainedFailure = !result.isGood && result.remark.empty();
         if (isUnexplainedFailure)
             outcome.areFailuresExplained = false;
-
-        String& fileList = result.isGood ? outcome.success : outcome.failure;
-        fileList += (fileList.empty() ? "" : ", ") + PathForDisplay(file.path);
     }
     return outcome;
 }

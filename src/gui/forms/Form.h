@@ -65,18 +65,22 @@ protected:
     glm::ivec2 TakeDragStep(const MouseEventArgs& event);   // in GUI pixels
     void KeepPartInWindow();
     void BringIntoWindow();
-    // The distances between the content and the edges of the form.
+    // The gaps between the content and the edges of the form.
     struct Frame {
-        int top, margin;
+        int aboveContent, atOtherSides;
     };
     void PlaceContent(const Frame& frame, int top, int left, int width, int height, int maxWidth, int maxHeight);
 
     GLTexture* const bodyPicture;
 
 private:
-    int FindHandle(const MouseEventArgs& event, int& cursor) const;
+    struct HandleAndCursor {
+        int handle, cursor;
+    };
+    HandleAndCursor FindHandle(const MouseEventArgs& event) const;
     int MovableHandles() const;
     void MoveHandle(int handle, const glm::ivec2& step);
+    void DrawFramePictures() const;
 
     GLTexture* const edgePicture;
     GLTexture* const bottomCornerPicture;

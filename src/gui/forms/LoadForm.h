@@ -26,12 +26,16 @@ private:
     enum LoadMode { Append, Replace };
     void ChooseFile(LoadMode mode);
     static void Load(const FileTypes& types, const String& path, LoadMode mode);
-    using LossQuestions = std::vector<std::function<String()>>;
-    static Files ReadFiles(const FileTypes& types, const String& base, const String& chosenFile, LoadMode mode,
-                           LossQuestions& lossQuestions);
-    static void AskAndPutIntoScene(const Files& files, const LossQuestions& lossQuestions,
-                                   const PatientSession& session);
+    struct FileSet {
+        Files files;   // those that were read or should have been
+        // For each file that will replace something: returns a question if unsaved work would be lost.
+        std::vector<std::function<String()>> lossQuestions;
+    };
+    static FileSet ReadFiles(const FileTypes& types, const String& base, const String& chosenFile, LoadMode mode);
+    static String MakeLossQuestion(const FileSet& fileSet, const PatientSession& session);
+    static void AskAndPutIntoScene(const FileSet& fileSet, const PatientSession& session);
     static void PutIntoScene(const Files& files, const PatientSession& session, bool wasAsked);
+    static String Describe(const Outcome& outcome);
 
     LoadForm(String name, std::shared_ptr<PictureButton> appendButton, std::shared_ptr<PictureButton> replaceButton);
     const std::shared_ptr<PictureButton> appendButton, replaceButton;

@@ -71,13 +71,14 @@ bool MinimalForm::GetAutoHide() const
     return !keepOpenBox->GetState();
 }
 
-// Chooses the edge of the window at which the form is. At an edge, it hides by itself, and has a tab with a check box
-// that keeps it open. `slide` has no lasting effect: the next OnUpdate makes the docked form immovable.
+// Docks the form at an edge of the window, or nowhere (Undocked). A docked form hides by itself, and has a tab with a
+// check box that keeps it open. `slide` should let the user move the form along its edge, but has no lasting effect:
+// the next OnUpdate makes every docked form immovable.
 void MinimalForm::SetDockSide(int side, bool slide)
 {
     dockSide = side;
     SetAutoHide(side != Undocked);
-    RemoveChild(keepOpenBox);
+    RemoveChild(keepOpenBox);   // it may be there from an earlier call
     if (side == Undocked)
         return;
     movableHorizontally = slide && IsDockedAtTopOrBottom();
@@ -186,24 +187,30 @@ void MinimalForm::SetDockedPosition(int position)
         left = position;
 }
 
-// The new state is Collapsing or Expanding. OnUpdate then moves the form in each frame.
+// Begins to hide the form (Collapsing) or to bring it back (Expanding). OnUpdate then calls Slide in each frame, until
+// no distance remains. The distance is below 0 if the form slides to the left or up.
 void MinimalForm::StartSlide(DockState newState)
 {
-    const int distance = DockedPosition(Collapsed) - DockedPosition(Expanded);
-    slideRemaining = newState == Collapsing ? distance : -distance;
+    const int distanceToHiddenPosition = DockedPosition(Collapsed) - DockedPosition(Expanded);
+    slideRemaining = newState == Collapsing ? distanceToHiddenPosition : -distanceToHiddenPosition;
     slideStartMs = Milliseconds();
     dockState = newState;
 }
 
-// Moves the form one step further. The steps become larger with the time since the slide began, and smaller again near
-// its end, because each is at most about half of what remains.
+// Returns by how many pixels a sliding form moves in this frame, with the sign of the remaining distance. The form
+// becomes faster with the time since the slide began, and slows down near its end.
+static int SlideStep(int remaining, int64_t elapsedMs)
+{
+    int pixels = static_cast<int>(std::min<int64_t>(elapsedMs, std::abs(remaining)));
+    if (pixels > 2)
+        pixels = pixels / 2 + 1;   // a little more than half of the way, so that the form does arrive
+    return remaining < 0 ? -pixels : pixels;
+}
+
+// Moves the form one step further, and ends the slide when it has arrived.
 void MinimalForm::Slide()
 {
-    const int64_t elapsedMs = Milliseconds() - slideStartMs;
-    int pixels = static_cast<int>(std::min<int64_t>(elapsedMs, std::abs(slideRemaining)));
-    if (pixels > 2)
-        pixels = pixels / 2 + 1;
-    const int step = slideRemaining < 0 ? -pixels : pixels;
+    const int step = SlideStep(slideRemaining, Milliseconds() - slideStartMs);
     SetDockedPosition((IsDockedAtTopOrBottom() ? top : left) + step);
     slideRemaining -= step;
 
@@ -232,35 +239,47 @@ void MinimalForm::UpdateFloating()
     left = std::min(std::max<int>(left, visibleLength - width), GuiWidth() - visibleLength);
 }
 
-// Runs in each frame. Decides whether the docked form slides out of the window or into it, and moves it.
+// Runs in each frame. Only a floating form can be moved, resized and docked again. Only a docked one has a tab.
 void MinimalForm::OnUpdate()
 {
     minimizeBox->hidden = !floating;
     keepOpenBox->hidden = floating;
     resizableLeft = resizableRight = resizableBottom = movableHorizontally = movableVertically = floating;
-    if (floating) {
+    if (floating)
         UpdateFloating();
-        return;
-    }
+    else
+        UpdateDocked();
+}
 
-    const bool hidesByItself = GetAutoHide();
-    if (hidesByItself)
-        PlaceKeepOpenBox();
+// Returns whether the pointer has been away from the open form for so long that it may hide. Call this in each frame:
+// each call during which the pointer is there, or the form isn't fully open, restarts the delay.
+bool MinimalForm::UpdateHideDelay()
+{
     const int64_t nowMs = Milliseconds();
     if (dockState != Expanded || !IsPointerAway())
         lastHoverMs = nowMs;
-    const bool isDelayOver = nowMs - lastHoverMs > hideDelayMs;
+    return nowMs - lastHoverMs > hideDelayMs;
+}
 
+// Decides whether the docked form begins to slide out of the window or into it, and moves it.
+void MinimalForm::UpdateDocked()
+{
+    const bool hidesByItself = GetAutoHide();
+    if (hidesByItself)
+        PlaceKeepOpenBox();
+    const bool isDelayOver = UpdateHideDelay();
     if (dockState == Collapsed && !hidesByItself)
         Expand();
     else if (dockState == Expanded && hidesByItself && isDelayOver && !IsAnyPopupOpen())
         StartSlide(Collapsing);
 
-    if (dockState == Expanded || dockState == Collapsed)
-        SetDockedPosition(DockedPosition(dockState));   // the window's size may have changed
-    else
+    const bool isSliding = dockState == Collapsing || dockState == Expanding;
+    if (isSliding)
         Slide();
-    constexpr int gaps = 29;
+    else
+        SetDockedPosition(DockedPosition(dockState));   // the window's size may have changed
+
+    constexpr int gaps = 29;   // around the check box and the text
     tabLength = GuiMetrics().GetTextWidth(GetText()) + keepOpenBox->width + gaps;
 }
 
@@ -293,7 +312,7 @@ void MinimalForm::DockBack()
     SetBounds(dockedGeometry.top, dockedGeometry.left, dockedGeometry.width, dockedGeometry.height);
 }
 
-// A docked form has no title bar, and its size isn't limited to that of the window.
+// While the form is docked, it has no title bar above its content, and may be larger than the window.
 void MinimalForm::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     if (floating) {
@@ -301,10 +320,10 @@ void MinimalForm::SetBounds(int newTop, int newLeft, int newWidth, int newHeight
         return;
     }
     constexpr int unlimited = std::numeric_limits<int>::max();
-    const Frame frame{.top = margin, .margin = margin};
+    const Frame frame{.aboveContent = margin, .atOtherSides = margin};
     PlaceContent(frame, newTop, newLeft, newWidth, newHeight, unlimited, unlimited);
     if (GetAutoHide())
-        PlaceKeepOpenBox();
+        PlaceKeepOpenBox();   // its position depends on the form's size
 }
 
 // --- Input
@@ -326,57 +345,68 @@ bool MinimalForm::OnTitleBar(const MouseEventArgs& event) const
     return floating && Form::OnTitleBar(event);
 }
 
-// When the pointer touches the strip or the tab of a hidden form, the form slides into the window. While the form
-// hides, the pointer has no effect on it.
+// Runs on the mouse input thread. When the pointer touches the visible strip or the tab of a hidden form, the main
+// thread lets the form slide into the window. A form that is just hiding ignores the pointer.
 void MinimalForm::OnMouseMove(MouseEventArgs& event)
 {
-    if (!floating && dockState == Collapsing) {
-        heldHandle = 0;
+    const bool isHiding = !floating && dockState == Collapsing;
+    if (isHiding) {
+        heldHandle = 0;   // nothing is being dragged
         event.handled = true;
         return;
     }
     Form::OnMouseMove(event);
-    if (!floating && dockState == Collapsed)
+    const bool isHidden = !floating && dockState == Collapsed;
+    if (isHidden)
         RunOnGuiThread("MinimalForm::Expand", [self = SharedFromThisAs<MinimalForm>()] { self->Expand(); });
 }
 
-// A click on the tab decides whether the docked form hides by itself.
+// Whether the event is where the tab is while the form is hidden, even if the form has moved since.
+bool MinimalForm::IsOnTabOfHiddenForm(MouseEventArgs event) const
+{
+    if (IsDockedAtTopOrBottom())
+        event.y += top - DockedPosition(Collapsed);
+    else
+        event.x += left - DockedPosition(Collapsed);
+    return IsOnTab(event);   // compares the event with the form's current position
+}
+
+// A click on the tab decides whether the docked form hides by itself. If the form is already sliding into the window, a
+// click where its tab was before keeps it open.
 void MinimalForm::OnLeftClick(MouseEventArgs& event)
 {
-    if (!floating && !event.handled) {
-        // The form may already have begun to slide into the window when the user clicks on its tab. The user then meant
-        // the tab where it was while the form was hidden.
-        MouseEventArgs eventBeforeSlide = event;
-        if (IsDockedAtTopOrBottom())
-            eventBeforeSlide.y += top - DockedPosition(Collapsed);
-        else
-            eventBeforeSlide.x += left - DockedPosition(Collapsed);
-
-        if (IsOnTab(event))
-            SetAutoHide(!GetAutoHide());
-        else if (dockState == Expanding && IsOnTab(eventBeforeSlide))
-            SetAutoHide(false);
-    }
+    const bool canBeOnTab = !floating && !event.handled;
+    if (canBeOnTab && IsOnTab(event))
+        SetAutoHide(!GetAutoHide());
+    else if (canBeOnTab && dockState == Expanding && IsOnTabOfHiddenForm(event))
+        SetAutoHide(false);
     Form::OnLeftClick(event);
 }
 
-// A drag that begins on the tab moves the docked form only along its edge of the window, and only if it is movable
-// there. Any other drag is that of an ordinary form.
-void MinimalForm::OnLeftDrag(MouseEventArgs& event)
+// Moves the docked form by as much as the mouse has moved, but only along its edge of the window, and only if it is
+// movable there.
+void MinimalForm::DragAlongEdge(const MouseEventArgs& event)
 {
-    const bool startsOnTab = !floating && !event.handled && !heldHandle && IsOnTab(event);
-    if (startsOnTab)
-        heldHandle = TabHandle;   // until the button is released, wherever the pointer moves
-    if (heldHandle != TabHandle) {
-        Form::OnLeftDrag(event);
-        return;
-    }
     const glm::ivec2 step = TakeDragStep(event);
     if (IsDockedAtTopOrBottom())
         left += movableHorizontally ? step.x : 0;
     else
         top += movableVertically ? step.y : 0;
     KeepPartInWindow();
+}
+
+// `heldHandle` is the part of the form that is being dragged, or 0 before the first event of a drag. If that is the
+// tab, it remains so until the button is released, wherever the pointer moves.
+void MinimalForm::OnLeftDrag(MouseEventArgs& event)
+{
+    const bool startsOnTab = !floating && !event.handled && !heldHandle && IsOnTab(event);
+    if (startsOnTab)
+        heldHandle = TabHandle;
+    if (heldHandle != TabHandle) {
+        Form::OnLeftDrag(event);
+        return;
+    }
+    DragAlongEdge(event);
     event.handled = true;
 }
 
@@ -400,8 +430,7 @@ void MinimalForm::OnRightClick(MouseEventArgs& event)
 
 // --- Drawing
 
-// Unlike Control::Render, this doesn't clip, and draws no widgets while the docked form is hidden. Its tab, which Draw
-// draws, then remains.
+// While the docked form is hidden, its widgets aren't drawn. Its tab, which Draw draws, remains visible.
 void MinimalForm::Render()
 {
     if (floating) {
@@ -410,7 +439,7 @@ void MinimalForm::Render()
     }
     if (hidden || width <= 0 || height <= 0)
         return;
-    const ControlDrawingScope originAtForm(*this);
+    const ControlDrawingScope originAtForm(*this);   // moves OpenGL's origin to the form's upper left corner
     Draw();
     if (dockState != Collapsed) {
         const auto children = GetChildren();
@@ -450,40 +479,46 @@ void MinimalForm::DrawTab(int x, int y, int tabWidth, int tabHeight)
     DrawOutline(tabWidth, tabHeight);
 }
 
-// Draws the tab below or above the form. Its text is centred in the part beside the check box.
+// Draws the tab of a form at the top or bottom of the window, below or above the form. The check box is at the left end
+// of the tab, and the text is centred in the rest.
 void MinimalForm::DrawHorizontalTab()
 {
     const int boxWidth = keepOpenBox->width, thickness = TabThickness();
     const int tabTop = dockSide == DockedTop ? int(height) : -thickness;
+    const int textCentre = boxWidth + (tabLength - boxWidth) / 2;
     const PushedMatrix matrix;
     glTranslated(0, tabTop, 0);
     DrawTab(0, 0, tabLength, thickness);
     if (GuiFont)
-        GuiFont->DrawTextCentered(Color::White, boxWidth + (tabLength - boxWidth) / 2, 0, GetText());
+        GuiFont->DrawTextCentered(Color::White, textCentre, 0, GetText());
 }
 
-// Draws the tab to the right or left of the form. Its text is turned, and centred in the part below the check box.
+// Draws a text that runs downwards or upwards. The origin must be the upper left corner of the tab, and `centreY` is
+// the position of the text's middle below it.
+static void DrawTextAlongTab(const String& tabText, int centreY, bool readsDownwards)
+{
+    if (readsDownwards) {
+        constexpr int textTopX = 17;   // where the upper edge of the text is: it faces to the right
+        glRotated(90, 0, 0, 1);        // from here on, x points downwards, and y to the left
+        GuiFont->DrawTextCentered(Color::White, centreY, -textTopX, tabText);
+    } else {
+        glRotated(-90, 0, 0, 1);   // from here on, x points upwards, and y to the right
+        GuiFont->DrawTextCentered(Color::White, -centreY, 0, tabText);
+    }
+}
+
+// Draws the tab of a form at the left or right of the window, beside the form. The check box is at the upper end of the
+// tab, and the text is centred in the rest.
 void MinimalForm::DrawVerticalTab()
 {
     const int boxLength = keepOpenBox->width, thickness = TabThickness();
     const int tabLeft = dockSide == DockedLeft ? int(width) : -thickness;
+    const int textCentre = boxLength + (tabLength - boxLength) / 2;
     const PushedMatrix matrix;
     glTranslated(tabLeft, 0, 0);
     DrawTab(0, 0, thickness, tabLength);
-    if (!GuiFont)
-        return;
-
-    // After the rotation, the text's x runs along the tab, and its y across the tab.
-    const bool readsDownwards = dockSide == DockedLeft;
-    const int textCentre = boxLength + (tabLength - boxLength) / 2;
-    if (readsDownwards) {
-        constexpr int textTop = -17;   // the tab's outer edge: downwards in the text is towards the form
-        glRotated(90, 0, 0, 1);
-        GuiFont->DrawTextCentered(Color::White, textCentre, textTop, GetText());
-    } else {
-        glRotated(-90, 0, 0, 1);
-        GuiFont->DrawTextCentered(Color::White, -textCentre, 0, GetText());
-    }
+    if (GuiFont)
+        DrawTextAlongTab(GetText(), textCentre, dockSide == DockedLeft);
 }
 
 }

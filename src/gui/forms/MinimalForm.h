@@ -60,6 +60,10 @@ private:
     void StartSlide(DockState newState);
     void Slide();
     void UpdateFloating();
+    void UpdateDocked();
+    bool UpdateHideDelay();
+    bool IsOnTabOfHiddenForm(MouseEventArgs event) const;
+    void DragAlongEdge(const MouseEventArgs& event);
     void PlaceKeepOpenBox();
     int TabThickness() const;
 

@@ -10,6 +10,7 @@
 
 #include <GL/glew.h>
 #include <algorithm>
+#include <array>
 #include <atomic>
 
 namespace osmara {
@@ -22,8 +23,8 @@ void ProgressBarControl::SetMessage(String message)
     StoreText(std::move(message));
 }
 
-// If the total is unknown, the bar moves by itself, a step every 10 milliseconds. If there are several such bars, they
-// share these steps, so that each moves more slowly.
+// If the total is unknown, the bar moves by itself, a step every 10 milliseconds. All such bars share the time of the
+// last step, so that each moves more slowly if there are several.
 void ProgressBarControl::OnUpdate()
 {
     constexpr int stepMs = 10;
@@ -31,30 +32,49 @@ void ProgressBarControl::OnUpdate()
     const int64_t nowMs = Milliseconds();
     int64_t previousStepMs = lastStepMs;
     const bool isDue = GetTotal() == 0 && nowMs - previousStepMs > stepMs;
-    if (isDue && lastStepMs.compare_exchange_strong(previousStepMs, nowMs))   // no other bar was faster
+    // This exchange fails if another thread has made a step since lastStepMs was read.
+    if (isDue && lastStepMs.compare_exchange_strong(previousStepMs, nowMs))
         Increment();
 }
 
-// The blue part grows with the count. If the total is unknown, a blue part of a quarter of the bar runs to the right
-// instead. What leaves the bar there appears again at the left.
+namespace {
+
+// A part of the bar, from 0 at its left end to 1 at its right end.
+struct BarPart {
+    double start, end;
+};
+
+}
+
+// The blue parts of a bar whose total is unknown. A quarter of the bar moves to the right with the count, and what
+// leaves the bar there appears again at the left.
+static std::array<BarPart, 2> MovingBarParts(int count)
+{
+    constexpr int lengthPercent = 25;
+    const int startPercent = count % 100, endPercent = startPercent + lengthPercent;
+    const BarPart moving{startPercent / 100.0, std::min(endPercent, 100) / 100.0};
+    const BarPart reappearing{0, std::max(endPercent - 100, 0) / 100.0};
+    return {moving, reappearing};
+}
+
+// Draws the bar with its message below. The blue part grows with the count, or moves if the total is unknown.
 void ProgressBarControl::Draw()
 {
     RequestLowPriorityFrame();   // the bar is animated as long as it is shown
     const int barHeight = GuiMetrics().GetLineHeight();
     const double barWidth = width;
-    const auto fillPart = [&](double start, double end) { FillBox(barWidth * start, 0, barWidth * end, barHeight); };
+    const auto fillPart = [&](const BarPart& part) {
+        FillBox(barWidth * part.start, 0, barWidth * part.end, barHeight);
+    };
 
     SetGuiColor(Color::White);
-    fillPart(0, 1);
+    fillPart({0, 1});
     SetGuiColor(Color::DeepBlue);
-    if (const int total = GetTotal()) {
-        fillPart(0, double(GetCount()) / total);
-    } else {
-        const int startPercent = GetCount() % 100;
-        constexpr int lengthPercent = 25;
-        fillPart(startPercent / 100.0, std::min(startPercent + lengthPercent, 100) / 100.0);
-        fillPart(0, std::max(startPercent + lengthPercent - 100, 0) / 100.0);
-    }
+    if (const int total = GetTotal())
+        fillPart({0, double(GetCount()) / total});
+    else
+        for (const BarPart& part : MovingBarParts(GetCount()))
+            fillPart(part);
 
     SetGuiColor(Color::Black);
     DrawOutline(width, barHeight);
@@ -63,18 +83,20 @@ void ProgressBarControl::Draw()
         GuiFont->DrawTextCentered(Color::White, width / 2, barHeight + gapToMessage, GetText());
 }
 
-// Each new form is a line further down and to the right than the one before. After 21 forms, the next one begins at the
-// upper left again.
+// Each new form is a text line further down and to the right than the one before, because several jobs may run at once.
+// The given position is in the middle of this diagonal.
 ProgressBarForm::ProgressBarForm(String name, int newTop, int newLeft)
     : Form(std::move(name), newTop, newLeft, 300, 2 * GuiMetrics().GetLineHeight() + 50, WithoutCloseBox),
       bar(MakeControl<ProgressBarControl>("Progress"))
 {
     static std::atomic<unsigned> formCount = 0;
     const unsigned number = formCount++;
-    const int linesFromMiddle = int(number % 21) - 10;
+    constexpr int positionCount = 21;   // after these, the next form begins at the upper left again
+    const int linesFromMiddle = int(number % positionCount) - positionCount / 2;
     top += linesFromMiddle * GuiMetrics().GetLineHeight();
     left += linesFromMiddle * GuiMetrics().GetLineHeight();
-    layer = int(number) + 2;   // newer ones are in front
+    constexpr int lowestLayer = 2;   // in front of all ordinary forms, which are in layer 0
+    layer = int(number) + lowestLayer;
     StoreText("Loading, Please Wait...");
 }
 
@@ -98,14 +120,14 @@ void ProgressBarForm::Step()
     bar->Increment();
 }
 
-// Widens the form for a long message. If the message is longer than the window, the modulo leaves only the remainder,
-// so that the form is never wider than the window.
+// Widens the form for a long message, and never makes it narrower. If the message is longer than the window, only the
+// remainder of the division counts, so that the form still fits into the window.
 void ProgressBarForm::SetMessage(String message)
 {
-    bar->SetMessage(std::move(message));
-    constexpr int margins = 20;
-    const int neededWidth = bar->width + margins, windowWidth = GuiWidth();
-    width = std::max<int>(width, windowWidth > 0 ? neededWidth % windowWidth : neededWidth);
+    bar->SetMessage(std::move(message));   // also makes the bar as wide as the message
+    const int neededWidth = bar->width + 2 * margin, windowWidth = GuiWidth();
+    const bool hasWindow = windowWidth > 0;
+    width = std::max<int>(width, hasWindow ? neededWidth % windowWidth : neededWidth);
     Relayout();
 }
 

@@ -14,21 +14,29 @@ PromptForm::PromptForm(String name, Callback callback, String caption, String ti
     StoreText(std::move(title));
 }
 
-// The caption is at the left, and the answers are a column of buttons at the right. The callback isn't connected with
-// Listen, because it doesn't use this form.
+// A column with a button for each answer. A click passes the answer to the callback, and doesn't close the form.
+static std::shared_ptr<Control> MakeAnswerButtons(const std::vector<String>& answers,
+                                                  const PromptForm::Callback& callback)
+{
+    const auto column = MakeControl<VerticalLayout>();
+    for (size_t i = 0; i < answers.size(); ++i) {
+        const auto button = MakeControl<Button>("Button_" + String(i), 0, 0, answers[i]);
+        button->clicked.connect([callback, answer = answers[i]](auto) { callback(answer); });
+        column->AddContent(button);
+        column->AddContent(DoubleSpacer());
+    }
+    return column;
+}
+
+// Arranges the form: the caption at the left, and the answers at the right.
 void PromptForm::Connect()
 {
     Form::Connect();
-    const auto buttonColumn = MakeControl<VerticalLayout>();
-    for (size_t i = 0; i < answers.size(); ++i) {
-        const auto button = MakeControl<Button>("Button_" + String(i), 0, 0, answers[i]);
-        button->clicked.connect([callback = callback, answer = answers[i]](auto) { callback(answer); });
-        buttonColumn->AddContent(button);
-        buttonColumn->AddContent(DoubleSpacer());
-    }
-    constexpr int captionWidth = 600, spacing = 4;
-    const auto label = MakeControl<Label>("LabelCaption", 0, 0, captionWidth, caption, Label::Left);
-    SetContent(MakeControl<RightPriorityLayout>(label, buttonColumn, spacing));
+    constexpr int top = 0, left = 0,
+                  captionWidth = 600;   // the layout places the caption, and longer lines are wrapped
+    const auto label = MakeControl<Label>("LabelCaption", top, left, captionWidth, caption, Label::Left);
+    constexpr int spacing = 4;
+    SetContent(MakeControl<RightPriorityLayout>(label, MakeAnswerButtons(answers, callback), spacing));
     CentreInWindow();
 }
 

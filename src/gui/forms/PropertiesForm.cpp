@@ -6,13 +6,16 @@
 
 namespace osmara {
 
-Property::Property(String name, String key, String value) : Panel(std::move(name), 0, 0, 700, 0)
+constexpr int propertyKeyWidth = 200, propertyValueWidth = 500;   // GUI pixels; longer texts are wrapped
+
+// A row with two labels, which its layout places beside one another.
+Property::Property(String name, String key, String value)
+    : Panel(std::move(name), 0, 0, propertyKeyWidth + propertyValueWidth, 0)
 {
-    constexpr int keyWidth = 200, valueWidth = 500;   // longer texts are wrapped
     margin = 0;
-    content = MakeControl<HorizontalLayout>();   // places the labels, so their position is 0 here
-    content->AddChild(MakeControl<Label>("Key", 0, 0, keyWidth, std::move(key), Label::Right));
-    content->AddChild(MakeControl<Label>("Value", 0, 0, valueWidth, std::move(value), Label::Left));
+    content = MakeControl<HorizontalLayout>();
+    content->AddChild(MakeControl<Label>("Key", 0, 0, propertyKeyWidth, std::move(key), Label::Right));
+    content->AddChild(MakeControl<Label>("Value", 0, 0, propertyValueWidth, std::move(value), Label::Left));
 }
 
 void Property::Connect()
@@ -56,6 +59,8 @@ PropertiesForm::PropertiesForm(String name, int top, int left)
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
+// Makes the scrollable grid, to which AddProperty adds rows. Until the form is shown, the grid's layout is paused:
+// otherwise each new row would place all rows again. Show ends the pause.
 void PropertiesForm::Connect()
 {
     Form::Connect();
@@ -65,7 +70,7 @@ void PropertiesForm::Connect()
     const auto layout = MakeControl<VerticalLayout>();
     layout->AddContent(scroller);
     SetContent(layout);
-    layoutPause = std::make_unique<ControlGroup::LayoutPause>(grid);   // until the form is shown: see Show
+    layoutPause = std::make_unique<ControlGroup::LayoutPause>(grid);
 }
 
 void PropertiesForm::AddProperty(String key, String value)
@@ -75,9 +80,11 @@ void PropertiesForm::AddProperty(String key, String value)
         Relayout();
 }
 
+// Places all rows that were added since Connect, which has paused the layout, and shows the form. It always comes to
+// the front, whatever the caller has passed.
 void PropertiesForm::Show(bool)
 {
-    layoutPause.reset();   // lays out the grid with all its rows
+    layoutPause.reset();
     Relayout();
     constexpr bool raise = true;
     Form::Show(raise);

@@ -34,8 +34,9 @@ static FormPtr MakeRegisteredForm(const String& name, int top, int left, int wid
     return MakeControl<Form>(name, top, left, width, height, Form::WithCloseBox);
 }
 
-// The forms are hidden at first. Their order is that of the root's children. The numbers are top, left, width and
-// height: start values, which most forms adapt to their contents.
+// Called once, when the program starts. The forms are hidden at first. The numbers are top, left, width and height,
+// with which a form starts: most adapt to their contents. The names of registered forms must be those that
+// RegisterDeveloperForms uses, otherwise an empty form is made.
 void HeadControl::CreateStandardForms()
 {
     const int guiWidth = GuiWidth(), guiHeight = GuiHeight();
@@ -47,9 +48,15 @@ void HeadControl::CreateStandardForms()
     AddChild(MakeRegisteredForm("MatrixForm", top, left, 0, 0));
     AddChild(MakeForm(MessageBoxFormInstance, "MessageBox", top, left, guiWidth / 2, guiHeight / 2));
     AddChild(MakeRegisteredForm("FBOPreviewForm", top, left, guiWidth / 3, guiHeight / 3));
-    AddChild(MakeRegisteredForm("ShaderEditorForm", 10, guiWidth - 610, 600, guiHeight - 20));
-    AddChild(MakeRegisteredForm("ComputeShaderEditorForm", 10, 10, 600, guiHeight - 20));
-    AddChild(MakeRegisteredForm("TextureViewerForm", 40, 40, guiWidth - 80, guiHeight - 80));
+
+    constexpr int gap = 10, editorWidth = 600;   // one editor is at the right of the window, the other at the left
+    const int editorHeight = guiHeight - 2 * gap, rightEditorLeft = guiWidth - editorWidth - gap;
+    AddChild(MakeRegisteredForm("ShaderEditorForm", gap, rightEditorLeft, editorWidth, editorHeight));
+    AddChild(MakeRegisteredForm("ComputeShaderEditorForm", gap, gap, editorWidth, editorHeight));
+
+    constexpr int viewerGap = 40;   // on all sides
+    AddChild(MakeRegisteredForm("TextureViewerForm", viewerGap, viewerGap, guiWidth - 2 * viewerGap,
+                                guiHeight - 2 * viewerGap));
 }
 
 }
