@@ -123,14 +123,15 @@ ScopedChildControl::ScopedChildControl(std::shared_ptr<Control> newParent, std::
     parent->SortChildren(CompareControlLayer);
 }
 
+// Removes the child from its parent, and also from the root: a progress window moves there when it is shown.
 ScopedChildControl::~ScopedChildControl()
 {
     if (!parent || !child)
         return;
     parent->RemoveChild(child);
-    parent->SortChildren(CompareControlLayer);   // others may have been added since, which doesn't sort them
+    parent->SortChildren(CompareControlLayer);   // AddChild doesn't sort children that were added since
     if (const auto root = RootControl.Get())
-        root->RemoveChild(child);   // a progress window moves from its parent to the root when it is shown
+        root->RemoveChild(child);
 }
 
 // --- Each frame

@@ -15,13 +15,14 @@ void BeginScissor(GLAttribScope& scope, const std::shared_ptr<Control>& control)
     BeginScissor(scope, control, control->GetWidth(), control->GetHeight());
 }
 
-// The control's position and size are in GUI pixels, measured from the top. OpenGL's scissor rectangle is in window
-// pixels, and begins at its lower left corner.
+// Clips all drawing to the upper left part of the control, until the scope ends. Controls are measured in GUI pixels,
+// but OpenGL's scissor rectangle in window pixels.
 void BeginScissor(GLAttribScope& scope, const std::shared_ptr<Control>& control, int width, int height)
 {
-    const float scaleX = GetGuiScaleX(), scaleY = GetGuiScaleY();
-    const int bottom = GetControlWindowTop(control) - height;   // measured from the bottom of the window
-    scope.BeginScissorRect(static_cast<int>(scaleX * GetControlWindowX(control)), static_cast<int>(scaleY * bottom),
+    // The lower left corner of the rectangle, measured from that of the window.
+    const int left = GetControlWindowX(control), bottom = GetControlWindowTop(control) - height;
+    const float scaleX = GetGuiScaleX(), scaleY = GetGuiScaleY();   // window pixels per GUI pixel
+    scope.BeginScissorRect(static_cast<int>(scaleX * left), static_cast<int>(scaleY * bottom),
                            static_cast<int>(scaleX * width), static_cast<int>(scaleY * height));
 }
 

@@ -14,12 +14,22 @@
 
 namespace osmara {
 
-// Draws this control and everything below it, each control in its own coordinates.
+// The first child is in front of the others, and so is drawn last. Children outside the visible area are skipped.
+static void RenderChildren(const Control& parent, const ControlDrawingScope& scope)
+{
+    const auto children = parent.GetChildren();
+    for (auto child = children.rbegin(); child != children.rend(); ++child)
+        if (scope.IsInVisibleArea(**child))
+            (*child)->Render();
+}
+
+// Draws this control and everything below it, each control in its own coordinates. An override of this function must
+// also begin with a ControlDrawingScope, which moves the origin to the control's top left corner.
 void Control::Render()
 {
     if (hidden || width <= 0 || height <= 0)
         return;
-    ControlDrawingScope scope(*this);   // moves the origin to this control's top left corner
+    ControlDrawingScope scope(*this);
     {
         GLAttribScope clip;   // ends with this block, so that the border is not clipped
         if (clipChildren) {
@@ -30,13 +40,7 @@ void Control::Render()
             FillRect(backgroundColor);
         if (drawBeforeChildren)
             Draw();
-
-        // The first child is in front of the others, and so must be drawn last.
-        const auto children = GetChildren();
-        for (auto child = children.rbegin(); child != children.rend(); ++child)
-            if (scope.IsInVisibleArea(**child))
-                (*child)->Render();
-
+        RenderChildren(*this, scope);
         if (!drawBeforeChildren)
             Draw();
         DrawOverlay();
@@ -58,11 +62,12 @@ void Control::FillRect(const Color& color)
     FillBox(0, 0, width, height);
 }
 
-// Draws an OpenGL texture, stretched over this control. The first row of its data is the lowest one.
+// Draws the OpenGL texture with this name, stretched over the control. The first row of its data is drawn at the
+// bottom.
 void Control::DrawTexture(const int& textureId)
 {
     const Texturing2D texturing;
-    SetGuiColor(Color::White);
+    SetGuiColor(Color::White);   // the texture keeps its own colours
     glBindTexture(GL_TEXTURE_2D, textureId);
     glBegin(GL_TRIANGLE_FAN);
     glTexCoord2i(0, 1);
@@ -91,8 +96,10 @@ static std::optional<glm::ivec2> FindCornerInGui(const std::shared_ptr<Control>&
     const auto path = root->GetPathTo(control);
     if (path.empty())
         return glm::ivec2(0);
-    // Seen from the control's parent, the corner of the GUI is at a negative position.
-    const MouseEventArgs guiCornerInParent = Control::ToChildCoordinates({}, path, control);
+    // ToChildCoordinates converts positions only as part of a mouse event. The corner of the GUI is at (0, 0), and so
+    // at a negative position in the coordinates of the control's parent.
+    const MouseEventArgs guiCorner(0, 0);
+    const MouseEventArgs guiCornerInParent = Control::ToChildCoordinates(guiCorner, path, control);
     return glm::ivec2(control->GetLeft() - int(guiCornerInParent.x), control->GetTop() - int(guiCornerInParent.y));
 }
 

@@ -14,8 +14,9 @@ ControlDrawingScope::ControlDrawingScope(const Control& control)
 {
 }
 
-// Takes over the position and the visible area of the outer scope, in which the parent is being drawn, and converts the
-// area to coordinates relative to (left, top). Without an outer scope, everything counts as visible.
+// Moves OpenGL's origin by (left, top) until this object is destroyed. The scopes of a thread are nested: the outer one
+// is that in which the parent is being drawn. Its position and its visible area are converted to the new origin.
+// Without an outer scope, everything counts as visible.
 ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int top)
     : control(control), x(currentScope ? currentScope->x + left : left), y(currentScope ? currentScope->y + top : top),
       outer(currentScope)
@@ -23,7 +24,7 @@ ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int t
     constexpr int unlimited = 1 << 30;   // an offset can still be added without an overflow
     const Visible outerArea = outer ? outer->visible : Visible{-unlimited, -unlimited, unlimited, unlimited};
     visible = {outerArea.left - left, outerArea.top - top, outerArea.right - left, outerArea.bottom - top};
-    glTranslated(left, top, 0);
+    glTranslated(left, top, 0);   // `matrix` undoes this
     currentScope = this;
 }
 

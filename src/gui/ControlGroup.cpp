@@ -12,7 +12,8 @@ ControlGroup::ControlGroup(String name, int top, int left, int width, int height
 {
 }
 
-// Attaching a layout adds only the widgets in it as children. For any other control, this does the same as AddAsChild.
+// Adds a member at the end of the row or column. If the member is a layout, AttachTo makes only the widgets in it
+// children of the group, but not the layout itself. See AddAsChild for the other case.
 void ControlGroup::Add(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -22,12 +23,13 @@ void ControlGroup::Add(const std::shared_ptr<Control>& member)
     Relayout();
 }
 
-// Unlike Add, this makes even a layout itself a child of the group.
+// Adds a member at the end of the row or column, and makes it a child of the group. For a widget, Add does the same.
+// But of a layout, Add makes only the widgets children.
 void ControlGroup::AddAsChild(const std::shared_ptr<Control>& member)
 {
     if (!member)
         return;
-    AddToLayout(member);
+    AddToLayout(member);   // decides where the member is placed
     AddChild(member);
     Relayout();
 }
@@ -56,19 +58,20 @@ void ControlGroup::Relayout()
         Control::Relayout();
 }
 
-// Brings the children, and the members of the layout, into the order of sortFunction. Without one, they keep the order
-// in which they were added.
+// Sorts the children with sortFunction. Without one, they keep the order in which they were added. `layout` places the
+// members in the order of its own list, so that list must be sorted in the same way.
 void ControlGroup::Sort()
 {
     MutexLock guard(lock);
     if (!sortFunction)
         return;
     SortChildren(sortFunction);
-    if (direct) {
+    if (direct) {   // the layout's list contains the children themselves
         layout->SortChildren(sortFunction);
         return;
     }
-    // The layout contains a stretching layout around each child. These can't be compared, so they are made again.
+    // The layout's list contains a stretching layout around each child. sortFunction can't compare these, so they are
+    // made again.
     layout->RemoveAllChildren();
     for (const auto& child : GetChildren())
         layout->AddChild(Stretched(child));

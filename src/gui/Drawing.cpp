@@ -30,17 +30,19 @@ void FillBox(double left, double top, double right, double bottom)
     glEnd();
 }
 
-// Lines are smoothed: each covers half of the pixels on both sides of its coordinates. So the outline extends beyond
-// the box at the top and at the right.
+// Draws the outline of a box whose top left corner is the origin. OpenGL smooths the lines: each covers half of the
+// pixels on both sides of its coordinates. So the top and the right line extend half a pixel beyond the box.
 void DrawOutline(int width, int height)
 {
+    constexpr int left = 1, top = 0;
+    const int right = width, bottom = height - 1;
     glLineWidth(1);
     glBegin(GL_LINE_STRIP);
-    glVertex2i(1, 0);
-    glVertex2i(1, height - 1);
-    glVertex2i(width, height - 1);
-    glVertex2i(width, 0);
-    glVertex2i(1, 0);
+    glVertex2i(left, top);
+    glVertex2i(left, bottom);
+    glVertex2i(right, bottom);
+    glVertex2i(right, top);
+    glVertex2i(left, top);
     glEnd();
 }
 
@@ -76,6 +78,7 @@ Unclipped::Unclipped()
     glDisable(GL_SCISSOR_TEST);
 }
 
+// Restores the clipping that the constructor has disabled.
 Unclipped::~Unclipped()
 {
     if (wasStencilEnabled)

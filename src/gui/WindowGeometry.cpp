@@ -41,13 +41,15 @@ int GuiHeight()
     return geometry.guiHeight;
 }
 
-// Calculates the sizes of the window, its tiles and the GUI. `clientWidth` and `clientHeight` are the size of the
-// window without its frame, in pixels; if both are 0, all sizes stay as they are.
+// Calculates the sizes that WindowWidth, TileWidth, GuiWidth and so on return. `clientWidth` and `clientHeight` are the
+// size of the window without its frame, in pixels. If both are 0, the window is minimised, and all sizes stay as they
+// are.
 void UpdateWindowGeometry(int clientWidth, int clientHeight)
 {
-    if (clientWidth == 0 && clientHeight == 0)
+    const bool isMinimised = clientWidth == 0 && clientHeight == 0;
+    if (isMinimised)
         return;
-    geometry.windowWidth = std::max(clientWidth, 0) / 4 * 4;   // rounded down to a multiple of 4
+    geometry.windowWidth = std::max(clientWidth, 0) / 4 * 4;   // the window's width must be a multiple of 4
     geometry.windowHeight = std::max(clientHeight, 1);
     geometry.tileWidth = geometry.windowWidth / std::max<int>(Settings::TileCountX, 1);
     geometry.tileHeight = geometry.windowHeight / std::max<int>(Settings::TileCountY, 1);
