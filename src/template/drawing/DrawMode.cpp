@@ -30,24 +30,31 @@ DrawMode& DrawMode::operator=(const DrawMode& other)
     return *this;
 }
 
-// Adds a point to the last stroke. If it is far from the one before it, the gap is filled with more points.
+// If the point is far from the end of the stroke, fills the gap with points that are about 3 mm apart. The last of them
+// is the point itself, which ExtendLastStroke then stores again: GetLastStrokePoints omits one of the two.
+static void FillGap(Stroke& stroke, const DrawPoint& point)
+{
+    const glm::vec3 previous = stroke.back().location, gap = point.location - previous;
+    const int distanceMm = int(glm::distance(point.location, previous));
+    const int steps = distanceMm / FillerDistanceMm - 1;
+    if (steps <= 1)
+        return;
+    DrawPoint filler = point;
+    for (int i = 1; i < steps; ++i) {
+        filler.location = previous + gap * (float(i) / float(steps));
+        stroke.push_back(filler);
+    }
+    stroke.push_back(point);
+}
+
+// Adds a point to the last stroke, or to a new one if there is none.
 static void ExtendLastStroke(std::vector<Stroke>& strokes, const DrawPoint& point)
 {
     if (strokes.empty())
         strokes.emplace_back();
     Stroke& stroke = strokes.back();
-    if (!stroke.empty()) {
-        const glm::vec3 previous = stroke.back().location, gap = point.location - previous;
-        const int steps = int(glm::distance(point.location, previous)) / FillerDistanceMm - 1;
-        DrawPoint filler = point;
-        for (int i = 1; i < steps; ++i) {
-            filler.location = previous + gap * (float(i) / float(steps));
-            stroke.push_back(filler);
-        }
-        const bool isFilled = steps > 1;
-        if (isFilled)
-            stroke.push_back(point);   // the point is stored twice; GetLastStrokePoints omits one of them
-    }
+    if (!stroke.empty())
+        FillGap(stroke, point);
     stroke.push_back(point);
 }
 
@@ -77,12 +84,14 @@ void DrawMode::BeginStroke(const glm::vec3& location)
     lastLocation = location;
 }
 
+// Continues the last stroke. Its first line begins where the button was pressed: BeginStroke has recorded this
+// location.
 void DrawMode::AddPoint(const glm::vec3& location, const Color& color, float size)
 {
     MutexLock guard(lock);
     version += 1;
     const glm::dvec4 normalizedColor = glm::dvec4(color.r, color.g, color.b, color.a) / 255.0;
-    if (lastLocation) {   // where the button was pressed
+    if (lastLocation) {
         ExtendLastStroke(strokes, {normalizedColor, *lastLocation, size});
         lastLocation.reset();
     }
@@ -165,7 +174,7 @@ bool DrawMode::Save(const String& path, int bodyArea) const
     return isWritten;
 }
 
-// Adds the strokes of a file to this drawing, which does not change if that fails.
+// Adds the strokes of a file to this drawing. Returns false, and changes nothing, if the file is damaged or no drawing.
 bool DrawMode::Load(const String& path, const glm::uvec3& gridSize, const glm::dvec3& voxelSizeMm)
 {
     const auto loaded = ReadDrawing(path, gridSize, voxelSizeMm);

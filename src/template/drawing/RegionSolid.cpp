@@ -28,18 +28,26 @@ static glm::dvec3 FitNormal(const std::vector<glm::dvec3>& points)
     return {eigenvectors[0][smallest], eigenvectors[1][smallest], eigenvectors[2][smallest]};
 }
 
-// Half of the thickness is on either side of the outline's plane. Null if the outline encloses nothing.
+// Moves the points so that their centre is at the origin. Returns where it was, which is not finite if a point is not.
+static glm::dvec3 MoveCentreToOrigin(std::vector<glm::dvec3>& points)
+{
+    const glm::dvec3 centre = std::accumulate(points.begin(), points.end(), glm::dvec3(0)) / double(points.size());
+    for (glm::dvec3& point : points)
+        point -= centre;
+    return centre;
+}
+
+// Makes a solid from a roughly planar outline, half of its thickness on either side of the outline's plane. Null if the
+// outline encloses nothing.
 std::shared_ptr<ComplexObject> MakeRegionSolid(std::vector<glm::dvec3> outline, double thicknessMm)
 {
     if (outline.size() <= 2) {
         Log("Points == Empty");
         return nullptr;
     }
-    const glm::dvec3 centre = std::accumulate(outline.begin(), outline.end(), glm::dvec3(0)) / double(outline.size());
+    const glm::dvec3 centre = MoveCentreToOrigin(outline);
     if (!std::isfinite(glm::length(centre)))
         return nullptr;
-    for (glm::dvec3& point : outline)
-        point -= centre;
 
     // Project the outline onto its plane. There the prism is built, and then moved to where the outline was.
     const glm::dmat4 rotationFromPlane = RotationToNormal(FitNormal(outline));

@@ -18,7 +18,8 @@ static String FindUnusedName(const RoiPool::Elements& regions)
     return name;
 }
 
-// Makes a flat solid of the outline, as thick as the longest side of a voxel. Null if the outline encloses nothing.
+// Makes a flat solid of the outline, as thick as the longest side of a voxel. Null if the outline encloses nothing. Two
+// regions must not be created at the same time: they could get the same name.
 std::shared_ptr<Element> RoiPool::Create(const std::vector<glm::dvec3>& outline, const glm::dvec3& voxelSizeMm,
                                          const Color& colour, const std::shared_ptr<const ScanIdentity>& scan)
 {
