@@ -8,6 +8,8 @@
 
 namespace osmara {
 
+// All template images are 512 x 512 pixels, the initial value of gridSize. SliceIndexAt needs extentMm and voxelSizeMm,
+// so the number of slices comes last.
 TemplateGeometry::TemplateGeometry(int number, const BodyAreaRecord& record)
     : bodyAreaNumber(number), extentMm(record.extentMm), sliceThicknessMm(record.sliceThicknessMm),
       firstSlice(record.firstSlice), lastSlice(record.lastSlice), existingSlices(record.existingSlices)

@@ -16,7 +16,8 @@ void AlignmentFiles::CheckForChanges()
     ++checkCount;
 }
 
-// Reads a file again only if it has changed, which is checked once after each call of CheckForChanges.
+// Returns the buffered text if the file was not written yet. Whether the file has changed is checked once after each
+// call of CheckForChanges.
 String AlignmentFiles::Read(const String& path) const
 {
     MutexLock guard(lock);
@@ -25,9 +26,16 @@ String AlignmentFiles::Read(const String& path) const
 
     File& file = knownFiles[path];
     const bool wasChecked = file.checkCount == checkCount;
-    if (wasChecked)
-        return file.text;
-    file.checkCount = checkCount;
+    if (!wasChecked) {
+        file.checkCount = checkCount;
+        ReadIfChanged(path, file);
+    }
+    return file.text;
+}
+
+// Reads the file again if it has changed since. Without a file, the text is empty.
+void AlignmentFiles::ReadIfChanged(const String& path, File& file)
+{
     // Call NativePath only for the folder. If the file does not exist, NativePath would search the folder for the same
     // name in other upper and lower case, which is slow.
     if (file.realPath.empty())
@@ -35,12 +43,11 @@ String AlignmentFiles::Read(const String& path) const
 
     // Get the stamp before reading. If another viewer writes the file in between, the next check finds another stamp.
     const FileStamp stamp = GetFileStamp(file.realPath);
-    if (stamp != file.stamp) {
-        const bool exists = stamp != FileStamp();
-        file.stamp = stamp;
-        file.text = exists ? BytesToString(ReadFileBytes(path)) : String();
-    }
-    return file.text;
+    if (stamp == file.stamp)
+        return;
+    const bool exists = stamp != FileStamp();
+    file.stamp = stamp;
+    file.text = exists ? BytesToString(ReadFileBytes(path)) : String();
 }
 
 // Only remembers the text: WriteInBackground or WriteNow writes the file.
@@ -51,10 +58,10 @@ void AlignmentFiles::Save(const String& path, const String& text)
         unwrittenTexts[path] = text;
 }
 
-// Posts a task that writes the files, unless one is waiting already.
+// Posts a task that writes the files, unless one is waiting already. Called in every frame.
 void AlignmentFiles::WriteInBackground()
 {
-    constexpr int64_t intervalMs = 200;
+    constexpr int64_t intervalMs = 200;   // a drag saves with every mouse event, but need not write as often
     {
         MutexLock guard(lock);
         const int64_t nowMs = Milliseconds();
@@ -83,11 +90,11 @@ bool AlignmentFiles::HasUnwrittenChanges() const
     return hasWriteFailed && !unwrittenTexts.empty();
 }
 
-// Writes a copy of the texts, so that other threads can go on reading and saving in the meantime.
+// Writes a copy of the texts, so that other threads can go on reading and saving in the meantime. Returns false if a
+// file could not be written.
 bool AlignmentFiles::WriteAll()
 {
-    constexpr int64_t retryDelayMs = 10000;
-    MutexLock oneWriteAtATime(writing);
+    MutexLock oneWriteAtATime(writing);   // otherwise an older text could replace a newer one
     std::map<String, String> texts;
     {
         MutexLock guard(lock);
@@ -97,19 +104,31 @@ bool AlignmentFiles::WriteAll()
 
     bool areAllWritten = true;
     for (const auto& [path, text] : texts) {
-        MakeDirectories(path);
-        const bool isWritten = ReplaceFile(path, text);
-        MutexLock guard(lock);
-        if (!isWritten) {   // keep the text for a retry, or the scan would return to its previous position
-            Log("Alignment could not be written: " + path);
-            nextWriteMs = Milliseconds() + retryDelayMs;
-            areAllWritten = false;
-        } else if (unwrittenTexts.at(path) == text) {   // otherwise the user has changed it in the meantime
-            unwrittenTexts.erase(path);
-            knownFiles.erase(path);   // so that the next Read reads the file
-        }
+        const bool isWritten = WriteOne(path, text);
+        areAllWritten = areAllWritten && isWritten;
     }
     return areAllWritten;
+}
+
+// Only WriteAll calls this, while it has locked `writing`. If the file can't be written, its text is kept for a retry:
+// otherwise the scan would return to its previous position.
+bool AlignmentFiles::WriteOne(const String& path, const String& text)
+{
+    constexpr int64_t retryDelayMs = 10000;
+    MakeDirectories(path);
+    const bool isWritten = ReplaceFile(path, text);
+    MutexLock guard(lock);
+    if (!isWritten) {
+        Log("Alignment could not be written: " + path);
+        nextWriteMs = Milliseconds() + retryDelayMs;
+        return false;
+    }
+    const bool wasSavedAgain = unwrittenTexts.at(path) != text;   // while the file was written
+    if (!wasSavedAgain) {
+        unwrittenTexts.erase(path);
+        knownFiles.erase(path);   // so that the next Read reads the file
+    }
+    return true;
 }
 
 }

@@ -35,7 +35,9 @@ private:
         String text = {};
         int checkCount = -1;   // value of AlignmentFiles::checkCount when the file was last checked for changes
     };
+    static void ReadIfChanged(const String& path, File& file);
     bool WriteAll();   // false if a file could not be written: its text then stays in unwrittenTexts
+    bool WriteOne(const String& path, const String& text);
 
     mutable Mutex lock;                          // guards all below
     std::map<String, String> unwrittenTexts;     // by path

@@ -31,6 +31,8 @@ private:
     static RepairHistory Parse(const String& text);
     static String ToXml(const RepairHistory& history);
     static ImagePositions FindImagePositions(const BasicVolumeTexture& scan);
+    enum class Match { NoCommonImage, SamePositions, OtherPositions };   // the last one if any image has moved
+    static Match ComparePositions(const ImagePositions& stored, const ImagePositions& current);
     static size_t FindRepair(const RepairHistory& history, const ImagePositions& current);
 
     AlignmentFiles& files;

@@ -39,6 +39,7 @@ public:
 private:
     using Neighbours = std::vector<std::pair<String, glm::dmat4>>;   // names, and the transforms to them
     static Neighbours Parse(const String& text);
+    static String ToXml(const Neighbours& neighbours);
     const Neighbours& ReadNeighbours(const String& name) const;
     std::optional<glm::dmat4> FindDirectTransform(const String& name, const String& neighbour) const;
     void SaveNeighbour(const String& name, const String& neighbour, const std::optional<glm::dmat4>& transform) const;

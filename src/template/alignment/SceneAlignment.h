@@ -47,12 +47,18 @@ private:
 
     struct SceneState;
     void UpdateScene(const SceneState& current);
+    bool WasPlaced(const Volume& scan) const;
+    void SaveChangedValueWindows(const SceneState& current) const;
+    void PlaceScans(const SceneState& current) const;
     void RestoreView(const SceneState& current) const;
     void PlaceTemplate(const SceneState& current) const;
+    void MoveVolume(const SceneState& current, const BasicVolumeTexture& moved, const std::function<void()>& change);
     void SaveChanges(const SceneState& current) const;
+    void SaveTemplateAlignment(const SceneState& current, const Alignment& alignment) const;
 
     Alignment FindAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
     std::optional<Alignment> FindConnectedAlignment(const String& examination, int bodyArea) const;
+    std::optional<Alignment> FindRelatedAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
     void MigrateEarlierAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
 
     const DataSynk& scene;

@@ -62,6 +62,17 @@ void TemplatePlacement::CentreViewsOnClick()
     hoverPosition += offset;
 }
 
+// How the 2D view enlarges its plane: the zoom, the stretch of either axis, and a minus where the axis is mirrored.
+static glm::dvec3 FlatViewScale(const CurrentDrawSettings& settings, const glm::dmat4& viewOrientation)
+{
+    // Only axial slices are flipped from front to back: in the other planes, the patient would be upside down.
+    const bool isBackUp = settings.FlipAnteriorPosterior && viewOrientation == AxialPlane;
+    const int directionX = settings.FlipLeftRight ? -1 : 1, directionY = isBackUp ? -1 : 1;
+    constexpr double smallestStretch = 0.5;   // while the user's slider is at 0
+    const double stretchX = settings.Magnify2DX + smallestStretch, stretchY = settings.Magnify2DY + smallestStretch;
+    return {directionX * stretchX * settings.ViewZoom, directionY * stretchY * settings.ViewZoom, 1};
+}
+
 // The settings determine only how the 2D view is drawn: its zoom, stretch, roll and mirroring.
 TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm::dvec3& extentMm,
                                    const CurrentDrawSettings& settings)
@@ -69,22 +80,21 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
     const glm::dvec3 centre = extentMm / 2.0;
     viewMatrix = placement.ViewMatrix(extentMm);
     placementMatrix = placement.PlacementMatrix(extentMm);
+    templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);   // from the two matrices above
+
+    // The second view is the headset's.
     secondViewMatrix =
         glm::scale(TranslationMatrix(placement.secondViewTranslate), glm::dvec3(placement.secondViewScale)) *
         placement.secondViewRotate;
-    templateCentre = ViewFromTemplate() * glm::dvec4(centre, 1);
 
-    // Only axial slices are flipped from front to back: in the other planes, the patient would be upside down.
-    const bool isBackUp = settings.FlipAnteriorPosterior && placement.viewOrientation == AxialPlane;
-    const int directionX = settings.FlipLeftRight ? -1 : 1, directionY = isBackUp ? -1 : 1;
-    constexpr double smallestStretch = 0.5;   // while the user's slider is at 0
-    const double stretchX = settings.Magnify2DX + smallestStretch, stretchY = settings.Magnify2DY + smallestStretch;
-    const glm::dvec3 zoom(directionX * stretchX * settings.ViewZoom, directionY * stretchY * settings.ViewZoom, 1);
+    // The 2D view is scaled and rotated about the template's centre.
+    const glm::dvec3 flatScale = FlatViewScale(settings, placement.viewOrientation);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
-    flatViewMatrix = glm::scale(TranslationMatrix(centre), zoom) * TranslationMatrix(-centre);
+    flatViewMatrix = glm::scale(TranslationMatrix(centre), flatScale) * TranslationMatrix(-centre);
     flatRotationMatrix = glm::rotate(TranslationMatrix(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
 }
 
+// How much the template is stretched along each axis of the views: 2 if 1 mm of the unstretched template is 2 mm there.
 glm::dvec3 TemplateMatrices::StretchInView() const
 {
     // Each column is a step of 1 mm along one axis of the views, measured in the unstretched template.
@@ -103,6 +113,8 @@ glm::dvec3 TemplateMatrices::ToScene(const glm::dvec4& pointInView) const
     return glm::inverse(viewMatrix) * glm::dvec4(glm::dvec3(pointInView), 1);
 }
 
+// The plane between the template's right and left half, after the transform `fromTemplate`. The result (a, b, c, d)
+// means a x + b y + c z + d = 0. The normal (a, b, c) has the length 1, and points to the patient's left.
 glm::dvec4 FindMidline(const glm::dmat4& fromTemplate, const glm::dvec3& extentMm)
 {
     const glm::dvec4 planeInTemplate(1, 0, 0, -extentMm.x / 2);
