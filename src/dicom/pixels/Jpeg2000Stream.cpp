@@ -12,6 +12,7 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
+// Throws if the stream ends before.
 size_t ReadBigEndian(Bytes stream, size_t position, size_t byteCount)
 {
     ThrowUnless(position + byteCount <= stream.size(), "its JPEG 2000 stream ends in its header");
@@ -21,78 +22,152 @@ size_t ReadBigEndian(Bytes stream, size_t position, size_t byteCount)
     return number;
 }
 
-// Counts the code blocks into which a coding style divides the picture. The picture is stored at several resolutions,
-// each twice as wide and high as the one before. Each has its own blocks, which are never larger than a precinct.
-//
-// The style is read from `levelsPosition` on: the number of resolutions above the lowest, the width and height of the
-// blocks, two bytes that don't matter here, and for each resolution the size of its precincts.
-double CountCodeBlocks(Bytes stream, size_t levelsPosition, bool hasPrecincts, double columns, double rows)
+// --- Code blocks, into which the picture is divided for compression
+
+// A picture is stored at several resolutions, each twice as wide and high as the one before. Each resolution has its
+// own code blocks, which are never larger than one of its precincts. All sizes are exponents of 2.
+struct CodingStyle {
+    static constexpr size_t MaxLevels = 32;
+    struct Precinct {
+        int log2Width = 15, log2Height = 15;   // the largest possible size
+    };
+
+    size_t levels = 0;   // the number of resolutions above the lowest
+    int log2BlockWidth = 0, log2BlockHeight = 0;
+    std::array<Precinct, MaxLevels + 1> precincts;   // of each resolution, the lowest first
+};
+
+// Reads the style from `position` on: the number of levels, the width and height of the blocks, two bytes that don't
+// matter here, and, if `hasPrecincts`, one byte for each resolution.
+CodingStyle ReadCodingStyle(Bytes stream, size_t position, bool hasPrecincts)
 {
-    const auto byteAt = [&](size_t offset) { return ReadBigEndian(stream, levelsPosition + offset, 1); };
-    constexpr size_t maxLevels = 32;
-    const size_t levels = std::min(byteAt(0), maxLevels);
-    // All sizes are stored as exponents of 2: a precinct of 64 pixels as 6, but a block of 64 pixels as 4.
-    const int log2BlockWidth = int(byteAt(1) & 15) + 2;
-    const int log2BlockHeight = int(byteAt(2) & 15) + 2;
-
-    double blocks = 0;
-    for (size_t resolution = 0; resolution <= levels; ++resolution) {
-        constexpr int unlimited = 0xFF;
-        const int precinct = hasPrecincts ? int(byteAt(5 + resolution)) : unlimited;
-        const int log2PrecinctWidth = precinct & 15, log2PrecinctHeight = precinct >> 4;
-
-        // The lowest resolution is a single band. Each higher one has three bands, half as wide and high as itself, so
-        // that a block of a band covers twice its own width and height.
-        const bool isLowest = resolution == 0;
-        const int bands = isLowest ? 1 : 3;
-        const int log2BandReduction = isLowest ? 0 : 1;
-        const int log2Reduction = int(levels - resolution);   // from the whole picture to this resolution
-        const auto countAlongAxis = [&](double pixels, int log2Block, int log2Precinct) {
-            const int log2Covered = std::min(log2Block + log2BandReduction, log2Precinct);
-            return std::ceil(std::ldexp(pixels, -log2Reduction - log2Covered));
-        };
-        blocks += bands * countAlongAxis(columns, log2BlockWidth, log2PrecinctWidth) *
-                  countAlongAxis(rows, log2BlockHeight, log2PrecinctHeight);
+    const auto byteAt = [&](size_t offset) { return ReadBigEndian(stream, position + offset, 1); };
+    CodingStyle style;
+    style.levels = std::min(byteAt(0), CodingStyle::MaxLevels);
+    style.log2BlockWidth = int(byteAt(1) & 15) + 2;   // a width of 4 is stored as 0
+    style.log2BlockHeight = int(byteAt(2) & 15) + 2;
+    for (size_t resolution = 0; hasPrecincts && resolution <= style.levels; ++resolution) {
+        const auto precinct = int(byteAt(5 + resolution));
+        style.precincts[resolution] = {precinct & 15, precinct >> 4};
     }
-    return blocks;
+    return style;
 }
 
-// Throws if the decoder would need too much memory for code blocks. The main header contains a coding style, but each
-// tile may define its own.
-void CheckCodeBlockCount(Bytes stream, double columns, double rows)
+// Returns how many code blocks one resolution of the picture has. `columns` and `rows` are those of the whole picture.
+double CountCodeBlocks(const CodingStyle& style, size_t resolution, double columns, double rows)
 {
-    enum Marker : size_t {
-        CodingStyle = 0xFF52,
-        CodingStyleOfSample = 0xFF53,
-        TileHeader = 0xFF90,
-        TileData = 0xFF93,
-        EndOfStream = 0xFFD9
-    };
-    const double maxBlocks = std::max(4096.0, columns * rows / 32);   // each block takes half a kilobyte of memory
+    // The lowest resolution is a single band. Each higher one has three bands, half as wide and high as itself, so that
+    // a block of a band covers twice its own width and height.
+    const bool isLowest = resolution == 0;
+    const int bands = isLowest ? 1 : 3;
+    const int log2BandReduction = isLowest ? 0 : 1;
+    const auto [log2PrecinctWidth, log2PrecinctHeight] = style.precincts[resolution];
+    const int log2CoveredWidth = std::min(style.log2BlockWidth + log2BandReduction, log2PrecinctWidth);
+    const int log2CoveredHeight = std::min(style.log2BlockHeight + log2BandReduction, log2PrecinctHeight);
+
+    const int log2Reduction = int(style.levels - resolution);   // from the whole picture to this resolution
+    const double blocksAcross = std::ceil(std::ldexp(columns, -log2Reduction - log2CoveredWidth));
+    const double blocksDown = std::ceil(std::ldexp(rows, -log2Reduction - log2CoveredHeight));
+    return bands * blocksAcross * blocksDown;
+}
+
+// Throws if the decoder would need too much memory for the blocks.
+void CheckCodeBlockCount(const CodingStyle& style, double columns, double rows)
+{
+    constexpr double alwaysAcceptedBlocks = 4096;
+    constexpr double minPixelsPerBlock = 32;   // each block takes half a kilobyte of memory
+    double blocks = 0;
+    for (size_t resolution = 0; resolution <= style.levels; ++resolution)
+        blocks += CountCodeBlocks(style, resolution, columns, rows);
+    const double maxBlocks = std::max(alwaysAcceptedBlocks, columns * rows / minPixelsPerBlock);
+    ThrowUnless(blocks <= maxBlocks, "its JPEG 2000 stream has too many blocks");
+}
+
+// --- The segments of a stream: a marker of two bytes, the length of what follows, and the content
+
+constexpr size_t MarkerBytes = 2;
+
+enum StreamMarker : size_t {
+    CodingStyleOfAll = 0xFF52,      // for all samples of a pixel
+    CodingStyleOfSample = 0xFF53,   // for one of them, such as red
+    TileHeader = 0xFF90,
+    TileData = 0xFF93,
+    EndOfStream = 0xFFD9
+};
+
+// `segment` is the position of a segment with a coding style. Marker and length take 4 bytes. If the style is for all
+// samples, they are followed by the flags, 4 bytes that don't matter here, and the style. Otherwise they are followed
+// by the number of the sample, the flags and the style.
+CodingStyle ReadCodingStyleSegment(Bytes stream, size_t segment)
+{
+    const bool isOfAll = ReadBigEndian(stream, segment, MarkerBytes) == CodingStyleOfAll;
+    const size_t flagsPosition = segment + (isOfAll ? 4 : 5);
+    const size_t stylePosition = segment + (isOfAll ? 9 : 6);
+    const bool hasPrecincts = ReadBigEndian(stream, flagsPosition, 1) & 1;
+    return ReadCodingStyle(stream, stylePosition, hasPrecincts);
+}
+
+// A tile's header contains the number of bytes from there to the next tile; 0 if it is the last tile.
+size_t FindNextTile(Bytes stream, size_t tileHeader)
+{
+    constexpr size_t byteCountOffset = 6;   // after the marker, the segment's length and the tile's number
+    const size_t tileBytes = ReadBigEndian(stream, tileHeader + byteCountOffset, 4);
+    return tileBytes > 0 ? tileHeader + tileBytes : stream.size();
+}
+
+// Checks every coding style in the stream: the main header contains one, but each tile may define its own.
+void CheckCodingStyles(Bytes stream, double columns, double rows)
+{
     size_t nextTile = 0;
-    for (size_t segment = 2; segment + 2 < stream.size() && ReadBigEndian(stream, segment, 2) != EndOfStream;) {
-        const size_t marker = ReadBigEndian(stream, segment, 2);
+    size_t segment = MarkerBytes;   // the stream begins with a marker that has no content
+    while (segment + MarkerBytes < stream.size()) {
+        const size_t marker = ReadBigEndian(stream, segment, MarkerBytes);
+        if (marker == EndOfStream)
+            return;
         if (marker == TileData) {   // compressed pixels, which have no length of their own
-            segment = std::max(nextTile, segment + 2);
+            segment = std::max(nextTile, segment + MarkerBytes);
             continue;
         }
 
-        const size_t length = ReadBigEndian(stream, segment + 2, 2);
+        const size_t length = ReadBigEndian(stream, segment + MarkerBytes, 2);
         // The library would mistake a larger length for a marker.
         ThrowUnless(length < 0xFF00, "its JPEG 2000 stream is damaged");
-        if (marker == TileHeader) {
-            const size_t tileBytes = ReadBigEndian(stream, segment + 6, 4);
-            nextTile = tileBytes > 0 ? segment + tileBytes : stream.size();   // 0 means all that follows
-        } else if (marker == CodingStyle || marker == CodingStyleOfSample) {
-            const bool isForAllSamples = marker == CodingStyle;
-            const size_t flagsPosition = segment + (isForAllSamples ? 4 : 5);
-            const size_t levelsPosition = segment + (isForAllSamples ? 9 : 6);
-            const bool hasPrecincts = ReadBigEndian(stream, flagsPosition, 1) & 1;
-            ThrowUnless(CountCodeBlocks(stream, levelsPosition, hasPrecincts, columns, rows) <= maxBlocks,
-                        "its JPEG 2000 stream has too many blocks");
-        }
-        segment += 2 + length;
+        if (marker == TileHeader)
+            nextTile = FindNextTile(stream, segment);
+        if (marker == CodingStyleOfAll || marker == CodingStyleOfSample)
+            CheckCodeBlockCount(ReadCodingStyleSegment(stream, segment), columns, rows);
+        segment += MarkerBytes + length;
     }
+}
+
+// --- The size of the picture
+
+// Where the numbers of the first segment are, from the beginning of the stream. Each has 4 bytes, the last one 2.
+struct SizePosition {
+    static constexpr size_t Right = 8, Bottom = 12, Left = 16, Top = 20, TileWidth = 24, TileHeight = 28, Samples = 40;
+};
+
+// Throws unless the stream has the size that the dataset declares.
+void CheckPictureSize(Bytes stream, size_t columns, size_t rows, size_t samples)
+{
+    const auto readUint32 = [&](size_t position) { return ReadBigEndian(stream, position, 4); };
+    const size_t right = readUint32(SizePosition::Right), bottom = readUint32(SizePosition::Bottom);
+    const size_t left = readUint32(SizePosition::Left), top = readUint32(SizePosition::Top);
+    const bool hasDeclaredSize =
+        right == left + columns && bottom == top + rows && ReadBigEndian(stream, SizePosition::Samples, 2) == samples;
+    ThrowUnless(hasDeclaredSize, "its JPEG 2000 stream has another size than its header tells");
+}
+
+// Throws if the picture is divided into so many tiles that the decoder would need too much memory.
+void CheckTileCount(Bytes stream)
+{
+    constexpr size_t maxTiles = 4096;
+    const auto readUint32 = [&](size_t position) { return ReadBigEndian(stream, position, 4); };
+    const size_t right = readUint32(SizePosition::Right), bottom = readUint32(SizePosition::Bottom);
+    const size_t tileWidth = readUint32(SizePosition::TileWidth), tileHeight = readUint32(SizePosition::TileHeight);
+    const bool hasFewTiles =
+        tileWidth > 0 && tileHeight > 0 && (right / tileWidth + 1) * (bottom / tileHeight + 1) <= maxTiles;
+    ThrowUnless(hasFewTiles, "its JPEG 2000 stream has too many tiles");
 }
 
 }
@@ -101,20 +176,9 @@ Bytes FindJpeg2000Stream(Bytes compressedFrame, size_t columns, size_t rows, siz
 {
     constexpr std::array<uint8_t, 4> beginning{0xFF, 0x4F, 0xFF, 0x51};   // the markers of the stream and of its size
     const Bytes stream(std::ranges::search(compressedFrame, beginning).begin(), compressedFrame.end());
-
-    const auto readUint32 = [&](size_t position) { return ReadBigEndian(stream, position, 4); };
-    const size_t right = readUint32(8), bottom = readUint32(12), left = readUint32(16), top = readUint32(20);
-    const bool hasDeclaredSize =
-        right - left == columns && bottom - top == rows && ReadBigEndian(stream, 40, 2) == samples;
-    ThrowUnless(hasDeclaredSize, "its JPEG 2000 stream has another size than its header tells");
-
-    constexpr size_t maxTiles = 4096;
-    const size_t tileWidth = readUint32(24), tileHeight = readUint32(28);
-    const bool hasFewTiles =
-        tileWidth > 0 && tileHeight > 0 && (right / tileWidth + 1) * (bottom / tileHeight + 1) <= maxTiles;
-    ThrowUnless(hasFewTiles, "its JPEG 2000 stream has too many tiles");
-
-    CheckCodeBlockCount(stream, double(columns), double(rows));
+    CheckPictureSize(stream, columns, rows, samples);
+    CheckTileCount(stream);
+    CheckCodingStyles(stream, double(columns), double(rows));
     return stream;
 }
 
