@@ -28,6 +28,7 @@ void SkipFileHeader(std::ifstream& file)
 }
 
 // Compares two DICOM files without their headers. These name the sender, and two senders may send the same instance.
+// Returns false if one of the files can't be read.
 bool HaveSameDataset(const std::string& path, const std::string& otherPath)
 {
     std::ifstream file(path, std::ios::binary), otherFile(otherPath, std::ios::binary);
@@ -42,7 +43,7 @@ bool HaveSameDataset(const std::string& path, const std::string& otherPath)
     while (file && otherFile)
         if (readInto(buffer, file) != readInto(otherBuffer, otherFile))
             return false;
-    return file.eof() && otherFile.eof();   // false if one of them can't be read
+    return file.eof() && otherFile.eof();
 }
 
 String ReadUid(DcmDataset& dataset, const DcmTagKey& tag)
@@ -55,8 +56,35 @@ String ReadUid(DcmDataset& dataset, const DcmTagKey& tag)
     return uid;
 }
 
+// Used as a file's name, because a UID from the network must not become a part of a path.
+String DigestOfUids(DcmDataset& dataset)
+{
+    return Sha2Hex(ReadUid(dataset, DCM_StudyInstanceUID) + ReadUid(dataset, DCM_SeriesInstanceUID) +
+                   ReadUid(dataset, DCM_SOPInstanceUID));
 }
 
+String NameOfVersion(const String& digest, int version)   // "DIGEST.dcm", "DIGEST-2.dcm", ...
+{
+    return digest + (version > 1 ? "-" + String(version) : String()) + ".dcm";
+}
+
+enum class Renaming { Done, Failed, NameIsTaken };
+
+// Gives a file its final name, but never replaces another file. An incomplete file is not renamed.
+Renaming RenameUnlessTaken(const std::string& path, const std::string& newPath, bool isComplete)
+{
+    static Mutex fileNamesLock;   // otherwise two threads could find the same free name
+    MutexLock guard(fileNamesLock);
+    const bool isTaken = SizeOfReadableFile(newPath).has_value();
+    if (isTaken)
+        return Renaming::NameIsTaken;
+    const bool isRenamed = isComplete && RenameFile(path, newPath);
+    return isRenamed ? Renaming::Done : Renaming::Failed;
+}
+
+}
+
+// Returns the status for the sender. An instance must have the UIDs that the sender has announced in its request.
 uint16_t CheckInstance(DcmDataset& dataset, const T_DIMSE_C_StoreRQ& request)
 {
     DIC_UI classUid = "", instanceUid = "";
@@ -69,41 +97,30 @@ uint16_t CheckInstance(DcmDataset& dataset, const T_DIMSE_C_StoreRQ& request)
     return isAnnouncedInstance ? STATUS_Success : STATUS_STORE_Error_DataSetDoesNotMatchSOPClass;
 }
 
-// Several threads may call this at the same time. It writes a temporary file first, to which it then gives the first
-// free name, unless a file with the same dataset is already there.
+// Several threads may call this at the same time, even for the same instance. It writes a temporary file first, to
+// which it then gives the first free name, unless a file with the same dataset is already there. If the file can't be
+// written, returns the path that it would have got.
 ReceivedFile SaveInstance(DcmFileFormat& file, const String& folder)
 {
-    DcmDataset& dataset = *file.getDataset();
-    const String digest = Sha2Hex(ReadUid(dataset, DCM_StudyInstanceUID) + ReadUid(dataset, DCM_SeriesInstanceUID) +
-                                  ReadUid(dataset, DCM_SOPInstanceUID));
-    const auto fileName = [&](int version) {   // "DIGEST.dcm", "DIGEST-2.dcm", ...
-        return digest + (version > 1 ? "-" + String(version) : String()) + ".dcm";
-    };
-
+    const String digest = DigestOfUids(*file.getDataset());
     const ResolvedFolder output(folder);
-    const std::string temporaryPath = ReplacementName(output.AsNativePath(fileName(1)));
+    const std::string temporaryPath = ReplacementName(output.AsNativePath(NameOfVersion(digest, 1)));
     const OFCondition writing = WriteDicomFile(file, temporaryPath, EPD_withoutPadding);
-    if (writing.bad())
+    const bool isWritten = writing.good();
+    if (!isWritten)
         OFLOG_ERROR(StorageLog(), "A received instance cannot be written: " << writing.text());
 
     for (int version = 1;; ++version) {
-        const String path = output.AsPath(fileName(version));
-        const std::string nativePath = output.AsNativePath(fileName(version));
-        {
-            static Mutex fileNamesLock;   // otherwise two threads could choose the same free name
-            MutexLock guard(fileNamesLock);
-            const bool isFreeName = !SizeOfReadableFile(nativePath);
-            if (isFreeName) {
-                const bool isSaved = writing.good() && RenameFile(temporaryPath, nativePath);
-                if (!isSaved)
-                    RemoveFile(temporaryPath);
-                return {path, isSaved};
-            }
-        }
-        const bool wasReceivedBefore = writing.good() && HaveSameDataset(temporaryPath, nativePath);
-        if (wasReceivedBefore) {
+        const String fileName = NameOfVersion(digest, version);
+        const std::string nativePath = output.AsNativePath(fileName);
+        const Renaming renaming = RenameUnlessTaken(temporaryPath, nativePath, isWritten);
+        if (renaming == Renaming::Done)
+            return {output.AsPath(fileName), true};
+        const bool wasReceivedBefore =
+            renaming == Renaming::NameIsTaken && isWritten && HaveSameDataset(temporaryPath, nativePath);
+        if (wasReceivedBefore || renaming == Renaming::Failed) {
             RemoveFile(temporaryPath);
-            return {path, true};
+            return {output.AsPath(fileName), wasReceivedBefore};
         }
     }
 }

@@ -24,6 +24,13 @@ String WithoutSeparator(String folder)
     return folder;
 }
 
+// Whether the text is `beginning`, followed by a number.
+bool IsNumbered(const std::string& text, const std::string& beginning)
+{
+    return text.size() > beginning.size() && text.starts_with(beginning) &&
+           text.find_first_not_of("0123456789", beginning.size()) == text.npos;
+}
+
 }
 
 ReceivingFolder::ReceivingFolder(const String& wanted)
@@ -31,6 +38,8 @@ ReceivingFolder::ReceivingFolder(const String& wanted)
 {
 }
 
+// Gets an empty folder, which no other program uses: the one in the settings or, if that is impossible, a hidden one
+// beside it. Returns false if there is none. The folder is then the last of claimedFolders.
 bool ReceivingFolder::ClaimEmptyFolder()
 {
     MutexLock guard(lock);
@@ -38,16 +47,27 @@ bool ReceivingFolder::ClaimEmptyFolder()
     if (ContainsProgramFolder(NativePath(wantedFolder)))   // it must not be emptied
         return false;
     DeleteLeftovers();
+    if (ClaimFolder(wantedFolder))
+        return true;
 
-    bool isClaimed = ClaimFolder(wantedFolder);
-    constexpr int maxAttempts = 10;   // another program may choose the same free name at the same time
-    for (int i = 0; i < maxAttempts && !isClaimed; ++i)
-        isClaimed = ClaimFolder(FindFreeHiddenName(inUseSuffix));
-    if (isClaimed && claimedFolders.back().path != wantedFolder)
+    const bool hasHiddenFolder = ClaimHiddenFolder();
+    if (hasHiddenFolder)
         Log("The folder " + wantedFolder + " is taken. Files are received into " + claimedFolders.back().path);
-    return isClaimed;
+    return hasHiddenFolder;
 }
 
+// Tries several names, because another program may choose the same free one at the same time.
+bool ReceivingFolder::ClaimHiddenFolder()
+{
+    constexpr int maxAttempts = 10;
+    for (int i = 0; i < maxAttempts; ++i)
+        if (ClaimFolder(FindFreeHiddenName(inUseSuffix)))
+            return true;
+    return false;
+}
+
+// Returns the folder for the next received file. ClaimEmptyFolder must have succeeded before. If the folder was deleted
+// or renamed since then, this claims another one, or throws.
 String ReceivingFolder::GetOrRecreatePath()
 {
     MutexLock guard(lock);
@@ -61,9 +81,11 @@ String ReceivingFolder::GetOrRecreatePath()
     return claimedFolders.back().path + "\\";   // may be another folder by now
 }
 
+// Deletes everything that was received. What takes too long is deleted by another process, which continues after the
+// end of the program.
 void ReceivingFolder::Discard()
 {
-    constexpr int timeoutMs = 200;   // enough to delete a few series before the program ends
+    constexpr int timeoutMs = 200;   // for each folder; enough to delete a few series
     MutexLock guard(lock);
     for (const auto& [path, folderLock] : claimedFolders)
         if (folderLock->StillLocks(NativePath(path)))
@@ -71,7 +93,8 @@ void ReceivingFolder::Discard()
     claimedFolders.clear();
 }
 
-// Creates the folder if necessary. Returns false if another program uses it, or if it can't be written to or emptied.
+// Creates the folder if necessary, and adds it to claimedFolders with its lock, which keeps other programs from using
+// it. Returns false if another program has locked it, or if it can't be written to or emptied.
 bool ReceivingFolder::ClaimFolder(const String& folder)
 {
     const std::string nativePath = NativePath(folder);
@@ -84,42 +107,44 @@ bool ReceivingFolder::ClaimFolder(const String& folder)
 
     std::error_code error;
     const bool isEmpty = std::filesystem::is_empty(nativePath, error) && !error;
-    if (!isEmpty)   // its files are deleted in the background, so a new folder replaces it
-        return MoveToDiscarded(folder, DontWait) && ClaimFolder(folder);
+    if (!isEmpty) {   // its files are deleted in the background, so this claims a new folder with the same name
+        const bool isMoved = MoveToDiscarded(folder, DontWait);
+        return isMoved && ClaimFolder(folder);
+    }
     claimedFolders.push_back({folder, std::move(folderLock)});
     return true;
 }
 
-// Deletes the hidden folders that no program uses any more. A program that has crashed leaves its folder behind.
+// Deletes the hidden folders that no program uses any more: those that were discarded already, and those of programs
+// that have crashed.
 void ReceivingFolder::DeleteLeftovers() const
 {
-    const auto isHiddenFolder = [&](const FolderEntry& entry, const char* suffix) {
-        const String nameWithoutNumber = "." + name + suffix;
-        return entry.isFolder && entry.name.starts_with(nameWithoutNumber) &&
-               entry.name.size() > nameWithoutNumber.size() &&
-               entry.name.find_first_not_of("0123456789", nameWithoutNumber.size()) == std::string::npos;
-    };
     std::error_code error;
     for (const FolderEntry& entry : ListFolder(NativePath(parent.empty() ? ".\\" : parent), error)) {
         const String folder = parent + entry.name;
-        if (isHiddenFolder(entry, discardedSuffix))
+        if (entry.isFolder && IsNumbered(entry.name, "." + name + discardedSuffix))
             DeleteInBackground(NativePath(folder), std::chrono::milliseconds(DontWait));
-        if (isHiddenFolder(entry, inUseSuffix)) {
-            const FolderLock folderLock(NativePath(folder));
-            const bool isUnused = folderLock.IsHeld();   // otherwise another program would hold the lock
-            if (isUnused)
-                MoveToDiscarded(folder, DontWait);
-        }
+        if (entry.isFolder && IsNumbered(entry.name, "." + name + inUseSuffix))
+            DiscardIfUnused(folder);
     }
 }
 
-// Renames the folder, which takes no time, and deletes it in the background. Waits up to `timeoutMs` for the deletion.
-// Returns false if the folder can't be renamed.
+// While a program uses a folder, it holds the folder's lock.
+void ReceivingFolder::DiscardIfUnused(const String& folder) const
+{
+    const FolderLock folderLock(NativePath(folder));
+    const bool isUnused = folderLock.IsHeld();
+    if (isUnused)
+        MoveToDiscarded(folder, DontWait);
+}
+
+// Deletes the folder. If it contains anything, it is only renamed, which takes no time, and then deleted in the
+// background: this waits up to `timeoutMs` for the deletion. Returns false if the folder can't be renamed.
 bool ReceivingFolder::MoveToDiscarded(const String& folder, int timeoutMs) const
 {
     const std::string nativePath = NativePath(folder);
-    std::error_code notEmpty;
-    const bool wasEmpty = std::filesystem::remove(nativePath, notEmpty);
+    std::error_code error;
+    const bool wasEmpty = std::filesystem::remove(nativePath, error);   // only deletes empty folders
     if (wasEmpty)
         return true;
 
@@ -131,6 +156,7 @@ bool ReceivingFolder::MoveToDiscarded(const String& folder, int timeoutMs) const
     return true;
 }
 
+// Returns the path of a hidden folder that doesn't exist yet. Another program may create it before the caller does.
 String ReceivingFolder::FindFreeHiddenName(const char* suffix) const
 {
     for (int number = 1;; ++number) {

@@ -27,7 +27,9 @@ private:
     static constexpr int DontWait = 0;   // milliseconds
 
     bool ClaimFolder(const String& folder);
+    bool ClaimHiddenFolder();
     void DeleteLeftovers() const;
+    void DiscardIfUnused(const String& folder) const;
     bool MoveToDiscarded(const String& folder, int timeoutMs) const;
     String FindFreeHiddenName(const char* suffix) const;
 

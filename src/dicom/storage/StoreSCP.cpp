@@ -16,6 +16,8 @@ void StoreSCP::SetOutputFolder(const String& folder)
     server->SetOutputFolder(folder);
 }
 
+// Starts the thread that accepts connections. Does nothing while it runs. The thread shares the server object, because
+// it may outlive the service: see Stop.
 void StoreSCP::StartServer()
 {
     MutexLock guard(threadLock);
@@ -25,22 +27,24 @@ void StoreSCP::StartServer()
     thread = std::thread([server = server] { server->Run(); });
 }
 
+// Returns when the service's thread has ended. That thread first waits until all association threads have ended. So if
+// one of those calls this function, it must not wait itself: the service then ends later, and only needs the shared
+// server object.
 void StoreSCP::Stop()
 {
-    std::thread stopping;
+    std::thread serviceThread;
     {
         MutexLock guard(threadLock);
-        stopping.swap(thread);
+        serviceThread.swap(thread);   // so that a second call does nothing
     }
-    if (!stopping.joinable())
+    if (!serviceThread.joinable())
         return;
 
     server->RequestStop();
-    // The server's thread waits for the association threads to end, so an association thread must not wait for it.
     if (server->IsOnAssociationThread())
-        stopping.detach();
+        serviceThread.detach();
     else
-        stopping.join();
+        serviceThread.join();
 }
 
 StoreSCP::State StoreSCP::GetState() const
