@@ -10,13 +10,17 @@
 
 namespace osmara {
 
+// Reads the whole file once, but keeps only its middle slice. Returns null if the file is no volume, or can't be used.
+// The remark is then the reason, and otherwise a warning; "" if there is nothing to report.
 std::shared_ptr<NiftiFile> NiftiFile::Open(const String& path, const String& name, const StopFlag& isStopped)
 {
     VolumeReading preview = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
     const bool isRefused = !preview.image;
-    if (!preview.remark.empty())   // a reason, or a warning
+    if (!preview.remark.empty())
         Log(path + (isRefused ? " is not read: " : " is read, but ") + preview.remark);
-    return std::shared_ptr<NiftiFile>(isRefused ? nullptr : new NiftiFile(path, name, std::move(preview)));
+    if (isRefused)
+        return nullptr;
+    return std::shared_ptr<NiftiFile>(new NiftiFile(path, name, std::move(preview)));
 }
 
 String NiftiFile::GetShownName() const
@@ -24,24 +28,31 @@ String NiftiFile::GetShownName() const
     return PathForDisplay(name).Trim('/');
 }
 
-VolumeReading NiftiFile::Read(const StopFlag& isStopped) const
+// Returns why the file can't be read now; "" if nothing speaks against it. The reason doesn't contain the path, so that
+// a message can list files with the same reason together: the masks of a hundred organs may have been on a removed
+// stick.
+static String FindObstacle(const String& path, double voxelCount)
 {
     constexpr double bytesPerVoxel = 4 * sizeof(float);   // volume, texture, and as much again to work with them
+    if (!FileExists(path))
+        return "no longer there";
+    return HasMemoryFor(bytesPerVoxel * voxelCount) ? "" : "the memory has no room";
+}
+
+// Reads all voxels. If there is no image, the remark contains the reason, which may be shown to the user.
+VolumeReading NiftiFile::Read(const StopFlag& isStopped) const
+{
     const double voxelCount = double(preview.image->GetLargestPossibleRegion().GetNumberOfPixels());
     VolumeReading reading;
-    // These reasons don't contain the path, because the message lists files with the same reason together: a removed
-    // USB stick may have contained the masks of a hundred organs.
-    if (!FileExists(path))
-        reading.remark = "no longer there";
-    else if (!HasMemoryFor(bytesPerVoxel * voxelCount))
-        reading.remark = "the memory has no room";
-    else
+    reading.remark = FindObstacle(path, voxelCount);
+    if (reading.remark.empty())
         reading = ReadVolumeFile(path, KeptVoxels::All, isStopped);
     if (!reading.image && !isStopped())
         Log(path + " is not read: " + reading.remark);
     return reading;
 }
 
+// The signal is sent after the lock was released, because its handlers may wait for other threads.
 void NiftiCollection::AddFile(const std::shared_ptr<NiftiFile>& file)
 {
     {
@@ -69,33 +80,50 @@ void NiftiDirectory::AddCollection(const std::shared_ptr<NiftiCollection>& colle
     CollectionAdded(collection);
 }
 
-std::shared_ptr<NiftiCollection> ReadNiftiFolder(const String& folder, const StopFlag& isStopped)
-{
-    struct FoundFile {
-        String path;
-        int bytes;
-        std::shared_ptr<NiftiFile> volume;   // null until it is read, and for other files
-    };
-    std::vector<FoundFile> foundFiles;
-    const auto addFile = [&](const String& path) { foundFiles.push_back({path, GetFileSize(path), nullptr}); };
-    const String folderWithoutBackslash = folder.substr(0, folder.find_last_not_of('\\') + 1);
-    constexpr bool withSubfolders = true;
-    ForEachFile(folderWithoutBackslash + "\\", withSubfolders, addFile, isStopped);
+namespace {
 
-    // Otherwise all threads may end up waiting for the one that reads the largest file.
+struct FoundFile {
+    String path;
+    int bytes;
+    std::shared_ptr<NiftiFile> volume;   // null until it is read, and for other files
+};
+
+// Lists all files below the folder, in the order in which they are found. The folder has no backslash at its end.
+std::vector<FoundFile> ListFiles(const String& folder, const StopFlag& isStopped)
+{
+    std::vector<FoundFile> files;
+    const auto addFile = [&](const String& path) { files.push_back({path, GetFileSize(path), nullptr}); };
+    constexpr bool withSubfolders = true;
+    ForEachFile(folder + "\\", withSubfolders, addFile, isStopped);
+    return files;
+}
+
+// Reads the files on several threads. Begins with the largest: otherwise all threads may end up waiting for the one
+// that reads it. The order of `files` stays the same.
+void OpenFiles(std::vector<FoundFile>& files, const String& folder, const StopFlag& isStopped)
+{
     std::vector<FoundFile*> largestFirst;
-    for (FoundFile& file : foundFiles)
+    for (FoundFile& file : files)
         largestFirst.push_back(&file);
     std::ranges::stable_sort(largestFirst, std::greater(), &FoundFile::bytes);
     RunParallel(largestFirst.size(), [&](size_t i) {
         FoundFile& file = *largestFirst[i];
-        const String pathInFolder = file.path.Substring(folderWithoutBackslash.size());
+        const String pathInFolder = file.path.Substring(folder.size());
         if (!isStopped())
             file.volume = NiftiFile::Open(file.path, pathInFolder, isStopped);
     });
+}
 
+}
+
+// Returns when all files are read, or `isStopped` has become true: the collection is then incomplete.
+std::shared_ptr<NiftiCollection> ReadNiftiFolder(const String& folder, const StopFlag& isStopped)
+{
+    const String folderWithoutBackslash = folder.substr(0, folder.find_last_not_of('\\') + 1);
+    std::vector<FoundFile> files = ListFiles(folderWithoutBackslash, isStopped);
+    OpenFiles(files, folderWithoutBackslash, isStopped);
     const auto collection = std::make_shared<NiftiCollection>(folder);
-    for (const FoundFile& file : foundFiles)
+    for (const FoundFile& file : files)
         if (file.volume)
             collection->AddFile(file.volume);
     return collection;

@@ -28,9 +28,11 @@ public:
     String GetText() const override { return "Files: " + String(fileCount.load()); }   // the browser's title
 
 private:
+    std::shared_ptr<Control> MakeMniButton();
     std::shared_ptr<Control> MakeButtons();
     void PostClearing();
     void ClearImages();
+    void AddCollection(const std::shared_ptr<NiftiCollection>& collection, const StopFlag& isStopped);
     void OnCollectionAdded(const std::shared_ptr<NiftiCollection>& collection);   // null empties the list
 
     std::shared_ptr<NiftiDirectory> directory;

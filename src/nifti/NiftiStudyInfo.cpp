@@ -40,12 +40,14 @@ public:
     // Keeps its size, whatever the layout wants.
     void SetBounds(int newTop, int newLeft, int, int) override { Panel::SetBounds(newTop, newLeft, width, height); }
 
-    // Creates the controls once the preview is visible, but only for a few previews in each frame.
+    // Called in each frame in which the preview is visible. Its controls are created in the first one that has time for
+    // them: the strip allows only a few previews in each frame, so that the program stays responsive.
     void Render() override
     {
         if (!hasControls) {
+            const bool isAllowed = budget->remainingPictures > 0;
             --budget->remainingPictures;
-            if (budget->remainingPictures >= 0)
+            if (isAllowed)
                 CreateControls();
             RequestFrame();   // draws the new controls, or tries again
         }
@@ -79,37 +81,54 @@ public:
     }
 
 private:
+    // Creates view and button. If the list was cleared in the meantime, the preview stays empty.
     void CreateControls()
     {
         hasControls = true;
         const auto shownFile = file.lock();
-        if (!shownFile)   // the list was cleared in the meantime
+        if (!shownFile)
             return;
-        view = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
-        const VolumeReading& preview = shownFile->GetPreview();
-        view->SetImage(preview.image, {preview.lowest, preview.highest});
-        // Sent when the user steps through the slices, or changes the window. Either reads the slice if it is missing.
-        for (auto* const signal : {&view->ImageChanged, &view->DisplayChanged})
-            Listen(*signal, [this](auto) {
-                if (view->LacksSlice())
-                    PostToGuiThread("NiftiFilesPreview::ReadFile", BindWeak(this, &NiftiFilesPreview::ReadAllSlices));
-            });
-
-        constexpr int buttonSize = 16, picture = 281;
-        constexpr int buttonTop = previewSize - buttonSize, buttonLeft = buttonTop;
-        button = MakeControl<PictureButton>("ButtonImport", buttonTop, buttonLeft, buttonSize, buttonSize, picture,
-                                            picture, "");
-        button->framed = true;
-        Listen(button->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
-
+        view = MakeView(shownFile->GetPreview());
+        button = MakeImportButton();
         const String fileName = shownFile->GetShownName();
         view->SetTooltip(fileName);
         button->SetTooltip(fileName);
-        AddChild(button);
+        AddChild(button);   // the first child is in front
         AddChild(view);
     }
 
-    // Reads the file on another thread. Before that, the preview that has all slices of its file releases them.
+    // The view can only show the file's middle slice at first. It reports when the user steps through the slices or
+    // changes the window: then the others are read.
+    std::shared_ptr<WindowedVolumeView> MakeView(const VolumeReading& preview)
+    {
+        const auto newView = MakeControl<WindowedVolumeView>("WindowedVolumeView", 0, 0, previewSize, previewSize);
+        newView->SetImage(preview.image, {preview.lowest, preview.highest});
+        for (auto* const signal : {&newView->ImageChanged, &newView->DisplayChanged})
+            Listen(*signal, [this](auto) { PostReadingIfSliceIsMissing(); });
+        return newView;
+    }
+
+    // The button is in the lower right corner of the preview.
+    std::shared_ptr<PictureButton> MakeImportButton()
+    {
+        constexpr int size = 16, top = previewSize - size, left = previewSize - size;
+        constexpr int picture = 281, pressedPicture = picture;   // a small arrow, from resources/pictures/Pictures.cpp
+        const auto newButton =
+            MakeControl<PictureButton>("ButtonImport", top, left, size, size, picture, pressedPicture, "");
+        newButton->framed = true;   // although it has no text
+        Listen(newButton->clicked, [this](auto) { NiftiImport::PromptImportMode(file); });
+        return newButton;
+    }
+
+    // Called on the mouse thread.
+    void PostReadingIfSliceIsMissing()
+    {
+        if (view->LacksSlice())
+            PostToGuiThread("NiftiFilesPreview::ReadFile", BindWeak(this, &NiftiFilesPreview::ReadAllSlices));
+    }
+
+    // Reads the whole file on another thread, and then calls ShowReading on the main thread. To save memory, only one
+    // preview of the strip may have all slices: the one that had them before releases them. Main thread.
     void ReadAllSlices()
     {
         const auto shownFile = file.lock();
@@ -122,19 +141,19 @@ private:
         budget->previewWithAllSlices = SharedFromThisAs<NiftiFilesPreview>();
         note = "Reading...";
 
-        const StopFlag isStopped = budget->reading.Begin();
-        const auto showReading = BindWeak(this, &NiftiFilesPreview::ShowReading);
+        const StopFlag isStopped = budget->reading.Begin();   // true once another preview begins to read
+        const auto showReading = BindWeak(this, &NiftiFilesPreview::ShowReading, isStopped);
         RunDetachedTask("NiftiFilesPreview::ReadFile", [shownFile, isStopped, showReading] {
             const VolumeReading reading = shownFile->Read(isStopped);
-            PostToGuiThread("NiftiFilesPreview::ShowFile", [isStopped, showReading, reading] {
-                if (!isStopped())
-                    showReading(reading);
-            });
+            PostToGuiThread("NiftiFilesPreview::ShowFile", [showReading, reading] { showReading(reading); });
         });
     }
 
-    void ShowReading(const VolumeReading& reading)
+    // Shows the result of ReadAllSlices, unless another preview has begun to read in the meantime. Main thread.
+    void ShowReading(const StopFlag& isStopped, const VolumeReading& reading)
     {
+        if (isStopped())
+            return;
         if (reading.image) {
             note.clear();
             view->SetSlices(reading.image);
@@ -166,6 +185,7 @@ NiftiStudyInfo::NiftiStudyInfo(String name, std::shared_ptr<NiftiCollection> col
 {
 }
 
+// The collection may send its signal on any thread, so the previews are added by a task of the main thread.
 void NiftiStudyInfo::Connect()
 {
     Listen(collection->FileAdded, [this](auto) {
@@ -174,14 +194,16 @@ void NiftiStudyInfo::Connect()
     AddNewFiles();
 }
 
+// Adds a preview for each file that has none yet. A collection only grows, so these are the files at its end.
 void NiftiStudyInfo::AddNewFiles()
 {
     const LayoutPause layoutPause(SharedFromThisAs<ControlGroup>());   // updates the layout once, at the end
     const NiftiCollection::Files files = collection->GetFiles();
-    for (; shownFiles < files.size(); ++shownFiles)
-        Add(MakeControl<NiftiFilesPreview>("NiftiFilesPreview", files[shownFiles], budget));
+    for (; previewCount < files.size(); ++previewCount)
+        Add(MakeControl<NiftiFilesPreview>("NiftiFilesPreview", files[previewCount], budget));
 }
 
+// Draws the previews, of which each takes one from the budget if it still has to create its controls.
 void NiftiStudyInfo::Render()
 {
     constexpr int maxPicturesPerFrame = 2;

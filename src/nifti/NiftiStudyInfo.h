@@ -19,7 +19,7 @@ private:
     void AddNewFiles();
 
     const std::shared_ptr<NiftiCollection> collection;
-    size_t shownFiles = 0;
+    size_t previewCount = 0;
     const std::shared_ptr<PreviewBudget> budget;
 };
 

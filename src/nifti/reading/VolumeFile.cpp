@@ -24,27 +24,44 @@ static bool HasVolumeExtension(const String& path)
                                [&](const char* extension) { return lowerCasePath.ends_with(extension); });
 }
 
-// Recognises the format by the first bytes. Returns nothing if the file is no volume. Throws if its header can't be
-// used; `isVolume` is then true already.
-static std::optional<StoredVolume> ReadHeader(const String& path, bool& isVolume)
+namespace {
+
+enum class VolumeFormat { Nifti, MetaImage, None };   // None: the file is no volume
+
+// What is needed to read a header.
+struct FileBeginning {
+    VolumeFormat format = VolumeFormat::None;
+    ByteStream::Compression compression = ByteStream::Plain;
+    String bytes;   // the first ones, decompressed; they contain the whole header
+};
+
+}
+
+// Recognises the format by the first bytes, whatever the file is called. Throws if the file can't be read.
+static FileBeginning ReadBeginning(const String& path)
 {
     String start = ReadFirstBytes(path, ByteStream::Plain, NiftiHeaderBytes);
     const bool isCompressed = start.starts_with("\x1f\x8b");   // the magic number of gzip
     const auto compression = isCompressed ? ByteStream::Compressed : ByteStream::Plain;
     if (isCompressed)
         start = ReadFirstBytes(path, compression, NiftiHeaderBytes);
-    if (IsNiftiHeader(path, start)) {
-        isVolume = true;
-        return ReadNiftiHeader(path, start, compression);
-    }
+    if (IsNiftiHeader(path, start))
+        return {VolumeFormat::Nifti, compression, start};
 
     if (isCompressed || !MayBeMetaHeader(start))
         return {};
-    const String text = ReadFirstBytes(path, compression, MaxMetaHeaderBytes);
+    String text = ReadFirstBytes(path, compression, MaxMetaHeaderBytes);
     if (!IsMetaHeader(text))
         return {};
-    isVolume = true;
-    return ReadMetaHeader(path, text);
+    return {VolumeFormat::MetaImage, compression, std::move(text)};
+}
+
+// Throws if the header can't be used.
+static StoredVolume ReadHeader(const String& path, const FileBeginning& beginning)
+{
+    if (beginning.format == VolumeFormat::Nifti)
+        return ReadNiftiHeader(path, beginning.bytes, beginning.compression);
+    return ReadMetaHeader(path, beginning.bytes);
 }
 
 // The voxels may be in other files than the header.
@@ -56,29 +73,40 @@ static std::vector<FileStamp> GetStampsOfVoxelFiles(const StoredVolume& stored)
     return stamps;
 }
 
+// Reads the voxels that the header describes. Throws if one of the files was changed in the meantime, because the
+// voxels may then be partly old and partly new. `headerStamp` is the state of the header's file before that was read.
+static VolumeReading ReadUnchangedVoxels(const String& path, const FileStamp& headerStamp, const StoredVolume& stored,
+                                         KeptVoxels kept, const StopFlag& isStopped)
+{
+    const std::vector<FileStamp> voxelStamps = GetStampsOfVoxelFiles(stored);
+    VolumeReading reading = ReadVoxels(stored, kept, isStopped);
+    const bool hasChanged =
+        GetFileStamp(NativePath(path)) != headerStamp || GetStampsOfVoxelFiles(stored) != voxelStamps;
+    if (hasChanged)
+        throw UnusableFileError("another program is saving it just now");
+    return reading;
+}
+
+// Returns a reading without an image if the file can't be used. It contains the reason only if the file is a volume by
+// its name or its first bytes: nobody needs a reason why another file is none.
 VolumeReading ReadVolumeFile(const String& path, KeptVoxels kept, const StopFlag& isStopped)
 {
     bool isVolume = HasVolumeExtension(path);
-    String reason;
+    String reason = "it does not begin with a whole NIfTI or MetaImage header";
     try {
         const FileStamp headerStamp = GetFileStamp(NativePath(path));
-        if (const auto stored = ReadHeader(path, isVolume)) {
-            const std::vector<FileStamp> voxelStamps = GetStampsOfVoxelFiles(*stored);
-            VolumeReading reading = ReadVoxels(*stored, kept, isStopped);
-            const bool hasChanged =
-                GetFileStamp(NativePath(path)) != headerStamp || GetStampsOfVoxelFiles(*stored) != voxelStamps;
-            if (hasChanged)   // the voxels may be partly old and partly new
-                throw UnusableFileError("another program is saving it just now");
-            return reading;
+        const FileBeginning beginning = ReadBeginning(path);
+        if (beginning.format != VolumeFormat::None) {
+            isVolume = true;
+            return ReadUnchangedVoxels(path, headerStamp, ReadHeader(path, beginning), kept, isStopped);
         }
-        reason = "it does not begin with a whole NIfTI or MetaImage header";
     } catch (const std::bad_alloc&) {
         reason = "there is not enough memory";
     } catch (const std::exception& error) {
         reason = error.what();
     }
     VolumeReading refused;
-    if (isVolume)   // nobody needs a reason why another file is no volume
+    if (isVolume)
         refused.remark = reason;
     return refused;
 }
