@@ -13,32 +13,40 @@ LightingForm::LightingForm(String name, int top, int left, int width, int height
     resizableLeft = resizableRight = true;
 }
 
+static ControlPtr MakeLightingRow(const String& name, const char* caption, const ControlPtr& control)
+{
+    constexpr int captionWidth = 150;
+    return Captioned("Label" + name, caption, captionWidth, control);
+}
+
+// Makes a row with a slider for a setting from 0 to 1. "Set Default" in the slider's menu restores `defaultValue`.
+ControlPtr LightingForm::MakeSliderRow(const String& name, const char* caption, float CurrentDrawSettings::*setting,
+                                       float defaultValue)
+{
+    const auto slider = MakeSlider("Slider" + name, WidthFromLayout);
+    bindings.Bind(slider, setting, defaultValue, 0, 1);
+    return MakeLightingRow(name, caption, Stretched(slider));
+}
+
 void LightingForm::Connect()
 {
     Form::Connect();
     SetText("Lighting");
-    const auto makeRow = [](const String& name, const char* caption, const ControlPtr& control) {
-        constexpr int captionWidth = 150;
-        return Captioned("Label" + name, caption, captionWidth, control);
-    };
-    const auto makeSliderRow = [&](const String& name, const char* caption, float CurrentDrawSettings::*field,
-                                   float defaultValue) {
-        const auto slider = MakeSlider("Slider" + name, WidthFromLayout);
-        bindings.Bind(slider, field, defaultValue, 0, 1);
-        return makeRow(name, caption, Stretched(slider));
-    };
-
     const auto shininess =
         MakeControl<TextBox>("TextShininess", 0, 0, 50, SingleLine, WithoutWordWrap, TextEdit::KeepCase);
-    shininess->SetText("32.0");
+    shininess->SetText("32.0");   // the initial value of MaterialShininess
     shininess->charFilter = IsDecimalChar;
     Listen(shininess->changed, [](auto, const String& typed) { OnShininessChanged(typed); });
 
-    SetContent(Column({makeSliderRow("Ambience", "Ambience: ", &CurrentDrawSettings::LightAmbient, 0.6f),
-                       makeSliderRow("Diffuse", "Diffuse: ", &CurrentDrawSettings::LightDiffuse, 0.15f),
-                       makeSliderRow("Specular", "Specular: ", &CurrentDrawSettings::MaterialSpecular, 1),
-                       makeRow("Shininess", "Shininess: ", FixedSize(shininess)),
-                       makeSliderRow("GradientMinimum", "Grad Min: ", &CurrentDrawSettings::GradientMinimum, 1)}));
+    using Field = CurrentDrawSettings;
+    const CurrentDrawSettings initial;
+    constexpr float defaultGradientMinimum = 1;   // not the initial value, which is much smaller
+    SetContent(
+        Column({MakeSliderRow("Ambience", "Ambience: ", &Field::LightAmbient, initial.LightAmbient),
+                MakeSliderRow("Diffuse", "Diffuse: ", &Field::LightDiffuse, initial.LightDiffuse),
+                MakeSliderRow("Specular", "Specular: ", &Field::MaterialSpecular, initial.MaterialSpecular),
+                MakeLightingRow("Shininess", "Shininess: ", FixedSize(shininess)),
+                MakeSliderRow("GradientMinimum", "Grad Min: ", &Field::GradientMinimum, defaultGradientMinimum)}));
 }
 
 // Ignores 0 and texts that are no number, which occur while the user is typing.

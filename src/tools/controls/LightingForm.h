@@ -14,6 +14,8 @@ public:
     void OnUpdate() override { bindings.Update(); }
 
 private:
+    std::shared_ptr<Control> MakeSliderRow(const String& name, const char* caption, float CurrentDrawSettings::*setting,
+                                           float defaultValue);
     static void OnShininessChanged(const String& typed);
 
     SettingsBindings bindings;

@@ -31,11 +31,14 @@ private:
 
     ControlPtr MakeOpacitySliders();
     ControlPtr MakeToggles();
+    std::vector<ControlPtr> MakeToolToggles();
     ControlPtr MakeStretchSliders();
-    std::shared_ptr<Slider> MakeStretchSlider(const char* name, const char* tooltip,
-                                              float CurrentDrawSettings::*stretch,
-                                              float CurrentDrawSettings::*otherStretch);
+    ControlPtr MakeStretchSlider(const char* name, const char* caption, const char* tooltip,
+                                 float CurrentDrawSettings::*stretch, float CurrentDrawSettings::*otherStretch);
+    ControlPtr MakeLinkBox();
     std::vector<ControlPtr> MakeSliderRows();
+    std::shared_ptr<Slider> MakeRotationSlider();
+    void BindOpacity(const std::shared_ptr<Slider>& slider, float CurrentDrawSettings::*opacity);
     void MoveCameraWith(const std::shared_ptr<Slider>& slider, void (Camera::*setPosition)(double));
     bool ShowToolExclusively(ToolForm tool);   // closes the tool if it was open; true if it is open now
     void ConnectTool(const std::shared_ptr<PictureToggleButton>& toggle, ToolForm tool);
@@ -43,6 +46,7 @@ private:
     void PlaceAtBottom();
     void PlacePanelsAfterResize();
     void UpdateToolToggles();
+    void UpdateCameraSliders();
     void EnableControls(const CurrentDrawSettings& settings);
     void UpdateTitle(const BodyArea& area, const CurrentDrawSettings& settings);
 
@@ -56,7 +60,15 @@ private:
     std::vector<std::shared_ptr<Label>> axialLabels;
 
     SettingsBindings bindings;
-    glm::ivec3 lastArrangement{0};   // size of the window, and whether "Info" was floating, when the panels were placed
+
+    // What the places of the panels depend on.
+    struct PanelSituation {
+        int windowWidth = 0, windowHeight = 0;
+        bool isInfoFloating = false;
+
+        bool operator==(const PanelSituation&) const = default;
+    };
+    PanelSituation lastSituation;   // when the panels were last placed
 };
 
 inline Instance<OpacityForm> OpacityFormInstance;

@@ -36,9 +36,37 @@ int HalfSliderWidth(int formWidth)
     return (formWidth - 30) / 2;
 }
 
+// Arranges the sliders for one half of the axial view, with their caption between them.
+ControlPtr ArrangeHalf(const std::shared_ptr<Slider>& templateSlider, const char* caption,
+                       const std::shared_ptr<Slider>& scanSlider)
+{
+    const ControlPtr label =
+        Centred(MakeLabel(templateSlider->name + "Label", templateSlider->width, caption, Label::Centred));
+    const bool hasScanSlider = !IsThinClient();
+    return hasScanSlider ? Column({templateSlider, label, scanSlider}) : Column({templateSlider, label});
 }
 
-// In the names, "Left" and "Right" are the sides of the screen. The patient's right side is on its left.
+// A slider with its caption at the left.
+struct SliderRow {
+    enum { AxialView, View3D } view;   // to which the slider applies
+    const char *labelName, *caption;
+    std::shared_ptr<Slider> slider;
+};
+
+// Returns the width that the longest caption needs. If all labels have it, the sliders beside them are aligned.
+int CommonLabelWidth(const std::vector<SliderRow>& rows)
+{
+    constexpr int gapBesideLabel = 8;
+    int longest = 0;
+    for (const SliderRow& row : rows)
+        longest = std::max<int>(longest, MakeLabel("", WidthOfText, row.caption)->width);
+    return longest + gapBesideLabel;
+}
+
+}
+
+// Makes the controls that are used again later; Connect makes the others. In the names, "Left" and "Right" are the
+// sides of the screen. The patient's right side is on the left of the screen, so the tooltips name the opposite side.
 OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       LeftScanSlider(MakeSlider<IncrementalSlider>("LeftScanSlider", HalfSliderWidth(width),
@@ -55,6 +83,7 @@ OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
 {
 }
 
+// Makes the content of this panel, whose name on the screen is "Controls".
 void OpacityForm::Connect()
 {
     MinimalForm::Connect();
@@ -63,14 +92,22 @@ void OpacityForm::Connect()
     AddMenus();
     SetContent(Column(rows));
     SetHeight(content->GetHeight() + 2 * margin);
-    PlaceAtBottom();
+    PlaceAtBottom();   // this needs the height
     SetText("Controls");
     constexpr bool canSlideAlongEdge = true;
     SetDockSide(Settings::FullScreen ? DockedBottom : Undocked, canSlideAlongEdge);
 }
 
-// Makes the sliders for the opacity of template and scans, separately for the two halves of the screen. The left half
-// shows the patient's right side.
+// Binds the slider to a setting from 0 to 1. "Set Default" in the slider's menu restores the initial value.
+void OpacityForm::BindOpacity(const std::shared_ptr<Slider>& slider, float Field::*opacity)
+{
+    const CurrentDrawSettings initial;
+    bindings.Bind(slider, opacity, initial.*opacity, 0, 1);
+}
+
+// Makes the sliders that fade the template and the scans in the axial view, separately for its two halves. The left
+// half of the screen shows the patient's right side: the names of controls and settings refer to the screen, and the
+// texts to the patient.
 ControlPtr OpacityForm::MakeOpacitySliders()
 {
     const int halfWidth = LeftScanSlider->width;
@@ -78,21 +115,15 @@ ControlPtr OpacityForm::MakeOpacitySliders()
         MakeSlider<IncrementalSlider>("LeftSlider", halfWidth, "Fades the template on the patient's right side.");
     const auto rightTemplateSlider =
         MakeSlider<IncrementalSlider>("RightSlider", halfWidth, "Fades the template on the patient's left side.");
-    constexpr float defaultTemplateOpacity = 0.5f, defaultScanOpacity = 1;
-    bindings.Bind(leftTemplateSlider, &Field::LeftOpacity2D, defaultTemplateOpacity, 0, 1);
-    bindings.Bind(LeftScanSlider, &Field::LeftScanOpacity2D, defaultScanOpacity, 0, 1);
-    bindings.Bind(rightTemplateSlider, &Field::RightOpacity2D, defaultTemplateOpacity, 0, 1);
-    bindings.Bind(RightScanSlider, &Field::RightScanOpacity2D, defaultScanOpacity, 0, 1);
+    BindOpacity(leftTemplateSlider, &Field::LeftOpacity2D);
+    BindOpacity(LeftScanSlider, &Field::LeftScanOpacity2D);
+    BindOpacity(rightTemplateSlider, &Field::RightOpacity2D);
+    BindOpacity(RightScanSlider, &Field::RightScanOpacity2D);
 
-    const auto makeHalf = [halfWidth](const ControlPtr& templateSlider, const char* labelName, const char* caption,
-                                      const ControlPtr& scanSlider) {
-        const ControlPtr label = Centred(MakeLabel(labelName, halfWidth, caption, Label::Centred));
-        return IsThinClient() ? Column({templateSlider, label}) : Column({templateSlider, label, scanSlider});
-    };
     constexpr int spacing = 4;
     const auto halves = MakeControl<EqualHorizontalLayout>(spacing);
-    halves->AddContent(makeHalf(leftTemplateSlider, "LeftSliderLabel", "2D Right Half", LeftScanSlider));
-    halves->AddContent(makeHalf(rightTemplateSlider, "RightSliderLabel", "2D Left Half", RightScanSlider));
+    halves->AddContent(ArrangeHalf(leftTemplateSlider, "2D Right Half", LeftScanSlider));
+    halves->AddContent(ArrangeHalf(rightTemplateSlider, "2D Left Half", RightScanSlider));
     return halves;
 }
 
@@ -112,74 +143,89 @@ ControlPtr OpacityForm::MakeToggles()
     wire->Bind(WireframeMode);
     Listen(wire->changed, [](auto, bool) { ElementStateChanged(); });   // redraws the views
 
-    const auto makeToolToggle = [this](ToolForm tool, const char* name, const char* caption, int icon,
-                                       const char* tooltip) {
-        const auto toggle = MakeToggle(name, caption, icon, tooltip);
-        ConnectTool(toggle, tool);
-        return toggle;
-    };
     ConnectTool(ButtonAOI, ToolForm::AreaOfInterest);
-    const auto draw = makeToolToggle(ToolForm::DrawTools, "ButtonDraw", "Draw", Icon::Draw,
-                                     "Turns the draw mode for the axial view On/Off.");
-    const auto drill =
-        makeToolToggle(ToolForm::Drill, "ButtonDrill", "Drill", Icon::Drill, "Opens and closes the Drill Tool.");
-    const auto proximity = makeToolToggle(ToolForm::Proximity, "ButtonProximity", "Proximity", Icon::Proximity,
-                                          "Opens and closes the Proximity Tool.");
-    const auto deform = makeToolToggle(ToolForm::Displacement, "ButtonDeform", "Deform", Icon::Deform,
-                                       "Opens and closes the Deformation Tool.");
-    const auto smudge =
-        makeToolToggle(ToolForm::Smudge, "ButtonSmudge", "Smudge", Icon::Smudge, "Opens and closes the Smudge Tool.");
-    return Centred(Row({scroll, ButtonAOI, wire, Button2D, Button3D, draw, drill, proximity, deform, smudge, prone}));
+    std::vector<ControlPtr> row{scroll, ButtonAOI, wire, Button2D, Button3D};
+    std::ranges::copy(MakeToolToggles(), std::back_inserter(row));
+    row.push_back(prone);
+    return Centred(Row(row));
 }
 
-// Makes a slider that stretches the template in the axial view along one axis. While both axes are linked, it changes
-// the other one, too: this handler runs after that of `bindings`, so `stretch` has its new value.
-std::shared_ptr<Slider> OpacityForm::MakeStretchSlider(const char* name, const char* tooltip, float Field::*stretch,
-                                                       float Field::*otherStretch)
+// Makes the toggles that open and close a tool, except ButtonAOI, which the constructor has made.
+std::vector<ControlPtr> OpacityForm::MakeToolToggles()
 {
-    const int sliderWidth = (width - 75) / 2;   // leaves room for the box "Link"
-    const auto slider = MakeSlider<IncrementalSlider>(name, sliderWidth, tooltip);
-    bindings.Bind(slider, stretch, 1, 0, 2);
+    const struct {
+        ToolForm tool;
+        const char *name, *caption;
+        int icon;
+        const char* tooltip;
+    } table[] = {
+        {ToolForm::DrawTools, "ButtonDraw", "Draw", Icon::Draw, "Turns the draw mode for the axial view On/Off."},
+        {ToolForm::Drill, "ButtonDrill", "Drill", Icon::Drill, "Opens and closes the Drill Tool."},
+        {ToolForm::Proximity, "ButtonProximity", "Proximity", Icon::Proximity, "Opens and closes the Proximity Tool."},
+        {ToolForm::Displacement, "ButtonDeform", "Deform", Icon::Deform, "Opens and closes the Deformation Tool."},
+        {ToolForm::Smudge, "ButtonSmudge", "Smudge", Icon::Smudge, "Opens and closes the Smudge Tool."}};
+    std::vector<ControlPtr> toggles;
+    for (const auto& row : table) {
+        const auto toggle = MakeToggle(row.name, row.caption, row.icon, row.tooltip);
+        ConnectTool(toggle, row.tool);
+        toggles.push_back(toggle);
+    }
+    return toggles;
+}
+
+// Makes a slider, below its caption, that stretches the template in the axial view along one axis. While both axes are
+// linked, it stretches the other one equally.
+ControlPtr OpacityForm::MakeStretchSlider(const char* name, const char* caption, const char* tooltip,
+                                          float Field::*stretch, float Field::*otherStretch)
+{
+    constexpr int roomForLinkBox = 75;   // the box "Link" is between the two sliders
+    const auto slider = MakeSlider<IncrementalSlider>(name, (width - roomForLinkBox) / 2, tooltip);
+    constexpr float unstretched = 1, least = 0, greatest = 2;
+    bindings.Bind(slider, stretch, unstretched, least, greatest);
+    // This must come after Bind, whose handler first changes `stretch`.
     Listen(slider->valueChanged, [stretch, otherStretch](auto, float) {
         ChangeDrawSettings([stretch, otherStretch](CurrentDrawSettings& settings) {
             if (settings.LinkStretches)
                 settings.*otherStretch = settings.*stretch;
         });
     });
+
+    const auto label = MakeLabel(slider->name + "Label", slider->width, caption, Label::Centred, slider->GetTooltip());
     axialControls.push_back(slider);
-    return slider;
+    axialLabels.push_back(label);
+    return Column({Centred(label), slider});
+}
+
+// Makes the box "Link", below its caption. While it is ticked, each of the two sliders beside it changes both
+// stretches.
+ControlPtr OpacityForm::MakeLinkBox()
+{
+    const char* const tooltip = "Links the horizontal and vertical stretching.";
+    constexpr auto noBoundValue = nullptr;
+    constexpr bool isInverted = false, inPictureStyle = true;
+    const auto box = MakeControl<CheckBox>("Linked", 0, 0, noBoundValue, isInverted, inPictureStyle);
+    const auto label = MakeLabel("LinkedLabel", WidthOfText, "Link", Label::Centred, tooltip);
+    box->SetTooltip(tooltip);
+    bindings.Bind(box, &Field::LinkStretches);
+    axialControls.push_back(box);
+    axialLabels.push_back(label);
+    return Column({label, Centred(box)});
 }
 
 // Makes both sliders that stretch the axial view, and between them the box that links them.
 ControlPtr OpacityForm::MakeStretchSliders()
 {
-    const char* const linkTooltip = "Links the horizontal and vertical stretching.";
-    constexpr auto noBoundValue = nullptr;
-    constexpr bool isInverted = false, inPictureStyle = true;
-    const auto link = MakeControl<CheckBox>("Linked", 0, 0, noBoundValue, isInverted, inPictureStyle);
-    const auto linkLabel = MakeLabel("LinkedLabel", WidthOfText, "Link", Label::Centred, linkTooltip);
-    link->SetTooltip(linkTooltip);
-    bindings.Bind(link, &Field::LinkStretches);
-    axialControls.push_back(link);
-    axialLabels.push_back(linkLabel);
-
-    const auto addLabel = [this](const std::shared_ptr<Slider>& slider, const char* caption) {
-        const auto label =
-            MakeLabel(slider->name + "Label", slider->width, caption, Label::Centred, slider->GetTooltip());
-        axialLabels.push_back(label);
-        return Column({Centred(label), slider});
-    };
-    const ControlPtr horizontal = addLabel(MakeStretchSlider("HorizontalSlider", "Stretches the template horizontally.",
-                                                             &Field::Magnify2DX, &Field::Magnify2DY),
-                                           "2D Horizontal");
-    const ControlPtr vertical = addLabel(MakeStretchSlider("VerticalSlider", "Stretches the template vertically.",
-                                                           &Field::Magnify2DY, &Field::Magnify2DX),
-                                         "2D Vertical");
+    const ControlPtr linkBox = MakeLinkBox();
+    const ControlPtr horizontal =
+        MakeStretchSlider("HorizontalSlider", "2D Horizontal", "Stretches the template horizontally.",
+                          &Field::Magnify2DX, &Field::Magnify2DY);
+    const ControlPtr vertical = MakeStretchSlider("VerticalSlider", "2D Vertical", "Stretches the template vertically.",
+                                                  &Field::Magnify2DY, &Field::Magnify2DX);
     constexpr int spacing = 4;
-    return MakeControl<CenterPriorityLayout>(horizontal, Column({linkLabel, Centred(link)}), vertical, spacing);
+    return MakeControl<CenterPriorityLayout>(horizontal, linkBox, vertical, spacing);
 }
 
-// `setPosition` takes a position from 0 to 1, like the slider's.
+// Lets the slider move the camera of the 3D view. `setPosition` takes the position of the slider, from 0 to 1.
 void OpacityForm::MoveCameraWith(const std::shared_ptr<Slider>& slider, void (Camera::*setPosition)(double))
 {
     Listen(slider->valueChanged, [setPosition](auto, float position) {
@@ -188,43 +234,41 @@ void OpacityForm::MoveCameraWith(const std::shared_ptr<Slider>& slider, void (Ca
     });
 }
 
+// Makes the slider that rotates the axial view.
+std::shared_ptr<Slider> OpacityForm::MakeRotationSlider()
+{
+    const auto slider = MakeSlider("RotationSlider", FullSliderWidth(width), "Rotates the axial slice.");
+    constexpr float unrotated = 0, leastDegrees = -180, greatestDegrees = 180;
+    bindings.Bind(slider, &Field::ViewRoll, unrotated, leastDegrees, greatestDegrees);
+    axialControls.push_back(slider);
+    return slider;
+}
+
 // Makes a row for each slider that has its caption at the left.
 std::vector<ControlPtr> OpacityForm::MakeSliderRows()
 {
     const int sliderWidth = FullSliderWidth(width);
-    const auto rotation = MakeSlider("RotationSlider", sliderWidth, "Rotates the axial slice.");
     const auto templateOpacity =
         MakeSlider<IncrementalSlider>("Opacity3DBezier", sliderWidth, "Changes the opacity of the template in 3D.");
     const auto scanOpacity =
         MakeSlider<IncrementalSlider>("Opacity3DScan", sliderWidth, "Changes the opacity of the scans in 3D.");
-    constexpr float defaultTemplateOpacity = 0.75f, defaultScanOpacity = 0.04f;
-    bindings.Bind(rotation, &Field::ViewRoll, 0, -180, 180);   // degrees
-    bindings.Bind(templateOpacity, &Field::StructureOpacity3D, defaultTemplateOpacity, 0, 1);
-    bindings.Bind(scanOpacity, &Field::SliceAlpha3D, defaultScanOpacity, 0, 1);
+    const std::vector<SliderRow> table{{SliderRow::AxialView, "RotationLabel", "2D Rotate", MakeRotationSlider()},
+                                       {SliderRow::View3D, "CenterDistanceLabel", "3D Distance", CenterDistanceSlider},
+                                       {SliderRow::View3D, "LabelRoll", "3D Roll", SliderRoll},
+                                       {SliderRow::View3D, "Opacity3DBezierLabel", "3D Brightness", templateOpacity},
+                                       {SliderRow::View3D, "Opacity3DScanLabel", "3D Scans", scanOpacity}};
+    BindOpacity(templateOpacity, &Field::StructureOpacity3D);
+    BindOpacity(scanOpacity, &Field::SliceAlpha3D);
     MoveCameraWith(CenterDistanceSlider, &Camera::SetDistanceSlider);
     MoveCameraWith(SliderRoll, &Camera::SetRollSlider);
 
-    const struct {
-        const char *labelName, *caption;
-        std::shared_ptr<Slider> slider;
-    } table[] = {{"RotationLabel", "2D Rotate", rotation},
-                 {"CenterDistanceLabel", "3D Distance", CenterDistanceSlider},
-                 {"LabelRoll", "3D Roll", SliderRoll},
-                 {"Opacity3DBezierLabel", "3D Brightness", templateOpacity},
-                 {"Opacity3DScanLabel", "3D Scans", scanOpacity}};
-    constexpr int gapBesideLabels = 8;
-    int labelWidth = 0;   // the same for all rows, so that the sliders are aligned
-    for (const auto& row : table)
-        labelWidth = std::max<int>(labelWidth, MakeLabel("", WidthOfText, row.caption)->width + gapBesideLabels);
-
     std::vector<ControlPtr> rows;
-    for (const auto& row : table) {
-        const auto label = MakeLabel(row.labelName, labelWidth, row.caption, Label::Right, row.slider->GetTooltip());
-        rows.push_back(Row({label, Stretched(row.slider)}));
-        if (row.slider == rotation) {   // the only one of these for the axial view
-            axialControls.push_back(rotation);
+    const int labelWidth = CommonLabelWidth(table);
+    for (const auto& [view, labelName, caption, slider] : table) {
+        const auto label = MakeLabel(labelName, labelWidth, caption, Label::Right, slider->GetTooltip());
+        rows.push_back(Row({label, Stretched(slider)}));
+        if (view == SliderRow::AxialView)
             axialLabels.push_back(label);
-        }
     }
     return rows;
 }
