@@ -8,6 +8,7 @@ namespace osmara {
 class ControlGroup;
 class ScrollingControl;
 class VolumePreview;
+class VolumeTexture;
 
 // The form that the button "Volumes" opens: a row for each volume of the scene, beside a preview. It fills the window
 // below the toolbar, behind all other forms, and closes when there are no scans.
@@ -26,6 +27,9 @@ private:
     void OnTexturesModified();
     void FillWindow();
     void MakeRows(int rowWidth);
+    void AddRowsOf(const VolumeTexture& volumes, int rowWidth);
+    void AddRow(const std::shared_ptr<Control>& row);
+    void UpdateTitle(const VolumeTexture& scans);
 
     const std::shared_ptr<VolumePreview> preview;   // at the left
     const std::shared_ptr<ControlGroup> rows;

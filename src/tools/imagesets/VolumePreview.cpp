@@ -39,10 +39,11 @@ public:
     int GetWidth() const override { return IsFolded() ? MaxChildWidth() : SumChildWidths() + gapBeside; }
     int GetHeight() const override { return IsFolded() ? SumChildHeights() + gapBelow : MaxChildHeight(); }
 
-    // Ignores the offered size: only `availableWidth` decides whether the controls are side by side.
+    // Ignores the offered size: only `availableWidth` decides whether the controls are side by side. Each of them may
+    // use the whole size of this layout, because a row is only as large as its content.
     void SetBounds(int newTop, int newLeft, int, int) override
     {
-        Control::SetBounds(newTop, newLeft, GetWidth(), GetHeight());
+        Control::SetBounds(newTop, newLeft, GetWidth(), GetHeight());   // sets `width` and `height`
         first->SetBounds(newTop, newLeft, width, height);
         if (IsFolded())
             second->SetBounds(first->Bottom() + gapBelow, newLeft, width, height);
@@ -70,8 +71,13 @@ std::shared_ptr<Label> MakeCaption(const char* name, const char* text)
 
 }
 
-// All sizes are only initial ones, because ResizeViews fits the views into the window. `views` and `projectionToggles`
-// must have the order of the enum Projection.
+// The views are squares above the histogram, which gets the last third of the height.
+static int SideOfViews(int previewHeight)
+{
+    return 2 * previewHeight / 3;
+}
+
+// All sizes are only initial ones: ResizeViews fits the views into the window.
 VolumePreview::VolumePreview(String name, int height)
     : VerticalControlGroup(std::move(name), 0, 0, 512, height, Direct),
       views{MakeControl<BodyArea2DView>("KeyAxialQuad", AxialPlane),
@@ -83,12 +89,24 @@ VolumePreview::VolumePreview(String name, int height)
       allToggle(MakeToggle("ToggleAll", "All")), singleToggle(MakeToggle("ToggleSingle", "Single")),
       structuresOnToggle(MakeToggle("ToggleStructures", "On")),
       structuresOffToggle(MakeToggle("ToggleStructures", "Off")),
-      histogram(MakeControl<WindowHistogram>("Histogram", 0, 0, 2 * height / 3, height / 3))
+      histogram(MakeControl<WindowHistogram>("Histogram", 0, 0, SideOfViews(height), height / 3))
 {
+    static_assert(Axial == 0 && Sagittal == 1 && Coronal == 2 && ThreeDimensional == 3,
+                  "`views` and `projectionToggles` are in this order");
     for (const auto& toggle : {projectionToggles[Axial], allToggle, structuresOffToggle})
         toggle->Check(WithoutSignal);
 }
 
+// Makes the switches that determine what the view shows. They are side by side if there is enough room.
+ControlPtr VolumePreview::MakeSwitches() const
+{
+    const ControlPtr scanSwitch = Row({MakeCaption("LabelView", "Show Scans: "), allToggle, singleToggle});
+    const ControlPtr structureSwitch =
+        Row({MakeCaption("LabelStructures", "Interact with Structures: "), structuresOnToggle, structuresOffToggle});
+    return MakeControl<FoldingLayout>(scanSwitch, structureSwitch, availableWidth);
+}
+
+// From top to bottom: the choice of the projection, its view, the other switches and the histogram.
 void VolumePreview::Connect()
 {
     VerticalControlGroup::Connect();
@@ -96,30 +114,26 @@ void VolumePreview::Connect()
     ConnectAlternatives(structuresOnToggle, structuresOffToggle);
 
     std::vector<ControlPtr> projectionRow{MakeCaption("LabelProjection", "Preview Projection: ")};
-    const auto stackedViews = MakeControl<StackLayout>();
+    const auto stackedViews = MakeControl<StackLayout>();   // only one of them is visible
     for (const Projection each : {Axial, Sagittal, Coronal, ThreeDimensional}) {
         Listen(projectionToggles[each]->changed, [this, each](auto, bool) { OnProjectionToggled(each); });
         projectionRow.push_back(projectionToggles[each]);
         stackedViews->AddContent(views[each]);
     }
-
-    const ControlPtr scanSwitch = Row({MakeCaption("LabelView", "Show Scans: "), allToggle, singleToggle});
-    const ControlPtr structureSwitch =
-        Row({MakeCaption("LabelStructures", "Interact with Structures: "), structuresOnToggle, structuresOffToggle});
-    const ControlPtr switches = MakeControl<FoldingLayout>(scanSwitch, structureSwitch, availableWidth);
     const ControlPtr stretchedHistogram = MakeControl<StretchVerticalLayout>(MakeControl<FixedWidthLayout>(histogram));
-    Add(Column({Row(projectionRow), stackedViews, switches, stretchedHistogram}, DoubleSpacer()));
+    Add(Column({Row(projectionRow), stackedViews, MakeSwitches(), stretchedHistogram}, DoubleSpacer()));
 
     constexpr auto noVolume = nullptr;
     UpdateViews(noVolume);
 }
 
-// The views are squares. The layout sets the height of the histogram.
-void VolumePreview::ResizeViews(int height, int greatestWidth)
+// Makes the views as large as the preview's height and the available width allow. The layout sets the height of the
+// histogram.
+void VolumePreview::ResizeViews(int previewHeight, int greatestWidth)
 {
-    constexpr int minSide = 16;   // for windows that are hardly larger than the margins
-    availableWidth = greatestWidth;
-    const int side = std::max(std::min(2 * height / 3, greatestWidth), minSide);
+    availableWidth = greatestWidth;   // FoldingLayout refers to this member
+    constexpr int minSide = 16;       // for windows that are hardly larger than the margins
+    const int side = std::max(std::min(SideOfViews(previewHeight), greatestWidth), minSide);
     for (const auto& view : views) {
         view->SetWidth(side);
         view->SetHeight(side);

@@ -21,13 +21,14 @@ public:
 
     Projection GetProjection() const { return projection; }
 
-    // Call these on the main thread. ResizeViews makes the view two thirds of `height` wide and high, but no wider than
-    // `greatestWidth`. UpdateViews applies the switches: the view shows either the selected volume, which may be null,
-    // or all volumes.
-    void ResizeViews(int height, int greatestWidth);
+    // Call these on the main thread. ResizeViews makes the view two thirds of `previewHeight` wide and high, but no
+    // wider than `greatestWidth`. UpdateViews applies the switches: the view shows either the selected volume, which
+    // may be null, or all volumes.
+    void ResizeViews(int previewHeight, int greatestWidth);
     void UpdateViews(const std::shared_ptr<BasicVolumeTexture>& selectedVolume);
 
 private:
+    std::shared_ptr<Control> MakeSwitches() const;
     void OnProjectionToggled(Projection chosen);
     void ConnectAlternatives(const std::shared_ptr<ToggleButton>& first, const std::shared_ptr<ToggleButton>& second);
 

@@ -45,6 +45,7 @@ private:
     void OnRemove();
     void AskToRemove();
     void OnRemovalAnswered(int answer);
+    void RemoveVolume();
     void OnDeformToggled();
     void OnDoFilter();
 
