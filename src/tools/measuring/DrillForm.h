@@ -41,6 +41,7 @@ private:
     // Origin or destination of the channel.
     struct End {
         End(const String& word, const String& tooltip);
+        std::shared_ptr<Control> MakeRow() const;
 
         const std::shared_ptr<Label> caption, position;
         const std::shared_ptr<CheckBox> selectButton;   // while it is on, a click in the views sets this end
@@ -52,19 +53,24 @@ private:
         float radiusMm = 0;
         // The transform to the scene from the scan to which the channel belongs, or from the template if there is none.
         glm::dmat4 sceneFromScan{1};
+        std::optional<glm::dvec4> ToScan(const std::optional<glm::dvec3>& endInScene) const;
         bool HasSameShapeAs(const Channel& other) const;
     };
 
+    void ListenToEnd(const End& end, const End& other);
     void ForgetPatient();
     void OnSelect(const End& end, const End& other);
     void OnPick(End& end, MouseEventArgs& event, const glm::dvec4& pointInView);
     void SetPoint(End& end, const glm::dvec4& pointInView);
-    // Whether a click on this scan can't continue the channel. Both scans may be null.
+    void StorePoint(End& end, const std::optional<DrillPoint>& point, const String& coordinates);
+    static void RemovePoint(End& end);
     bool IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const;
     void RequestReport();
     std::optional<glm::dvec3> UpdateEnd(End& end, const BodyArea& area, bool isScanVisible);
+    Channel UpdateChannel(const BodyArea& area, const BodyArea::Scan& scan, bool isScanVisible);
+    void HideOutdatedReport(const Channel& newChannel);
     void ShowChannel(BodyArea& area, const Channel& channel, const BodyArea::Scan& scan);
-    BodyArea::Scan FindScan();   // to which the channel belongs; null if there is none
+    BodyArea::Scan FindChannelScan();
     bool AreBothEndsSet();
 
     Mutex pointsLock;

@@ -47,8 +47,9 @@ private:
     // These run on the main thread.
     std::vector<Neighbour> FindVisibleNeighbours() const;   // without contours whose scan isn't visible at the moment
     void ShowMeasurement(std::optional<Measurement> newMeasurement);
-    void ShowMarker(const BodyArea& area);
+    void ShowMarker(const BodyArea& area, const glm::dvec3& pointInScene);
     void FillList();   // also updates the caption beside the point
+    void MakeRows(const std::vector<Neighbour>& neighbours);
     void ShowPointCoordinates();
     bool UpdateWarning();   // returns whether it has changed
 

@@ -21,13 +21,14 @@ ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
       distanceLabel(MakeControl<Label>("LabelDistance", 0, 0, 100, DistanceText(distanceMm), Label::Left)),
       elementLabel(MakeControl<Label>("LabelElementInfo", 0, 0, 0, neighbour.name, Label::Left))
 {
-    element = neighbour.structure;
+    element = neighbour.structure;   // StructureRow selects it when the pointer is over this row
     distanceLabel->textColor = ProximityColor(distanceMm);
     drawBorder = false;
     margin = 0;   // the rows of the list are close together
 }
 
-// The labels' handlers only run after PerformClick: mouse clicks go to the row itself, see GetControlAt.
+// The user's clicks go to the row itself, because GetControlAt never returns a label. Only PerformClick, which the
+// program calls, runs these handlers.
 void ProximityLink::Connect()
 {
     Panel::Connect();
