@@ -35,8 +35,11 @@ private:
         const std::shared_ptr<Slider> slider;
     };
 
+    void RunOnMainThread(void (OverlayImportForm::*handler)());
+
     // These run on the main thread.
     void FinishImportFile(const String& path, std::shared_ptr<GLTexture> decodedPicture);
+    void ShowPicture(std::shared_ptr<GLTexture> newPicture);
     void RemovePicture();
     void UpdateRows();
     void OnToggleOverlay();

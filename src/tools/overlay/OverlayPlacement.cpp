@@ -25,31 +25,43 @@ OverlayPlacement OverlayPlacement::Centred(glm::ivec2 pictureSize, glm::ivec2 wi
     return {(windowSize - pictureSize) / 2, pictureSize};
 }
 
-// While a slider moves from 0 to 1, the picture moves through the whole window. At both ends, a few pixels stay
-// visible.
+// Returns the left or top edge of the picture for a slider position from 0 to 1. Between these, the picture moves
+// through the whole window, but a few pixels always stay visible. Both sizes are in pixels.
+static int CornerFromSlider(float position, int pictureSize, int windowSize)
+{
+    constexpr int visiblePixels = 10;
+    const float corner = position * float(pictureSize + windowSize) - float(pictureSize);
+    // This isn't std::clamp, because in a tiny window the first limit is above the second one.
+    const int lowest = visiblePixels - pictureSize, highest = windowSize - visiblePixels;
+    return corner <= float(lowest) ? lowest : std::min(ToPixels(corner), highest);
+}
+
+// The scale only changes the size: the corner depends on the size of the unscaled picture.
 OverlayPlacement OverlayPlacement::FromSliders(glm::ivec2 pictureSize, glm::ivec2 windowSize, glm::vec2 cornerSliders,
                                                float scaleSlider)
 {
-    constexpr int visiblePixels = 10;
     const float scale = scaleSlider + float(ScaleAtSliderStart);
+    constexpr int digitsAndPoint = 4;   // such as "1.25"
     OverlayPlacement placement;
     placement.cornerSliders = cornerSliders;
     placement.scaleSlider = scaleSlider;
-    placement.scaleText = String(double(scale)).Substring(0, 4);   // two decimals
-
+    placement.scaleText = String(double(scale)).Substring(0, digitsAndPoint);
     for (const int axis : {0, 1}) {
-        const int picture = pictureSize[axis], window = windowSize[axis];
-        const float corner = cornerSliders[axis] * float(picture + window) - float(picture);
-        // This isn't std::clamp, because in a tiny window the first limit is above the second one.
-        const int lowest = visiblePixels - picture, highest = window - visiblePixels;
-        placement.corner[axis] = corner <= float(lowest) ? lowest : std::min(ToPixels(corner), highest);
-        placement.size[axis] = ToPixels(float(picture) * scale);
+        placement.corner[axis] = CornerFromSlider(cornerSliders[axis], pictureSize[axis], windowSize[axis]);
+        placement.size[axis] = ToPixels(float(pictureSize[axis]) * scale);
     }
     return placement;
 }
 
-// Unlike in FromSliders, the ends of the sliders stand for a picture that touches the edge of the window. So the
-// picture jumps when the user drags a slider afterwards, unless it is in the middle.
+// Returns the slider position for a typed left or top edge: 0 and 1 if the unscaled picture touches the edges of the
+// window. This isn't the inverse of CornerFromSlider, so the picture jumps when the user drags the slider afterwards,
+// unless it is in the middle.
+static float SliderFromCorner(int corner, int pictureSize, int windowSize)
+{
+    const double freePixels = windowSize - pictureSize;
+    return freePixels == 0 ? 0.5f : ClampToSlider(corner / freePixels);
+}
+
 OverlayPlacement OverlayPlacement::FromTexts(glm::ivec2 pictureSize, glm::ivec2 windowSize, const String& left,
                                              const String& top, const String& scale)
 {
@@ -58,11 +70,9 @@ OverlayPlacement OverlayPlacement::FromTexts(glm::ivec2 pictureSize, glm::ivec2 
     placement.corner = {ToPixels(left.ToDouble()), ToPixels(top.ToDouble())};
     placement.scaleSlider = ClampToSlider(scaleFactor - ScaleAtSliderStart);
     placement.scaleText = scale;
-
     for (const int axis : {0, 1}) {
+        placement.cornerSliders[axis] = SliderFromCorner(placement.corner[axis], pictureSize[axis], windowSize[axis]);
         placement.size[axis] = ToPixels(float(pictureSize[axis]) * scaleFactor);
-        const double freePixels = windowSize[axis] - pictureSize[axis];
-        placement.cornerSliders[axis] = freePixels == 0 ? 0.5f : ClampToSlider(placement.corner[axis] / freePixels);
     }
     return placement;
 }
