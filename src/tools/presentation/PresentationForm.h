@@ -33,6 +33,7 @@ public:
 private:
     // Runs the change on the main thread, and then applies the preset that is the current one afterwards.
     void ChangePresets(const char* taskName, std::function<void(PresentationForm&)> change);
+    void StepPresets(const char* taskName, int steps);
     void ConnectHandlers();
     std::shared_ptr<Control> MakeContent() const;
     void OnHotkeySelected(const String& value);
@@ -41,6 +42,7 @@ private:
     void OnTitleTyped(const String& title);
     void AddPresetOf(const PresetLine& line, const BodyArea& area, const PresentationSetting& view);
     void ShowPresetTitle();
+    void ShowPresetInControls();
     void ApplyCurrentPreset();
     void ExplainUnchangedView();
 

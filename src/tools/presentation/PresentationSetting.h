@@ -44,6 +44,7 @@ struct PresentationSetting {
     std::vector<Scan> scans;
 
 private:
+    void CaptureVolumes(const VolumeTexture& volumes);
     void ApplyToVolumes(VolumeTexture& volumes) const;
 };
 

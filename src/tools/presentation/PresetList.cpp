@@ -15,6 +15,7 @@ PresentationSetting& PresetList::Add(PresentationSetting preset)
     return presets.emplace_back(std::move(preset));
 }
 
+// The previous preset becomes the current one, or the last one if the first was removed.
 void PresetList::RemoveCurrent()
 {
     if (presets.size() <= 1) {
@@ -22,7 +23,8 @@ void PresetList::RemoveCurrent()
         return;
     }
     presets.erase(presets.begin() + ptrdiff_t(current));
-    Step(-1);   // `current` is now the index of the next preset
+    // `current` is now the index of the next preset, or the size of the list. Step handles both.
+    Step(-1);
 }
 
 // Makes another preset the current one: the next ones for positive steps, the previous ones for negative steps.
@@ -70,6 +72,8 @@ static bool IsNumber(const String& field)
            field.find_first_not_of("0123456789", firstDigit) == String::npos && std::in_range<int>(field.ToInt64());
 }
 
+// Each line shows one structure on one slice, and consists of three numbers with single spaces between them: body area,
+// structure and slice. Other lines are ignored. A text with only one line is no list.
 std::vector<PresetLine> ReadPresetLines(const String& text)
 {
     const std::vector<String> lines = text.ReplaceAll("\r\n", "\n").Split('\n');
@@ -77,11 +81,12 @@ std::vector<PresetLine> ReadPresetLines(const String& text)
         return {};
     std::vector<PresetLine> presetLines;
     for (const String& line : lines) {
-        const std::vector<String> fields = line.Split(' ');   // body area, structure and slice
+        const std::vector<String> fields = line.Split(' ');
         if (fields.size() != 3 || !std::ranges::all_of(fields, IsNumber))
             continue;
-        const String caption = fields[1] + " on slice " + fields[2];
-        presetLines.push_back({fields[0].ToInt(), fields[1].ToInt(), fields[2].ToInt(), caption});
+        const String &bodyArea = fields[0], &structure = fields[1], &slice = fields[2];
+        const String caption = structure + " on slice " + slice;
+        presetLines.push_back({bodyArea.ToInt(), structure.ToInt(), slice.ToInt(), caption});
     }
     return presetLines;
 }
