@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 namespace osmara {
 
@@ -11,19 +13,22 @@ static constexpr double ReachInPixels = 6;
 // one in the order threshold, lower, upper is returned.
 ValueLine HitTestWindow(const ValueLines& lines, double x, int plotWidth)
 {
+    std::vector<std::pair<ValueLine, float>> candidates{{ValueLine::Threshold, lines.threshold}};
+    if (lines.hasValueWindow) {
+        candidates.emplace_back(ValueLine::Lower, lines.lower);
+        candidates.emplace_back(ValueLine::Upper, lines.upper);
+    }
+
     ValueLine nearestLine = ValueLine::None;
     double nearestDistance = INFINITY;
-    const auto tryLine = [&](ValueLine line, float value) {
-        const double distance = std::abs(std::clamp(value, 0.0f, 1.0f) - x);
-        if (distance <= ReachInPixels / plotWidth && distance < nearestDistance) {
+    const double reach = ReachInPixels / plotWidth;
+    for (const auto& [line, value] : candidates) {
+        const float valueInPlot = std::clamp(value, 0.0f, 1.0f);   // lines outside the plot can be dragged at its edge
+        const double distance = std::abs(valueInPlot - x);
+        if (distance <= reach && distance < nearestDistance) {
             nearestLine = line;
             nearestDistance = distance;
         }
-    };
-    tryLine(ValueLine::Threshold, lines.threshold);
-    if (lines.hasValueWindow) {
-        tryLine(ValueLine::Lower, lines.lower);
-        tryLine(ValueLine::Upper, lines.upper);
     }
     return nearestLine;
 }

@@ -17,7 +17,7 @@
 
 namespace osmara {
 
-// The dialogs get a callback each time they are opened.
+// The dialogs get their callbacks later, from StartPresetDialog.
 WindowHistogram::WindowHistogram(String name, int top, int left, int width, int height)
     : Control(std::move(name), top, left, width, height), openDialog(std::make_shared<OpenFileDialog>(nullptr)),
       saveDialog(std::make_shared<SaveFileDialog>(nullptr))
@@ -29,30 +29,28 @@ WindowHistogram::WindowHistogram(String name, int top, int left, int width, int 
     saveDialog->SetUp("Save Transfer Function As...", filters, GetDefaultFolder());
 }
 
+// Makes the menu for the whole transfer function. The menu for a single point is `presetMenu`.
+std::shared_ptr<Menu> WindowHistogram::MakeMainMenu(const char* toggleEditModeText, const char* clearText)
+{
+    const auto menu = MakeControl<Menu>();
+    menu->AddItem(toggleEditModeText, BindWeak(this, &WindowHistogram::ToggleEditMode));
+    menu->AddItem("Create Heatmap", BindWeak(this, &WindowHistogram::CreateHeatmap));
+    const auto saveItem =
+        menu->AddItem("Save Transfer Function Presets", BindWeak(this, &WindowHistogram::OnSavePresets));
+    menu->AddItem("Load Transfer Function Presets", BindWeak(this, &WindowHistogram::OnLoadPresets));
+    menu->AddItem(clearText, BindWeak(this, &WindowHistogram::ClearTransferFunction));
+    saveItems.push_back(saveItem);   // OnRightClick disables it while there are no points
+    return menu;
+}
+
 void WindowHistogram::Connect()
 {
     Control::Connect();
-    using Item = std::pair<const char*, void (WindowHistogram::*)()>;
-    const auto makeMenu = [this](std::vector<Item> items) {
-        const auto menu = MakeControl<Menu>();
-        for (const auto& [text, action] : items) {
-            const auto item = menu->AddItem(text, BindWeak(this, action));
-            if (action == &WindowHistogram::OnSavePresets)
-                saveItems.push_back(item);   // OnRightClick disables these while there are no points
-        }
-        return menu;
-    };
-    const auto makeMainMenu = [&](const char* toggleText, const char* clearText) {
-        return makeMenu({{toggleText, &WindowHistogram::ToggleEditMode},
-                         {"Create Heatmap", &WindowHistogram::CreateHeatmap},
-                         {"Save Transfer Function Presets", &WindowHistogram::OnSavePresets},
-                         {"Load Transfer Function Presets", &WindowHistogram::OnLoadPresets},
-                         {clearText, &WindowHistogram::ClearTransferFunction}});
-    };
-    normalMenu = makeMainMenu("Edit Transfer Function", "Clear Transfer Function");
-    editMenu = makeMainMenu("Save Transfer Function", "Reset Transfer Function");
-    presetMenu = makeMenu(
-        {{"Change Color", &WindowHistogram::ChangePresetColor}, {"Remove Preset", &WindowHistogram::RemovePreset}});
+    normalMenu = MakeMainMenu("Edit Transfer Function", "Clear Transfer Function");
+    editMenu = MakeMainMenu("Save Transfer Function", "Reset Transfer Function");   // "Save" only ends the edit mode
+    presetMenu = MakeControl<Menu>();
+    presetMenu->AddItem("Change Color", BindWeak(this, &WindowHistogram::ChangePresetColor));
+    presetMenu->AddItem("Remove Preset", BindWeak(this, &WindowHistogram::RemovePreset));
     Listen(PatientClosed, [this] { editMode = false; });
 }
 
@@ -63,7 +61,8 @@ std::shared_ptr<BasicVolumeTexture> WindowHistogram::GetEditedScan() const
     return isDragging ? hoveredScan.Get().lock() : GetSelectedVolume();
 }
 
-// Any thread. However often this is called between two frames, the scan's colours are computed once.
+// Call this after each change of the edited scan's value window or points. Before the next frame, the main thread then
+// computes the colours, and saves the value window, once for all calls since the last frame. Any thread.
 void WindowHistogram::UpdateTransferFunction()
 {
     if (!DataSynkInstance.Get())
@@ -108,6 +107,7 @@ void WindowHistogram::ToggleEditMode()
     editMode = !editMode;
 }
 
+// Replaces the points of the transfer function by the default ones.
 void WindowHistogram::CreateHeatmap()
 {
     constexpr float opacity = 0.1f;
@@ -117,6 +117,8 @@ void WindowHistogram::CreateHeatmap()
     }
 }
 
+// Removes all points, so that the value window applies again. Also called when a body area is opened. Unlike
+// WindowHistogram::UpdateTransferFunction, this updates the colours at once, and doesn't save the alignment.
 void WindowHistogram::ClearTransferFunction()
 {
     if (const auto scan = GetSelectedVolume()) {
@@ -154,8 +156,8 @@ struct WindowHistogram::ColorEdit {
     std::weak_ptr<BasicVolumeTexture> scan;
 };
 
-// Opens the colour form for the point whose menu was opened. That form keeps the callback, and `edit` with it, until it
-// is closed or used for something else. So `colorEdit` expires then.
+// Opens the colour form for the point whose menu was opened. That form holds the only lasting pointer to `edit`, in its
+// callback. So `colorEdit` expires when the form is closed or used for something else.
 void WindowHistogram::ChangePresetColor()
 {
     const auto form = ColorFormInstance.Get();
@@ -170,11 +172,13 @@ void WindowHistogram::ChangePresetColor()
     form->Edit(menuPreset->Colour, showColour);
 }
 
+// Called for each colour that the user tries in the colour form. In the meantime, another scan may have been selected:
+// then the first update is for the scan of the point, and the second one for the selected scan.
 void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
     edit.preset->Colour = color;
-    if (const auto scan = edit.scan.lock())   // in the meantime, another scan may have been selected
-        scan->UpdateTransferFunction();
+    if (const auto scanOfPoint = edit.scan.lock())
+        scanOfPoint->UpdateTransferFunction();
     UpdateTransferFunction();
 }
 
@@ -186,9 +190,11 @@ void WindowHistogram::RemovePreset()
         return;
     const auto form = ColorFormInstance.Get();
     const auto edit = colorEdit.lock();
-    if (form && edit && edit->preset == menuPreset)
+    const bool isColorShown = edit && edit->preset == menuPreset;
+    if (form && isColorShown)
         form->Hide();
     scan->RemovePreset(menuPreset);
+    // Otherwise the next drag or menu would still change the removed point.
     menuPreset = nullptr;
     hoveredPreset.Set(nullptr);
     UpdateTransferFunction();
@@ -204,56 +210,68 @@ glm::dvec2 WindowHistogram::ToPlot(const MouseEventArgs& event) const
     return {fromLeft, 1 - fromTop};
 }
 
-// Describes the point or line under the pointer, or else the value `x` at the pointer.
+// Returns the value from 0 to 1 at which the line is, or `otherwise` for ValueLine::None.
+static double ValueOfLine(const BasicVolumeTexture& scan, ValueLine line, double otherwise)
+{
+    switch (line) {
+    case ValueLine::Lower:
+        return scan.GetLower();
+    case ValueLine::Upper:
+        return scan.GetUpper();
+    case ValueLine::Threshold:
+        return float(scan.threshold);
+    case ValueLine::None:
+        break;
+    }
+    return otherwise;
+}
+
+// Describes what a drag would move: the line or point that OnMouseMove has found. If there is none, describes the value
+// `x`, from 0 to 1. The shape of the cursor also depends on this.
 void WindowHistogram::UpdateTooltip(double x)
 {
     const auto scan = GetEditedScan();
     if (!scan)
         return;
-    const auto toRawText = [&](double value) { return scan->FormatRawValue(float(value)); };
     const ValueLine line = dragTarget;
-    if (const Preset preset = hoveredPreset.Get(); preset && line == ValueLine::None) {
+    const Preset preset = hoveredPreset.Get();
+    if (preset && line == ValueLine::None) {
         SetCursorShape(SizeAllCursor);
-        SetTooltip(ToHex(preset->Colour) + " at " + toRawText(preset->Location) + " with " +
+        SetTooltip(ToHex(preset->Colour) + " at " + scan->FormatRawValue(float(preset->Location)) + " with " +
                    String(preset->Alpha * 100.0) + "% opacity");
         return;
     }
-
     SetCursorShape(line == ValueLine::None ? CrossCursor : SizeWECursor);
-    double value = x;
-    if (line == ValueLine::Lower)
-        value = scan->GetLower();
-    else if (line == ValueLine::Upper)
-        value = scan->GetUpper();
-    else if (line == ValueLine::Threshold)
-        value = scan->threshold;
-    SetTooltip("At " + toRawText(value) + " (" + String(value * 100) + "%)");
+    const double value = ValueOfLine(*scan, line, x);
+    SetTooltip("At " + scan->FormatRawValue(float(value)) + " (" + String(value * 100) + "%)");
 }
 
-// Finds the line or point under the pointer. If a drag follows, it moves what was found here. During a drag, the mouse
-// sends no such events.
+// The bounds of the value window can't be dragged in edit mode, nor when the points of the transfer function replace
+// them.
+ValueLine WindowHistogram::FindLineAt(BasicVolumeTexture& scan, double x) const
+{
+    const bool hasValueWindow = scan.GetSortedPresets().size() < 2 && !editMode;
+    return HitTestWindow({scan.GetLower(), scan.GetUpper(), scan.threshold, hasValueWindow}, x, width);
+}
+
+// Stores what is under the pointer: the scan and its line or point. The next drag, click or menu applies to this.
+// During a drag, the mouse sends no such events.
 void WindowHistogram::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled || !DataSynkInstance.Get())
         return;
     isDragging = false;
     const auto scan = GetSelectedVolume();
-    hoveredScan.Set(scan);
-
     const glm::dvec2 position = ToPlot(event);
-    ValueLine line = ValueLine::None;
-    Preset preset;
-    if (scan) {
-        const auto presets = scan->GetSortedPresets();
-        const bool hasValueWindow = presets.size() < 2 && !editMode;
-        line = HitTestWindow({scan->GetLower(), scan->GetUpper(), scan->threshold, hasValueWindow}, position.x, width);
-        if (line == ValueLine::None)
-            preset = FindPresetAt(presets, position, {int(width), int(height)});
-    } else {
-        SetTooltip("");
-    }
+    const ValueLine line = scan ? FindLineAt(*scan, position.x) : ValueLine::None;
+    const bool canHoverPoint = scan && line == ValueLine::None;   // lines take precedence
+    hoveredScan.Set(scan);
     dragTarget = line;
-    hoveredPreset.Set(preset);
+    hoveredPreset.Set(canHoverPoint ? FindPresetAt(scan->GetSortedPresets(), position, {int(width), int(height)})
+                                    : nullptr);
+
+    if (!scan)
+        SetTooltip("");
     UpdateTooltip(position.x);
     event.handled = true;
 }
@@ -266,33 +284,40 @@ void WindowHistogram::OnLeftClick(MouseEventArgs& event)
     const glm::vec2 position = ToPlot(event);
     if (!hoveredPreset.Get())
         AddPresetAt(position.x, position.y);
-    UpdateTooltip(0);   // until the mouse moves, the tooltip describes the lowest value
+    constexpr double lowestValue = 0;
+    UpdateTooltip(lowestValue);   // until the mouse moves
     event.handled = true;
 }
 
-// Moves the line or point that OnMouseMove has found. Called for each event of the drag and, with `leftDown` false,
-// when the button is released.
-void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
+// Moves the line or point that OnMouseMove has found.
+void WindowHistogram::MoveDragTarget(const glm::vec2& position)
 {
-    const glm::vec2 position = glm::clamp(ToPlot(event), 0.0, 1.0);
-    isDragging = true;   // so that the functions below change the scan on which the drag began
     if (dragTarget != ValueLine::None) {
         MoveLine(dragTarget, position.x);
     } else if (const Preset preset = hoveredPreset.Get()) {
         preset->Location = position.x;
         preset->Alpha = position.y;
         UpdateTransferFunction();
-    } else {
-        isDragging = false;
+    }
+}
+
+// Called for each event of a drag and, with `leftDown` false, when the button is released.
+void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
+{
+    const bool hasTarget = dragTarget != ValueLine::None || hoveredPreset.Get();
+    isDragging = hasTarget;   // from now on, GetEditedScan returns the scan on which the drag began
+    if (!hasTarget) {
         Control::OnLeftDrag(event);   // the end of such a drag counts as a click
         return;
     }
+    MoveDragTarget(glm::clamp(ToPlot(event), 0.0, 1.0));
     constexpr double unusedPosition = 0;   // the tooltip describes the line or point
     UpdateTooltip(unusedPosition);
-    isDragging = event.leftDown;
+    isDragging = event.leftDown;   // only now, because the calls above still need that scan
     event.handled = true;
 }
 
+// Opens the menu of the point under the pointer or, beside all points, the menu of the whole transfer function.
 void WindowHistogram::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || !HitTest(event))
@@ -302,13 +327,12 @@ void WindowHistogram::OnRightClick(MouseEventArgs& event)
     for (const auto& item : saveItems)
         item->disabled = !hasPresets;
 
-    auto menu = editMode ? editMenu : normalMenu;
-    if (const Preset preset = hoveredPreset.Get()) {
-        menuPreset = preset;
-        menu = presetMenu;
-    }
+    const Preset preset = hoveredPreset.Get();
+    if (preset)
+        menuPreset = preset;   // for ChangePresetColor and RemovePreset, the items of this menu
+    const auto mainMenu = editMode ? editMenu : normalMenu;
     constexpr bool raise = true;
-    menu->Show(raise);
+    (preset ? presetMenu : mainMenu)->Show(raise);
     event.handled = true;
 }
 

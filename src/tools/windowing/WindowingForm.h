@@ -44,6 +44,8 @@ private:
     void SetTooltips();
     void ConnectControls();
     void UpdateClipControls();
+    void EnableControls(bool isFilmPlaying);
+    void OnBandChanged(float band);
     void OnTrimChanged(const String& value);
     void OnShaderChanged(const String& value);
     static void OnPlayToggled(bool isOn);
