@@ -43,7 +43,8 @@ FloatImage::IndexType FindCentreOfGravity(const FloatImage& image)
 
 }
 
-// Calculates what all masks have in common. BrainMaskBuilder::Steps counts the progress steps here and in ComputeMask.
+// Calculates what all masks have in common. The 4 progress steps here and the 3 of ComputeMask are the 7 of
+// BrainMaskBuilder::Steps, the length of the progress bar.
 BrainMaskBuilder::BrainMaskBuilder(const FloatImage& b0, DiffusionProgress& progress)
 {
     maximum = std::ranges::max(VoxelsOf(b0));

@@ -14,6 +14,7 @@
 namespace osmara {
 
 class BrainMaskBuilder;
+class DiffusionProgress;
 class ImportDicomSeries;
 struct ScanIdentity;
 
@@ -44,10 +45,12 @@ public:
     Results GetResults() const;
 
 private:
-    void StartJob(const char* name, bool* isRunning, std::function<void()> work);
+    void StartJob(const char* name, bool* runningFlag, std::function<void()> work);
+    void FinishJob(const String& failure, bool* runningFlag);
     void DoSetSeries(ImportDicomSeries& series);
     void DoCalculateMask();
     void DoCalculateRGBAImage();
+    void CalculateColours(DiffusionProgress& progress);
     void SetMask(const MaskImage::Pointer& newMask);
 
     mutable Mutex lock;   // guards all of this group

@@ -21,8 +21,8 @@ namespace {
     throw DiffusionFailure(image.GetLongName() + " " + reason);
 }
 
-// Returns gradient and b-value of an image with a single slice. Throws a DiffusionFailure if the file can't be used.
-DiffusionInfo ReadDiffusionInfo(ImportDicomImage& image)
+// Throws a DiffusionFailure unless the image can be read and is a single slice.
+void RequireSingleSlice(ImportDicomImage& image)
 {
     if (!image.ReadGeometry())
         ThrowFailure(image, "cannot be read.");
@@ -31,7 +31,11 @@ DiffusionInfo ReadDiffusionInfo(ImportDicomImage& image)
         ThrowFailure(image, "is a mosaic, with all slices in one picture, and nothing tells where they lie.");
     if (image.GetGeometry().frames > 1)
         ThrowFailure(image, "has several frames, and tells nothing of each.");
+}
 
+// Returns the direction of the gradient and the b-value. Throws a DiffusionFailure if the image has no usable ones.
+DiffusionInfo ReadDiffusionInfo(ImportDicomImage& image)
+{
     double values[4] = {};
     if (!image.GetDiffusionInfo(values))
         ThrowFailure(image, "tells no b-value.");
@@ -71,19 +75,9 @@ bool AreAtSamePositions(const MeasuredSlices& slices, const MeasuredSlices& othe
 
 // --- Pixels
 
-// Loads a volume from one image of each slice. `repetition` counts from 0. If a slice was measured less often than
-// others, its last image is used again. Throws a DiffusionFailure if an image can't be decoded, or a slice is missing.
-FloatImage::Pointer LoadRepetition(const MeasuredSlices& slices, size_t repetition)
+// Throws a DiffusionFailure unless each image was decoded and is one slice of the volume. `volume` may be null.
+void RequireRegularVolume(const FloatImage::Pointer& volume, const LoadReport& report, size_t sliceCount)
 {
-    ImageList images;
-    for (const ImageList& imagesOfSlice : slices)
-        images.push_back(imagesOfSlice[std::min(repetition, imagesOfSlice.size() - 1)]);
-    // LoadVolume loads all images of a series, so put these into a series of their own.
-    const auto series = std::make_shared<ImportDicomSeries>();
-    series->AddImages(images);
-    LoadReport report;
-    const FloatImage::Pointer volume = series->LoadVolume(&report);
-
     for (const LoadReport::Slice& slice : report.slices)
         if (!slice.problem.empty())
             ThrowFailure(*slice.image, "cannot be decoded: " + slice.problem + ".");
@@ -91,62 +85,98 @@ FloatImage::Pointer LoadRepetition(const MeasuredSlices& slices, size_t repetiti
         throw DiffusionFailure("No volume can be made of the images. " + report.failure);
     const String flaws = report.DescribeFlaws();
     const bool isRegular = flaws.empty() && !report.areResampled;
-    if (!isRegular || volume->GetBufferedRegion().GetSize(2) != slices.size())
+    if (!isRegular || volume->GetBufferedRegion().GetSize(2) != sliceCount)
         throw DiffusionFailure("The images do not make a regular volume.\n" + flaws);
+}
+
+// Loads a volume from one image of each slice. `repetition` counts from 0. If a slice was measured less often than
+// others, its last image is used again.
+FloatImage::Pointer LoadRepetition(const MeasuredSlices& slices, size_t repetition)
+{
+    ImageList images;
+    for (const ImageList& imagesOfSlice : slices)
+        images.push_back(imagesOfSlice[std::min(repetition, imagesOfSlice.size() - 1)]);
+    const auto series = std::make_shared<ImportDicomSeries>();   // LoadVolume loads all images of a series
+    series->AddImages(images);
+    LoadReport report;
+    const FloatImage::Pointer volume = series->LoadVolume(&report);
+    RequireRegularVolume(volume, report, slices.size());
     return volume;
 }
 
-// Returns the mean of all repetitions. Each slice is divided by the number of its own images, because some may have
-// been measured less often than others.
+// Adds the voxels of one more repetition to the sums, except for slices that were not measured so often.
+void AddRepetition(FloatImage& sums, const MeasuredSlices& slices, size_t repetition)
+{
+    const FloatImage::Pointer volume = LoadRepetition(slices, repetition);
+    if (volume->GetBufferedRegion() != sums.GetBufferedRegion())
+        throw DiffusionFailure("The repetitions of a measurement do not lie on one grid.");
+    const auto sumOfVoxels = VoxelsOf(sums);
+    const size_t voxelsPerSlice = sumOfVoxels.size() / slices.size();
+    for (size_t i = 0; i < sumOfVoxels.size(); ++i) {
+        const bool wasSliceMeasured = repetition < slices[i / voxelsPerSlice].size();
+        if (wasSliceMeasured)
+            sumOfVoxels[i] += volume->GetBufferPointer()[i];
+    }
+}
+
+// Divides each slice by the number of its own images, because some may have been measured less often than others.
+void DivideByImageCounts(FloatImage& sums, const MeasuredSlices& slices)
+{
+    const auto voxels = VoxelsOf(sums);
+    const size_t voxelsPerSlice = voxels.size() / slices.size();
+    for (size_t i = 0; i < voxels.size(); ++i)
+        voxels[i] /= float(slices[i / voxelsPerSlice].size());
+}
+
+// Returns the mean of all repetitions of a measurement.
 FloatImage::Pointer LoadMean(const MeasuredSlices& slices)
 {
     constexpr size_t first = 0;
-    const FloatImage::Pointer mean = LoadRepetition(slices, first);   // contains the sums at first
-    const auto sums = VoxelsOf(*mean);
-    const size_t voxelsPerSlice = sums.size() / slices.size();
-    const auto countImagesAt = [&](size_t voxel) { return slices[voxel / voxelsPerSlice].size(); };
-
+    const FloatImage::Pointer volume = LoadRepetition(slices, first);
     const size_t repetitions = std::ranges::max(slices, {}, &ImageList::size).size();
-    for (size_t repetition = first + 1; repetition < repetitions; ++repetition) {
-        const FloatImage::Pointer next = LoadRepetition(slices, repetition);
-        if (next->GetBufferedRegion() != mean->GetBufferedRegion())
-            throw DiffusionFailure("The repetitions of a measurement do not lie on one grid.");
-        for (size_t i = 0; i < sums.size(); ++i)
-            if (repetition < countImagesAt(i))   // otherwise this slice contains its last image again
-                sums[i] += next->GetBufferPointer()[i];
-    }
+    for (size_t repetition = first + 1; repetition < repetitions; ++repetition)
+        AddRepetition(*volume, slices, repetition);
     if (repetitions > 1)
-        for (size_t i = 0; i < sums.size(); ++i)
-            sums[i] /= float(countImagesAt(i));
-    return mean;
+        DivideByImageCounts(*volume, slices);
+    return volume;
 }
 
-}
+struct Measurements {
+    ImageList b0;   // never empty
+    std::map<DiffusionInfo, ImageList> directions;
+};
 
 // Images with a b-value but without a direction are left out: scanners append them as the mean of all directions.
-GradientImages LoadGradientImages(const ImageList& all, DiffusionProgress& progress)
+Measurements GroupByMeasurement(const ImageList& images, DiffusionProgress& progress)
 {
-    const ImageList images = WithoutNonSlices(WithoutOlderCopies(all));
-    ImageList b0Images;
-    std::map<DiffusionInfo, ImageList> imagesOfDirections;
+    Measurements groups;
     for (size_t i = 0; i < images.size(); ++i) {
         progress.SetMessage(String("Loading Images (") + (i + 1) + " of " + images.size() + ")");
+        RequireSingleSlice(*images[i]);
         const DiffusionInfo info = ReadDiffusionInfo(*images[i]);
         const bool hasDirection = info.x != 0 || info.y != 0 || info.z != 0;
         if (info.bValue == 0)
-            b0Images.push_back(images[i]);
+            groups.b0.push_back(images[i]);
         else if (hasDirection)
-            imagesOfDirections[info].push_back(images[i]);
+            groups.directions[info].push_back(images[i]);
         progress.Step();
     }
-    if (b0Images.empty())
+    if (groups.b0.empty())
         throw DiffusionFailure("The series has no images with b = 0.");
+    return groups;
+}
 
-    const ImageGeometry grid = b0Images[0]->GetGeometry();
+}
+
+// Throws a DiffusionFailure unless each direction was measured at the same positions as b = 0.
+GradientImages LoadGradientImages(const ImageList& all, DiffusionProgress& progress)
+{
+    const Measurements measurements = GroupByMeasurement(WithoutNonSlices(WithoutOlderCopies(all)), progress);
+    const ImageGeometry grid = measurements.b0[0]->GetGeometry();
     GradientImages sorted;
-    sorted.b0 = SortIntoSlices(b0Images, grid);
-    for (const auto& [info, directionImages] : imagesOfDirections) {
-        MeasuredSlices slices = SortIntoSlices(directionImages, grid);
+    sorted.b0 = SortIntoSlices(measurements.b0, grid);
+    for (const auto& [info, images] : measurements.directions) {
+        MeasuredSlices slices = SortIntoSlices(images, grid);
         if (!AreAtSamePositions(slices, sorted.b0))
             throw DiffusionFailure(String::Format("Images are missing or out of place: the %zu slices of direction "
                                                   "(%g, %g, %g) are not the %zu of b = 0.",

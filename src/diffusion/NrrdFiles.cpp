@@ -18,7 +18,7 @@ namespace {
 
 constexpr char DigestKey[] = "InstanceDigest", GridKey[] = "Grid";   // entries of the file's header
 
-Mutex libraryLock;   // the NRRD library keeps its errors in globals
+Mutex libraryLock;   // for each call of the NRRD library, which keeps its errors in globals
 
 itk::NrrdImageIO::Pointer MakeIO()
 {
@@ -70,12 +70,12 @@ bool WriteNrrdImage(const Image& image, const String& path, const String& digest
 try {
     MakeDirectories(path);
     FileReplacement file(path);
-    const auto input = AsInput(image);   // shares the voxels, but has header entries of its own
+    const auto input = AsInput(image);   // a second image object with the same voxels, so that `image` gets no header
     if (!digest.empty())
         itk::EncapsulateMetaData<std::string>(input->GetMetaDataDictionary(), DigestKey, digest);
     itk::EncapsulateMetaData(input->GetMetaDataDictionary(), GridKey, DescribeGrid(image));
     {
-        MutexLock guard(libraryLock);
+        MutexLock guard(libraryLock);   // two threads would overwrite each other's errors in the library
         const auto writer = itk::ImageFileWriter<Image>::New();
         writer->SetImageIO(MakeIO());
         writer->SetFileName(file.TemporaryPath());
@@ -91,11 +91,12 @@ try {
     return false;
 }
 
-// Checks the digest in the header before it reads the voxels.
+// Returns null, and logs the reason, if the file can't be read or its digest is another one. The digest is in the
+// header, so the voxels of an outdated file are not read.
 template <class Image>
 typename Image::Pointer ReadNrrdImage(const String& path, const String& digest)
 try {
-    MutexLock guard(libraryLock);
+    MutexLock guard(libraryLock);   // two threads would overwrite each other's errors in the library
     const auto reader = itk::ImageFileReader<Image>::New();
     reader->SetImageIO(MakeIO());
     reader->SetFileName(NativePath(path));

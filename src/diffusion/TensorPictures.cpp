@@ -28,7 +28,7 @@ RGBAImage::Pointer ColourTensors(const TensorImage& tensors)
 // The colours contain the anisotropy as their alpha: see TensorToRGBFloatImageFilter.
 TensorPictures MaskPictures(const FloatImage& b0, const RGBAImage& colours, const MaskImage::Pointer& mask)
 {
-    constexpr unsigned alphaChannel = 3;
+    constexpr unsigned alphaChannel = 3;   // after red, green and blue
     const RGBAImage::Pointer maskedColours = ApplyMask(colours, *mask);
     const auto alpha = itk::SampleChannelFilter<RGBAImage, FloatImage>::New();
     alpha->SetChannel(alphaChannel);
