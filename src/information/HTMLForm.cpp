@@ -17,6 +17,7 @@
 
 namespace osmara {
 
+// The sizes of both controls are only the first ones: the layout of Connect sets them again.
 HTMLForm::HTMLForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       page(MakeControl<TextControl>("TextControl", 0, 0, width - 50, height - 25)),
@@ -25,6 +26,8 @@ HTMLForm::HTMLForm(String name, int top, int left, int width, int height)
     resizableLeft = resizableRight = resizableBottom = true;
 }
 
+// Others decide what the form shows: the search sends its results, and GLDocument first the id of a requested page, and
+// its text once that is loaded.
 void HTMLForm::Connect()
 {
     Form::Connect();
@@ -46,31 +49,27 @@ void HTMLForm::Connect()
     }
 }
 
-// The buttons are clicked on the mouse input thread, but pages are changed on the main thread.
+// "Back", "Forward" and "Refresh". They are clicked on the mouse input thread, but pages are changed on the main
+// thread.
 std::shared_ptr<Control> HTMLForm::MakeHistoryButtons()
 {
-    const struct {
-        const char* name;   // also the caption
-        int picture;
-        const char* tooltip;
-        void (HTMLForm::*action)();
-    } rows[] = {
-        {"Back", 157, "Back to the previous page.", &HTMLForm::Back},
-        {"Forward", 158, "Forward to the next page (if you have previously gone back).", &HTMLForm::Forward},
-        {"Refresh", 159, "Refresh the current page.", &HTMLForm::Refresh},
-    };
-    const auto buttons = MakeControl<HorizontalLayout>();
-    for (const auto& row : rows) {
-        const auto button = MakeToolButton(row.name, row.name, row.picture, row.tooltip);
-        Listen(button->clicked, [this, row](auto) {
-            const auto self = SharedFromThisAs<HTMLForm>();
-            RunOnGuiThread(String("HTMLForm::") + row.name, [self, action = row.action] { (*self.*action)(); });
+    const auto makeButton = [this](const char* nameAndCaption, int picture, const char* tooltip,
+                                   void (HTMLForm::*action)()) {
+        const auto button = MakeToolButton(nameAndCaption, nameAndCaption, picture, tooltip);
+        const String taskName = String("HTMLForm::") + nameAndCaption;
+        Listen(button->clicked, [this, taskName, action](auto) {
+            RunOnGuiThread(taskName, [self = SharedFromThisAs<HTMLForm>(), action] { (*self.*action)(); });
         });
-        const bool isFirst = &row == rows;
-        if (!isFirst)
-            buttons->AddContent(DoubleSpacer());
-        buttons->AddContent(button);
-    }
+        return button;
+    };
+    constexpr int backPicture = 157, forwardPicture = 158, refreshPicture = 159;   // numbers in the program's resources
+    const auto buttons = MakeControl<HorizontalLayout>();
+    buttons->AddContent(makeButton("Back", backPicture, "Back to the previous page.", &HTMLForm::Back));
+    buttons->AddContent(DoubleSpacer());
+    buttons->AddContent(makeButton("Forward", forwardPicture,
+                                   "Forward to the next page (if you have previously gone back).", &HTMLForm::Forward));
+    buttons->AddContent(DoubleSpacer());
+    buttons->AddContent(makeButton("Refresh", refreshPicture, "Refresh the current page.", &HTMLForm::Refresh));
     return buttons;
 }
 
@@ -91,17 +90,19 @@ void HTMLForm::Relayout()
     Form::Relayout();
 }
 
+// Main thread. Shows a page that belongs to no structure, such as search results. It does not enter the history.
 void HTMLForm::SetPageText(const String& pageText)
 {
     if (const auto document = Document.Get())
-        document->LeavePage();   // otherwise a click on the structure of the former page would not open that page again
+        document->LeavePage();   // so that a click on the former page's structure opens that page again
     constexpr bool raise = true;
     Show(raise);
     page->SetText(pageText);
     Relayout();
 }
 
-// Called when the page of a structure was requested. Its text arrives later, with GLDocument::pageTextReady.
+// Main thread. Called when the page of a structure was requested, also by the history buttons. Shows an empty page with
+// the title; the text arrives later, with GLDocument::pageTextReady.
 void HTMLForm::NavigateTo(int32_t id)
 {
     Log("Navigate To URL (UID=" + String(id) + ")");

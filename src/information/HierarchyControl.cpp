@@ -35,6 +35,7 @@ public:
         SetTooltip("Right click for all structures above this line.");
     }
 
+    // The menu applies to all structures of the tree.
     void OnRightClick(MouseEventArgs& event) override
     {
         if (event.handled)
@@ -71,17 +72,25 @@ static bool ShowLoadingError(const char* message)
     return false;
 }
 
-// Reads the ids of the items at the top of the body areas' trees, and the hierarchy with all these trees. Returns false
-// if one of them is missing, after telling the user.
+// The file contains the id of each body area's top item, separated by commas. Body areas are numbered from 1, so the
+// result begins with an unused entry.
+static std::vector<int32_t> ReadTopItemIds(const String& path)
+{
+    constexpr int32_t unused = 0;
+    std::vector<int32_t> ids = {unused};
+    for (const String& field : BytesToString(ReadFileBytes(path)).Split(','))
+        ids.push_back(field.ToInt());
+    return ids;
+}
+
+// Reads the hierarchy, which contains the trees of all body areas, and the list of their top items. Returns false,
+// after telling the user, if one of the files is missing or can't be read.
 bool HierarchyControl::ReadFiles()
 {
     const String listPath = BaseDirectory + "\\Viewer\\Data\\Hierarchies.dat";
     if (!FileExists(listPath))
         return ShowLoadingError("Unable to load the file containing the hierarchy list.");
-    constexpr int32_t unused = 0;   // body areas are numbered from 1
-    areaItemIds = {unused};
-    for (const String& field : BytesToString(ReadFileBytes(listPath)).Split(','))
-        areaItemIds.push_back(field.ToInt());
+    areaItemIds = ReadTopItemIds(listPath);
 
     if (!FileExists(GetHierarchiesPath()))
         return ShowLoadingError("Unable to load the file containing the hierarchy.");
@@ -91,7 +100,8 @@ bool HierarchyControl::ReadFiles()
     return true;
 }
 
-// With the number 0, this only checks that the files can be read.
+// Called when a body area opens. Shows its tree, and hides all its structures except those that matter for the tumour
+// that the user has chosen. With the number 0, this only checks that the files can be read.
 void HierarchyControl::LoadHierarchy(int bodyArea)
 {
     if (Settings::NoInfoForm || !ReadFiles() || bodyArea == 0)
@@ -113,13 +123,16 @@ void HierarchyControl::LoadHierarchy(int bodyArea)
 // branches, and moves the views to the tumour's site. Does nothing if no tumour was chosen.
 void HierarchyControl::ShowTumour()
 {
-    constexpr int noTumour = 0, noSide = -1;
+    constexpr int noTumour = 0, noSide = -1;   // as GLDocument stores the choice
     const auto document = Document.Get();
-    if (!document || document->TumorModeDataOrientation == noSide || document->GlobalRiskUID == noTumour)
+    if (!document)
+        return;
+    const int tumour = document->GlobalRiskUID, side = document->TumorModeDataOrientation;
+    if (tumour == noTumour || side == noSide)
         return;
 
-    const int side = document->TumorModeDataOrientation, siteId = document->TumorModeTargetUID;
-    ShowTumourSite(document->GlobalRiskUID, side);
+    ShowTumourSite(tumour, side);
+    const int siteId = document->TumorModeTargetUID;   // the structure in which the tumour is
     const bool hasSite = siteId >= 0;
     if (hasSite) {
         ShowTumourTarget(siteId, side);
@@ -129,11 +142,11 @@ void HierarchyControl::ShowTumour()
     currentTop->ExpandTo(HierarchyItem::ShownElements);
 }
 
-// Hides the tumour's structures. Also resets the choice in the document, so that LoadHierarchy doesn't show this tumour
-// again.
+// Hides the tumour's structures, and closes the branches that ShowTumour has opened. Also forgets which tumour the user
+// has chosen, so that LoadHierarchy doesn't show it again.
 void HierarchyControl::ClearTumour()
 {
-    constexpr int noTumour = 0, noSite = -1, noSide = -1;
+    constexpr int noTumour = 0, noSite = -1, noSide = -1;   // as GLDocument stores the choice
     const auto document = Document.Get();
     if (!document || document->GlobalRiskUID == noTumour)
         return;
@@ -142,11 +155,13 @@ void HierarchyControl::ClearTumour()
     document->TumorModeTargetUID = noSite;
     document->TumorModeDataOrientation = noSide;
     if (currentTop) {
-        CloseBranches();   // ShowTumour has opened them
+        CloseBranches();
         Rebuild();
     }
 }
 
+// Hides all structures of the open body area on both halves of the screen, and closes all branches. The rows change
+// at the next Rebuild.
 void HierarchyControl::ResetItems()
 {
     if (!currentTop)
@@ -157,12 +172,12 @@ void HierarchyControl::ResetItems()
     VisibilityChanged();
 }
 
-// Only the top item remains open. The rows change at the next Rebuild.
+// Closes all branches but the top item, which has no row that could open it again. The rows change at the next Rebuild.
 void HierarchyControl::CloseBranches()
 {
     constexpr bool expand = false;
-    currentTop->SetExpanded(expand);
-    currentTop->ExpandToDepth(currentTop->depth);
+    currentTop->SetExpanded(expand);                // with all items below
+    currentTop->ExpandToDepth(currentTop->depth);   // only the top item itself
     StoreOpenBranches();
 }
 
@@ -176,45 +191,64 @@ void HierarchyControl::Reveal(int32_t elementId)
 
 // --- Groups that were made since the program started, such as the contours of a plan
 
-// Makes a new tree of all groups and their structures. Its top item, "Runtime Objects", has no row. The old tree is
-// deleted once no row uses it any more.
-void HierarchyControl::DoUpdateCustomHierarchy()
-{
-    constexpr int32_t topId = 1, noParent = 0, noElement = 0;
-    constexpr uint32_t firstPosition = 0;
-    const auto items = std::make_shared<std::deque<HierarchyItem>>();   // a deque, because it never moves its items
-    HierarchyItem& top = items->emplace_back(topId, noParent, noElement, firstPosition, "Runtime Objects");
-    top.depth = 1;
-    top.expanded = true;
+// A tree that owns its items, which are linked by pointers. So they are in a deque, which never moves them.
+class GroupTree {
+public:
+    GroupTree()
+    {
+        constexpr int32_t topId = 1, noParent = 0, noElement = 0;
+        constexpr uint32_t firstPosition = 0;
+        HierarchyItem& top = items.emplace_back(topId, noParent, noElement, firstPosition, "Runtime Objects");
+        top.depth = 1;
+        top.expanded = true;
+    }
+    HierarchyItem& Top() { return items.front(); }
 
-    int32_t nextId = 100;   // the ids only have to differ within this tree
-    const auto addItem = [&](HierarchyItem& parent, int32_t elementId, uint32_t position, const String& itemName,
-                             const std::shared_ptr<Element>& element) -> HierarchyItem& {
-        HierarchyItem& item = items->emplace_back(nextId, parent.id, elementId, position, itemName);
+    // `position` is the place among the parent's children. `element` may be null.
+    HierarchyItem& AddItem(HierarchyItem& parent, int32_t elementId, uint32_t position, const String& name,
+                           const std::shared_ptr<Element>& element)
+    {
+        HierarchyItem& item = items.emplace_back(nextId, parent.id, elementId, position, name);
         ++nextId;
         item.element = element;
         parent.Adopt(&item);
         return item;
-    };
-    for (const auto& [groupName, group] : ElementManager::GetGroups()) {
-        if (group->Count() <= 0)
-            continue;
-        HierarchyItem& branch = addItem(top, noElement, firstPosition, groupName, group->groupElement);
-        branch.expanded = true;
-
-        const auto addStructure = [&](const std::shared_ptr<Element>& structure, uint32_t position) {
-            addItem(branch, structure->id, position, structure->GetName(), structure);
-        };
-        constexpr uint32_t representativePosition = 1;
-        if (const auto representative = group->GetRepresentative())   // such as the surface of the body
-            addStructure(representative, representativePosition);
-        uint32_t position = 0;
-        for (const auto& member : group->GetElements()) {
-            ++position;
-            addStructure(member, position);
-        }
     }
-    runtimeNode = std::shared_ptr<HierarchyItem>(items, &top);   // points to the top item, but owns all items
+
+private:
+    std::deque<HierarchyItem> items;
+    int32_t nextId = 100;   // any number but the top item's: the ids only have to differ within this tree
+};
+
+// Adds an open branch with the structures of the group. The first one represents the group, such as the surface of the
+// body, if there is such a structure.
+static void AddGroup(GroupTree& tree, const String& groupName, ElementGroup& group)
+{
+    constexpr int32_t noElement = 0;
+    constexpr uint32_t firstPosition = 0, representativePosition = 1;
+    HierarchyItem& branch = tree.AddItem(tree.Top(), noElement, firstPosition, groupName, group.groupElement);
+    branch.expanded = true;
+
+    const auto addStructure = [&](const std::shared_ptr<Element>& structure, uint32_t position) {
+        tree.AddItem(branch, structure->id, position, structure->GetName(), structure);
+    };
+    if (const auto representative = group.GetRepresentative())
+        addStructure(representative, representativePosition);
+    uint32_t position = 0;
+    for (const auto& member : group.GetElements()) {
+        ++position;
+        addStructure(member, position);
+    }
+}
+
+// Makes a new tree of all groups and their structures. The old tree is deleted once no row uses it any more.
+void HierarchyControl::DoUpdateCustomHierarchy()
+{
+    const auto tree = std::make_shared<GroupTree>();
+    for (const auto& [groupName, group] : ElementManager::GetGroups())
+        if (group->Count() > 0)
+            AddGroup(*tree, groupName, *group);
+    runtimeNode = std::shared_ptr<HierarchyItem>(tree, &tree->Top());   // points to the top item, and owns the tree
 }
 
 void HierarchyControl::Update()
@@ -226,37 +260,44 @@ void HierarchyControl::Update()
 
 // --- The rows
 
-// Makes all rows again. Items of closed branches have none.
+// Adds the rows of the body area's tree to `content`, a line, and the rows of the groups.
+void HierarchyControl::BuildAllRows()
+{
+    currentTop->expanded = true;
+    const std::shared_ptr<void> noOwner;   // the item belongs to the hierarchy, which exists until the program ends
+    BuildRows(std::shared_ptr<HierarchyItem>(noOwner, currentTop), currentTop);
+    content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
+    BuildRows(runtimeNode, runtimeNode.get());
+}
+
+// Main thread. Replaces all rows by new ones. The user may click in the meantime, on another thread, so the old rows
+// stay in the panel until the new ones are complete.
 void HierarchyControl::Rebuild()
 {
     const bool haveGroupsChanged = groupsChanged.exchange(false);
     if (haveGroupsChanged)
         DoUpdateCustomHierarchy();
 
-    content->RemoveAllChildren();
-    if (currentTop) {
-        currentTop->expanded = true;
-        const std::shared_ptr<void> noOwner;   // the item belongs to the hierarchy, which exists until the program ends
-        BuildRows(std::shared_ptr<HierarchyItem>(noOwner, currentTop), currentTop);
-        content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
-        BuildRows(runtimeNode, runtimeNode.get());
-    }
+    content->RemoveAllChildren();   // `content` only places the rows: those in the panel stay
+    if (currentTop)
+        BuildAllRows();
     Relayout();
-    RemoveAllChildren();   // not earlier: until the new rows are complete, clicks must find the old ones
+    RemoveAllChildren();
     content->AttachTo(shared_from_this());
     StoreOpenBranches();
     rebuilt();
 }
 
-// Adds the rows of the item and its open branches. `topItem` is the top of its tree, and has no row itself. Each row
-// shares its ownership, so that the tree exists as long as the row.
+// Adds the row of the item and, if it is open, those of its children. `topItem` is the top of the tree, and has no row.
+// It owns the whole tree, so each row shares this ownership: the tree then exists as long as its rows.
 void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item)
 {
     if (!item)
         return;
     if (item != topItem.get()) {
         const auto row = MakeControl<HierarchyItemControl>("HierarchyItemControl");
-        row->Initialize(std::shared_ptr<HierarchyItem>(topItem, item), topItem->depth);
+        const auto itemWithTree = std::shared_ptr<HierarchyItem>(topItem, item);   // points to the item, owns the tree
+        row->Initialize(itemWithTree, topItem->depth);
         row->expandCallback = BindWeak(this, &HierarchyControl::Rebuild);
         content->AddChild(MakeControl<FixedHeightLayout>(row));
     }
@@ -280,28 +321,37 @@ void HierarchyControl::StoreOpenBranches()
     openBranches.Set(openItemIds);
 }
 
-// Writes or reads the ids of the items whose branches are open. Reading changes nothing if the file has no
-// "HierarchyItems". Returns false only if the element is null.
-bool HierarchyControl::Serialize(bool write, int, tinyxml2::XMLElement* element)
+static void WriteItemIds(tinyxml2::XMLElement& element, const std::set<int32_t>& ids)
+{
+    tinyxml2::XMLElement* items = element.InsertNewChildElement("HierarchyItems");
+    for (const int32_t id : ids)
+        items->InsertNewChildElement("Item")->SetAttribute("HUID", id);
+}
+
+static std::set<int32_t> ReadItemIds(const tinyxml2::XMLElement& items)
+{
+    std::set<int32_t> ids;
+    for (const auto* item = items.FirstChildElement("Item"); item; item = item->NextSiblingElement())
+        ids.insert(item->IntAttribute("HUID"));
+    return ids;
+}
+
+// Writes or reads which branches are open. Any thread may write, but only the main thread may read, because that
+// changes the rows. Reading changes nothing if the file has no "HierarchyItems". Returns false only if the element is
+// null.
+bool HierarchyControl::Serialize(bool write, int /*mode*/, tinyxml2::XMLElement* element)
 {
     if (!element)
         return false;
     if (write) {
-        tinyxml2::XMLElement* items = element->InsertNewChildElement("HierarchyItems");
-        for (const int32_t id : openBranches.Get())
-            items->InsertNewChildElement("Item")->SetAttribute("HUID", id);
+        WriteItemIds(*element, openBranches.Get());
         return true;
     }
-
-    const tinyxml2::XMLElement* items = element->FirstChildElement("HierarchyItems");
-    if (!items)
-        return true;
-    std::set<int32_t> openItemIds;
-    for (const auto* item = items->FirstChildElement("Item"); item; item = item->NextSiblingElement())
-        openItemIds.insert(item->IntAttribute("HUID"));
-    if (currentTop)
-        currentTop->ApplyExpanded(openItemIds);
-    Rebuild();
+    if (const tinyxml2::XMLElement* items = element->FirstChildElement("HierarchyItems")) {
+        if (currentTop)
+            currentTop->ApplyExpanded(ReadItemIds(*items));
+        Rebuild();
+    }
     return true;
 }
 

@@ -44,6 +44,7 @@ private:
     void ShowTumour();
     void CloseBranches();
     void DoUpdateCustomHierarchy();
+    void BuildAllRows();
     void BuildRows(const std::shared_ptr<HierarchyItem>& top, HierarchyItem* item);
     void StoreOpenBranches();
 

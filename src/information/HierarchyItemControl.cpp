@@ -41,16 +41,21 @@ static bool IsLastChild(const HierarchyItem& item)
 // it is bound to the structure's flag.
 class HierarchyItemControl::SideBox : public CheckBox {
 public:
+    // `isLeftHalf` means the half of the screen, which shows the patient's right. Without a structure, the
+    // box has a state of its own.
     SideBox(bool isLeftHalf, std::shared_ptr<Element> structure)
-        : CheckBox(isLeftHalf ? "LeftCheck" : "RightCheck", 0, 0, nullptr, isInverted, isPicture),
+        : CheckBox(isLeftHalf ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout, ownState, isInverted,
+                   isPicture),
           element(std::move(structure))
     {
-        contextMenuDisabled = true;
+        contextMenuDisabled = true;   // the row handles right clicks
         if (element)
             Bind(isLeftHalf ? element->showLeft : element->showRight);
     }
 
 private:
+    static constexpr int placedByLayout = 0;
+    static constexpr Relaxed<bool>* ownState = nullptr;
     static constexpr bool isInverted = false, isPicture = true;
     const std::shared_ptr<Element> element;
 };
@@ -86,24 +91,38 @@ public:
 
     void Draw() override
     {
-        const int half = height / 2, arrowMiddle = width - half;
-        if (!isFirstLevel) {   // the first level has no visible parent
-            DrawGuide(half, -guideOverlap, half, isLastChild ? half : height + guideOverlap);
-            DrawGuide(half, half, arrowMiddle, half);
-        }
-        if (!hasChildren)
-            return;
-        if (isExpanded)   // the line to the first child begins below the arrow
-            DrawGuide(arrowMiddle, half, arrowMiddle, height + guideOverlap);
-
-        constexpr int margin = 2, leastSize = 16, downArrow = 125, rightArrow = 127;
-        const int size = std::max(height - 2 * margin, leastSize);
-        const int x = width - size - 1, y = (height - size) / 2;
-        SetGuiColor(Color::White);
-        DrawPicture(*GetResourceTexture(isExpanded ? downArrow : rightArrow), x, y, x + size, y + size);
+        if (!isFirstLevel)   // the first level has no visible parent
+            DrawLineFromParent();
+        if (hasChildren)
+            DrawArrow();
     }
 
 private:
+    int ArrowMiddle() const { return width - height / 2; }
+
+    // The vertical line comes from the parent's arrow, and goes on to the next child, if any. The horizontal one leads
+    // to this row.
+    void DrawLineFromParent()
+    {
+        const int middle = height / 2;
+        DrawGuide(middle, -guideOverlap, middle, isLastChild ? middle : height + guideOverlap);
+        DrawGuide(middle, middle, ArrowMiddle(), middle);
+    }
+
+    // Also draws the beginning of the line to the first child, if the branch is open.
+    void DrawArrow()
+    {
+        if (isExpanded)
+            DrawGuide(ArrowMiddle(), height / 2, ArrowMiddle(), height + guideOverlap);
+
+        constexpr int downPicture = 125, rightPicture = 127;   // numbers in the program's resources
+        constexpr int margin = 2, leastSize = 16;              // GUI pixels
+        const int size = std::max(height - 2 * margin, leastSize);
+        const int x = width - size - 1, y = (height - size) / 2;
+        SetGuiColor(Color::White);
+        DrawPicture(*GetResourceTexture(isExpanded ? downPicture : rightPicture), x, y, x + size, y + size);
+    }
+
     const bool isFirstLevel, isLastChild, hasChildren, isExpanded;
 };
 
@@ -134,16 +153,20 @@ HierarchyItemControl::HierarchyItemControl(String name)
     drawBorder = false;
 }
 
-// From left to right: the check boxes of both halves of the screen, the guide lines, the arrow and the name.
+// Returns the name of the item's structure. A group of structures has none, so it is called like the item itself.
+static String FindRowText(const HierarchyItem& item)
+{
+    const bool isStructure = item.elementId != 0 && item.element;
+    const String structureName = isStructure ? item.element->GetName() : String();
+    return structureName.empty() ? item.name : structureName;
+}
+
+// Makes the parts of the row, from left to right: the check boxes of both halves of the screen, the guide lines, the
+// arrow and the name. `baseDepth` is the depth of the tree's top item, which has no row.
 void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, int baseDepth)
 {
     item = std::move(newItem);
-    const bool isStructure = item->elementId != 0 && item->element;   // otherwise it is a group of structures
-    if (isStructure)
-        rowText = item->element->GetName();
-    if (rowText.empty())
-        rowText = item->name;
-
+    rowText = FindRowText(*item);
     const auto layout = MakeControl<HorizontalLayout>();
     const auto addPart = [&layout](ControlPtr part) {
         layout->AddContent(MakeControl<FixedSizeLayout>(std::move(part)));
@@ -232,8 +255,8 @@ void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
     SelectionChanged();
 }
 
-// Called in every frame, because a row is not notified when the pointer leaves one of its parts. While a menu is open,
-// the selection stays.
+// Ends the selection that OnMouseMove has made. Called in every frame, because a row is not notified when the pointer
+// leaves one of its parts. While a menu is open, the selection stays: the menu may apply to it.
 void HierarchyItemControl::DeselectAfterPointerLeft(const Control& list)
 {
     const auto row = lastHoveredRow.Get().lock();
@@ -251,6 +274,23 @@ void HierarchyItemControl::DeselectAfterPointerLeft(const Control& list)
         ElementManager::ClearSelection(notify);
 }
 
+// Shows the whole branch on both halves of the screen, or hides it if the item's own structure is shown.
+static void ToggleBranchShown(HierarchyItem& item)
+{
+    const bool isShown = item.element && item.element->IsShown();
+    const bool showLeft = !isShown, showRight = !isShown;
+    constexpr bool setLeft = true, setRight = true, notify = true;
+    item.SetElementState(setLeft, setRight, showLeft, showRight, notify);
+    VisibilityChanged();
+}
+
+static void OpenStructurePage(int32_t elementId)
+{
+    Log("Info Item: Info Item Clicked - URL=" + String(unsigned(elementId)));
+    if (const auto document = Document.Get())
+        document->NavigateToUID(elementId);
+}
+
 // With Alt, the user chooses the structure's colour, and with Shift, the whole branch is shown or hidden. Any other
 // click opens or closes the branch, and with Ctrl also the structure's page.
 void HierarchyItemControl::OnLeftClick(MouseEventArgs& event)
@@ -264,17 +304,11 @@ void HierarchyItemControl::OnLeftClick(MouseEventArgs& event)
         return;
     }
     if (KeyboardState::IsHeld(Key::Shift)) {
-        const bool show = !item->element || !item->element->IsShown();
-        constexpr bool setLeft = true, setRight = true, notify = true;
-        item->SetElementState(setLeft, setRight, show, show, notify);
-        VisibilityChanged();
+        ToggleBranchShown(*item);
         return;
     }
-    if (KeyboardState::IsHeld(Key::Ctrl) && item->elementId != 0) {
-        Log("Info Item: Info Item Clicked - URL=" + String(unsigned(item->elementId)));
-        if (const auto document = Document.Get())
-            document->NavigateToUID(item->elementId);
-    }
+    if (KeyboardState::IsHeld(Key::Ctrl) && item->elementId != 0)
+        OpenStructurePage(item->elementId);
     if (item->hasChildren)
         ToggleExpanded();
 }

@@ -30,19 +30,30 @@ namespace osmara {
 
 constexpr int initialPanelTop = 125;   // GUI pixels
 
+// The layout of Connect places and resizes both controls. The list scrolls inside `scroller`.
 InfoForm::InfoForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       list(MakeControl<HierarchyControl>("InfoList", width, height)),
       scroller(MakeControl<ScrollingControl>("TumorScroll", 0, 0, 300, height))
 {
-    StoreText("Info");
+    StoreText("Info");   // the title, to which OnUpdate adds the chosen tumour
+}
+
+// A full-screen window has the panel at its right edge, with the title on a tab. In a window with a frame, the panel
+// gets a title bar.
+void InfoForm::DockOrMakeMovable()
+{
+    constexpr bool slide = false;
+    SetDockSide(Settings::FullScreen ? DockedRight : Undocked, slide);
+    if (!Settings::FullScreen)
+        MakeMovable();
 }
 
 void InfoForm::Connect()
 {
     MinimalForm::Connect();
     scroller->SetContent(list);
-    constexpr int noBodyArea = 0;   // only checks now that the files can be read
+    constexpr int noBodyArea = 0;   // only reports now if files are missing
     LoadHierarchy(noBodyArea);
 
     const auto layout = MakeControl<VerticalLayout>();
@@ -50,11 +61,7 @@ void InfoForm::Connect()
     layout->AddContent(DefaultSpacer());
     layout->AddContent(MakeControl<StretchFullLayout>(scroller));
     SetContent(layout);
-    constexpr bool slide = false;
-    SetDockSide(Settings::FullScreen ? DockedRight : Undocked, slide);
-    // The title names the chosen tumour. A docked form shows it on its tab, and an undocked one needs a title bar.
-    if (!Settings::FullScreen)
-        MakeMovable();
+    DockOrMakeMovable();
 
     // The list may have another length now. The scroll bar would keep its relative position, and so show other rows.
     Listen(list->rebuilt, [this] {
@@ -77,7 +84,7 @@ std::shared_ptr<Control> InfoForm::MakeButtons()
         button->clicked.connect([action](auto) { action(); });
         return button;
     };
-    constexpr int clearPicture = 175, savePicture = 173, loadPicture = 174;
+    constexpr int clearPicture = 175, savePicture = 173, loadPicture = 174;   // numbers in the program's resources
     constexpr bool raise = true;
     const auto clear = makeButton("ButtonClear", "Clear", clearPicture, "Clears all enabled items in the hierarchy.",
                                   ElementManager::HideAll);
@@ -120,11 +127,12 @@ void InfoForm::Update()
     MinimalForm::Update();
 }
 
+// Called in every frame. The title names the chosen tumour, which any body area may change.
 void InfoForm::OnUpdate()
 {
     SetText(title.empty() ? "Info" : "Info - " + title);
     FitIntoWindow();
-    scrolledY = scroller->ScrollY();   // to which the list returns when its rows are made again
+    scrolledY = scroller->ScrollY();   // for the next `rebuilt`, when the scroll bar has lost this position
     MinimalForm::OnUpdate();
 }
 
@@ -160,11 +168,27 @@ void InfoForm::RegisterFileType()
                           BindWeak(this, &InfoForm::AppendInfo), BindWeak(this, &InfoForm::ReplaceInfo));
 }
 
-static bool WriteInfo(const String& path, const String& content)
+// Adds the extension ".info" if the path doesn't have it.
+static FileResult WriteInfo(const String& path, const String& content, bool hasDrawings)
 {
     Log("Saving: " + path);
     MakeDirectories(path);
-    return ReplaceFile(path.ends_with(".info") ? path : path + ".info", content);
+    constexpr bool succeeded = true, failed = false;
+    if (!ReplaceFile(path.ends_with(".info") ? path : path + ".info", content))
+        return {failed, LastWriteError()};
+    return {succeeded, hasDrawings ? "Loops and the drill's channel are not kept." : ""};
+}
+
+// Adds the element that contains all others. It says when and by whom the file was saved, and for which body area.
+static tinyxml2::XMLElement* AddDocumentElement(tinyxml2::XMLDocument& file, int bodyArea)
+{
+    tinyxml2::XMLElement* root = file.NewElement("Document");
+    file.InsertEndChild(root);
+    root->SetAttribute("CreationDateTime", DateTime::Now().Format("%Y%m%d %H%M%S").c_str());
+    root->SetAttribute("CreationUserName", ToUtf8(UserNameOrPlaceholder()).c_str());
+    root->SetAttribute("CreationHostName", ToUtf8(HostNameOrPlaceholder()).c_str());
+    root->SetAttribute("BodyArea", bodyArea);   // checked by LoadInfo
+    return root;
 }
 
 // Collects what to save, and returns the step that writes the file. Returns an empty step on failure.
@@ -175,25 +199,15 @@ FileStep InfoForm::SaveInfo(const String& path)
         return {};
 
     tinyxml2::XMLDocument file;
-    tinyxml2::XMLElement* root = file.NewElement("Document");
-    file.InsertEndChild(root);
-    root->SetAttribute("CreationDateTime", DateTime::Now().Format("%Y%m%d %H%M%S").c_str());
-    root->SetAttribute("CreationUserName", ToUtf8(UserNameOrPlaceholder()).c_str());
-    root->SetAttribute("CreationHostName", ToUtf8(HostNameOrPlaceholder()).c_str());
-    root->SetAttribute("BodyArea", scene->GetBodyAreaNumber());
+    tinyxml2::XMLElement* root = AddDocumentElement(file, scene->GetBodyAreaNumber());
     constexpr bool write = true;
     if (!scene->Serialize(write, serializeMode, root) || !list->Serialize(write, serializeMode, root))
         return {};
-
     tinyxml2::XMLPrinter printer;
     file.Print(&printer);
+
     const bool hasDrawings = scene->GetBodyArea()->customObjects->Count() > 0;
-    return [path, content = String(printer.CStr()), hasDrawings]() -> FileResult {
-        constexpr bool succeeded = true, failed = false;
-        if (!WriteInfo(path, content))
-            return {failed, LastWriteError()};
-        return {succeeded, hasDrawings ? "Loops and the drill's channel are not kept." : ""};
-    };
+    return [path, content = String(printer.CStr()), hasDrawings] { return WriteInfo(path, content, hasDrawings); };
 }
 
 // Returns the message about the structures of a file that don't exist now; empty if there are none.
@@ -208,6 +222,35 @@ static String DescribeMissingStructures(std::set<String> names)
     return message;
 }
 
+// Main thread. Shows what the file lists. "Replace" first hides everything else and closes all branches. The result
+// names the structures that don't exist now.
+FileResult InfoForm::ShowSavedStructures(tinyxml2::XMLElement& root, DataSynk& scene, HierarchyControl& list,
+                                         LoadMode mode)
+{
+    if (mode == LoadMode::Replace) {
+        ElementManager::HideAll();
+        list.ResetItems();
+    }
+    std::set<String> missingNames;
+    constexpr bool write = false, succeeded = true;
+    scene.Serialize(write, serializeMode, &root, &missingNames);
+    list.Serialize(write, serializeMode, &root);   // updates the rows if the file contains "HierarchyItems"
+    if (mode == LoadMode::Replace && !root.FirstChildElement("HierarchyItems"))
+        list.Rebuild();   // removes the rows of the branches that ResetItems has closed
+    VisibilityChanged();
+    return {succeeded, DescribeMissingStructures(std::move(missingNames))};
+}
+
+// Returns null if the file is damaged, or no ".info" file.
+static std::shared_ptr<tinyxml2::XMLDocument> ReadInfo(const String& path)
+{
+    Log("Loading: " + path);
+    const String bytes = BytesToString(ReadFileBytes(path));
+    const auto file = std::make_shared<tinyxml2::XMLDocument>();
+    const bool isXml = file->Parse(bytes.data(), bytes.size()) == tinyxml2::XML_SUCCESS;
+    return isXml && file->FirstChildElement("Document") ? file : nullptr;
+}
+
 // Reads and checks the file, and returns the step that shows its structures. Returns an empty step if the file is
 // damaged.
 FileStep InfoForm::LoadInfo(const String& path, LoadMode mode)
@@ -215,31 +258,16 @@ FileStep InfoForm::LoadInfo(const String& path, LoadMode mode)
     const auto scene = DataSynkInstance.Get();
     if (!scene)
         return {};
-    Log("Loading: " + path);
-    const String bytes = BytesToString(ReadFileBytes(path));
-    const auto file = std::make_shared<tinyxml2::XMLDocument>();
-    const bool isXml = file->Parse(bytes.data(), bytes.size()) == tinyxml2::XML_SUCCESS;
-    if (!isXml || !file->FirstChildElement("Document"))
+    const auto file = ReadInfo(path);
+    if (!file)
         return {};
     const int openArea = scene->GetBodyAreaNumber();   // assumed for older files, which don't name their body area
     const int savedArea = file->FirstChildElement("Document")->IntAttribute("BodyArea", openArea);
     if (savedArea != openArea)
         return FileStep::Refuse(SavedInAnotherAreaMessage);
 
-    return [list = list, scene, file, mode]() -> FileResult {
-        if (mode == LoadMode::Replace) {
-            ElementManager::HideAll();
-            list->ResetItems();
-        }
-        tinyxml2::XMLElement* root = file->FirstChildElement("Document");
-        std::set<String> missingNames;
-        constexpr bool write = false, succeeded = true;
-        scene->Serialize(write, serializeMode, root, &missingNames);
-        list->Serialize(write, serializeMode, root);
-        if (mode == LoadMode::Replace && !root->FirstChildElement("HierarchyItems"))
-            list->Rebuild();   // removes the rows of the branches that ResetItems has closed
-        VisibilityChanged();
-        return {succeeded, DescribeMissingStructures(std::move(missingNames))};
+    return [list = list, scene, file, mode] {
+        return ShowSavedStructures(*file->FirstChildElement("Document"), *scene, *list, mode);
     };
 }
 
@@ -253,17 +281,34 @@ static String TumourTitle(const GLDocument& document)
     if (stage == stages->end())
         return "";
 
-    const char* const sex = document.TumorModeTargetSex != 0 ? "Female " : "Male ";
+    constexpr int male = 0, patientsLeft = 0, patientsRight = 1;   // as GLDocument stores sex and side
+    const char* const sex = document.TumorModeTargetSex == male ? "Male " : "Female ";
     const int side = document.TumorModeDataOrientation;
     const char* sideName = "";   // for a tumour in the midline
-    if (side == 0)
+    if (side == patientsLeft)
         sideName = "Left ";
-    else if (side == 1)
+    else if (side == patientsRight)
         sideName = "Right ";
     return String(sex) + sideName + DescribeTumorStage(stage->second);
 }
 
-// Called at the start. From then on, the panel opens with each body area.
+// Called when a body area has opened. Shows the panel with its structures, and the chosen tumour in the title.
+static void ShowInformation(int /*bodyArea*/)
+{
+    const auto form = InfoFormInstance.Get();
+    const auto document = Document.Get();
+    const auto scene = DataSynkInstance.Get();
+    if (!form || !document || !scene)
+        return;
+    form->title = TumourTitle(*document);
+    Log("InfoFormTitle='" + form->title + "'");
+    form->LoadHierarchy(scene->GetBodyAreaNumber());
+    constexpr bool raise = true;
+    form->Show(raise);
+}
+
+// Called at the start. Enters what the program calls later: to make the panel "Info", when a body area opens, when the
+// user presses "Home", and when a structure is to be found in the list.
 void AddInformationPanel(FeatureTable& table)
 {
     table.forms[ToolForm::Info].make = [] {
@@ -271,18 +316,7 @@ void AddInformationPanel(FeatureTable& table)
         return MakeForm(InfoFormInstance, "InfoForm", initialPanelTop, GuiWidth() - width, width,
                         GuiHeight() - initialPanelTop - spaceBelow);
     };
-    table.opening[OpeningStep::ShowInformation] = [](int) {
-        const auto form = InfoFormInstance.Get();
-        const auto document = Document.Get();
-        const auto scene = DataSynkInstance.Get();
-        if (!form || !document || !scene)
-            return;
-        form->title = TumourTitle(*document);
-        Log("InfoFormTitle='" + form->title + "'");
-        form->LoadHierarchy(scene->GetBodyAreaNumber());
-        constexpr bool raise = true;
-        form->Show(raise);
-    };
+    table.opening[OpeningStep::ShowInformation] = ShowInformation;
     table.goingHome[HomeStep::ResetInformation] = [] {
         if (const auto form = InfoFormInstance.Get()) {
             form->ResetHierarchy();

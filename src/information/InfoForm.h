@@ -4,8 +4,13 @@
 #include "gui/forms/FileSetForm.h"
 #include "gui/forms/MinimalForm.h"
 
+namespace tinyxml2 {
+class XMLElement;
+}
+
 namespace osmara {
 
+class DataSynk;
 class HierarchyControl;
 class ScrollingControl;
 struct FeatureTable;
@@ -36,6 +41,9 @@ public:
 private:
     enum class LoadMode { Append, Replace };
     FileStep LoadInfo(const String& path, LoadMode mode);
+    static FileResult ShowSavedStructures(tinyxml2::XMLElement& root, DataSynk& scene, HierarchyControl& list,
+                                          LoadMode mode);
+    void DockOrMakeMovable();
     std::shared_ptr<Control> MakeButtons();
     void RegisterFileType();
     void FitIntoWindow();

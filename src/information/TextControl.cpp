@@ -135,12 +135,12 @@ static void PreparePage(const String& text, const StopFlag& isStopped,
     });
 }
 
-// Shows the text as soon as a separate thread has prepared it.
+// Main thread. Shows the text as soon as a separate thread has prepared it, unless another page is requested by then.
 void TextControl::SetText(String text)
 {
     currentId.Set(std::nullopt);
     ClearChildren();
-    const StopFlag isStopped = ownText.Begin();   // set by the next SetText or ShowWaiting
+    const StopFlag isStopped = ownText.Begin();   // becomes true at the next SetText or ShowWaiting
     const auto showPage = BindWeak(this, &TextControl::Fill);
     RunDetachedTask("TextControl::SetText",
                     [text = std::move(text), isStopped, showPage] { PreparePage(text, isStopped, showPage); });
@@ -156,7 +156,26 @@ void TextControl::ShowPage(int32_t id, const String& text)
     PreparePage(text, isStopped, BindWeak(this, &TextControl::Fill));
 }
 
-// Replaces all lines by a control for each block of the page.
+// `picture` may be null, and is only used for a picture block.
+static std::shared_ptr<Control> MakeBlockControl(const PageBlock& block, const std::shared_ptr<GLTexture>& picture,
+                                                 int width)
+{
+    switch (block.kind) {
+    case PageBlock::Text:
+        return MakeControl<TextInfo>(width, block.text);
+    case PageBlock::Link:
+        return MakeStructureLink(block, width);
+    case PageBlock::WebLink:
+        return MakeControl<URLLink>(width, block.text, block.target);
+    case PageBlock::Picture:
+        return MakeControl<PagePicture>(picture);
+    case PageBlock::Rule:
+        break;
+    }
+    return MakeControl<HR>("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2);
+}
+
+// Main thread. Replaces all lines by a control for each block of the page.
 void TextControl::Fill(const PreparedPage& page)
 {
     {
@@ -164,24 +183,12 @@ void TextControl::Fill(const PreparedPage& page)
         ClearChildren();
         auto nextPicture = page.pictures.begin();   // there is one for each picture block
         for (const PageBlock& block : page.blocks) {
-            switch (block.kind) {
-            case PageBlock::Text:
-                AddAsChild(MakeControl<TextInfo>(width, block.text));
-                break;
-            case PageBlock::Link:
-                AddAsChild(MakeStructureLink(block, width));
-                break;
-            case PageBlock::WebLink:
-                AddAsChild(MakeControl<URLLink>(width, block.text, block.target));
-                break;
-            case PageBlock::Picture:
-                AddAsChild(MakeControl<PagePicture>(*nextPicture));
+            std::shared_ptr<GLTexture> picture;
+            if (block.kind == PageBlock::Picture) {
+                picture = *nextPicture;
                 ++nextPicture;
-                break;
-            case PageBlock::Rule:
-                AddAsChild(MakeControl<HR>("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2));
-                break;
             }
+            AddAsChild(MakeBlockControl(block, picture, width));
             const bool isEmptyLink = block.kind == PageBlock::Link && block.text.empty();   // takes no space
             if (!isEmptyLink)
                 AddAsChild(TinySpacer());
