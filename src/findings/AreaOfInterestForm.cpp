@@ -16,14 +16,18 @@ constexpr int DrawingOff = 195, DrawingOn = 194;
 constexpr int ThreeSlices = 141, AboveAnatomy = 136, BelowAnatomy = 137;
 }
 
+constexpr int CurrentSliceWidth = 35;   // GUI pixels: enough for a number of three digits without margins
+
 AreaOfInterestForm::AreaOfInterestForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
-      currentSlice(MakeLabel("LabelCurrentSlice", 35, "", Label::Centred)),
+      currentSlice(MakeLabel("LabelCurrentSlice", CurrentSliceWidth, "", Label::Centred)),
       reportButton(MakeToolButton("SubmitButton", "Report", ToolPicture::Report, "Recreate QEV Report"))
 {
-    currentSlice->marginLeft = currentSlice->marginRight = 0;   // makes room for three digits
+    currentSlice->marginLeft = currentSlice->marginRight = 0;
 }
 
+// Makes one row: the number of the current slice with its arrows, the switch for drawing, and the buttons "New",
+// "Report" and "Color".
 void AreaOfInterestForm::Connect()
 {
     Form::Connect();
@@ -44,7 +48,7 @@ void AreaOfInterestForm::Connect()
     Listen(clear->clicked, [](auto) { OnClearArea(); });
     Listen(reportButton->clicked, [](auto) { AreaCreatedCallback(); });
     Listen(colour->clicked, [](auto) { OnChangeColor(); });
-    Listen(RegionsOfInterestChanged, AreaCreatedCallback);
+    Listen(RegionsOfInterestChanged, AreaCreatedCallback);   // also sent after "New"
 }
 
 // The arrows apply to the body area that is open when the user clicks.
@@ -77,6 +81,7 @@ void AreaOfInterestForm::BindUnusedToggles()
     bindings.Bind(belowAnatomy, &CurrentDrawSettings::RegionsBelowAnatomy);
 }
 
+// Called in every frame, because keys and other tools also change the slice and the regions.
 void AreaOfInterestForm::OnUpdate()
 {
     bindings.Update();
@@ -86,8 +91,8 @@ void AreaOfInterestForm::OnUpdate()
         currentSlice->SetText(String(area->GetCurrentSliceIndex()));
 }
 
-// Called by the button "Report", and whenever regions were drawn or removed. The search removes the previous report,
-// even if there are no regions any more. Without an open body area, that is all it does.
+// Reports which structures the visible regions touch. Called by the button "Report", and whenever regions were drawn or
+// removed. If there are no regions any more, the search only removes the previous report.
 void AreaOfInterestForm::AreaCreatedCallback()
 {
     const auto area = GetOpenBodyArea();
@@ -98,7 +103,8 @@ void AreaOfInterestForm::AreaCreatedCallback()
                              .tools = regions});
 }
 
-// Also shows the structure, so that the user sees what the report refers to.
+// Reports which other structures this one touches: it takes the place of a drawn region. Also shows the structure, so
+// that the user sees what the report refers to.
 void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
 {
     if (!structure || !GetOpenBodyArea()) {

@@ -11,26 +11,37 @@
 
 namespace osmara {
 
+// "QEV" opens beside the scan, on which the user draws regions, and the report opens below it. This distance leaves
+// room for the report and a margin. All numbers here are GUI pixels.
+constexpr int DistanceFromRight = 630, ReportWidth = 600;
+
+static std::shared_ptr<Control> MakeAreaOfInterestForm()
+{
+    constexpr int top = 110, width = 40, height = 40;   // grows to the size of its buttons
+    return MakeForm(AreaOfInterestFormInstance, "AreaOfInterestForm", top, GuiWidth() - DistanceFromRight, width,
+                    height);
+}
+
+// The report begins below the tools "QEV" and "Drill", which the user may need again, and ends above the window's edge.
+static std::shared_ptr<Control> MakeReportForm()
+{
+    constexpr int top = 380, leastHeight = 200, distanceFromBottom = 30;
+    const int height = std::max(GuiHeight() - top - distanceFromBottom, leastHeight);
+    return MakeForm(DiagnosticFormInstance, "DiagnosticForm", top, GuiWidth() - DistanceFromRight, ReportWidth, height);
+}
+
+static std::shared_ptr<Control> MakeExpertForm()
+{
+    constexpr int top = 250, left = 250, width = 500, height = 500;
+    return MakeForm(LogicFormInstance, "LogicForm", top, left, width, height);
+}
+
+// Called at the start. Enters how the three forms are made, and what they do at "Home" and in a structure's menu.
 void AddFindings(FeatureTable& table)
 {
-    // The tool opens beside the scan, on which the user draws regions, and the report opens below the tool.
-    static constexpr int distanceFromRight = 630;   // the width of the report and a margin
-    table.forms[ToolForm::AreaOfInterest].make = [] {
-        constexpr int top = 110, width = 40, height = 40;   // grows to the size of its buttons
-        return MakeForm(AreaOfInterestFormInstance, "AreaOfInterestForm", top, GuiWidth() - distanceFromRight, width,
-                        height);
-    };
-    table.forms[ToolForm::Diagnostic].make = [] {
-        constexpr int top = 380;   // below "QEV" and "Drill", which the user may need again
-        constexpr int width = 600, leastHeight = 200, distanceFromBottom = 30;
-        const int height = std::max(GuiHeight() - top - distanceFromBottom, leastHeight);
-        return MakeForm(DiagnosticFormInstance, "DiagnosticForm", top, GuiWidth() - distanceFromRight, width, height);
-    };
-    table.forms[ToolForm::Logic].make = [] {
-        constexpr int top = 250, left = 250, width = 500, height = 500;
-        return MakeForm(LogicFormInstance, "LogicForm", top, left, width, height);
-    };
-
+    table.forms[ToolForm::AreaOfInterest].make = MakeAreaOfInterestForm;
+    table.forms[ToolForm::Diagnostic].make = MakeReportForm;
+    table.forms[ToolForm::Logic].make = MakeExpertForm;
     table.goingHome[HomeStep::HideAreaOfInterest] = [] {
         constexpr bool hide = true;
         if (const auto tool = AreaOfInterestFormInstance.Get())

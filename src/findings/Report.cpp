@@ -51,6 +51,11 @@ bool IsHeadingOnTab(int32_t headingId, int32_t tabId)
     return std::any_of(first, last, [&](const auto& tabAndHeading) { return tabAndHeading.second == headingId; });
 }
 
+bool MentionsSide(const OverlapInfo& finding)
+{
+    return finding.entry && finding.entry->text.Find(SidePlaceholder) != String::npos;
+}
+
 // A structure that is touched on both sides gets a row for each side if its text names the side, and otherwise one row.
 std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
 {
@@ -62,8 +67,7 @@ std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
             rows.push_back({finding.element, std::move(text)});
     };
     for (const OverlapInfo& finding : findings) {
-        const bool needsRowForEachSide = finding.sides == OverlapInfo::Both && finding.entry &&
-                                         finding.entry->text.Find(SidePlaceholder) != String::npos;
+        const bool needsRowForEachSide = finding.sides == OverlapInfo::Both && MentionsSide(finding);
         if (needsRowForEachSide) {
             addRow(finding, OverlapInfo::Left);
             addRow(finding, OverlapInfo::Right);
@@ -112,44 +116,64 @@ std::vector<OverlapInfo> ReportableFindings(std::vector<OverlapInfo> findings)
     return findings;
 }
 
-// Sorts by heading, in the order of the report, and then by text. Findings without an entry come last.
+// The smaller rank comes first in the report. Headings that the user has switched off come last.
+static std::pair<bool, int32_t> FindHeadingRank(int32_t headingId)
+{
+    const bool isSwitchedOff = !IsHeadingEnabled(headingId);
+    return {isSwitchedOff, HeadingPriority(headingId)};
+}
+
+// Sorts by heading, in the order of the report, and then by text. Findings without an entry come last, in any order. As
+// the user can change the order of the headings, a list that was sorted earlier must be sorted again.
 bool FindingLess(const OverlapInfo& a, const OverlapInfo& b)
 {
     if (!a.entry || !b.entry)
         return a.entry != nullptr;
     if (a.entry->headingId != b.entry->headingId) {
-        const auto headingRank = [](const DiagEntry& entry) {
-            const bool isSwitchedOff = !IsHeadingEnabled(entry.headingId);   // these headings come last
-            return std::pair(isSwitchedOff, HeadingPriority(entry.headingId));
-        };
-        const auto rankOfA = headingRank(*a.entry), rankOfB = headingRank(*b.entry);
+        const auto rankOfA = FindHeadingRank(a.entry->headingId), rankOfB = FindHeadingRank(b.entry->headingId);
         if (rankOfA != rankOfB)
             return rankOfA < rankOfB;
     }
     return a.entry->text.ToLower() < b.entry->text.ToLower();
 }
 
-// Of the merged findings, the one with the lowest element id remains, so that the result doesn't depend on their order.
+// Adds the sides of the other finding. The structure with the lower id remains, so that the result doesn't depend on
+// the order in which findings are merged.
+static void MergeFinding(OverlapInfo& finding, const OverlapInfo& other)
+{
+    const int32_t allSides = finding.sides | other.sides;
+    if (ElementIdOf(other) < ElementIdOf(finding))
+        finding = other;
+    finding.sides = allSides;
+}
+
+// Merges the findings with the same text into one. All findings without an entry count as having the same text.
 void RemoveDuplicateFindings(std::vector<OverlapInfo>& findings)
 {
     std::vector<OverlapInfo> merged;
-    std::map<std::optional<String>, size_t> indexByText;   // in `merged`; nullopt for all findings without an entry
+    std::map<std::optional<String>, size_t> indexByText;   // in `merged`; nullopt for findings without an entry
     for (const OverlapInfo& finding : findings) {
         const auto text = finding.entry ? std::optional(EntryTextOf(finding)) : std::nullopt;
         const auto [textAndIndex, isNewText] = indexByText.emplace(text, merged.size());
         if (isNewText)
             merged.push_back(finding);
-
-        OverlapInfo& remaining = merged[textAndIndex->second];
-        const int32_t allSides = remaining.sides | finding.sides;
-        if (ElementIdOf(finding) < ElementIdOf(remaining))
-            remaining = finding;
-        remaining.sides = allSides;
+        else
+            MergeFinding(merged[textAndIndex->second], finding);
     }
     findings = std::move(merged);
 }
 
-// Returns an empty text if the finding has no structure. Such a finding gets no row.
+// Finds the first letter even after a bracket.
+static void CapitaliseFirstLetter(String& text)
+{
+    const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    const auto firstLetter = std::ranges::find_if(text, isLetter);
+    if (firstLetter != text.end())
+        *firstLetter = String(*firstLetter).ToUpper().front();
+}
+
+// Returns the text of the finding's row, which names the patient's side if the entry has a placeholder for it. Returns
+// an empty text if the finding has no structure: it then gets no row.
 String FormatEntryText(const OverlapInfo& finding)
 {
     if (!finding.element)
@@ -162,17 +186,13 @@ String FormatEntryText(const OverlapInfo& finding)
         text = text.ReplaceAll(SidePlaceholder, "left");
     else if (finding.sides == OverlapInfo::Right)
         text = text.ReplaceAll(SidePlaceholder, "right");
-
-    // Begins with a capital letter, even after a bracket.
-    const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    const auto firstLetter = std::ranges::find_if(text, isLetter);
-    if (firstLetter != text.end())
-        *firstLetter = String(*firstLetter).ToUpper().front();
+    CapitaliseFirstLetter(text);
     return text;
 }
 
 // --- The order of headings
 
+// Returns the headings of all tabs, in the order of the report.
 std::vector<int32_t> HeadingsOf(const std::vector<OverlapInfo>& findings)
 {
     std::vector<int32_t> headingIds;
@@ -195,7 +215,15 @@ static int32_t FindFreePriority(int32_t otherHeading, int direction)
     return int32_t(std::clamp(priority, lowest, highest));
 }
 
-// Headings with a smaller priority come first. Does nothing if the heading is not in the list, or already at that end.
+static void SwapHeadingPriorities(int32_t heading, int32_t otherHeading)
+{
+    const int32_t formerPriority = HeadingPriority(heading);
+    SetHeadingPriority(heading, HeadingPriority(otherHeading));
+    SetHeadingPriority(otherHeading, formerPriority);
+}
+
+// Changes the priorities, which all reports share: the smallest comes first. `headings` are those of the current
+// report, in its order. Does nothing if the heading is not among them, or already at that end.
 void MoveHeading(const std::vector<int32_t>& headings, int32_t heading, HeadingMove move)
 {
     const auto position = std::ranges::find(headings, heading);
@@ -207,14 +235,11 @@ void MoveHeading(const std::vector<int32_t>& headings, int32_t heading, HeadingM
         return;
 
     const int direction = movesUp ? -1 : 1;
-    if (move == HeadingMove::ToTop || move == HeadingMove::ToBottom) {
+    const bool movesToEnd = move == HeadingMove::ToTop || move == HeadingMove::ToBottom;
+    if (movesToEnd)
         SetHeadingPriority(heading, FindFreePriority(outermost, direction));
-        return;
-    }
-    const int32_t neighbour = position[direction];
-    const int32_t formerPriority = HeadingPriority(heading);
-    SetHeadingPriority(heading, HeadingPriority(neighbour));
-    SetHeadingPriority(neighbour, formerPriority);
+    else
+        SwapHeadingPriorities(heading, position[direction]);
 }
 
 }

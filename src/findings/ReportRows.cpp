@@ -28,31 +28,43 @@ DiagnosticHeading::DiagnosticHeading(DiagHeader* header) : ListRow("DiagnosticHe
 void DiagnosticHeading::Connect()
 {
     Panel::Connect();
-    const int line = GuiMetrics().GetLineHeight();
-    constexpr int top = 0, left = 10, gap = 10, switchedOffPicture = 197, switchedOnPicture = 196;
-    const auto toggle =
-        MakeControl<PictureToggleButton>("Enabled", top, left, line, line, switchedOffPicture, switchedOnPicture, "");
+    constexpr int gap = 10;
+    const auto toggle = MakeSwitch();
+    const auto arrows = MakeArrows(toggle->Right() + gap);
+    SetContent(Row({toggle, arrows, MakeRowLabel("LabelHeading", header->name)}));
+}
+
+// The switch decides whether the heading is copied to the clipboard. The header belongs to the main thread, but clicks
+// arrive on the mouse input thread.
+std::shared_ptr<Control> DiagnosticHeading::MakeSwitch()
+{
+    constexpr int top = 0, left = 10, offPicture = 197, onPicture = 196;   // pictures by their numbers in the resources
+    const int size = GuiMetrics().GetLineHeight();
+    const auto toggle = MakeControl<PictureToggleButton>("Enabled", top, left, size, size, offPicture, onPicture, "");
     if (header->enabled) {
         constexpr bool notify = false;
         toggle->Check(notify);
     }
-    // The header belongs to the main thread, but clicks arrive on the mouse input thread.
     Listen(toggle->changed, [this](auto, bool isOn) {
-        RunOnGuiThread("DiagnosticHeading::Toggle",
-                       [header = header, isOn, sendToggled = MakeSender(&DiagnosticHeading::Toggled)] {
-                           header->enabled = isOn;
-                           sendToggled();
-                       });
+        const auto sendToggled = MakeSender(&DiagnosticHeading::Toggled);
+        RunOnGuiThread("DiagnosticHeading::Toggle", [header = header, isOn, sendToggled] {
+            header->enabled = isOn;
+            sendToggled();
+        });
     });
+    return toggle;
+}
 
-    const int arrowsLeft = toggle->Right() + gap, arrowWidth = line / 2, arrowHeight = line / 2 - 1;
-    const auto up = MakeControl<UpButton>("Up", top, arrowsLeft, arrowWidth, arrowHeight);
-    const auto down = MakeControl<DownButton>("Down", line / 2 + 1, arrowsLeft, arrowWidth, arrowHeight);
+// Two arrows, one above the other, that are together as high as a line. They move the heading in the report.
+std::shared_ptr<Control> DiagnosticHeading::MakeArrows(int left)
+{
+    constexpr int top = 0;
+    const int half = GuiMetrics().GetLineHeight() / 2;
+    const auto up = MakeControl<UpButton>("Up", top, left, half, half - 1);
+    const auto down = MakeControl<DownButton>("Down", half + 1, left, half, half - 1);
     Listen(up->clicked, [this](auto) { SendOnGuiThread(&DiagnosticHeading::MoveUp); });
     Listen(down->clicked, [this](auto) { SendOnGuiThread(&DiagnosticHeading::MoveDown); });
-
-    const auto arrows = Column({up, down}, NullSpacer());
-    SetContent(Row({toggle, arrows, MakeRowLabel("LabelHeading", header->name)}));
+    return Column({up, down}, NullSpacer());
 }
 
 // The returned function keeps this row alive: a signal may change the order of the headings, which replaces all rows.
@@ -74,7 +86,8 @@ String DiagnosticHeading::GetBufferText() const
     return header->enabled ? "\r\n" + header->name.Trim() + "\r\n" : String();
 }
 
-// A click on the name moves the heading to the end, as the switch does, but doesn't change whether it is on.
+// A click on the name moves the heading to the end of the report: that is how the form reacts to `Toggled`. The switch
+// sends the same signal, but changes `enabled` before.
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
@@ -106,6 +119,8 @@ static std::shared_ptr<CheckBox> MakeFindingBox()
     return MakeControl<CheckBox>("Enabled", top, left, nullptr, isInverted, isPicture);
 }
 
+// The text is the same on the screen and in the clipboard, except for the spaces around it. `structure` is what the
+// mouse actions of StructureRow apply to.
 DiagnosticLink::DiagnosticLink(const String& text, std::shared_ptr<Element> structure)
     : StructureRow("DiagnosticLink"), bufferText(text.Trim()), box(MakeFindingBox()),
       label(MakeRowLabel("LabelLink", " " + text))
@@ -124,8 +139,8 @@ void DiagnosticLink::Connect()
     SetContent(Row({DoubleSpacer(), box, QuadSpacer(), label}, NullSpacer()));
 }
 
-// Copies the report again, because it contains only the findings whose boxes are ticked. Does nothing if the report was
-// hidden since the click: an outdated report must not return to the clipboard.
+// Called after a click on the box. Copies the report again: it contains only the findings whose boxes are ticked. Does
+// nothing if the report was hidden since the click: an outdated report must not return to the clipboard.
 void DiagnosticLink::OnEnabledChanged()
 {
     RunOnGuiThread("DiagnosticLink::OnEnabledChanged", [] {
@@ -145,8 +160,8 @@ void DiagnosticLink::OnUpdate()
     label->textColor = StructureNameColor(element.get(), Color::LightBlue, Color::White);
 }
 
-// If this row has a structure, the base class handles the click: it opens the structure's page or, with Shift, shows or
-// hides the structure.
+// The base class opens the structure's page or, with Shift, shows or hides the structure. Without a structure, it
+// leaves the event unhandled, and no signal is sent.
 void DiagnosticLink::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)

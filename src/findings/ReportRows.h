@@ -32,6 +32,8 @@ public:
     void OnRightClick(MouseEventArgs& event) override;
 
 private:
+    std::shared_ptr<Control> MakeSwitch();
+    std::shared_ptr<Control> MakeArrows(int left);
     // Returns a function that sends the signal on the main thread. Any thread may call that function.
     std::function<void()> MakeSender(HeaderSignal DiagnosticHeading::*signal);
     void SendOnGuiThread(HeaderSignal DiagnosticHeading::*signal);   // any thread
