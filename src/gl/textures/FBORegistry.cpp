@@ -18,6 +18,7 @@ bool HasProperties(const FrameBufferObject& object, int count, int width, int he
 
 }
 
+// Returns the offscreen target with that name. If there is none, or if it has other properties, makes a new one.
 // `count` is the number of layers, and `target` the type of their textures, such as GL_TEXTURE_2D.
 std::weak_ptr<FrameBufferObject> FBORegistry::Get(const String& name, int count, int width, int height, unsigned target)
 {

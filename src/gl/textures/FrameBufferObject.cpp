@@ -24,6 +24,13 @@ TextureName MakeLayerTexture(unsigned target, unsigned format, int width, int he
 
 }
 
+// Attaches the texture to the bound framebuffer. Returns whether OpenGL can draw into it.
+static bool TryAttachment(GLenum attachment, unsigned texture)
+{
+    glFramebufferTexture(GL_FRAMEBUFFER, attachment, texture, TextureLevel);
+    return CheckFramebufferStatus();
+}
+
 // Call this once, with a current context. Afterwards, IsComplete returns whether OpenGL accepts the buffers, and the
 // screen is bound again.
 void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight, unsigned textureTarget)
@@ -35,24 +42,20 @@ void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight,
         return;
     width = newWidth;
     height = newHeight;
-
     framebuffer.Create();
     Bind();
+
     Log("Creating Render Texture " + String(count) + " @ " + String(width) + "x" + String(height));
     for (int layer = 0; layer < count; ++layer) {
         colorTextures.push_back(MakeLayerTexture(target, GL_RGBA16F, width, height));
-        glFramebufferTexture(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0 + layer, colorTextures[layer], TextureLevel);
-        complete &= CheckFramebufferStatus();
+        complete &= TryAttachment(GL_COLOR_ATTACHMENT0 + layer, colorTextures[layer]);
     }
-
-    // There is only one attachment for depth and stencil. This checks each texture there, and SelectTarget attaches
-    // that of the selected layer.
     Log("Creating Depth Buffers");
     for (int layer = 0; layer < count; ++layer) {
         depthTextures.push_back(MakeLayerTexture(target, GL_DEPTH24_STENCIL8, width, height));
-        glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer], TextureLevel);
-        complete &= CheckFramebufferStatus();
+        complete &= TryAttachment(GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer]);   // replaces the previous layer's
     }
+
     if (!complete) {
         Log("DANGER DANGER DANGER!");
         framebuffer.Reset();
@@ -66,7 +69,8 @@ void FrameBufferObject::Bind()
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
 }
 
-// Directs all drawing to this layer. Call Bind first. `clearMask` are the bits of glClear, such as GL_COLOR_BUFFER_BIT.
+// Directs all drawing to this layer. Call Bind first. `clearMask` are the bits of glClear, such as GL_COLOR_BUFFER_BIT;
+// 0 clears nothing. All colour textures stay attached, but there is only one attachment for depth and stencil.
 void FrameBufferObject::SelectTarget(int layer, unsigned clearMask, double clearDepth)
 {
     glFramebufferTexture(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer], TextureLevel);

@@ -51,21 +51,15 @@ bool IsJpeg(Bytes file)
     return file.size() >= 2 && file[0] == 0xFF && file[1] == 0xD8;
 }
 
-// Reads the header of a JPEG file. `pixels` stays 0 if it is damaged, or if the picture isn't decoded.
-//
-// On errors, libjpeg calls `error_exit`, which jumps back to the last setjmp: there, it then returns 1 instead of 0. So
-// functions that call libjpeg must not have local objects with destructors.
+// Reads the header of a JPEG file, and then its pixels.
 class JpegReading {
 public:
+    // `pixels` stays 0 if the header is damaged, or if the picture would take too long to decode. After an error,
+    // libjpeg jumps back to setjmp, as in Decode: see HandleErrorsByJumping.
     explicit JpegReading(Bytes file)
     {
-        info.err = jpeg_std_error(&errors);
-        info.client_data = &errorJump;
-        errors.error_exit = [](j_common_ptr failed) {
-            std::longjmp(*static_cast<std::jmp_buf*>(failed->client_data), 1);
-        };
-        errors.output_message = [](j_common_ptr) {};   // would write to the terminal
-        if (setjmp(errorJump) != 0)
+        HandleErrorsByJumping();
+        if (setjmp(errorJump) != 0)   // libjpeg has found an error
             return;
         jpeg_create_decompress(&info);
         jpeg_mem_src(&info, file.data(), file.size());
@@ -76,10 +70,11 @@ public:
     ~JpegReading() { jpeg_destroy_decompress(&info); }
     JpegReading(const JpegReading&) = delete;
 
-    // Writes all pixels to `rgba`, which must have room for them. Returns false if the file is damaged.
+    // Writes all pixels to `rgba`, which must have room for them. Returns false if the file is damaged: libjpeg then
+    // jumps back to setjmp. The jump skips destructors, so this function must not have local objects that need them.
     bool Decode(uint8_t* rgba)
     {
-        if (setjmp(errorJump) != 0)
+        if (setjmp(errorJump) != 0)   // libjpeg has found an error
             return false;
         info.out_color_space = JCS_EXT_RGBA;
         jpeg_start_decompress(&info);
@@ -95,6 +90,18 @@ public:
     int64_t pixels = 0;
 
 private:
+    // By default, libjpeg ends the program after an error. Instead, it now jumps back to the latest setjmp, which then
+    // returns 1. So functions that call libjpeg must call setjmp first, and have no local objects with destructors.
+    void HandleErrorsByJumping()
+    {
+        info.err = jpeg_std_error(&errors);
+        info.client_data = &errorJump;
+        errors.error_exit = [](j_common_ptr failed) {
+            std::longjmp(*static_cast<std::jmp_buf*>(failed->client_data), 1);
+        };
+        errors.output_message = [](j_common_ptr) {};   // would write to the terminal
+    }
+
     jpeg_error_mgr errors{};
     std::jmp_buf errorJump;
 };
@@ -115,6 +122,7 @@ std::optional<DecodedPicture> DecodePng(Bytes file)
     return picture;
 }
 
+// Returns nullopt if the file is damaged. Its header must be valid, which DecodePicture has checked.
 std::optional<DecodedPicture> DecodeJpeg(Bytes file)
 {
     JpegReading jpeg(file);
@@ -141,20 +149,24 @@ std::optional<DecodedPicture> DecodeBmpOrTga(Bytes file)
 
 }
 
+// Returns 0 if the file is in another format, or too large for the library, which takes an int as its size.
+static int64_t PixelCountOfBmpOrTga(Bytes file)
+{
+    int width = 0, height = 0;
+    int* const ignoredChannelCount = nullptr;
+    const bool isTooLarge = file.size() > INT32_MAX;
+    if (isTooLarge || !stbi_info_from_memory(file.data(), int(file.size()), &width, &height, ignoredChannelCount))
+        return 0;
+    return std::abs(int64_t(width) * height);   // the height of a BMP is negative if its top row comes first
+}
+
 int64_t PixelCountInHeader(Bytes file)
 {
     if (IsPng(file))
         return PngReading(file).pixels;
     if (IsJpeg(file))
         return JpegReading(file).pixels;
-
-    // Anything else may be a BMP or TGA.
-    int width = 0, height = 0;
-    int* const ignoredChannelCount = nullptr;
-    const bool isTooLarge = file.size() > INT32_MAX;   // for the int that the library takes
-    if (isTooLarge || !stbi_info_from_memory(file.data(), int(file.size()), &width, &height, ignoredChannelCount))
-        return 0;
-    return std::abs(int64_t(width) * height);   // the height of a BMP is negative if its top row comes first
+    return PixelCountOfBmpOrTga(file);
 }
 
 // Returns nullopt if the bytes are no picture, or one that is damaged or too large.

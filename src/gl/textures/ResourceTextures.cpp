@@ -22,6 +22,8 @@ ResourceTextures& Resources()
 
 }
 
+// Any thread: the picture is decoded now, and uploaded when it is first drawn. The pointer remains valid until the
+// program ends, because a map never moves its entries and none is removed.
 GLTexture* GetResourceTexture(int id)
 {
     ResourceTextures& resources = Resources();
@@ -32,6 +34,7 @@ GLTexture* GetResourceTexture(int id)
     return &entry->second;
 }
 
+// Called when the program ends. Only empties the textures, because controls may still have pointers to them.
 void ReleaseResourceTextures()
 {
     ResourceTextures& resources = Resources();
