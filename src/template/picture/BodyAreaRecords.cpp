@@ -23,19 +23,20 @@ String GetBodyAreaDataPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\BodyAreas.tss";
 }
 
-// Reads the fields in the order of the file.
+// Reads one record, which begins with the body area's number. The fields must be read in this order, because the file
+// contains only their values. Those called "unused" are read for the sake of the fields that follow them.
 static std::pair<int32_t, BodyAreaRecord> ReadBodyArea(KnowledgeReader& reader)
 {
     const int32_t number = reader.ReadUInt32();
     BodyAreaRecord area;
     area.identifier = reader.ReadUInt32();
-    area.text1 = reader.ReadString();
-    area.text2 = reader.ReadString();
-    for (int32_t* value : {&area.value1, &area.value2, &area.firstSlice, &area.lastSlice})
+    area.unusedText1 = reader.ReadString();
+    area.unusedText2 = reader.ReadString();
+    for (int32_t* value : {&area.unusedNumber1, &area.unusedNumber2, &area.firstSlice, &area.lastSlice})
         *value = reader.ReadUInt32();
     for (double* length : {&area.sliceThicknessMm, &area.extentMm.x, &area.extentMm.y, &area.extentMm.z})
         *length = reader.ReadDouble();
-    for (int32_t* value : {&area.value3, &area.value4, &area.value5})
+    for (int32_t* value : {&area.unusedNumber3, &area.unusedNumber4, &area.unusedNumber5})
         *value = reader.ReadUInt32();
     reader.Repeat([&] { area.existingSlices.insert(reader.ReadUInt32()); });
     return {number, std::move(area)};

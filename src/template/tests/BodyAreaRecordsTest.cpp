@@ -47,7 +47,7 @@ TEST(BodyAreaRecords, InvalidRecordsAreSkipped)
     const BodyAreaRecord& area = areas->at(4);
     EXPECT_EQ(area.sliceThicknessMm, 2.5) << "the first record of a number counts";
     EXPECT_EQ(area.identifier, 77);
-    EXPECT_EQ(area.text1, "");
+    EXPECT_EQ(area.unusedText1, "");
     EXPECT_EQ(area.text2, "second");
     EXPECT_EQ(area.firstSlice, 3);
     EXPECT_EQ(area.lastSlice, 40);
