@@ -44,9 +44,20 @@ void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const Fin
     callback(std::move(findings));
 }
 
-// Adds the ids of all visible or selected structures by their distance from the point. Distances are measured in scene
-// space, because the template may be stretched.
-void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& found) const
+// The position of structures on unregistered scans is unknown, so their distance would be wrong.
+static void RemoveStructuresOfUnregisteredScans(std::multimap<double, int>& idsByDistance)
+{
+    const UnregisteredScans unregisteredScans = DataSynk::FindUnregisteredScans();
+    std::erase_if(idsByDistance, [&](const auto& distanceAndId) {
+        constexpr bool createIfMissing = true;   // so that the result is never null
+        const auto structure = ElementManager::GetElement(distanceAndId.second, createIfMissing);
+        return unregisteredScans.Contains(structure->scanIdentity);
+    });
+}
+
+// Adds the ids of the template's visible or selected structures, and of those that belong to the scans. Distances are
+// measured in scene space, because the template may be stretched.
+void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& idsByDistance) const
 {
     const TemplateMatrices matrices = GetDrawnMatrices();
     const glm::dvec3 pointInScene = matrices.ToScene(pointInView);
@@ -57,18 +68,11 @@ void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<d
         if (!visibleMesh)
             continue;
         if (const auto closest = visibleMesh->FindClosestPlacedPoint(pointInScene, matrices.placementMatrix))
-            found.emplace(glm::distance(pointInScene, *closest), structure->id);
+            idsByDistance.emplace(glm::distance(pointInScene, *closest), structure->id);
     }
     if (const auto volumes = sceneVolume.Get())
-        volumes->FindElementsAt({pointInScene, 1}, found);
-
-    // The position of structures on unregistered scans is unknown, so their distance would be wrong.
-    const UnregisteredScans unregisteredScans = DataSynk::FindUnregisteredScans();
-    std::erase_if(found, [&](const auto& distanceAndId) {
-        constexpr bool createIfMissing = true;
-        const auto structure = ElementManager::GetElement(distanceAndId.second, createIfMissing);
-        return unregisteredScans.Contains(structure->scanIdentity);
-    });
+        volumes->FindElementsAt({pointInScene, 1}, idsByDistance);
+    RemoveStructuresOfUnregisteredScans(idsByDistance);
 }
 
 }

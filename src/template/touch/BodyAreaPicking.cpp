@@ -25,16 +25,17 @@ BodyArea::Picked BodyArea::PickPoint(const glm::dvec3& startInTemplate, const gl
 }
 
 // Uses the matrices with which the 3D view was last drawn, so that the result is what the user sees under the pointer.
+// The event's position is scaled as if that view filled the tile. So the tile's size is used here, and not the view's.
 BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
 {
     const Drawn lastFrame = drawn.Get();
-    const bool wasDrawn = lastFrame.viewport3D[2] > 0;   // its width
+    const int viewportWidth = lastFrame.viewport3D[2];   // 0 until the view is first drawn
     const bool isInvertible = glm::determinant(lastFrame.projection3D * lastFrame.modelView3D) != 0;
-    if (!wasDrawn || !isInvertible)
+    if (viewportWidth <= 0 || !isInvertible)
         return {};
-    // The event's position was scaled as if the view filled the tile, so the view's own size is not needed.
     const MouseEventArgs pixel = GuiToWindow(event);
-    if (pixel.y < 0)   // beside the picture: see BodyArea3DView::ToWindowEvent
+    const bool isBesidePicture = pixel.y < 0;   // the 3D views in forms pass -1 then
+    if (isBesidePicture)
         return {};
 
     const glm::ivec4 tile(0, 0, TileWidth(), TileHeight());
@@ -44,7 +45,7 @@ BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
             glm::unProject(glm::dvec3(x, yFromBottom, depth), lastFrame.modelView3D, lastFrame.projection3D, tile);
         return glm::dvec3(lastFrame.matrices.ToTemplate({pointInView, 1}));
     };
-    constexpr double nearestDepth = 0, farthestDepth = 1;
+    constexpr double nearestDepth = 0, farthestDepth = 1;   // as in OpenGL's depth buffer
     return PickPoint(pointInTemplate(nearestDepth), pointInTemplate(farthestDepth));
 }
 

@@ -6,28 +6,36 @@
 
 #include <glm/gtc/quaternion.hpp>
 
+#include <algorithm>
+#include <cmath>
+
 namespace osmara {
 
 // --- Gestures
 
-// The second view is the headset's: it follows the device's movement.
+// The headset's view, here called the second view, follows the device's movement. `posesFromTemplate` maps template
+// space to the space of the device's poses. Does nothing if that matrix has no inverse.
 void DragSecondView(TemplatePlacement& placement, const TipMovement& device, const glm::dmat4& posesFromTemplate)
 {
-    const glm::mat3 rotation = glm::transpose(glm::inverse(glm::mat3(posesFromTemplate)));
-    const glm::vec3 backwards = rotation * glm::vec3(device.previousTip - device.tip);
-    const bool isFinite = std::isfinite(glm::length(backwards));   // not if the matrix has no inverse
+    // The transposed inverse contains the matrix's rotation, but the inverse of its scale.
+    const glm::mat3 toPoses = glm::transpose(glm::inverse(glm::mat3(posesFromTemplate)));
+    const glm::vec3 movement = toPoses * glm::vec3(device.tip - device.previousTip);
+    const bool isFinite = std::isfinite(glm::length(movement));
     if (isFinite)
-        placement.secondViewTranslate -= glm::dvec4(backwards, 0);
+        placement.secondViewTranslate += glm::dvec4(movement, 0);
 }
 
-// The view turns and grows like the line between the two devices. As that line is many millimetres long, the quaternion
-// of these unnormalised vectors stands for almost twice the line's rotation.
+// The headset's view, here called the second view, grows like the line between the two devices, and turns with it, but
+// almost twice as far.
 void TurnAndScaleSecondView(TemplatePlacement& placement, const TipMovement& first, const TipMovement& second)
 {
     const glm::dvec3 line = first.tip - second.tip, previousLine = first.previousTip - second.previousTip;
     const double shortestMm = std::min(glm::length(line), glm::length(previousLine));
-    if (line == previousLine || shortestMm < 1e-6)
+    constexpr double roundingErrorMm = 1e-6;
+    if (line == previousLine || shortestMm < roundingErrorMm)
         return;
+    // For vectors of length 1, this quaternion would be the rotation from one to the other. For vectors of many
+    // millimetres, the 1 hardly counts, and the angle is almost doubled. That is intended.
     const glm::dquat rotation =
         glm::normalize(glm::dquat(glm::dot(line, previousLine) + 1, glm::cross(line, previousLine)));
     placement.secondViewRotate *= glm::mat4_cast(glm::conjugate(rotation));
@@ -36,18 +44,45 @@ void TurnAndScaleSecondView(TemplatePlacement& placement, const TipMovement& fir
 
 // --- In the body area
 
-// Converts a point in the space of a tracked device. `pose` places it before the eye of the camera "MainView", and
-// `matrix` is a further transform in view space, such as the headset's.
-glm::dvec4 BodyArea::TrackedPointToTemplate(const glm::dmat4& matrix, const glm::dmat4& pose, const glm::dvec4& scale,
-                                            const glm::dvec4& point) const
+// Converts a point of a tracked device to template space. `pose` maps the device's space to that of the eye of the
+// camera "MainView", and the result is multiplied by `scale`, axis by axis. `secondViewMatrix` is a further transform
+// in view space, such as the headset's.
+glm::dvec4 BodyArea::TrackedPointToTemplate(const glm::dmat4& secondViewMatrix, const glm::dmat4& pose,
+                                            const glm::dvec4& scale, const glm::dvec4& pointOfDevice) const
 {
+    const glm::dvec4 pointBeforeEye = pose * pointOfDevice * scale;
     const glm::dmat4 viewFromEye = glm::inverse(CameraMap.FindOrMake("MainView")->View().ModelView);
-    const glm::dvec4 pointBeforeEye = pose * point * scale;
-    return InverseTransformPoint(viewFromEye * pointBeforeEye, matrix);
+    return InverseTransformPoint(viewFromEye * pointBeforeEye, secondViewMatrix);
 }
 
-// Selects the structure that the ray hits. Returns where the visible ray ends: at the structure, or at `rayEnd` if it
-// hits none.
+namespace {
+
+// The ray with which a device points, and how its tip has moved. In template space.
+struct DeviceRay {
+    TipMovement movement;
+    glm::dvec3 end;
+
+    bool IsFinite() const   // false if the device's position is unknown
+    {
+        return std::isfinite(glm::length(movement.tip) + glm::length(movement.previousTip) + glm::length(end));
+    }
+};
+
+}
+
+// The device points along the negative z axis of its own space. Its tip is at the origin.
+static DeviceRay FindRay(const BodyArea& area, const TrackedDeviceState& device, const glm::dmat4& secondViewMatrix)
+{
+    const glm::dvec4 scale(glm::dvec3(device.scale), 1), tip(0, 0, 0, 1), rayEnd(0, 0, -10, 1);
+    const auto toTemplate = [&](const glm::dmat4& pose, const glm::dvec4& pointOfDevice) {
+        return glm::dvec3(area.TrackedPointToTemplate(secondViewMatrix, pose, scale, pointOfDevice));
+    };
+    return {.movement = {.tip = toTemplate(device.pose, tip), .previousTip = toTemplate(device.previousPose, tip)},
+            .end = toTemplate(device.pose, rayEnd)};
+}
+
+// Selects the structure that the ray hits, and moves the hover position there. Returns where the visible ray ends: at
+// the structure, or at `rayEnd` if it hits none. All points are in template space.
 static glm::dvec3 SelectHitStructure(BodyArea& area, const glm::dvec3& tip, const glm::dvec3& rayEnd)
 {
     constexpr bool visibleOnly = true;
@@ -63,12 +98,13 @@ static glm::dvec3 SelectHitStructure(BodyArea& area, const glm::dvec3& tip, cons
     return hit;
 }
 
-// Updates the marker of a device: a ray while the device points, and otherwise no mesh.
-static void ShowDevice(Element& marker, const TrackedDeviceState& device, const glm::dvec3& tip,
-                       const glm::dvec3& rayEnd)
+// Updates the marker of a device: a ray while the device points, and otherwise no mesh. It is green while any button is
+// pressed.
+static void UpdateMarker(Element& marker, const TrackedDeviceState& device, const glm::dvec3& tip,
+                         const glm::dvec3& rayEnd)
 {
     const bool isWhole = marker.showLeft && marker.showRight;
-    if (!isWhole) {
+    if (!isWhole) {   // SetVisible would otherwise notify its listeners each time
         constexpr bool onBothHalves = true;
         marker.SetVisible(onBothHalves);
     }
@@ -85,44 +121,32 @@ static void ShowDevice(Element& marker, const TrackedDeviceState& device, const 
 void BodyArea::UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devices, const glm::dmat4& poseSpace)
 {
     const TemplateMatrices matrices = GetDrawnMatrices();
-    size_t grabbingCount = 0;                     // includes devices without a known position
-    std::vector<TipMovement> grabbingMovements;   // does not include them
+    std::vector<TipMovement> grabbing;
     for (size_t i = 0; i < devices.size(); ++i) {
         const TrackedDeviceState& device = devices[i];
-        const bool isGrabbing = device.IsPressed(TrackedDeviceState::GrabButton);
-        if (isGrabbing)
-            ++grabbingCount;
-
-        // Converts a point on the axis along which the device points.
-        const auto toTemplate = [&](const glm::dmat4& pose, double z) -> glm::dvec3 {
-            const glm::dvec4 scale(glm::dvec3(device.scale), 1);
-            return TrackedPointToTemplate(matrices.secondViewMatrix, pose, scale, {0, 0, z, 1});
-        };
-        constexpr double tipZ = 0, rayEndZ = -10;
-        const TipMovement movement{.tip = toTemplate(device.pose, tipZ),
-                                   .previousTip = toTemplate(device.previousPose, tipZ)};
-        glm::dvec3 rayEnd = toTemplate(device.pose, rayEndZ);
-        const bool isPositionKnown =
-            std::isfinite(glm::length(movement.tip) + glm::length(movement.previousTip) + glm::length(rayEnd));
-        if (device.hidden || !isPositionKnown)
+        DeviceRay ray = FindRay(*this, device, matrices.secondViewMatrix);
+        if (device.hidden || !ray.IsFinite())
             continue;
-
         if (device.IsPressed(TrackedDeviceState::PointButton))
-            rayEnd = SelectHitStructure(*this, movement.tip, rayEnd);
-        if (movement.tip != movement.previousTip) {
+            ray.end = SelectHitStructure(*this, ray.movement.tip, ray.end);
+        if (ray.movement.tip != ray.movement.previousTip) {
             constexpr bool createIfMissing = true;
             const auto marker = bodyAreaTools->FindByName("Tracked Object " + String(i + 1), createIfMissing);
-            ShowDevice(*marker, device, movement.tip, rayEnd);
+            UpdateMarker(*marker, device, ray.movement.tip, ray.end);
         }
-        if (isGrabbing)
-            grabbingMovements.push_back(movement);
+        if (device.IsPressed(TrackedDeviceState::GrabButton))
+            grabbing.push_back(ray.movement);
     }
 
+    // A hidden device, or one whose position is unknown, also takes part in the gesture, which then can't be computed.
+    const auto isGrabbing = [](const auto& device) { return device.IsPressed(TrackedDeviceState::GrabButton); };
+    if (std::ranges::count_if(devices, isGrabbing) != std::ssize(grabbing))
+        return;
     placement.Change([&](TemplatePlacement& current) {
-        if (grabbingCount == 1 && grabbingMovements.size() == 1)
-            DragSecondView(current, grabbingMovements[0], poseSpace * matrices.ViewFromTemplate());
-        else if (grabbingCount == 2 && grabbingMovements.size() == 2)
-            TurnAndScaleSecondView(current, grabbingMovements[0], grabbingMovements[1]);
+        if (grabbing.size() == 1)
+            DragSecondView(current, grabbing[0], poseSpace * matrices.ViewFromTemplate());
+        else if (grabbing.size() == 2)
+            TurnAndScaleSecondView(current, grabbing[0], grabbing[1]);
     });
 }
 

@@ -16,13 +16,13 @@ struct BodyAreaDrawCache {
     std::unique_ptr<ViewState> lastState2D, lastState3D;   // the state in which the views were last drawn
     bool wasTilted = false;                                // the user tilted the 2D view in the last frame
     std::map<String, DualDepthPeel> peels;                 // by the name of the framebuffer
-    // By the name of the framebuffer: the state in which its structures were last drawn; null if they can't be reused.
+    // By the name of the framebuffer: the state in which its structures were last drawn. None if they can't be reused.
     std::map<String, std::unique_ptr<ViewState>> lastStructureStates;
 
     // The markers are made when they are first needed.
     struct Crosshair {
         std::shared_ptr<Element> element;
-        glm::dvec4 builtFor{0};
+        glm::dvec4 positionOfMesh{0};   // in template space
     };
     std::shared_ptr<Element> boundingBox;
     glm::dvec3 boundingBoxExtent{0};

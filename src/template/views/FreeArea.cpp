@@ -19,6 +19,9 @@ static glm::dvec2 TileSize()
     return {std::max(TileWidth(), 1), std::max(TileHeight(), 1)};
 }
 
+// The part of the tile between the toolbar at the top, the panel with information on the right, and the panels "Key"
+// and "Controls" (ToolForm::Opacity) at the bottom, in pixels. Hidden panels count as well, so that the scene doesn't
+// move when one is closed.
 FreeArea FindFreeArea()
 {
     const glm::dvec2 tileSize = TileSize();
@@ -29,11 +32,11 @@ FreeArea FindFreeArea()
         const auto panel = FindForm(tool);
         return panel ? pixelsPerGuiPixel * glm::dvec2(panel->width, panel->height) : glm::dvec2(0);
     };
-    const double bottomPanelsHeight = std::max(sizeInPixels(ToolForm::Key).y, sizeInPixels(ToolForm::Opacity).y);
     const double toolbarHeight = sizeInPixels(ToolForm::Search).y;
     const double rightPanelWidth = sizeInPixels(ToolForm::Info).x;
-    return {.from = {0, toolbarHeight},
-            .to = glm::max(tileSize - glm::dvec2(rightPanelWidth, bottomPanelsHeight), 1.0)};
+    const double bottomPanelsHeight = std::max(sizeInPixels(ToolForm::Key).y, sizeInPixels(ToolForm::Opacity).y);
+    const glm::dvec2 bottomRight = tileSize - glm::dvec2(rightPanelWidth, bottomPanelsHeight);
+    return {.from = {0, toolbarHeight}, .to = glm::max(bottomRight, 1.0)};
 }
 
 // Moves the middle of the view to that of the free area, and makes the view smaller, so that its upper edge stays at
@@ -59,22 +62,29 @@ MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event)
     return event;
 }
 
-// Keeps the user's own pan and zoom, which are relative to the fitted ones.
+// The offset in pixels (x and y) and the zoom (z) with which the template and the labels around it fit into the free
+// area, in all three planes.
+static glm::dvec3 FindFittedSlice(const glm::dvec3& extentMm)
+{
+    // TemplateMatrices adds 0.5 to Magnify2DX and Magnify2DY, which are 1 until the user changes them.
+    constexpr double initialMagnification = 1.5;
+    const FreeArea area = FindFreeArea();
+    const glm::dvec2 largestMm(std::max(extentMm.x, extentMm.y), std::max(extentMm.y, extentMm.z));
+    const glm::dvec2 largestWithLabelsMm = largestMm + 2 * LabelDistanceMm;
+    const glm::dvec2 zoom = (area.to - area.from) / largestWithLabelsMm / initialMagnification;
+
+    // TemplateMatrices zooms about the template's middle. So at any zoom, that is extentMm / 2 pixels from the offset.
+    const glm::dvec2 offset = (area.from + area.to - glm::dvec2(extentMm)) / 2.0;
+    return {offset, std::max(std::min(zoom.x, zoom.y), SmallestViewZoom)};
+}
+
+// Called in every frame. When the free area has changed, moves and zooms the slice with it. The user's own pan and zoom
+// are kept: they are relative to the fitted ones, which are stored for the next call.
 void FitSliceToFreeArea(CurrentDrawSettings& settings, const glm::dvec3& extentMm)
 {
     if (Settings::FullScreen)
         return;
-    constexpr double smallestZoom = 0.5;           // as for the mouse wheel
-    constexpr double initialMagnification = 1.5;   // Magnify2DX and Magnify2DY are 1 at first, and the views add a half
-    const FreeArea area = FindFreeArea();
-    // The template's largest width and height on the screen in any of the three planes.
-    const glm::dvec2 largestMm(std::max(extentMm.x, extentMm.y), std::max(extentMm.y, extentMm.z));
-    const glm::dvec2 largestWithLabelsMm = largestMm + 2 * LabelDistanceMm;
-    const glm::dvec2 zoom = (area.to - area.from) / largestWithLabelsMm / initialMagnification;
-    const glm::dvec2 offset = (area.from + area.to - glm::dvec2(extentMm)) / 2.0;
-
-    // In both, x and y are the offset in pixels, and z is the zoom.
-    const glm::dvec3 fitted(offset, std::max(std::min(zoom.x, zoom.y), smallestZoom));
+    const glm::dvec3 fitted = FindFittedSlice(extentMm);
     const glm::dvec3 previous = std::exchange(settings.FittedSlice, fitted);
     if (fitted == previous)
         return;

@@ -10,6 +10,9 @@ namespace osmara {
 
 struct CurrentDrawSettings;
 
+// The limits of CurrentDrawSettings::ViewZoom, for the mouse wheel and for FitSliceToFreeArea.
+inline constexpr double SmallestViewZoom = 0.5, LargestViewZoom = 32;
+
 // The part of the tile (see WindowGeometry.h) that the panels leave free, in pixels. In full screen it is the whole
 // tile, because the panels slide away. In a framed window, the panels count as if they were at the window's edges, so
 // that the scene doesn't move with a panel.

@@ -6,15 +6,16 @@
 
 namespace osmara {
 
-// Each letter marks a point beside the body, and is transformed like the picture at that point. So it is right however
-// the picture is rotated or mirrored. `orientation` maps view space to the screen's axes.
+// Each letter marks a point beside the body, and is transformed like the picture at that point, as in
+// BodyArea::Render2DView. So it is right however the picture is rotated or mirrored. `orientation` maps view space to
+// the screen's axes.
 std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const glm::dmat4& orientation,
                                          const glm::dvec3& extentMm)
 {
     const double x = extentMm.x / 2 + LabelDistanceMm, y = extentMm.y / 2 + LabelDistanceMm;
     const struct {
         const char* letter;
-        glm::dvec3 fromMiddle;   // of the scans, in scene space
+        glm::dvec3 fromMiddle;   // of the scans, in scene space, where the patient's left has the larger x
     } sides[] = {{"R", {-x, 0, 0}}, {"L", {x, 0, 0}}, {"A", {0, -y, 0}}, {"P", {0, y, 0}}};
 
     const glm::dmat3 rotation(orientation * matrices.viewMatrix);   // no translation: the letters surround the middle
@@ -31,14 +32,16 @@ std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const
     return letters;
 }
 
+// Texts only move down, and are compared with the earlier ones in their order. So several texts for the same place form
+// a column, in the order of the calls.
 glm::dvec2 TextLayout::AddText(const glm::dvec2& wantedMiddle, const glm::dvec2& size)
 {
     glm::dvec2 middle = wantedMiddle;
-    for (const Text& other : texts) {
-        const glm::dvec2 leastDistance = (size + other.size) / 2.0;
-        const bool overlaps = glm::all(glm::lessThan(glm::abs(middle - other.middle), leastDistance));
+    for (const Text& earlier : texts) {
+        const glm::dvec2 leastDistance = (size + earlier.size) / 2.0;
+        const bool overlaps = glm::all(glm::lessThan(glm::abs(middle - earlier.middle), leastDistance));
         if (overlaps)
-            middle.y = other.middle.y + leastDistance.y;   // directly below the other text
+            middle.y = earlier.middle.y + leastDistance.y;   // directly below it
     }
     texts.push_back({middle, size});
     return middle;

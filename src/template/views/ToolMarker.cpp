@@ -4,19 +4,25 @@
 
 namespace osmara {
 
-// Makes a new element if the group or the scan has changed.
+// An element belongs to one group and one scan for as long as it exists.
+void ToolMarker::ReplaceElement(const std::shared_ptr<ElementGroup>& newGroup,
+                                const std::shared_ptr<const ScanIdentity>& scan)
+{
+    Remove();
+    if (element)
+        ElementManager::ForgetToolElement(element->id);
+    element = ElementManager::CreateToolElement(name);
+    element->scanIdentity = scan;
+    group = newGroup;
+}
+
+// Replaces the mesh that was shown before, also if it was in another group or belonged to another scan.
 void ToolMarker::Show(const std::shared_ptr<ElementGroup>& newGroup, const std::shared_ptr<ComplexObject>& mesh,
                       const Color& colour, const std::shared_ptr<const ScanIdentity>& scan)
 {
-    const bool canReuseElement = group.lock() == newGroup && element->scanIdentity == scan;
-    if (!canReuseElement) {
-        Remove();
-        if (element)
-            ElementManager::ForgetToolElement(element->id);
-        element = ElementManager::CreateToolElement(name);
-        element->scanIdentity = scan;
-        group = newGroup;
-    }
+    const bool canReuseElement = element && group.lock() == newGroup && element->scanIdentity == scan;
+    if (!canReuseElement)
+        ReplaceElement(newGroup, scan);
 
     element->SetColor(colour);
     element->ClearObject();
@@ -26,7 +32,7 @@ void ToolMarker::Show(const std::shared_ptr<ElementGroup>& newGroup, const std::
         constexpr bool onBothHalves = true;
         element->SetVisible(onBothHalves);
     }
-    newGroup->AddElement(element);
+    newGroup->AddElement(element);   // Remove may have taken it out
 }
 
 // Keeps the element for the next call of Show.

@@ -6,16 +6,20 @@
 
 namespace osmara {
 
-// Shows the patient's head, where z is larger, at the top of the screen. In axial slices, z isn't vertical.
+// The plane as all views show it: with the patient's head, where z is larger, at the top of the screen. Axial slices
+// are not flipped, because z isn't vertical there.
 ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
 {
     ViewPlane plane{orientation};
-    const bool isHeadDown = plane.VerticalAxis().z > 0.5;
+    const bool isHeadDown = plane.VerticalAxis().z > 0.5;   // its length is 1, so z is its main direction
     plane.flipVertical = isHeadDown;
-    plane.negateNormal = glm::determinant(plane.ScreenFromView()) < 0;
+    const bool isMirrored = glm::determinant(plane.ScreenFromView()) < 0;   // then the third axis points to the viewer
+    plane.negateNormal = isMirrored;
     return plane;
 }
 
+// Returns the axis that is closest to the direction from slice to slice: 0 for sagittal, 1 for coronal and 2 for axial
+// slices.
 int ViewPlane::DepthAxis() const
 {
     const glm::dvec3 depth = glm::abs(Depth());

@@ -12,6 +12,8 @@
 
 namespace osmara {
 
+// Every property of a volume that affects its picture must be stored here. If one is missing, the views keep their old
+// picture when it changes.
 ViewState::Volume ViewState::ReadState(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     return {.identity = {volume},
@@ -27,24 +29,25 @@ ViewState::Volume ViewState::ReadState(const std::shared_ptr<BasicVolumeTexture>
             .modelMatrix = volume->GetModelMatrix()};
 }
 
+// The state of all volumes in the set, also of the hidden ones. Empty if `set` is null.
 ViewState::Set ViewState::ReadState(const std::shared_ptr<VolumeTexture>& set)
 {
-    Set state;
     if (!set)
-        return state;
-    state.modelMatrix = set->GetModelMatrix();
+        return {};
+    Set state{.modelMatrix = set->GetModelMatrix(), .volumes = {}};
     for (const auto& volume : set->GetTextures())
         state.volumes.push_back(ReadState(volume));
     return state;
 }
 
-// `viewCamera` is null for a 2D view, which shows the slice through the click position.
+// Everything that affects the picture must be stored: if something is missing, the view keeps its old picture when that
+// changes. `viewCamera` is null for a 2D view, which shows the slice through the click position.
 ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera)
     : framebuffer(view.Framebuffer()), width(view.Width()), height(view.Height()), bodyArea(area.GetNumber()),
       structuresVersion(StructuresVersion), drawingVersion(area.drawing.GetVersion()),
       outlineVersion(area.roiStrokes.GetVersion()), programsVersion(ShaderListVersion + CompiledProgramCount),
       opacity(Settings::GuiOpacity), showsWireframe(WireframeMode), usesGeometryShader(UseGeometryShaders),
-      castsRays(VolumeRenderFlag), measuresBandFromEye(UseObliqueFlag), scans(ReadState(area.sceneVolume.Get())),
+      scans(ReadState(area.sceneVolume.Get())),
       overlays(ReadState(area.overlayVolume.Get())), grid{area.GetDeformingGrid()}
 {
     settings = *DrawSettings();
@@ -52,24 +55,33 @@ ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const 
     viewMatrix = matrices.viewMatrix;
     placementMatrix = matrices.placementMatrix;
     orientation = matrices.flatPlane.orientation;
-
-    if (viewCamera) {
-        const CameraPose pose = viewCamera->Pose();
-        // The values that the user changes, in a matrix because `camera` is one.
-        const glm::dmat4 poseValues(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0,
-                                    pose.YawOffset, pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
-        // A headset or the fly mode may move the camera in every frame.
-        const bool movesByItself = pose.UseViewMatrix || pose.UseProjectionMatrix || pose.UseBaseMatrix || pose.FlyMode;
-        camera = movesByItself ? viewCamera->View().ModelView : poseValues;
-        isStatic = !movesByItself;
-        clipSpaceTransform = ClipSpaceTransform;
-    } else {
+    isStatic = true;
+    if (viewCamera)
+        StoreCamera(*viewCamera);
+    else
         slice = area.GetClickPosition();
-        isStatic = true;
-    }
     if (settings.EraseMode || settings.DrawingMode)   // the eraser is drawn at the pointer
         eraser = area.GetHoverPosition();
+    StoreRayCasting(area);
+}
 
+// A headset or the fly mode may move the camera at any time. Such a view is drawn again in every frame.
+void ViewState::StoreCamera(const Camera& viewCamera)
+{
+    const CameraPose pose = viewCamera.Pose();
+    isStatic = !pose.UseViewMatrix && !pose.UseProjectionMatrix && !pose.UseBaseMatrix && !pose.FlyMode;
+    // `camera` is only compared, and never used as a transform. So it can contain the values that the user changes.
+    const glm::dmat4 userValues(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0,
+                                pose.YawOffset, pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
+    camera = isStatic ? userValues : viewCamera.View().ModelView;
+    clipSpaceTransform = ClipSpaceTransform;
+}
+
+// New settings of the ray casting belong into WithoutRayCasting, too.
+void ViewState::StoreRayCasting(const BodyArea& area)
+{
+    castsRays = VolumeRenderFlag;
+    measuresBandFromEye = UseObliqueFlag;
     if (const auto renderer = area.volumeRenderer.Get())
         rayMode = renderer->GetMode();
     const RendererClipState clip = RendererClip.Get();
@@ -79,26 +91,28 @@ ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const 
     }
 }
 
-// For a view in a form. `viewCamera` is null for a 2D view.
+// For a view in a form, which has some settings of its own. They replace those of the main views, so that the form's
+// view isn't drawn again when only a main view changes. `viewCamera` is null for a 2D view.
 ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera,
-                     const FormSettings& choices)
+                     const FormSettings& formSettings)
     : ViewState(area, view, viewCamera)
 {
-    orientation = choices.plane;
-    showStructures = choices.showStructures;
-    if (choices.singleVolume)
-        singleVolume = ReadState(choices.singleVolume);
-    if (!viewCamera) {
+    orientation = formSettings.plane;
+    showStructures = formSettings.showStructures;
+    if (formSettings.singleVolume)
+        singleVolume = ReadState(formSettings.singleVolume);
+    const bool is2D = !viewCamera;
+    if (is2D) {
         zoom = area.placement.Get().viewScale;
         // Only the depth of the slice matters, because these views don't follow the click position within its slice.
         slice = {0, 0, (orientation * slice).z, 1};
     }
-    // These settings apply only to the main 2D view.
-    settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;
+    settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;   // of the main 2D view
 }
 
-// Sets everything that only affects the ray casting to 0. If two such states are equal, the structures that were drawn
-// for one can be used for the other.
+// Sets everything that affects only the ray casting to 0. If two such states are equal, the structures that were drawn
+// for one can be used for the other. A setting that is missing here only costs time: the structures are drawn again
+// when it changes.
 ViewState ViewState::WithoutRayCasting() const
 {
     ViewState state = *this;

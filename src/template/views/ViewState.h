@@ -31,7 +31,7 @@ public:
         bool showStructures = true;
     };
     ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera,
-              const FormSettings& choices);
+              const FormSettings& formSettings);
 
     // False if the camera may move by itself, for example in fly mode. Then the view is redrawn in every frame.
     bool IsStatic() const { return isStatic; }
@@ -65,6 +65,8 @@ private:
     };
     static Volume ReadState(const std::shared_ptr<BasicVolumeTexture>& volume);
     static Set ReadState(const std::shared_ptr<VolumeTexture>& set);
+    void StoreCamera(const Camera& viewCamera);
+    void StoreRayCasting(const BodyArea& area);
 
     bool isStatic = false;
     unsigned framebuffer = 0;
