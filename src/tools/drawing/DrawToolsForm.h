@@ -6,7 +6,9 @@
 
 namespace osmara {
 
+class BodyArea;
 class ColorExample;
+class DrawMode;
 
 // "Draw": the user draws on the slices with a pen and an eraser, and saves the drawing in ".draw" files.
 class DrawToolsForm : public Form {
@@ -21,10 +23,14 @@ public:
     FileStep OnReplaceDrawFile(const String& path) { return Load(path, false); }
 
 private:
+    std::shared_ptr<Control> MakeWidthRow();
+    std::shared_ptr<Control> MakeColourRow();
+    std::shared_ptr<Control> MakeButtonRow();
     void RegisterFileType();
     void OnColorClicked();
     void OnResetClicked();
     FileStep Load(const String& path, bool append);
+    FileResult PutIntoDrawing(const String& path, const DrawMode& loaded, BodyArea& area, bool append);
     void ShowFileName(const String& path);
 
     const std::shared_ptr<ColorExample> swatch;

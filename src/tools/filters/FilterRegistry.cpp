@@ -2,6 +2,8 @@
 
 #include "foundation/Mutex.h"
 
+#include <ranges>
+
 namespace osmara::FilterRegistry {
 namespace {
 
@@ -26,10 +28,8 @@ FilterDefinition FindOrInsert(const String& name)
 std::vector<String> GetNames()
 {
     MutexLock guard(lock);
-    std::vector<String> names;
-    for (const auto& [name, definition] : definitions)
-        names.push_back(name);
-    return names;
+    const auto names = definitions | std::views::keys;
+    return {names.begin(), names.end()};
 }
 
 }

@@ -25,7 +25,8 @@ ParameterControl BindToParameter(const FilterParameter& parameter, std::shared_p
     return {.control = std::move(control), .read = storeValue};
 }
 
-// The parameter's two options are the ends of the slider. Missing ones count as 0.
+// The parameter's two options are the ends of the slider, and its initial value is between them; missing ones count as
+// 0. But the filter gets the slider's position, from 0 to 1.
 ParameterControl MakeRangeSlider(const String& name, const FilterParameter& parameter)
 {
     const auto option = [&](size_t i) { return i < parameter.options.size() ? parameter.options[i].ToFloat() : 0; };
@@ -33,7 +34,7 @@ ParameterControl MakeRangeSlider(const String& name, const FilterParameter& para
     const float initialPosition = maximum == minimum ? 0 : (initialValue - minimum) / (maximum - minimum);
 
     const auto slider = MakeSlider(name, ControlWidth);
-    Relaxed<float>* const noVariable = nullptr;   // so GetValue returns the position, from 0 to 1
+    Relaxed<float>* const noVariable = nullptr;   // without one, GetValue returns the position
     slider->Bind(noVariable, initialValue, minimum, maximum);
     slider->SetPosition(initialPosition, WithoutSignal);
     return BindToParameter(parameter, slider, [slider] { return String(slider->GetValue()); });
@@ -66,31 +67,56 @@ ParameterControl MakeOptionChoice(const String& name, const FilterParameter& par
     return BindToParameter(parameter, box, [box] { return box->GetSelectedValue(); });
 }
 
-// Lists all volumes of the scene. Several may have the same name, so each text begins with its number, and the result
-// also contains the volume itself. If several have the initial name, the selected one is chosen.
-ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& parameter)
-{
-    std::vector<std::shared_ptr<VolumeTexture>> sets;
-    if (const auto scene = DataSynkInstance.Get())
-        sets = {scene->GetVolumeTexture(), scene->overlayVolume};
-    std::erase(sets, nullptr);
+// A volume of the scene, with its text in the list.
+struct ListedVolume {
+    String text;
+    std::shared_ptr<BasicVolumeTexture> volume;
+    bool isSelected;   // in its set
+};
 
-    const auto box = MakeControl<DropDownBox>(name, 0, 0, ControlWidth);
-    std::map<String, std::weak_ptr<BasicVolumeTexture>> volumesByText;
-    String initialText;
-    for (const auto& set : sets) {
+// The scene contains two sets of volumes, the scans and the overlays. Several volumes may have the same title, so each
+// text begins with the volume's number in its set.
+std::vector<ListedVolume> ListVolumes()
+{
+    std::vector<ListedVolume> listed;
+    const auto scene = DataSynkInstance.Get();
+    if (!scene)
+        return listed;
+    for (const std::shared_ptr<VolumeTexture>& set : {scene->GetVolumeTexture(), scene->overlayVolume}) {
+        if (!set)
+            continue;
         int64_t number = 1;
         for (const auto& volume : set->GetTextures()) {
             const String text = String(number) + ") " + volume->GetTitle();
-            box->AddItem(DropDownItem{.text = text, .value = volume->name, .tooltip = {}});
-            volumesByText.emplace(text, volume);
-            const bool hasInitialName = volume->name == parameter.value;
-            if (hasInitialName && (initialText.empty() || volume == set->GetSelectedTexture()))
-                initialText = text;
+            listed.push_back({text, volume, volume == set->GetSelectedTexture()});
             ++number;
         }
     }
-    box->SelectByText(initialText, WithoutSignal);
+    return listed;
+}
+
+// Returns the text of the volume with this name; empty if there is none. Of several, the selected one is preferred.
+String FindTextOfVolume(const std::vector<ListedVolume>& listed, const String& volumeName)
+{
+    String text;
+    for (const ListedVolume& entry : listed)
+        if (entry.volume->name == volumeName && (text.empty() || entry.isSelected))
+            text = entry.text;
+    return text;
+}
+
+// Lists all volumes of the scene. The filter gets the chosen volume itself, and not only its name, which others may
+// have.
+ParameterControl MakeVolumeChoice(const String& name, const FilterParameter& parameter)
+{
+    const auto box = MakeControl<DropDownBox>(name, 0, 0, ControlWidth);
+    const std::vector<ListedVolume> listed = ListVolumes();
+    std::map<String, std::weak_ptr<BasicVolumeTexture>> volumesByText;   // weak, so that the user can close them
+    for (const ListedVolume& entry : listed) {
+        box->AddItem(DropDownItem{.text = entry.text, .value = entry.volume->name, .tooltip = {}});
+        volumesByText.emplace(entry.text, entry.volume);
+    }
+    box->SelectByText(FindTextOfVolume(listed, parameter.value), WithoutSignal);
 
     const auto storeVolume = [parameterName = parameter.name, box, volumesByText](FilterValues& values) {
         values[parameterName] = box->GetSelectedValue();
