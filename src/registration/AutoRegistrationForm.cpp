@@ -40,21 +40,21 @@ std::shared_ptr<BasicVolumeTexture> FindOnlyScan()
     return volumes.size() == 1 ? volumes.front() : nullptr;
 }
 
-// Adds the volumes that "Compute" has made of the scan to the scene. Without them, tells the user what "Compute" needs.
-// Does nothing if the scan was closed in the meantime, because the scene may already show the next patient.
-void AddGoalField(const std::optional<ElementMetric::GoalField>& field, const std::shared_ptr<BasicVolumeTexture>& scan)
+// Adds the volumes that "Compute" has made of the scan to the scene. If it has failed, and `edges` is empty, tells the
+// user why. Does nothing if the scan was closed in the meantime, because the scene may already show the next patient.
+void AddScanEdges(const std::optional<ElementMetric::ScanEdges>& edges, const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     if (FindOnlyScan() != scan)
         return;
-    if (!field) {
+    if (!edges) {
         ShowMessageBox("Error", "The edges of this volume could not be computed.  It must be a grey scan, and needs " +
-                                    String(ElementMetric::GoalFieldBytesPerVoxel) +
+                                    String(ElementMetric::ScanEdgesBytesPerVoxel) +
                                     " bytes of free memory for each voxel.");
         return;
     }
     constexpr bool moveToFront = false;
     // Each new volume hides all others, so only the last one stays visible.
-    for (const auto& volume : {field->edges, field->equalised, field->flow}) {
+    for (const auto& volume : {edges->edges, edges->equalised, edges->gradientFlow}) {
         volume->CopySettingsFrom(scan);
         GetVolumeSet()->AddTexture(volume, moveToFront);
     }
@@ -114,10 +114,11 @@ void HistogramControl::Draw()
 
 constexpr int ListWidth = 450;
 
-// In `goalChoice`, the user chooses a volume of the scene, and in `gridChoice` the grid that deforms the template.
+// `volumeChoice` is for the volume to which the structure should fit, and `gridChoice` for the grid that deforms the
+// structure. The controls keep the names "DropTexture" and "DropAtlas".
 AutoRegistrationForm::AutoRegistrationForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, HasCloseBox),
-      computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")), goalChoice("DropTexture"),
+      computeButton(MakeControl<Button>("ButtonCompute", 0, 0, "Compute")), volumeChoice("DropTexture"),
       gridChoice("DropAtlas"),
       rows(MakeControl<VerticalControlGroup>("ListElements", 0, 0, ListWidth, height, Unstretched)),
       scroll(MakeControl<ScrollingControl>("ScrollElements", 0, 0, ListWidth, height)),
@@ -138,7 +139,7 @@ void AutoRegistrationForm::Connect()
     listAndHistogram->AddContent(MakeControl<StretchFullLayout>(scroll));
     listAndHistogram->AddContent(MakeControl<StretchFullLayout>(histogram));
     constexpr auto noGap = nullptr;   // except for the spacers
-    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(goalChoice.box), DefaultSpacer(),
+    SetContent(Column({topLine, DefaultSpacer(), DefaultSpacer(), Stretched(volumeChoice.box), DefaultSpacer(),
                        Stretched(gridChoice.box), listAndHistogram},
                       noGap));
 }
@@ -164,45 +165,42 @@ std::shared_ptr<Control> AutoRegistrationForm::MakeTopLine()
     return Row({description, computeButton, refreshButton, calculateButton});
 }
 
-// --- The goal
+// --- The edges of the scan
 
-// Computes the edges of the scan on the OpenGL worker. Does nothing unless the scan is the only volume.
+// Runs on the OpenGL worker. AddScanEdges gets no volumes if this fails or the scan is removed in the meantime.
+static void ComputeOnWorker(const std::shared_ptr<BasicVolumeTexture>& scan, const std::shared_ptr<Button>& button)
+{
+    const StopScope stopIfScanIsRemoved([&] { return !IsInScene(scan); });
+    std::optional<ElementMetric::ScanEdges> edges;
+    RunCatchingExceptions("ElementMetric::MakeGoalField", [&] { edges = ElementMetric::ComputeScanEdges(scan); });
+    PostToGuiThread("AutoRegistrationForm::AddGoalField", [=] {
+        button->Enable();
+        AddScanEdges(edges, scan);
+    });
+}
+
+// Called by "Compute". Does nothing unless the scan is the only volume.
 void AutoRegistrationForm::OnCompute()
 {
     const auto scan = FindOnlyScan();
     if (!scan || computeButton->disabled)
         return;
-    computeButton->Disable();
-    const auto compute = [scan, button = computeButton] {
-        const StopScope stopIfScanIsRemoved([&] { return !IsInScene(scan); });
-        std::optional<ElementMetric::GoalField> field;   // stays empty if the computation fails or is stopped
-        RunCatchingExceptions("ElementMetric::MakeGoalField", [&] { field = ElementMetric::MakeGoalField(scan); });
-        PostToGuiThread("AutoRegistrationForm::AddGoalField", [=] {
-            button->Enable();
-            AddGoalField(field, scan);
-        });
-    };
-    PostBackgroundOpenGLTask("AutoRegistrationForm::ComputeTexture", compute);
+    computeButton->Disable();   // until the edges are computed
+    PostBackgroundOpenGLTask("AutoRegistrationForm::ComputeTexture",
+                             [scan, button = computeButton] { ComputeOnWorker(scan, button); });
 }
 
 // --- The lists
 
-// Called by "Refresh": lists the structures and volumes that can be measured. A measurement always deforms the
-// structure by a grid, so this also adds an empty grid to the list, which leaves the template as it is.
+// Called by "Refresh": lists the structures and volumes that can be measured.
 void AutoRegistrationForm::RefreshElements()
 {
-    const auto scene = DataSynkInstance.Get();
     const auto area = GetOpenBodyArea();
-    const auto set = GetVolumeSet();
     const bool isBodyAreaOpen = area && area->GetNumber() >= 0;
-    if (!isBodyAreaOpen || !set)
+    if (!isBodyAreaOpen || !GetVolumeSet())
         return;
-    if (!registrationGrid) {
-        registrationGrid = std::make_unique<DeformationGrid>("Registration Grid", area->GetExtentMm());
-        const bool isAdded = registrationGrid->AddTo(*scene);
-        if (!isAdded)   // not enough memory, as the user was told
-            registrationGrid.reset();
-    }
+    if (!registrationGrid)
+        AddRegistrationGrid(*area);
     auto structures = ListMeshedStructures(*area->anatomicalStructures);
     std::ranges::stable_sort(
         structures, [](const auto& a, const auto& b) { return a->GetName().ToLower() < b->GetName().ToLower(); });
@@ -211,25 +209,35 @@ void AutoRegistrationForm::RefreshElements()
     Relayout();
 }
 
+// A measurement always deforms the structure by a grid. With this empty grid, the structure is measured as it is.
+void AutoRegistrationForm::AddRegistrationGrid(const BodyArea& area)
+{
+    registrationGrid = std::make_unique<DeformationGrid>("Registration Grid", area.GetExtentMm());
+    const bool isAdded = registrationGrid->AddTo(*DataSynkInstance.Get());
+    if (!isAdded)   // not enough memory, as AddTo has told the user
+        registrationGrid.reset();
+}
+
 // Fills the two drop-down boxes. The scene keeps its deformation grids in a list of their own, `overlayVolume`.
 void AutoRegistrationForm::ListVolumes()
 {
     if (const auto set = GetVolumeSet()) {
-        goalChoice.List(*set);
+        volumeChoice.List(*set);
         gridChoice.List(*DataSynkInstance.Get()->overlayVolume);
     }
 }
 
-// Called when volumes were added to the scene or removed.
+// Called when volumes were added to the scene or removed. The lists are only filled after "Refresh".
 void AutoRegistrationForm::OnTexturesModified()
 {
     if (registrationGrid && !IsInScene(registrationGrid->volume))
         registrationGrid.reset();
-    const bool wasListFilled = !rows->GetChildren().empty();   // by "Refresh"
-    if (wasListFilled)
+    const bool areListsFilled = !rows->GetChildren().empty();
+    if (areListsFilled)
         ListVolumes();
-    if (!IsInScene(measuredGoal.lock()) || !IsInScene(measuredGrid.lock()))
-        ClearMeasure();
+    const bool isResultValid = IsInScene(measuredVolume.lock()) && IsInScene(measuredGrid.lock());
+    if (!isResultValid)
+        ClearResult();
 }
 
 // Makes a row for each structure. The selected one is highlighted or, before the user has selected any, the first one.
@@ -259,14 +267,15 @@ void AutoRegistrationForm::OnPatientClosed()
     registrationGrid.reset();
     selectedElement = 0;
     ListStructures({});
-    goalChoice.Clear();
+    volumeChoice.Clear();
     gridChoice.Clear();
-    ClearMeasure();
+    ClearResult();
 }
 
-void AutoRegistrationForm::ClearMeasure()
+// Clears the histogram, and the entropy in the form's title.
+void AutoRegistrationForm::ClearResult()
 {
-    measuredGoal.reset();
+    measuredVolume.reset();
     measuredGrid.reset();
     histogram->bins.clear();
     SetText("");
@@ -293,22 +302,23 @@ void AutoRegistrationForm::OnElementClicked(int elementId)
 // cleared again as soon as the volume or the grid is removed from the scene.
 void AutoRegistrationForm::ShowEntropy()
 {
-    if (selectedElement <= 0)
+    const bool isStructureSelected = selectedElement > 0;
+    if (!isStructureSelected)
         return;
     constexpr bool createIfMissing = true;
     const auto structure = ElementManager::GetElement(selectedElement, createIfMissing);
-    const auto goal = goalChoice.Get(), grid = gridChoice.Get();
+    const auto volume = volumeChoice.Get(), grid = gridChoice.Get();
     constexpr unsigned binCount = 256;
     Histogram::Bins bins;
     const bool isMeasured =
-        ElementMetric::CalculateSimilarity(structure, grid, goal, bins, binCount, Histogram::DivideByLargest);
+        ElementMetric::CalculateSimilarity(structure, grid, volume, bins, binCount, Histogram::DivideByLargest);
     if (!isMeasured) {
-        ClearMeasure();
+        ClearResult();
         return;
     }
     SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
     histogram->bins = std::move(bins);
-    measuredGoal = goal;   // OnTexturesModified checks whether these two are still in the scene
+    measuredVolume = volume;   // OnTexturesModified checks whether these two are still in the scene
     measuredGrid = grid;
 }
 

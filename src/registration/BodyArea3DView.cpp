@@ -55,8 +55,7 @@ bool BodyArea3DView::MustDeferRendering()
     return now - pauseStart < 4 * renderTime;
 }
 
-// Called in each frame. Renders the scene into the framebuffer if it has changed; Draw then shows it. Also measures how
-// long the rendering takes, because MustDeferRendering makes a pause that depends on it.
+// Called in each frame. Renders the scene into the framebuffer if it has changed; Draw then shows it.
 void BodyArea3DView::OnUpdate()
 {
     const auto area = FindAreaToRender();
@@ -75,9 +74,8 @@ void BodyArea3DView::OnUpdate()
     constexpr bool useRayCasting = true;
     area->Draw3DView(picture, camera, modelMatrix, choices.singleVolume, choices.showStructures, useRayCasting);
     glFinish();
-    const int64_t end = Milliseconds();
-    renderTime = end - start;
-    pauseStart = end;
+    pauseStart = Milliseconds();   // MustDeferRendering now makes a pause that depends on `renderTime`
+    renderTime = pauseStart - start;
     RememberRendered(area, state);
 }
 
@@ -97,7 +95,7 @@ MouseEventArgs BodyArea3DView::ToWindowEvent(MouseEventArgs event) const
     event.y = (event.y - top - corner.y) / size.y * GuiHeight();
     const bool isBesidePicture = event.x < 0 || event.x > GuiWidth() || event.y > GuiHeight();
     if (isBesidePicture)
-        event.y = -1;
+        event.y = -1;   // above the window
     return event;
 }
 

@@ -76,8 +76,8 @@ bool DisplacementForm::ChangeGrid(DeformationGrid& grid)
 void AddDeformTool(FeatureTable& table)
 {
     table.forms[ToolForm::Displacement].make = [] {
-        constexpr int left = 100, width = 400,
-                      height = 100;   // the user can move the form, and its content makes it higher
+        // Only the initial place: the user can move the form, and its content makes it higher.
+        constexpr int left = 100, width = 400, height = 100;
         const int top = GuiHeight() / 2;
         return MakeForm(DisplacementFormInstance, "DisplacementForm", top, left, width, height);
     };

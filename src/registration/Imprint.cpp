@@ -117,6 +117,16 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     if (!program || !grid->IsUploaded())
         return false;
     ClearGLErrors();   // so that the check at the end doesn't find errors of earlier OpenGL calls
+    DisplaceByShader(program, coordinates);
+    const unsigned error = glGetError();
+    if (error != GL_NO_ERROR)
+        Log("Imprint: OpenGL error " + String(error));
+    return error == GL_NO_ERROR;
+}
+
+// Leaves OpenGL's state as it was, apart from the bindings that are reset to 0.
+void PointDisplacer::DisplaceByShader(unsigned program, std::span<float> coordinates) const
+{
     int formerFramebuffer = 0;
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &formerFramebuffer);
     BindEmptyFramebuffer(emptyFramebuffer);
@@ -130,11 +140,6 @@ bool PointDisplacer::Displace(std::span<float> coordinates) const
     glBindBuffer(GL_ARRAY_BUFFER, 0);
     glBindVertexArray(0);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, formerFramebuffer);
-
-    const unsigned error = glGetError();
-    if (error != GL_NO_ERROR)
-        Log("Imprint: OpenGL error " + String(error));
-    return error == GL_NO_ERROR;
 }
 
 std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& group)
@@ -148,8 +153,8 @@ std::vector<std::shared_ptr<Element>> ListMeshedStructures(const ElementGroup& g
     return structures;
 }
 
-// First deforms copies of all meshes, and only then replaces the meshes: if one fails, or the task is stopped, the
-// template stays as it was.
+// Deforms the meshes of all structures by the grid. First deforms copies of them: if one fails, or the task is stopped,
+// all structures keep their meshes.
 bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicVolumeTexture>& grid,
                          const glm::dvec3& extentMm)
 {
@@ -166,7 +171,7 @@ bool ImprintDisplacement(const ElementGroup& group, const std::shared_ptr<BasicV
 
     for (size_t i = 0; i < structures.size(); ++i)
         structures[i]->SetReferenceObject(deformedMeshes[i]);
-    ++MeshVersion;
+    ++MeshVersion;   // tells those who have computed something from the meshes that it is outdated
     return true;
 }
 

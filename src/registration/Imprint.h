@@ -33,6 +33,7 @@ public:
     bool Displace(std::span<float> coordinates) const;   // x, y, z of each point, in place
 
 private:
+    void DisplaceByShader(unsigned program, std::span<float> coordinates) const;
     void BindBuffers(std::span<const float> coordinates) const;
     void RunShader(unsigned program, int pointCount) const;
 

@@ -36,6 +36,11 @@ ControlPtr MakeGroup(const char* name, const char* heading, const std::vector<Co
     return Column({label, Column(buttons)}, TinySpacer());
 }
 
+// What the user can switch on with the buttons that BindMode connects: only one of these at a time.
+constexpr bool CurrentDrawSettings::*AllModes[] = {
+    &CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews, &CurrentDrawSettings::RotateViews,
+    &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages};
+
 bool IsAligning(const CurrentDrawSettings& settings)
 {
     return settings.AlignAnatomy || settings.AlignImages;
@@ -162,38 +167,35 @@ std::shared_ptr<Control> KeyAlignForm::MakeButtonColumn()
 
 // --- The buttons
 
-// Called when the toggle of a mode was switched on: switches all other modes off, or all of them if `chosen` is null.
+// Called when a mode was switched on: switches all others off. Null switches all of them off.
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeDrawSettings([chosen](CurrentDrawSettings& settings) {
         const bool wasAligning = IsAligning(settings);
-        // Each mode that BindMode connects to a toggle must be in this list.
-        for (const Mode mode :
-             {&CurrentDrawSettings::FollowClick, &CurrentDrawSettings::PanViews, &CurrentDrawSettings::RotateViews,
-              &CurrentDrawSettings::AlignAnatomy, &CurrentDrawSettings::AlignImages})
+        for (const Mode mode : AllModes)
             settings.*mode = mode == chosen;
-        if (wasAligning)   // the frame around the template is visible, and may have to be hidden
+        if (wasAligning)   // so the frame is visible, and may have to be hidden
             ShowFrameWhileAligning(settings);
     });
 }
 
-// Called when "Anatomy" was switched on or off. The user aligns either the template or the scans, so this ends
-// "Images".
+// Called when "Anatomy" was switched on or off. Switches "Images" off: the user aligns either the template or the
+// scans.
 void KeyAlignForm::OnAnatomyChanged()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignImages = false;
-        ShowFrameWhileAligning(settings);   // the frame around the template
+        ShowFrameWhileAligning(settings);
     });
 }
 
-// Called when "Images" was switched on or off. The user aligns either the scans or the template, so this ends
-// "Anatomy".
+// Called when "Images" was switched on or off. Switches "Anatomy" off: the user aligns either the scans or the
+// template.
 void KeyAlignForm::OnImagesChanged()
 {
     ChangeDrawSettings([](CurrentDrawSettings& settings) {
         settings.AlignAnatomy = false;
-        ShowFrameWhileAligning(settings);   // the frame around the template
+        ShowFrameWhileAligning(settings);
     });
 }
 
@@ -206,12 +208,12 @@ void KeyAlignForm::OnZoomOut()
     Zoom(1 / ZoomStep);
 }
 
+// When the user has confirmed the reset, also switches all modes off.
 void KeyAlignForm::OnReset()
 {
     RunOnGuiThread("KeyAlignForm::OnReset", [] {
-        constexpr Mode noMode = nullptr;
         if (const auto scene = DataSynkInstance.Get())
-            scene->AskToResetAlignment([] { OnModeChecked(noMode); });
+            scene->AskToResetAlignment([] { OnModeChecked(nullptr); });
     });
 }
 
@@ -250,7 +252,7 @@ void KeyAlignForm::FillWindow()
     const int newWidth = GuiWidth() - 2 * Margin, newHeight = GuiHeight() - newTop - Margin;
 
     const glm::ivec3 newBounds(newTop, newWidth, newHeight);
-    if (newBounds == filledBounds)
+    if (newBounds == filledBounds)   // as in most frames
         return;
     filledBounds = newBounds;
     SetBounds(newTop, Margin, newWidth, newHeight);

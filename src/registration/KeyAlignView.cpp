@@ -6,191 +6,235 @@
 namespace osmara {
 namespace {
 
-// What a drag moves or rotates. Without a mode, the mouse works as in other slice views.
-enum class Mode { None, Images, Anatomy, Pan, Rotate };
+// What a drag in the view changes. In the mode Ordinary, the mouse works as in other slice views.
+enum class MouseMode { Ordinary, AlignScans, AlignTemplate, MoveViews, RotateViews };
 
-// The user can only switch on one mode at a time: see KeyAlignForm::OnModeChecked. If the settings contain several, the
-// first one here counts.
-Mode CurrentMode()
+// The user can only switch on one of these settings at a time: see KeyAlignForm::OnModeChecked.
+MouseMode CurrentMouseMode()
 {
     const auto area = GetOpenBodyArea();
     if (!area)
-        return Mode::None;
+        return MouseMode::Ordinary;
     const CurrentDrawSettings settings = area->GetSettings();
     if (settings.AlignImages)
-        return Mode::Images;
+        return MouseMode::AlignScans;
     if (settings.AlignAnatomy)
-        return Mode::Anatomy;
+        return MouseMode::AlignTemplate;
     if (settings.PanViews)
-        return Mode::Pan;
-    return settings.RotateViews ? Mode::Rotate : Mode::None;
+        return MouseMode::MoveViews;
+    return settings.RotateViews ? MouseMode::RotateViews : MouseMode::Ordinary;
 }
 
-// Whether the user aligns the template (the "anatomy") with the scans, and doesn't only move the views.
-bool IsAligning(Mode mode)
+// Scans and template are both placed in the scene.
+DragMapping MapDragsToScene(const ViewPlane& plane)
 {
-    return mode == Mode::Images || mode == Mode::Anatomy;
+    const auto area = GetOpenBodyArea();
+    return DragMapping::ForScene(plane, area ? area->placement.Get() : TemplatePlacement());
 }
 
-// Calls `change` with the placement of template and views, and saves the result.
-template <class Change>
-void ChangePlacement(Gesture gesture, Change change)
-{
-    const auto scene = DataSynkInstance.Get();
-    const auto area = scene ? scene->GetBodyArea() : nullptr;
-    constexpr auto movedVolume = nullptr;   // no volume moves by itself
-    if (area)
-        scene->ChangeAlignment([&] { area->placement.Change(change); }, movedVolume, gesture);
-}
+// --- The scans
 
-// Calls `change` with the translation and rotation of what the mode moves: the scans, the template or the views. It
-// also gets the mapping from mouse drags to the space of these two. Saves the result.
-template <class Change>
-void ChangeMovedObject(Gesture gesture, Mode mode, const ViewPlane& plane, Change change)
+// Changes the placement that all scans share, and saves the alignment.
+void ChangeScans(Gesture gesture, const std::function<void(VolumePlacement&)>& change)
 {
     const auto scene = DataSynkInstance.Get();
-    const auto area = scene ? scene->GetBodyArea() : nullptr;
-    if (!area)
-        return;
-    const DragMapping toScene = DragMapping::ForScene(plane, area->placement.Get());
-    const DragMapping toView(plane);
-    const auto changeScans = [&](VolumePlacement& scans) { change(toScene, scans.translation, scans.rotation); };
-    const auto changeTemplateOrViews = [&](TemplatePlacement& placement) {
-        if (mode == Mode::Anatomy)
-            change(toScene, placement.templateTranslate, placement.templateRotate);
-        else
-            change(toView, placement.viewTranslate, placement.viewRotate);
-    };
-
-    if (mode != Mode::Images) {
-        ChangePlacement(gesture, changeTemplateOrViews);
-    } else if (const auto scans = scene->GetVolumeTexture()) {
-        constexpr auto movedVolume = nullptr;   // all scans move together
-        scene->ChangeAlignment([&] { scans->placement.Change(changeScans); }, movedVolume, gesture);
-    }
+    const auto scans = scene && scene->GetBodyArea() ? scene->GetVolumeTexture() : nullptr;
+    constexpr auto movedVolume = nullptr;   // no scan moves by itself
+    if (scans)
+        scene->ChangeAlignment([&] { scans->placement.Change(change); }, movedVolume, gesture);
 }
 
-// Moves the scans, the template or the views, and saves the result. Zooming doesn't change how far a drag moves them,
-// so that the user can zoom in to work more precisely.
-void MoveByDrag(Mode mode, const ViewPlane& plane, const glm::dvec2& dragInPixels)
+void MoveScans(const ViewPlane& plane, const glm::dvec2& drag)
 {
-    const auto move = [&](const DragMapping& mapping, glm::dvec4& translation, glm::dmat4&) {
-        translation += mapping.ToTranslation(dragInPixels / PixelsPerMm);
-    };
-    ChangeMovedObject(Gesture::Drag, mode, plane, move);
+    const glm::dvec4 translation = MapDragsToScene(plane).ToTranslation(drag / PixelsPerMm);
+    ChangeScans(Gesture::Drag, [&](VolumePlacement& scans) { scans.translation += translation; });
 }
 
-// Removes the rotation of the scans, the template or the views, and saves the result. The template also loses its
-// shear, which it may have got when it was rotated after being stretched.
-void RemoveRotation(Mode mode, const ViewPlane& plane)
+void MoveScansBack(const ViewPlane& plane)
 {
-    const auto straightenTemplate = [](TemplatePlacement& placement) {
+    const DragMapping mapping = MapDragsToScene(plane);
+    ChangeScans(Gesture::Click,
+                [&](VolumePlacement& scans) { scans.translation = mapping.KeepDepthOnly(scans.translation); });
+}
+
+void RotateScans(const ViewPlane& plane, double degrees)
+{
+    const glm::dmat4 rotation = MapDragsToScene(plane).ToRotation(degrees);
+    ChangeScans(Gesture::Drag, [&](VolumePlacement& scans) { scans.rotation = rotation * scans.rotation; });
+}
+
+void ResetRotationOfScans()
+{
+    ChangeScans(Gesture::Click, [](VolumePlacement& scans) { scans.rotation = glm::dmat4(1); });
+}
+
+// --- The template
+
+void MoveTemplate(const ViewPlane& plane, const glm::dvec2& drag)
+{
+    const glm::dvec4 translation = MapDragsToScene(plane).ToTranslation(drag / PixelsPerMm);
+    ChangeTemplateOrViews(Gesture::Drag,
+                          [&](TemplatePlacement& placement) { placement.templateTranslate += translation; });
+}
+
+void MoveTemplateBack(const ViewPlane& plane)
+{
+    const DragMapping mapping = MapDragsToScene(plane);
+    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
+        placement.templateTranslate = mapping.KeepDepthOnly(placement.templateTranslate);
+    });
+}
+
+void RotateTemplate(const ViewPlane& plane, double degrees)
+{
+    const glm::dmat4 rotation = MapDragsToScene(plane).ToRotation(degrees);
+    ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) {
+        placement.templateRotate = rotation * placement.templateRotate;
+    });
+}
+
+// Also removes the shear that the template gets when it is rotated after being stretched.
+void ResetRotationOfTemplate()
+{
+    ChangeTemplateOrViews(Gesture::Click, [](TemplatePlacement& placement) {
         placement.templateRotate = placement.templateShear = glm::dmat4(1);
-    };
-    const auto straighten = [](const DragMapping&, glm::dvec4&, glm::dmat4& rotation) { rotation = glm::dmat4(1); };
-    if (mode == Mode::Anatomy)
-        ChangePlacement(Gesture::Click, straightenTemplate);
-    else
-        ChangeMovedObject(Gesture::Click, mode, plane, straighten);
+    });
+}
+
+// --- The views
+
+void MoveViews(const ViewPlane& plane, const glm::dvec2& drag)
+{
+    const glm::dvec4 translation = DragMapping(plane).ToTranslation(drag / PixelsPerMm);
+    ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewTranslate += translation; });
+}
+
+void MoveViewsBack(const ViewPlane& plane)
+{
+    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
+        placement.viewTranslate = DragMapping(plane).KeepDepthOnly(placement.viewTranslate);
+    });
+}
+
+void RotateViews(const ViewPlane& plane, const glm::dvec2& drag)
+{
+    const glm::dvec2 parts = plane.InPlane(drag);
+    const glm::dmat4 rotation = DragMapping(plane).ToRotation((parts.x + parts.y) / PixelsPerDegree);
+    ChangeTemplateOrViews(
+        Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewRotate = rotation * placement.viewRotate; });
+}
+
+void ResetRotationOfViews()
+{
+    ChangeTemplateOrViews(Gesture::Click, [](TemplatePlacement& placement) { placement.viewRotate = glm::dmat4(1); });
 }
 
 }
 
-// --- On the picture
+// --- Mouse actions on the picture
 
 bool KeyAlignView::NeedsPreciseClicks() const
 {
-    return IsAligning(CurrentMode());
+    return ShowsHandles();
 }
 
-// Moves or rotates what the mode determines, and saves it. Without a mode, the drag works as in other slice views. What
-// it changes there isn't saved automatically, so SaveAlignment does that.
 void KeyAlignView::OnLeftDrag(MouseEventArgs& event)
 {
-    const Mode mode = CurrentMode();
-    if (mode == Mode::None) {
+    const glm::dvec2 drag = DragOf(event);
+    switch (CurrentMouseMode()) {
+    case MouseMode::AlignScans:
+        MoveScans(plane, drag);
+        break;
+    case MouseMode::AlignTemplate:
+        MoveTemplate(plane, drag);
+        break;
+    case MouseMode::MoveViews:
+        MoveViews(plane, drag);
+        break;
+    case MouseMode::RotateViews:
+        RotateViews(plane, drag);
+        break;
+    case MouseMode::Ordinary:
         ViewWithHandles::OnLeftDrag(event);
-        SaveAlignment();
+        SaveAlignment();   // the functions above save it themselves
         return;
     }
-    const glm::dvec2 drag = DragOf(event);
-    if (mode == Mode::Rotate)
-        ChangePlacement(Gesture::Drag, [&](TemplatePlacement& placement) { RotateViews(placement, plane, drag); });
-    else
-        MoveByDrag(mode, plane, drag);
     event.handled = true;
 }
 
-// A right click undoes what drags have done in this mode: the rotation, or the movement within the plane of this view.
-// Without a mode, it works as in other slice views.
+// Undoes what left drags have done in the current mode.
 void KeyAlignView::OnRightClick(MouseEventArgs& event)
 {
-    const Mode mode = CurrentMode();
-    if (mode == Mode::None) {
+    switch (CurrentMouseMode()) {
+    case MouseMode::AlignScans:
+        MoveScansBack(plane);
+        break;
+    case MouseMode::AlignTemplate:
+        MoveTemplateBack(plane);
+        break;
+    case MouseMode::MoveViews:
+        MoveViewsBack(plane);
+        break;
+    case MouseMode::RotateViews:
+        ResetRotationOfViews();
+        break;
+    case MouseMode::Ordinary:
         ViewWithHandles::OnRightClick(event);
-        SaveAlignment();
+        SaveAlignment();   // the functions above save it themselves
         return;
     }
-    const auto moveBack = [](const DragMapping& mapping, glm::dvec4& translation, glm::dmat4&) {
-        translation = mapping.KeepDepthOnly(translation);
-    };
-    if (mode == Mode::Rotate)
-        RemoveRotation(mode, plane);
-    else
-        ChangeMovedObject(Gesture::Click, mode, plane, moveBack);
     event.handled = true;
 }
 
-// --- On the handles
+// --- Mouse actions on the handles. These are only visible while the user aligns the scans or the template.
 
 bool KeyAlignView::ShowsHandles() const
 {
-    return IsAligning(CurrentMode());
+    const MouseMode mode = CurrentMouseMode();
+    return mode == MouseMode::AlignScans || mode == MouseMode::AlignTemplate;
 }
 
-// A drag to the right or downwards rotates the scans or the template clockwise.
+// A drag to the right or downwards rotates clockwise.
 void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
 {
-    const Mode mode = CurrentMode();
-    const bool hasModeJustEnded = !IsAligning(mode);   // otherwise the handles would be hidden
-    if (hasModeJustEnded) {
-        SaveAlignment();   // as after every mouse action in this view
-        return;
-    }
     const double degrees = (drag.x + drag.y) / PixelsPerDegree;
-    const auto rotate = [&](const DragMapping& mapping, glm::dvec4&, glm::dmat4& rotation) {
-        rotation = mapping.ToRotation(degrees) * rotation;
-    };
-    ChangeMovedObject(Gesture::Drag, mode, plane, rotate);
+    const MouseMode mode = CurrentMouseMode();
+    if (mode == MouseMode::AlignScans)
+        RotateScans(plane, degrees);
+    else if (mode == MouseMode::AlignTemplate)
+        RotateTemplate(plane, degrees);
+    else
+        SaveAlignment();
 }
 
-// Called by a right click on the handle for rotation. The handles are only visible while the user aligns something, so
-// there is nothing to undo if the mode has just ended.
 void KeyAlignView::ResetRotation()
 {
-    if (const Mode mode = CurrentMode(); IsAligning(mode))
-        RemoveRotation(mode, plane);
+    const MouseMode mode = CurrentMouseMode();
+    if (mode == MouseMode::AlignScans)
+        ResetRotationOfScans();
+    else if (mode == MouseMode::AlignTemplate)
+        ResetRotationOfTemplate();
     else
-        SaveAlignment();   // as after every mouse action in this view
+        SaveAlignment();
 }
 
-// Called by a drag of a handle at an edge, which stretches the template. Scans are never scaled, so the handle moves
-// them along its axis instead.
+// Stretches the template. Scans are never stretched, so the handle moves them along its axis instead.
 void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
 {
-    const Mode mode = CurrentMode();
-    if (mode == Mode::Images)
-        MoveByDrag(mode, plane, KeepAlongHandle(edge, drag));
-    else if (mode == Mode::Anatomy)
-        ChangePlacement(Gesture::Drag,
-                        [&](TemplatePlacement& placement) { StretchTemplate(placement, plane, edge, drag); });
-    else   // the mode has just ended: without it, the handles are hidden
+    const auto stretch = [&](TemplatePlacement& placement) { StretchTemplate(placement, plane, edge, drag); };
+    const MouseMode mode = CurrentMouseMode();
+    if (mode == MouseMode::AlignScans)
+        MoveScans(plane, KeepAlongHandle(edge, drag));
+    else if (mode == MouseMode::AlignTemplate)
+        ChangeTemplateOrViews(Gesture::Drag, stretch);
+    else
         SaveAlignment();
 }
 
 void KeyAlignView::OnResizeRightClick(Handle edge)
 {
-    ChangePlacement(Gesture::Click, [&](TemplatePlacement& placement) { UnstretchTemplate(placement, plane, edge); });
+    ChangeTemplateOrViews(Gesture::Click,
+                          [&](TemplatePlacement& placement) { UnstretchTemplate(placement, plane, edge); });
 }
 
 }

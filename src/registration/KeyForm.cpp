@@ -25,9 +25,11 @@ constexpr struct {
     glm::dmat4 orientation;
 } MainViews[] = {{"Axial", AxialPlane}, {"Sagittal", SagittalPlane}, {"Coronal", CoronalPlane}};
 
+constexpr int PlaneBoxWidth = 120, MinNameWidth = 146;   // GUI pixels
+
 KeyForm::KeyForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height), structureName(MakeLabel("LabelText", WidthOfText, "")),
-      planeBox(MakeControl<DropDownBox>("DropDownMainView", 0, 0, 120)),
+      planeBox(MakeControl<DropDownBox>("DropDownMainView", 0, 0, PlaneBoxWidth)),
       quadView(MakeToolButton<PictureToggleButton>("EnableAlignButton", "QuadView", Icon::FourViews,
                                                    "Open the alignment tool."))
 {
@@ -44,15 +46,27 @@ void KeyForm::Connect()
     Dock();
 }
 
+static void MoveSlice(void (BodyArea::*upOrDown)())
+{
+    if (const auto area = GetOpenBodyArea())
+        (*area.*upOrDown)();
+}
+
 // Makes the line with the name of the highlighted structure on the left, and the main view's plane on the right.
 std::shared_ptr<Control> KeyForm::MakeTopLine()
 {
     constexpr auto noGap = nullptr;
     structureName->SetTooltip("The name of the currently highlighted structure.");
     structureName->fitToWidth = true;
-    const auto minNameWidth = MakeControl<Spacer<146, 0>>("Spacer");   // however narrow the panel is
-    const auto nameWithMinWidth = Column({Stretched(structureName), minNameWidth}, noGap);
+    const auto spacer = MakeControl<Spacer<MinNameWidth, 0>>("Spacer");   // keeps the column at least this wide
+    const auto nameColumn = Column({Stretched(structureName), spacer}, noGap);
+    constexpr int spacing = 4;
+    return MakeControl<RightPriorityLayout>(nameColumn, MakePlaneChoice(), spacing);
+}
 
+// Makes the drop-down box with the planes of the main 2D view, and its caption.
+std::shared_ptr<Control> KeyForm::MakePlaneChoice()
+{
     const auto label =
         MakeLabel("LabelMainView", WidthOfText, "Main View: ", Label::Right, "The orientation of the current 2D view.");
     planeBox->SetTooltip("Changes the orientation of the current 2D view.");
@@ -60,27 +74,17 @@ std::shared_ptr<Control> KeyForm::MakeTopLine()
         planeBox->AddItem(view.text);
     planeBox->SelectFirst(WithoutSignal);
     Listen(planeBox->changed, [this](auto, const String& chosen) { OnMainViewChanged(chosen); });
-    const auto planeChoice = Row({label, FixedSize(planeBox)}, noGap);
-
-    constexpr int spacing = 4;
-    return MakeControl<RightPriorityLayout>(nameWithMinWidth, planeChoice, spacing);
+    constexpr auto noGap = nullptr;
+    return Row({label, FixedSize(planeBox)}, noGap);
 }
 
 // Makes the column with the buttons for the slices and the quad view, and "Auto" if that is enabled.
 std::shared_ptr<Control> KeyForm::MakeButtonColumn()
 {
-    const auto makeStepButton = [this](const char* name, const char* text, int picture, const char* tooltip,
-                                       void (BodyArea::*step)()) {
-        const auto button = MakeToolButton(name, text, picture, tooltip);
-        Listen(button->clicked, [step](auto) {
-            if (const auto area = GetOpenBodyArea())
-                (*area.*step)();
-        });
-        return button;
-    };
-    const auto up = makeStepButton("UpSlice", "Up", Icon::SliceUp, "Move up the body one slice.", &BodyArea::SliceUp);
-    const auto down =
-        makeStepButton("DownSlice", "Down", Icon::SliceDown, "Move down the body one slice.", &BodyArea::SliceDown);
+    const auto up = MakeToolButton("UpSlice", "Up", Icon::SliceUp, "Move up the body one slice.");
+    const auto down = MakeToolButton("DownSlice", "Down", Icon::SliceDown, "Move down the body one slice.");
+    Listen(up->clicked, [](auto) { MoveSlice(&BodyArea::SliceUp); });
+    Listen(down->clicked, [](auto) { MoveSlice(&BodyArea::SliceDown); });
     Listen(quadView->changed, [this](auto, bool isOn) { OnQuadViewToggled(isOn); });
 
     constexpr auto noGap = nullptr;   // except for the spacers

@@ -21,6 +21,7 @@ public:
 
 private:
     std::shared_ptr<Control> MakeTopLine();
+    std::shared_ptr<Control> MakePlaneChoice();
     std::shared_ptr<Control> MakeButtonColumn();
     void OnQuadViewToggled(bool isOn);
     void OnMainViewChanged(const String& chosen);

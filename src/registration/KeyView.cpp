@@ -91,11 +91,12 @@ bool KeyView::AcceptsTools() const
     if (!showStructures)
         return false;
     const auto scene = DataSynkInstance.Get();
-    const auto onlyVolume = GetTexture();   // null if the view shows all volumes
-    const auto scanUnderTemplate = scene && onlyVolume ? scene->FindScanUnderTemplate() : nullptr;
-    if (!scanUnderTemplate)
+    const auto onlyVolume = GetTexture();
+    const bool showsAllVolumes = !onlyVolume;
+    if (!scene || showsAllVolumes)
         return true;
-    return !DataSynk::FindUnregisteredScans(onlyVolume).Contains(scanUnderTemplate->scanIdentity);
+    const auto scanUnderTemplate = scene->FindScanUnderTemplate();
+    return !scanUnderTemplate || !DataSynk::FindUnregisteredScans(onlyVolume).Contains(scanUnderTemplate->scanIdentity);
 }
 
 bool KeyView::StartsDragImmediately() const

@@ -44,47 +44,53 @@ static bool ContinuesStroke(const MouseEventArgs& last, const MouseEventArgs& ev
     return last.leftDown && (!event.dragStart || last.type == MouseEventArgs::Move);
 }
 
-// Returns the movement of the mouse since the last event; `from` and `to` are equal if a new stroke begins here. If the
-// movement pushes the template, it is also stored, until the main thread adds it to the grid in ChangeGrid.
-Push SmudgeForm::StoreMovement(const MouseEventArgs& event, const glm::dvec3& positionInTemplate, bool pushesTemplate)
+static bool IsLeftButtonUsed(const MouseEventArgs& event)
 {
-    const bool isLeftButtonUsed = event.leftDown || event.leftChanged;
-    Push movement{.from = positionInTemplate, .to = positionInTemplate};
-    stroke.Change([&](Stroke& current) {
-        const bool beginsStroke = isLeftButtonUsed && !ContinuesStroke(current.lastEvent, event);
-        if (!beginsStroke)
-            movement.from = current.position;
-        current.position = movement.to;
-        current.lastEvent = event;
-        if (pushesTemplate && movement.from != movement.to)
-            current.pendingPushes.push_back(movement);
-    });
+    return event.leftDown || event.leftChanged;
+}
+
+// Returns the movement of the mouse since the last event. It has no length if a new stroke begins here.
+Push SmudgeForm::Stroke::MoveTo(const glm::dvec3& newPosition, const MouseEventArgs& event)
+{
+    const bool beginsStroke = IsLeftButtonUsed(event) && !ContinuesStroke(lastEvent, event);
+    const Push movement{.from = beginsStroke ? newPosition : position, .to = newPosition};
+    position = newPosition;
+    lastEvent = event;
     return movement;
 }
 
-// Called on the mouse input thread for all mouse events in the views. While the left button is pressed, each movement
-// pushes the template.
+// Called on the mouse input thread for all mouse events in the views. Stores how the mouse pushes the template; the
+// main thread then deforms it, in ChangeGrid.
 void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto area = GetOpenBodyArea();
     if (!area)
         return;
     const glm::dvec4 positionInTemplate = area->InverseTransformPoint(positionInView);
-    const bool isLeftButtonUsed = event.leftDown || event.leftChanged;
     const bool hasMoved = event.dx != 0 || event.dy != 0;
     const bool isForThisTool = !event.handled && IsActive();
-    const bool pushesTemplate = isForThisTool && isLeftButtonUsed && hasMoved;
-    const Push movement = StoreMovement(event, positionInTemplate, pushesTemplate);
+    const bool pushesTemplate = isForThisTool && IsLeftButtonUsed(event) && hasMoved;
 
-    constexpr size_t previousPositionLabel = 0, currentPositionLabel = 1;   // in the order of the constructor
-    ShowPosition(previousPositionLabel, movement.from);
-    ShowPosition(currentPositionLabel, movement.to);
+    Push movement{};
+    stroke.Change([&](Stroke& current) {
+        movement = current.MoveTo(positionInTemplate, event);
+        if (pushesTemplate && movement.from != movement.to)
+            current.pendingPushes.push_back(movement);
+    });
+    ShowMovement(movement);
     if (pushesTemplate) {
         Log(VectorToText("%x\\%y\\%z\\%w", positionInTemplate));
         PostGridChange("PerformSmudge");
     }
     if (isForThisTool)
         event.handled = true;
+}
+
+void SmudgeForm::ShowMovement(const Push& movement)
+{
+    constexpr size_t previousPositionLabel = 0, currentPositionLabel = 1;   // in the order of the constructor
+    ShowPosition(previousPositionLabel, movement.from);
+    ShowPosition(currentPositionLabel, movement.to);
 }
 
 // Called in each frame. Ends the stroke if the button was released where this tool isn't notified. Otherwise the next
@@ -103,9 +109,9 @@ void SmudgeForm::OnUpdate()
 // Adds the pushes since the last call to the deformation.
 bool SmudgeForm::ChangeGrid(DeformationGrid& grid)
 {
-    std::vector<Push> steps;
-    stroke.Change([&](Stroke& current) { steps.swap(current.pendingPushes); });
-    return grid.Smudge(JoinPushes(steps), GetStrength());
+    std::vector<Push> movements;
+    stroke.Change([&](Stroke& current) { movements.swap(current.pendingPushes); });
+    return grid.Smudge(JoinPushes(movements), GetStrength());
 }
 
 void SmudgeForm::CancelGridChange()
@@ -118,8 +124,8 @@ void SmudgeForm::CancelGridChange()
 void AddSmudgeTool(FeatureTable& table)
 {
     table.forms[ToolForm::Smudge].make = [] {
-        constexpr int left = 600, width = 400,
-                      height = 100;   // the user can move the form, and its content makes it higher
+        // Only the initial place: the user can move the form, and its content makes it higher.
+        constexpr int left = 600, width = 400, height = 100;
         const int top = GuiHeight() / 2;
         return MakeForm(SmudgeFormInstance, "SmudgeForm", top, left, width, height);
     };

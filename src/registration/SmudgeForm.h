@@ -20,7 +20,7 @@ public:
     void OnUpdate() override;
 
 private:
-    Push StoreMovement(const MouseEventArgs& event, const glm::dvec3& positionInTemplate, bool pushesTemplate);
+    void ShowMovement(const Push& movement);
     bool ChangeGrid(DeformationGrid& grid) override;
     bool AccumulatesChanges() const override { return true; }   // each imprint contains all strokes
     void CancelGridChange() override;
@@ -30,6 +30,8 @@ private:
         glm::dvec3 position{0};     // of the mouse, in template coordinates
         MouseEventArgs lastEvent;   // the one that has set `position`
         std::vector<Push> pendingPushes;
+
+        Push MoveTo(const glm::dvec3& newPosition, const MouseEventArgs& event);
     };
     Guarded<Stroke> stroke;
 };

@@ -90,7 +90,7 @@ glm::vec2 SymmetryForm::ChooseNextAngles()
     return search.bestAngles + glm::vec2(increasesOnlySecond ? 0 : increase, increase);
 }
 
-// Called in each frame. Starts the next step of the search as soon as the last one has finished.
+// Called in each frame. While "Go" is pressed, starts the next step of the search as soon as the last one has finished.
 void SymmetryForm::OnUpdate()
 {
     const bool isSearching = goButton->GetState();
@@ -106,21 +106,26 @@ void SymmetryForm::OnUpdate()
         StartStep(scan);
 }
 
-// Computes the next picture on the OpenGL worker, which then passes it to OnStepDone.
 void SymmetryForm::StartStep(const std::shared_ptr<BasicVolumeTexture>& scan)
 {
     runningStep = std::make_shared<Step>();
     runningStep->angles = ChooseNextAngles();
     searchedScan = scan;
-    const auto run = [self = SharedFromThisAs<SymmetryForm>(), step = runningStep, scan] {
-        RunCatchingExceptions("SymmetryForm::Step", [&] {
-            if (!self->symmetryFinder)   // only this worker uses it
-                self->symmetryFinder = std::make_shared<GLSLSymmetryFinder>();
-            step->Run(*self->symmetryFinder, *scan);
-        });
-        PostToGuiThread("SymmetryForm::OnStepDone", [self, step] { self->OnStepDone(step); });
-    };
-    PostBackgroundOpenGLTask("SymmetryForm::Step", run);
+    PostBackgroundOpenGLTask("SymmetryForm::Step", [self = SharedFromThisAs<SymmetryForm>(), step = runningStep, scan] {
+        self->RunStep(step, *scan);
+    });
+}
+
+// Runs on the OpenGL worker, and passes the result to the main thread.
+void SymmetryForm::RunStep(const std::shared_ptr<Step>& step, BasicVolumeTexture& scan)
+{
+    RunCatchingExceptions("SymmetryForm::Step", [&] {
+        if (!symmetryFinder)
+            symmetryFinder = std::make_shared<GLSLSymmetryFinder>();
+        step->Run(*symmetryFinder, scan);
+    });
+    PostToGuiThread("SymmetryForm::OnStepDone",
+                    [self = SharedFromThisAs<SymmetryForm>(), step] { self->OnStepDone(step); });
 }
 
 // Called on the main thread when the worker has finished a step. Remembers the direction with the lowest entropy, and
@@ -190,8 +195,8 @@ void SymmetryForm::ResetSearch()
 void AddSymmetryFinder(FeatureTable& table)
 {
     table.forms[ToolForm::Symmetry].make = [] {
-        constexpr int left = 600, width = 400,
-                      height = 100;   // the user can move the form, and its content makes it higher
+        // Only the initial place: the user can move the form, and its content makes it higher.
+        constexpr int left = 600, width = 400, height = 100;
         const int top = GuiHeight() / 2;
         return MakeForm(SymmetryFormInstance, "SymmetryForm", top, left, width, height);
     };

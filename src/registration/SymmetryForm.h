@@ -36,6 +36,7 @@ private:
 
     glm::vec2 ChooseNextAngles();
     void StartStep(const std::shared_ptr<BasicVolumeTexture>& scan);
+    void RunStep(const std::shared_ptr<Step>& step, BasicVolumeTexture& scan);
     void ShowStep(const std::shared_ptr<Step>& step);
     void OnStepDone(const std::shared_ptr<Step>& step);
     void OnTexturesModified();

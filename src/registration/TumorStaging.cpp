@@ -16,6 +16,15 @@ bool IsForPatient(const TumorStage& record, const TumorChoices& choices)
     return record.bodyArea == choices.bodyArea && fitsSex;
 }
 
+TumorRecords FindRecordsForPatient(const TumorStageTable& table, const TumorChoices& choices)
+{
+    TumorRecords records;
+    for (const TumorStage& record : table | std::views::values)
+        if (IsForPatient(record, choices))
+            records.push_back(&record);
+    return records;
+}
+
 // The record's cell type, T stage or N stage as text; empty if the record has none.
 String GetRecordedAnswer(const TumorStage& record, int question)
 {
@@ -33,10 +42,8 @@ std::vector<String> GetPossibleAnswers(const TumorStage& record, int question)
 // Whether the record is still possible after this answer. The sides "Left" and "Right" exclude no record.
 bool IsPossibleAfter(const TumorStage& record, int question, const String& answer)
 {
-    if (question == Side) {
-        const bool canBeInMidline = record.midline == 1;
-        return answer != "Midline" || canBeInMidline;
-    }
+    if (question == Side)
+        return answer != "Midline" || record.midline == 1;
     const String recorded = GetRecordedAnswer(record, question);
     const bool isPlaceholderForNone = recorded.empty() && answer == TumorChoices::Placeholder;
     return recorded == answer || isPlaceholderForNone;
@@ -59,6 +66,21 @@ std::vector<String> ListPossibleAnswers(const TumorRecords& records, int questio
     return answers;
 }
 
+// The only possible answer needs no choice by the user. Returns an empty text if the user's answer is not possible, as
+// after a change of an earlier answer.
+String FindValidAnswer(const std::vector<String>& possibleAnswers, const String& usersAnswer)
+{
+    if (possibleAnswers.size() == 1)
+        return possibleAnswers.front();
+    const bool isPossible = std::ranges::find(possibleAnswers, usersAnswer) != possibleAnswers.end();
+    return isPossible ? usersAnswer : String();
+}
+
+void RemoveImpossible(TumorRecords& records, int question, const String& answer)
+{
+    std::erase_if(records, [&](const TumorStage* record) { return !IsPossibleAfter(*record, question, answer); });
+}
+
 // Returns the first record of each site, sorted by the sites' names.
 std::vector<TumorStage> ListSites(const TumorRecords& records)
 {
@@ -72,7 +94,8 @@ std::vector<TumorStage> ListSites(const TumorRecords& records)
     return sites;
 }
 
-// Returns the first record that fits all answers, or null. A record with a text for an unanswered question doesn't fit.
+// Returns the first record that fits all answers, or null. The answer about the side has
+// limited the records already. A record with a text for an unanswered question doesn't fit.
 const TumorStage* FindChosenRecord(const TumorRecords& records, const TumorChoices& choices)
 {
     const auto fitsAllAnswers = [&](const TumorStage* record) {
@@ -104,19 +127,23 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
     const bool isBodyAreaChosen = choices.bodyArea >= 0;
     if (!isBodyAreaChosen)
         return;
-
-    TumorRecords possibleRecords;
-    for (const TumorStage& record : table | std::views::values)
-        if (IsForPatient(record, choices))
-            possibleRecords.push_back(&record);
+    TumorRecords possibleRecords = FindRecordsForPatient(table, choices);
     sites = ListSites(possibleRecords);
 
     const bool isSiteChosen = !choices.site.empty();
     if (isSiteChosen)
         std::erase_if(possibleRecords, [&](const TumorStage* record) { return record->site != choices.site; });
     bool arePreviousAnswered = isSiteChosen;
-    for (int question = 0; question < QuestionCount; ++question)
-        arePreviousAnswered = OfferAnswers(question, arePreviousAnswered, possibleRecords);
+    for (int question = 0; question < QuestionCount; ++question) {
+        const std::vector<String> items = ListPossibleAnswers(possibleRecords, question);
+        offers[question] = {.items = items, .enabled = arePreviousAnswered && items.size() != 1};
+        String& answer = choices.answers[question];
+        answer = FindValidAnswer(items, answer);
+        if (answer.empty())
+            arePreviousAnswered = false;
+        else
+            RemoveImpossible(possibleRecords, question, answer);
+    }
 
     const TumorStage* const record = FindChosenRecord(possibleRecords, choices);
     const bool isSexChosen = choices.sex != TumorChoices::Either;
@@ -124,28 +151,6 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
         riskKey = record->riskKey;
         targetId = record->targetId;
     }
-}
-
-// Lists the answers that the possible records contain for this question. If there is only one, the question is answered
-// with it. If the user's answer is no longer possible, because an earlier one has changed, it is cleared. Then removes
-// the records that the answer excludes. Returns whether this question and all before it are answered.
-bool TumorStaging::OfferAnswers(int question, bool arePreviousAnswered, std::vector<const TumorStage*>& possibleRecords)
-{
-    Offer& offer = offers[question];
-    offer.items = ListPossibleAnswers(possibleRecords, question);
-    const bool hasOnlyOneItem = offer.items.size() == 1;
-    offer.enabled = arePreviousAnswered && !hasOnlyOneItem;
-
-    String& answer = choices.answers[question];
-    if (hasOnlyOneItem)
-        answer = offer.items.front();
-    else if (std::ranges::find(offer.items, answer) == offer.items.end())
-        answer = "";
-    if (answer.empty())
-        return false;
-    std::erase_if(possibleRecords,
-                  [&](const TumorStage* record) { return !IsPossibleAfter(*record, question, answer); });
-    return arePreviousAnswered;
 }
 
 }

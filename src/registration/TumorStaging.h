@@ -33,9 +33,6 @@ struct TumorStaging {
     };
     std::array<Offer, TumorChoices::QuestionCount> offers;
     int riskKey = -1, targetId = 1;   // those of the first record that fits all choices
-
-private:
-    bool OfferAnswers(int question, bool arePreviousAnswered, std::vector<const TumorStage*>& possibleRecords);
 };
 
 }

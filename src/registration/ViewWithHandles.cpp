@@ -20,7 +20,7 @@ constexpr struct {
     {Handle::Bottom, "ResizeBottom", Icon::ResizeAlong, 1, 2},
 };
 
-// Creates the buttons that serve as handles. OnUpdate shows and places them.
+// Makes a button for each row of HandleRows. OnUpdate shows and places them.
 void ViewWithHandles::Connect()
 {
     static_assert(std::tuple_size_v<decltype(handles)> == std::size(HandleRows));
@@ -30,26 +30,32 @@ void ViewWithHandles::Connect()
         const Handle handle = row.handle;
         const auto button = MakeControl<DragButton>(row.name, 0, 0, HandleSize, HandleSize, row.picture, row.picture);
         button->Hide();
-        Listen(button->dragged, [this, handle](auto, MouseEventArgs& event) {
-            RememberEventTime();   // this view itself doesn't get the events of its handles
-            if (handle == Handle::Rotate)
-                OnRotateDrag(DragOf(event));
-            else
-                OnResizeDrag(handle, DragOf(event));
-        });
-        Listen(button->rightClicked, [this, handle](auto, MouseEventArgs&) {
-            if (handle == Handle::Rotate)
-                OnRotateRightClick();
-            else
-                OnResizeRightClick(handle);
-        });
+        Listen(button->dragged, [this, handle](auto, MouseEventArgs& event) { OnHandleDrag(handle, event); });
+        Listen(button->rightClicked, [this, handle](auto, MouseEventArgs&) { OnHandleRightClick(handle); });
         AddChild(button);
         handles[i] = button;
     }
 }
 
-// Called in each frame. Also places the handles: one in the middle of each edge, and the one for rotation in a corner.
-// In HandleRows, their distances from the left and top edges are given in halves of the view.
+// Handles are buttons, so this view doesn't get their events itself.
+void ViewWithHandles::OnHandleDrag(Handle handle, const MouseEventArgs& event)
+{
+    RememberEventTime();
+    if (handle == Handle::Rotate)
+        OnRotateDrag(DragOf(event));
+    else
+        OnResizeDrag(handle, DragOf(event));
+}
+
+void ViewWithHandles::OnHandleRightClick(Handle handle)
+{
+    if (handle == Handle::Rotate)
+        OnRotateRightClick();
+    else
+        OnResizeRightClick(handle);
+}
+
+// Called in each frame. Also moves the handles to the edges of the view, whose size may have changed.
 void ViewWithHandles::OnUpdate()
 {
     BodyArea2DView::OnUpdate();

@@ -32,6 +32,9 @@ protected:
     virtual void OnResizeRightClick(Handle edge) = 0;
 
 private:
+    void OnHandleDrag(Handle handle, const MouseEventArgs& event);
+    void OnHandleRightClick(Handle handle);
+
     std::array<std::shared_ptr<DragButton>, 5> handles;
 };
 

@@ -31,20 +31,23 @@ public:
 private:
     using Volumes = std::vector<std::shared_ptr<BasicVolumeTexture>>;
 
-    void BeginRegistration(const std::shared_ptr<BasicVolumeTexture>& moving);
+    void BeginRegistration(const std::shared_ptr<BasicVolumeTexture>& movedScan);
     void ShowOnlyRegisteredScans(const Volumes& volumes);
+    void KeepOnlyRegisteredScansVisible(const Volumes& volumes);
     void RestoreVisibility(const VolumeTexture& set);
-    void ColourRegisteredScans(BasicVolumeTexture& moving);
+    bool WasVisibleBefore(const std::shared_ptr<BasicVolumeTexture>& volume) const;
+    void ColourRegisteredScans(BasicVolumeTexture& movedScan);
     void MoveViewsToDistantScans();
     void ZoomOutToDistantScans();
     double FindZoomToShowAll(const Volumes& distantVolumes, const BodyArea& area) const;
     void OnClose();
+    std::shared_ptr<BasicVolumeTexture> GetMovedScan() const;   // null while no scan is being registered
 
     const std::array<std::shared_ptr<Registration2DView>, 3> views;   // the texture of each is the scan to be moved
     SettingsBindings bindings;
 
     // Only used on the main thread
-    bool areSomeFarApart = false;                        // some visible scans are far from the moving one
+    bool areSomeFarApart = false;                        // some visible scans are far from the moved one
     std::array<unsigned, 2> colourTableVersions{};       // shows whether ColourRegisteredScans must be called again
     std::vector<const BasicVolumeTexture*> volumeList;   // at the last ShowOnlyRegisteredScans; never dereferenced
     std::vector<std::weak_ptr<BasicVolumeTexture>> visibleBefore;   // the registration began
