@@ -5,7 +5,8 @@
 namespace osmara {
 namespace {
 
-// The corners of the box between two opposite corners, in the order that BoxCorners defines.
+// The corners of the box between two opposite corners, in the order that BoxCorners defines. MakeBoxFrame relies on
+// this order.
 BoxCorners MakeCorners(const glm::dvec3& low, const glm::dvec3& high)
 {
     constexpr bool isHigh[8][3] = {{0, 0, 0}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0},
@@ -28,6 +29,7 @@ BoxCorners BoundingBoxCorners(const vtkBoundingBox& box)
     return MakeCorners({low[0], low[1], low[2]}, {high[0], high[1], high[2]});
 }
 
+// Returns the corners of the box from the origin to `extent`, transformed by the matrix.
 BoxCorners TransformBoxCorners(const glm::dvec3& extent, const glm::dmat4& matrix)
 {
     BoxCorners corners = MakeCorners(glm::dvec3(0), extent);
@@ -36,6 +38,7 @@ BoxCorners TransformBoxCorners(const glm::dvec3& extent, const glm::dmat4& matri
     return corners;
 }
 
+// Transforms the box from the origin to `extent`, and returns the smallest upright box around it.
 vtkBoundingBox TransformBoundingBox(const glm::dvec3& extent, const glm::dmat4& matrix)
 {
     vtkBoundingBox box;

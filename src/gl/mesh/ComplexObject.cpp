@@ -107,7 +107,7 @@ std::shared_ptr<ComplexObject> ComplexObject::Transformed(const glm::dmat4& matr
     return std::make_shared<ComplexObject>(transformed->GetOutput(), IsClosed());
 }
 
-// The edges stay, so HasEdges still returns true if it did before.
+// Empties the mesh for good. Only the edges stay, so HasEdges and HasGeometry still return true if there were any.
 void ComplexObject::Clear()
 {
     MutexLock guard(lock);

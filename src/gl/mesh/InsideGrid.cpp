@@ -7,16 +7,28 @@
 
 namespace osmara {
 
-// Begins with about one cell for each triangle.
+// The most cells in a row or column: enough for one triangle per cell in a mesh of 65,536 triangles.
+static constexpr int MaxCellsPerSide = 256;
+
+// Begins with about one cell for each triangle. ChooseCellSize may reduce this, so it must come before SortIntoCells.
 InsideGrid::InsideGrid(const float* points, size_t pointCount, const TriangleList& triangles)
     : points(points), triangles(triangles),
-      side(std::clamp(static_cast<int>(std::sqrt(static_cast<double>(triangles.Count()))), 1, 256))
+      side(std::clamp(static_cast<int>(std::sqrt(static_cast<double>(triangles.Count()))), 1, MaxCellsPerSide))
 {
     ChooseCellSize(pointCount);
     SortIntoCells();
 }
 
-// Fits the grid to the extent of the projected points, whose coordinates are u and v.
+// Divides the extent of the projected points, which ends at these coordinates, into side x side cells.
+void InsideGrid::FitCells(double maximumU, double maximumV)
+{
+    cellsPerU = maximumU > minimumU ? side / (maximumU - minimumU) : 0;
+    cellsPerV = maximumV > minimumV ? side / (maximumV - minimumV) : 0;
+}
+
+// Fits the grid to the extent of the projected points, whose coordinates are u and v. Each triangle has an entry in
+// every cell that it overlaps. If there are many large triangles, such as the lids of extruded contours, this makes the
+// grid coarser: otherwise the entries could need gigabytes.
 void InsideGrid::ChooseCellSize(size_t pointCount)
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
@@ -30,14 +42,12 @@ void InsideGrid::ChooseCellSize(size_t pointCount)
         maximumV = std::max(maximumV, corner.v);
     }
 
-    // Each triangle has an entry in every cell that it overlaps. If there are many large triangles, such as the lids of
-    // extruded contours, make the grid coarser: otherwise the entries could need gigabytes.
-    const size_t maxEntries = 32 * triangles.Count() + 1'000'000;
-    for (;; side /= 2) {
-        cellsPerU = maximumU > minimumU ? side / (maximumU - minimumU) : 0;
-        cellsPerV = maximumV > minimumV ? side / (maximumV - minimumV) : 0;
-        if (CountEntries() <= maxEntries)
-            break;
+    constexpr size_t entriesPerTriangle = 32, entriesForAnyMesh = 1'000'000;   // an entry has four bytes
+    const size_t maxEntries = entriesPerTriangle * triangles.Count() + entriesForAnyMesh;
+    FitCells(maximumU, maximumV);
+    while (CountEntries() > maxEntries) {   // ends with a single cell at the latest, with one entry per triangle
+        side /= 2;
+        FitCells(maximumU, maximumV);
     }
 }
 
@@ -86,20 +96,21 @@ bool InsideGrid::FindCrossing(const int* triangle, const Projected& line, double
 {
     const std::array<Projected, 3> corners{Corner(triangle[0]), Corner(triangle[1]), Corner(triangle[2])};
 
-    // Find where the triangle's edges cross the row of points with the line's v: either two edges do, or none. Each
-    // edge is interpolated from its lower end, so that the neighbouring triangle gets exactly the same numbers.
+    // Always interpolates from the edge's lower end, so that the neighbouring triangle gets exactly the same numbers.
+    const auto crossingWithRow = [&line](const Projected& low, const Projected& high) -> Projected {
+        const double fraction = (line.v - low.v) / (high.v - low.v);
+        return {std::lerp(low.u, high.u, fraction), line.v, std::lerp(low.along, high.along, fraction)};
+    };
+
+    // Find where the triangle's edges cross the row of points with the line's v: either two edges do, or none.
     std::array<Projected, 2> edgeCrossings;
     int found = 0;
     for (int i = 0; i < 3; ++i) {
-        const Projected *low = &corners[i], *high = &corners[(i + 1) % 3];
-        const bool crossesRow = (low->v > line.v) != (high->v > line.v);
+        const Projected &from = corners[i], &to = corners[(i + 1) % 3];
+        const bool crossesRow = (from.v > line.v) != (to.v > line.v);
         if (!crossesRow)
             continue;
-        if (low->v > high->v)
-            std::swap(low, high);
-        const double fraction = (line.v - low->v) / (high->v - low->v);
-        edgeCrossings[found] = {std::lerp(low->u, high->u, fraction), line.v,
-                                std::lerp(low->along, high->along, fraction)};
+        edgeCrossings[found] = from.v > to.v ? crossingWithRow(to, from) : crossingWithRow(from, to);
         ++found;
     }
     if (found == 0)
@@ -135,6 +146,7 @@ InsideGrid::Cells InsideGrid::CellsOf(const int* triangle) const
     return {Column(minU), Column(maxU), Row(minV), Row(maxV)};
 }
 
+// Counts the entries that SortIntoCells would make: one in each cell that a triangle overlaps.
 size_t InsideGrid::CountEntries() const
 {
     size_t entries = 0;

@@ -44,6 +44,8 @@ std::span<const float> FloatsOf(vtkDataArray* array)
 
 constexpr GLint NoUniform = -1;
 
+// Returns the location of the colour in the program in use, or NoUniform if it has none or the fixed pipeline is in
+// use.
 GLint FindSolidColourUniform()
 {
     if (CurrentShader)
@@ -64,6 +66,8 @@ void SetSolidColour(const Color& colour)
 
 }
 
+// Call this before drawing meshes, and EndPrimitiveRestart afterwards, which pops the attributes that are pushed here.
+// In between, OpenGL begins a new polygon or outline at each restart index.
 void BeginPrimitiveRestart()
 {
     glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
@@ -107,7 +111,7 @@ void ComplexObject::CreateBuffers()
 
     vtkCellArray* polygons = geometry->polyData->GetPolys();
     const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
-    if (hasOnlyTriangles) {   // VTK's own list can be drawn as it is
+    if (hasOnlyTriangles) {   // VTK's own list can be drawn as it is: no id is negative, so the sign doesn't matter
         const auto* ids = reinterpret_cast<const GLuint*>(geometry->triangles.Data());
         surface.Fill(points, normals, {ids, 3 * geometry->triangles.Count()});
     } else {
@@ -116,7 +120,7 @@ void ComplexObject::CreateBuffers()
 }
 
 // Computes the outline in which the plane cuts the transformed mesh, unless the view's last outline is still valid.
-// `name` is the name of the view.
+// `name` is the name of the view: each view keeps its own outline, because each has another plane.
 void ComplexObject::UpdateSection(const String& name, const glm::dmat4& matrix, const CuttingPlane& plane)
 {
     MutexLock guard(lock);
@@ -137,7 +141,7 @@ void ComplexObject::UpdateSection(const String& name, const glm::dmat4& matrix, 
     }
 }
 
-// Draws the outline in which the plane cuts the transformed mesh, in the view called `name`.
+// Draws the outline in which the plane cuts the transformed mesh. `name` is the name of the view, for UpdateSection.
 void ComplexObject::DrawSection(const String& name, const Color& colour, const glm::dmat4& matrix,
                                 const CuttingPlane& plane)
 {

@@ -137,26 +137,20 @@ bool IsClosedSurface(vtkPolyData* polyData)
     return joined->GetNumberOfPolys() > 0 && !HasBorder(joined);
 }
 
-bool IsFinite(const glm::dvec3& point)
+bool HasOnlyValidCells(vtkPolyData* polyData)
 {
-    return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
+    for (vtkCellArray* cells :
+         {polyData->GetVerts(), polyData->GetLines(), polyData->GetPolys(), polyData->GetStrips()})
+        if (!AreCellsValid(cells, polyData->GetNumberOfPoints()))
+            return false;
+    return true;
 }
 
-}
-
-// Returns null, and for damaged polygons logs this, if there is no surface. With `closed`, the caller knows that the
-// surface encloses a volume; otherwise this is checked.
-std::shared_ptr<const MeshGeometry> MeshGeometry::Build(vtkSmartPointer<vtkPolyData> input, bool closed)
+// Leaves only what a MeshGeometry needs: polygons with 32-bit ids, and points and normals as floats. Strips become
+// triangles, but are left out if there are polygons, too. Changes the input, and may return it. All its cells must be
+// valid. Returns null if there are no polygons.
+vtkSmartPointer<vtkPolyData> ConvertToPolygons(const vtkSmartPointer<vtkPolyData>& input)
 {
-    if (!input || input->GetNumberOfPoints() == 0 || input->GetNumberOfCells() == 0)
-        return nullptr;
-    for (vtkCellArray* cells : {input->GetVerts(), input->GetLines(), input->GetPolys(), input->GetStrips()})
-        if (!AreCellsValid(cells, input->GetNumberOfPoints())) {
-            Log("Mesh with damaged polygons left empty");
-            return nullptr;
-        }
-
-    // If there are polygons and strips, only the polygons are used.
     KeepOnlySurface(input);
     const bool hasOnlyStrips = input->GetNumberOfPolys() == 0 && input->GetNumberOfStrips() > 0;
     const vtkSmartPointer<vtkPolyData> polyData = hasOnlyStrips ? ConvertStrips(input) : input;
@@ -168,6 +162,29 @@ std::shared_ptr<const MeshGeometry> MeshGeometry::Build(vtkSmartPointer<vtkPolyD
     polyData->GetPoints()->SetData(ConvertToFloats(polyData->GetPoints()->GetData()));
     if (vtkDataArray* normals = polyData->GetPointData()->GetNormals())
         polyData->GetPointData()->SetNormals(ConvertToFloats(normals));
+    return polyData;
+}
+
+bool IsFinite(const glm::dvec3& point)
+{
+    return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
+}
+
+}
+
+// Changes the input, which the result then owns. Returns null if there is no surface. With `closed`, the caller knows
+// that the surface encloses a volume; otherwise this is checked.
+std::shared_ptr<const MeshGeometry> MeshGeometry::Build(vtkSmartPointer<vtkPolyData> input, bool closed)
+{
+    if (!input || input->GetNumberOfPoints() == 0 || input->GetNumberOfCells() == 0)
+        return nullptr;
+    if (!HasOnlyValidCells(input)) {   // VTK would read outside of its arrays
+        Log("Mesh with damaged polygons left empty");
+        return nullptr;
+    }
+    const vtkSmartPointer<vtkPolyData> polyData = ConvertToPolygons(input);
+    if (!polyData)
+        return nullptr;
 
     const std::shared_ptr<MeshGeometry> geometry(new MeshGeometry(polyData));
     geometry->MeasureSurface();
@@ -207,6 +224,8 @@ bool MeshGeometry::IsInside(const glm::dvec3& point) const
            GetInsideGrid().IsInside(point);
 }
 
+// Finds the closest point on the surface, and its squared distance. Returns false, and changes neither of them, if the
+// point or the mesh has a coordinate that isn't finite.
 bool MeshGeometry::FindClosestPoint(const glm::dvec3& point, glm::dvec3& closest, double& distance2) const
 {
     if (!IsFinite(point) || !bounds.IsValid())

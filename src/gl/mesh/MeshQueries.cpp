@@ -53,7 +53,8 @@ vtkBoundingBox BoundsWithTolerance(const MeshGeometry& mesh)
     return box;
 }
 
-// Passes the points at which edges of `mesh` pass through `surface` to `contacts`, until this needs no more.
+// Passes the points at which edges of `mesh` pass through `surface` to `contacts`, until this needs no more. `contacts`
+// is an AnyContact or a ContactSides.
 template <class Contacts>
 void FindEdgeHits(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, const MeshGeometry& surface,
                   Contacts& contacts)
@@ -74,28 +75,33 @@ void FindEdgeHits(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, 
     }
 }
 
+// Passes a point of one mesh to `contacts` if it is inside the other mesh and could make a difference. `contacts` is an
+// AnyContact or a ContactSides.
+template <class Contacts>
+void AddPointIfInside(const glm::dvec3& point, const MeshGeometry& otherMesh, Contacts& contacts)
+{
+    if (contacts.NeedsHitsBetween(point, point) && otherMesh.IsInside(point))
+        contacts.AddPointInside(point);
+}
+
 // Passes the points of each mesh that are inside the other one to `contacts`, until this needs no more. Only a closed
 // mesh can contain points.
 template <class Contacts>
 void FindPointsInside(const MeshGeometry& surface, const MeshGeometry& tool, Contacts& contacts)
 {
-    const auto addIfInside = [&](const glm::dvec3& point, const MeshGeometry& mesh) {
-        if (contacts.NeedsHitsBetween(point, point) && mesh.IsInside(point))
-            contacts.AddPointInside(point);
-    };
     if (surface.closed) {
-        // Only the corners of triangles are tested: the tool may have other points, too.
+        // Only the corners of triangles are tested, each of them once: the tool may have other points, too.
         std::vector<bool> isTested(static_cast<size_t>(tool.pointCount));
         for (size_t i = 0; i < 3 * tool.triangles.Count() && !contacts.IsComplete(); ++i) {
             const int id = tool.triangles.Data()[i];
             if (!isTested[id])
-                addIfInside(tool.Point(id), surface);
+                AddPointIfInside(tool.Point(id), surface, contacts);
             isTested[id] = true;
         }
     }
     if (tool.closed)
         for (vtkIdType id = 0; id < surface.pointCount && !contacts.IsComplete(); ++id)
-            addIfInside(surface.Point(id), tool);
+            AddPointIfInside(surface.Point(id), tool, contacts);
 }
 
 // Passes points at which the two meshes touch to `contacts`, until this needs no more. The fast test comes first:
@@ -201,7 +207,9 @@ bool ComplexObject::IsInside(const glm::dvec3& point) const
     return mesh && mesh->IsInside(point);
 }
 
-// A point inside a closed mesh counts as the closest point itself. `distance2` is the squared distance.
+// Returns the closest point on the surface, or the point itself if it is inside a closed mesh. `distance2` is the
+// squared distance. If the mesh is empty or a coordinate isn't finite, this returns NoPoint, and doesn't change
+// distance2.
 glm::dvec3 ComplexObject::FindClosestPoint(const glm::dvec3& point, double& distance2) const
 {
     const auto mesh = Geometry();
@@ -216,7 +224,7 @@ glm::dvec3 ComplexObject::FindClosestPoint(const glm::dvec3& point, double& dist
 }
 
 // Like FindClosestPoint, but for the mesh as the matrix transforms it. The point and the result are in the transformed
-// space.
+// space. Returns nothing if the mesh is empty or a coordinate isn't finite.
 std::optional<glm::dvec3> ComplexObject::FindClosestPlacedPoint(const glm::dvec3& point, const glm::dmat4& matrix) const
 {
     const auto mesh = Geometry();
@@ -248,14 +256,15 @@ bool ComplexObject::IntersectLine(const glm::dvec3& p1, const glm::dvec3& p2, gl
     return mesh && mesh->IntersectLine(p1, p2, hitPoint, t);
 }
 
-// Finds none if one of the meshes is empty. `other` may be null.
+// Passes points at which this mesh touches the other one to `contacts`, which is an AnyContact or a ContactSides. Finds
+// none if one of the meshes is empty. `other` may be null.
 template <class Contacts>
 void ComplexObject::FindContactsWith(const std::shared_ptr<ComplexObject>& other, Contacts& contacts) const
 {
     const auto mesh = Geometry(), otherMesh = other ? other->Geometry() : nullptr;
     if (!mesh || !otherMesh)
         return;
-    const auto getEdges = [&](const MeshGeometry& wanted) {
+    const auto getEdges = [&](const MeshGeometry& wanted) {   // `wanted` is one of the two
         return &wanted == mesh.get() ? GetEdges() : other->GetEdges();
     };
     FindContacts(*mesh, *otherMesh, getEdges, contacts);
@@ -268,6 +277,7 @@ bool ComplexObject::Intersects(const std::shared_ptr<ComplexObject>& other) cons
     return contact.isFound;
 }
 
+// Returns on which sides of the plane the other mesh touches this one: on one, on both, or on neither.
 ComplexObject::Sides ComplexObject::IntersectionSides(const std::shared_ptr<ComplexObject>& other,
                                                       const DividingPlane& plane) const
 {

@@ -59,7 +59,8 @@ bool IsUsable(const glm::dvec2& point)
     return std::abs(point.x) < farthest && std::abs(point.y) < farthest;
 }
 
-// Outlines with fewer than three points, or with a point that isn't usable, are left out.
+// Fills the outlines with triangles, for which GLU calls OnCorner. Outlines with fewer than three points, or with a
+// point that isn't usable, are left out.
 Lid::Lid(const std::vector<Prism::Outline>& outlines, Prism::FillRule fillRule)
 {
     using Callback = void (*)();
@@ -77,6 +78,7 @@ Lid::Lid(const std::vector<Prism::Outline>& outlines, Prism::FillRule fillRule)
             continue;
         gluTessBeginContour(tessellator);
         for (const glm::dvec2& point : outline) {
+            // GLU keeps this pointer until the end of the polygon. It stays valid, because `vertices` is a deque.
             Vertex& vertex = vertices.emplace_back(glm::dvec3(point, 0));
             gluTessVertex(tessellator, &vertex.position.x, &vertex);
         }
@@ -113,10 +115,22 @@ Vector UnitOrZero(const Vector& vector)
     return length > 0 ? vector / length : vector;
 }
 
+// Returns for each point of the lid the sum of the normals of the walls that meet there, or zero if none do.
+std::vector<glm::dvec2> SumWallNormals(const Lid& lid, const std::vector<std::pair<int, int>>& rim)
+{
+    std::vector<glm::dvec2> sums(lid.points.size(), glm::dvec2(0));
+    for (const auto& [from, to] : rim) {
+        const glm::dvec2 direction = UnitOrZero(lid.points[to] - lid.points[from]);
+        const glm::dvec2 wallNormal(direction.y, -direction.x);   // points outwards, since the inside is on the left
+        sums[from] += wallNormal;
+        sums[to] += wallNormal;
+    }
+    return sums;
 }
 
-// The points of the lower lid come first, then those of the upper one in the same order. The triangles of the lids come
-// before those of the walls, as Walls expects.
+}
+
+// The points of the lower lid come first, then those of the upper one in the same order.
 Prism::Prism(const std::vector<Outline>& outlines, FillRule fillRule, double bottom, double top)
 {
     if (bottom > top)
@@ -133,19 +147,14 @@ Prism::Prism(const std::vector<Outline>& outlines, FillRule fillRule, double bot
         triangles.emplace_back(triangle.z, triangle.y, triangle.x);   // the lower lid faces down
         triangles.push_back(triangle + toUpperLid);
     }
-
-    // Each edge of the rim becomes a wall of two triangles, and turns the normals of its ends outwards.
-    std::vector<glm::dvec2> outwards(lid.points.size(), glm::dvec2(0));
-    for (const auto& [from, to] : rim) {
+    lidTriangleCount = triangles.size();
+    for (const auto& [from, to] : rim) {   // each edge of the rim becomes a wall of two triangles
         triangles.emplace_back(from, to, to + toUpperLid);
         triangles.emplace_back(from, to + toUpperLid, from + toUpperLid);
-        const glm::dvec2 direction = UnitOrZero(lid.points[to] - lid.points[from]);
-        const glm::dvec2 wallNormal(direction.y, -direction.x);
-        outwards[from] += wallNormal;
-        outwards[to] += wallNormal;
     }
 
     constexpr double down = -1, up = 1;
+    const std::vector<glm::dvec2> outwards = SumWallNormals(lid, rim);
     for (const auto& [height, lidNormal] : {std::pair{bottom, down}, std::pair{top, up}})
         for (size_t i = 0; i < lid.points.size(); ++i) {
             points.emplace_back(lid.points[i], height);
@@ -153,20 +162,17 @@ Prism::Prism(const std::vector<Outline>& outlines, FillRule fillRule, double bot
         }
 }
 
-// Returns the triangles between the two lids, with horizontal normals.
+// Returns the triangles between the two lids. Their normals are horizontal, so this must come before Transform.
 Faces Prism::Walls() const
 {
-    // The triangles of the lids come first. All corners of such a triangle are in the same half of the points.
-    const auto isInUpperLid = [this](int point) { return size_t(point) >= points.size() / 2; };
-    const auto isLid = [&](const glm::ivec3& triangle) { return isInUpperLid(triangle.x) == isInUpperLid(triangle.z); };
-    const auto firstWall = std::ranges::partition_point(triangles, isLid);
-
+    const auto firstWall = triangles.begin() + std::ptrdiff_t(lidTriangleCount);
     Faces walls{points, normals, {firstWall, triangles.end()}};
     for (glm::vec3& normal : walls.normals)
         normal = glm::vec3(UnitOrZero(glm::dvec2(normal)), 0);
     return walls;
 }
 
+// Fills the area that an odd number of outlines surround with triangles that face up.
 Faces MakeSheet(const std::vector<Prism::Outline>& outlines, double height)
 {
     const Lid lid(outlines, Prism::EvenOdd);
@@ -230,6 +236,7 @@ vtkSmartPointer<vtkPolyData> FacesToPolyData(const std::vector<Faces>& parts)
     return mesh;
 }
 
+// Returns a rotation that maps the z axis to the normal. For (0, 0, 1), this is the identity.
 glm::dmat4 RotationToNormal(const glm::dvec3& normal)
 {
     const glm::dvec3 z = glm::normalize(normal);

@@ -5,7 +5,8 @@
 
 namespace osmara {
 
-// Lists the point ids of all triangles, three for each.
+// Lists the point ids of all triangles, three for each. `ids` points either into VTK's own list, which `ownedByVtk`
+// keeps alive, or into `fans`, which must not change afterwards.
 TriangleList::TriangleList(vtkCellArray* polygons)
 {
     const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
@@ -29,6 +30,7 @@ TriangleList::TriangleList(vtkCellArray* polygons)
     count = fans.size() / 3;
 }
 
+// Don't change the result: it may be VTK's own list, which this object uses, too.
 vtkSmartPointer<vtkCellArray> TriangleList::AsCells() const
 {
     if (ownedByVtk)

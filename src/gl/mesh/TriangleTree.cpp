@@ -6,7 +6,6 @@
 #include <limits>
 #include <numeric>
 #include <optional>
-#include <span>
 
 namespace osmara {
 
@@ -94,8 +93,21 @@ std::optional<glm::dvec3> FindCrossing(const glm::dvec3& a, const glm::dvec3& b,
     return closestToPlane;
 }
 
+// Sorts the triangles into two halves, along the axis on which their centres are spread most. `centres` are those of
+// all triangles of the mesh.
+void SortIntoHalves(std::span<unsigned> triangles, const std::vector<glm::vec3>& centres)
+{
+    Bounds boundsOfCentres;
+    for (const unsigned triangle : triangles)
+        boundsOfCentres.Include(centres[triangle]);
+    const int axis = LongestAxis(boundsOfCentres.high - boundsOfCentres.low);
+    const auto isBefore = [&](unsigned a, unsigned b) { return centres[a][axis] < centres[b][axis]; };
+    std::nth_element(triangles.begin(), triangles.begin() + triangles.size() / 2, triangles.end(), isBefore);
 }
 
+}
+
+// Begins with one node for all triangles, which BuildNode then divides.
 TriangleTree::TriangleTree(const float* points, const TriangleList& triangles)
     : points(points), triangles(triangles), order(triangles.Count())
 {
@@ -112,6 +124,7 @@ TriangleTree::TriangleTree(const float* points, const TriangleList& triangles)
     nodes.shrink_to_fit();
 }
 
+// `triangle` is its index in the mesh, as in `order`.
 TriangleTree::Corners TriangleTree::CornersOf(unsigned triangle) const
 {
     Corners corners;
@@ -122,8 +135,8 @@ TriangleTree::Corners TriangleTree::CornersOf(unsigned triangle) const
     return corners;
 }
 
-// Computes the bounding box of a node. If it has many triangles, this first divides them equally between two child
-// nodes. The node must already have its range of triangles in `order`. `centres` are those of all triangles. Nodes are
+// Completes a node that already has its range of triangles in `order`: computes its bounding box, and if it has many
+// triangles, first gives half of them to each of two new child nodes. `centres` are those of all triangles. Nodes are
 // passed by index, because adding child nodes may move them in memory.
 void TriangleTree::BuildNode(size_t node, const std::vector<glm::vec3>& centres)
 {
@@ -138,22 +151,15 @@ void TriangleTree::BuildNode(size_t node, const std::vector<glm::vec3>& centres)
         return;
     }
 
-    // Divide the triangles along the axis on which their centres are spread most.
-    Bounds boundsOfCentres;
-    for (const unsigned triangle : ownTriangles)
-        boundsOfCentres.Include(centres[triangle]);
-    const int axis = LongestAxis(boundsOfCentres.high - boundsOfCentres.low);
-    const auto isBefore = [&](unsigned a, unsigned b) { return centres[a][axis] < centres[b][axis]; };
+    SortIntoHalves(ownTriangles, centres);
     const unsigned half = count / 2;
-    std::nth_element(ownTriangles.begin(), ownTriangles.begin() + half, ownTriangles.end(), isBefore);
-
     const auto firstChild = unsigned(nodes.size()), secondChild = firstChild + 1;
     nodes.push_back({{}, {}, first, half});
     nodes.push_back({{}, {}, first + half, count - half});
     BuildNode(firstChild, centres);
     BuildNode(secondChild, centres);
 
-    constexpr unsigned noOwnTriangles = 0;
+    constexpr unsigned noOwnTriangles = 0;   // so `first` refers to the child nodes
     nodes[node] = {glm::min(nodes[firstChild].low, nodes[secondChild].low),
                    glm::max(nodes[firstChild].high, nodes[secondChild].high), firstChild, noOwnTriangles};
 }
@@ -191,20 +197,20 @@ void TriangleTree::FindCrossings(const glm::dvec3& a, const glm::dvec3& b, doubl
     FindCrossingsIn(root, {a, b, tolerance}, crossings);
 }
 
-// Adds the crossings with all triangles of the node and its child nodes. Only a node without children has triangles.
+// Adds the crossings with all triangles of the node or, if it has child nodes, of these.
 void TriangleTree::FindCrossingsIn(const Node& node, const Segment& segment, std::vector<glm::dvec3>& crossings) const
 {
     if (!segment.Meets(node))
         return;
     if (node.HasChildren()) {
-        FindCrossingsIn(nodes[node.first], segment, crossings);
-        FindCrossingsIn(nodes[node.first + 1], segment, crossings);
+        const Node* children = ChildrenOf(node);
+        FindCrossingsIn(children[0], segment, crossings);
+        FindCrossingsIn(children[1], segment, crossings);
+        return;
     }
-    for (unsigned i = 0; i < node.count; ++i) {
-        const Corners corners = CornersOf(order[node.first + i]);
-        if (const auto crossing = FindCrossing(segment.a, segment.b, corners, segment.tolerance))
+    for (const unsigned triangle : TrianglesOf(node))
+        if (const auto crossing = FindCrossing(segment.a, segment.b, CornersOf(triangle), segment.tolerance))
             crossings.push_back(*crossing);
-    }
 }
 
 // --- The closest point
@@ -214,7 +220,7 @@ void TriangleTree::FindCrossingsIn(const Node& node, const Segment& segment, std
 struct TriangleTree::ClosestPointSearch {
     glm::dmat3 linear;           // the matrix without its translation
     glm::dmat3 absoluteLinear;   // its absolute values
-    glm::dvec3 offset;           // the translation
+    glm::dvec3 offset;           // the translation, minus the given point
     glm::dvec3 closest{0};
     double distance2 = std::numeric_limits<double>::infinity();
 
@@ -228,42 +234,50 @@ struct TriangleTree::ClosestPointSearch {
         const glm::dvec3 halfSize = absoluteLinear * ((high - low) / 2.0);
         return Length2(glm::max(glm::abs(centre) - halfSize, 0.0));
     }
+
+    // Keeps the triangle's closest point if it is closer than the one that was found before.
+    void SearchTriangle(Corners corners)
+    {
+        for (glm::dvec3& corner : corners)
+            corner = Transform(corner);
+        const glm::dvec3 givenPoint(0);   // all positions are relative to it
+        const glm::dvec3 closestOnTriangle = ClosestOnTriangle(givenPoint, corners);
+        if (Length2(closestOnTriangle) < distance2) {
+            closest = closestOnTriangle;
+            distance2 = Length2(closestOnTriangle);
+        }
+    }
 };
 
-// Finds the point of the transformed surface. Both points are in the transformed space.
+// Finds the closest point of the surface as the matrix transforms it. `point` and the result are in the transformed
+// space.
 glm::dvec3 TriangleTree::FindClosestPoint(const glm::dvec3& point, const glm::dmat4& matrix) const
 {
     const glm::dmat3 linear(matrix);
     const glm::dmat3 absoluteLinear(glm::abs(linear[0]), glm::abs(linear[1]), glm::abs(linear[2]));
-    ClosestPointSearch search{linear, absoluteLinear, glm::dvec3(matrix[3]) - point};
+    const glm::dvec3 translation(matrix[3]);
+    ClosestPointSearch search{
+        .linear = linear, .absoluteLinear = absoluteLinear, .offset = translation - point};   // relative to the point
     const Node& root = nodes[0];
     SearchNode(root, search);
     return point + search.closest;
 }
 
-// Searches the triangles of the node and its child nodes. Only a node without children has triangles.
+// Searches all triangles of the node or, if it has child nodes, of these.
 void TriangleTree::SearchNode(const Node& node, ClosestPointSearch& search) const
 {
-    if (node.HasChildren()) {
-        // Begin with the nearer child: what is found there often rules out the other one.
-        const Node* children = &nodes[node.first];
-        const double minDistances2[] = {search.MinDistance2(children[0]), search.MinDistance2(children[1])};
-        const int nearer = minDistances2[1] < minDistances2[0] ? 1 : 0;
-        for (const int i : {nearer, 1 - nearer})
-            if (minDistances2[i] < search.distance2)
-                SearchNode(children[i], search);
+    if (!node.HasChildren()) {
+        for (const unsigned triangle : TrianglesOf(node))
+            search.SearchTriangle(CornersOf(triangle));
+        return;
     }
-    for (unsigned i = 0; i < node.count; ++i) {
-        Corners corners = CornersOf(order[node.first + i]);
-        for (glm::dvec3& corner : corners)
-            corner = search.Transform(corner);
-        const glm::dvec3 searchedPoint(0);   // all positions are relative to it
-        const glm::dvec3 closest = ClosestOnTriangle(searchedPoint, corners);
-        if (Length2(closest) < search.distance2) {
-            search.closest = closest;
-            search.distance2 = Length2(closest);
-        }
-    }
+    // Begin with the nearer child: what is found there often rules out the other one.
+    const Node* children = ChildrenOf(node);
+    const double minDistances2[] = {search.MinDistance2(children[0]), search.MinDistance2(children[1])};
+    const int nearer = minDistances2[1] < minDistances2[0] ? 1 : 0;
+    for (const int i : {nearer, 1 - nearer})
+        if (minDistances2[i] < search.distance2)
+            SearchNode(children[i], search);
 }
 
 }

@@ -6,6 +6,7 @@
 #include <glm/vec3.hpp>
 
 #include <array>
+#include <span>
 #include <vector>
 
 namespace osmara {
@@ -36,6 +37,8 @@ private:
     using Corners = std::array<glm::dvec3, 3>;
 
     Corners CornersOf(unsigned triangle) const;
+    const Node* ChildrenOf(const Node& node) const { return &nodes[node.first]; }   // two; only if it has children
+    std::span<const unsigned> TrianglesOf(const Node& leaf) const { return {&order[leaf.first], leaf.count}; }
     void BuildNode(size_t node, const std::vector<glm::vec3>& centres);
     void FindCrossingsIn(const Node& node, const Segment& segment, std::vector<glm::dvec3>& crossings) const;
     void SearchNode(const Node& node, ClosestPointSearch& search) const;
