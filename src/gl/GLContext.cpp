@@ -58,7 +58,7 @@ bool TryGLCommand(const std::function<void()>& command)
 void ReleaseGL()
 {
     constexpr unsigned fixedPipeline = 0;
-    UseProgram(fixedPipeline);
+    UseProgram(fixedPipeline);   // OpenGL would keep a program as long as it is in use
     ReleaseResourceTextures();
     ReleaseTextDrawing();
     FrameBufferObjects.Clear();

@@ -97,6 +97,7 @@ private:
     void OrbitTarget(double dx, double dy);
     void StopAxesOfPressedKeys(const FlyKeys& held);
     void MoveFlyingEye(const glm::dvec3& direction, double frameSeconds);
+    void SetEyeFromModelView(const glm::dmat4& modelView);
     void UpdateBasisVectors();
 
     mutable Mutex lock;   // guards all below

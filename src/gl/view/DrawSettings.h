@@ -18,9 +18,7 @@ struct CurrentDrawSettings {
 
     bool WheelStepsSlices = false;
     bool Show2DView = true;
-    bool Flag2 = false;
     bool Show3DView = false;
-    bool Flag4 = false;
     bool TransitionCleared = false;
     bool Render3DView = false;
 
@@ -55,7 +53,6 @@ struct CurrentDrawSettings {
     bool AlignAnatomy = false;
     bool AlignImages = false;
     bool ShowNames = true;
-    bool Flag18 = true;
     bool ShowCoordinates = false;
 
     Color RoiColor = Color::LightBlue;

@@ -20,6 +20,7 @@ struct RestoreFramebuffer {
 };
 }
 
+// Makes a new texture for each size, because the storage of a texture can't be changed.
 void OpaqueSurfaces::CreateDepthTexture(int newWidth, int newHeight)
 {
     width = newWidth;
@@ -53,7 +54,8 @@ bool OpaqueSurfaces::DrawSurfaces(Shader& program, const FrameBufferObject& targ
     return true;
 }
 
-// Converts OpenGL's depth to the scaled depth that all views can compare, and writes it into the bound framebuffer.
+// Converts OpenGL's depth to the scaled depth that all views can compare (see DepthScale), and writes it into the bound
+// framebuffer. Needs the projection matrix with which the surfaces were drawn.
 void OpaqueSurfaces::WriteScaledDepth(Shader& program) const
 {
     glm::dmat4 projection;

@@ -4,7 +4,8 @@
 
 namespace osmara {
 
-// The steps apply to the scene in reverse order: first, the target is moved to the origin.
+// The steps apply to the scene in reverse order: first, the target is moved to the origin. EyeX is the distance of one
+// eye from the middle, in stereo.
 glm::dmat4 OrbitMatrix(const CameraPose& pose, const glm::dvec3& target)
 {
     glm::dmat4 matrix = glm::translate(glm::dmat4(1), glm::dvec3(pose.PanX + pose.EyeX, pose.PanY, -pose.Distance));
