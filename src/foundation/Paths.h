@@ -21,10 +21,10 @@ String GetExtension(const String& path);      // from the last dot on, even if t
 String GetLastPathPart(const String& path);   // like GetFileName, but with the backslash before the name
 String GetFileName(const String& path);       // what follows the last backslash
 
-// Converts a name or another short text from a file to the program's character set if it is UTF-8. Cuts off what is
-// longer than any real name.
+// Converts a name or another short text from a file to the program's character set if it is UTF-8, and shortens it.
 String ForDisplay(const String& text);
-String PathForDisplay(const String& path);   // is never cut off, and has the system's separators
+String ShortenForDisplay(const String& text);   // cuts off what is longer than any real name
+String PathForDisplay(const String& path);      // is never cut off, and has the system's separators
 
 bool FileExists(const String& path);   // false for a folder
 bool MayExist(const String& path);     // whether anything is at this path; also true if the system can't say

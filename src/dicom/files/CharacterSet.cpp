@@ -256,7 +256,7 @@ String NameForDisplay(const String& name)
         if (keepsLetters)
             shownName += "=" + shownVersion;
     }
-    return shownName;
+    return ShortenForDisplay(shownName);   // a damaged name may have thousands of versions
 }
 
 bool IsPlainText(const String& bytes)

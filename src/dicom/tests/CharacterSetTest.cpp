@@ -77,7 +77,7 @@ TEST(CharacterSet, ShowsOnlyTheDisplayableSpellingsOfAName)
 // A received image may have such names, and lists show them in every frame.
 TEST(CharacterSet, EndlessNamesAreCutOffForDisplay)
 {
-    for (const char* const letter : {"A", "王", "A ", "\374"}) {
+    for (const char* const letter : {"A", "王", "A ", "\374", "A="}) {
         String name;
         for (int i = 0; i < 100000; ++i)
             name += letter;
