@@ -12,8 +12,7 @@
 
 namespace osmara {
 
-// Declares all options, with their texts for --help. ApplyOptions gives them their effect, except --help and --debug.
-// --show-patient-name and --stereo-twoview are accepted, but have none.
+// Declares all options, with their texts for --help. ParseCommandLine and ApplyOptions look them up by the same names.
 static void AddOptions(OFCommandLine& line)
 {
     constexpr int longNameWidth = 25, shortNameWidth = 5, parameterWidth = 34;   // columns of --help, in characters
@@ -25,7 +24,7 @@ static void AddOptions(OFCommandLine& line)
     line.addOption("--width", "-W", 1, "[s]ize : integer (50..3840)", "width of the window");
     line.addOption("--height", "-H", 1, "[s]ize : integer (50..2400)", "height of the window");
     line.addGroup("Stereo Options");
-    line.addOption("--stereo-twoview", "-t", "");
+    line.addOption("--stereo-twoview", "-t", "");   // accepted, but has no effect
     line.addOption("--stereo-passive", "-p", "");
     line.addOption("--stereo-active", "-a", "");
     line.addGroup("Display Options");
@@ -34,7 +33,7 @@ static void AddOptions(OFCommandLine& line)
     line.addGroup("Functional Options");
     line.addOption("--reg", "", "Semi-Auto Registration");
     line.addGroup("Anonymity Options");
-    line.addOption("--show-patient-name", "-S", "");
+    line.addOption("--show-patient-name", "-S", "");   // accepted, but has no effect
     line.addGroup("Debug Options");
     line.addOption("--debug", "-D", "");
     line.addOption("--no-bodyarea", "-B", "");
@@ -67,12 +66,8 @@ static std::optional<int> FindNumber(OFCommandLine& line, const char* option, lo
     return isValid ? std::optional(static_cast<int>(number)) : std::nullopt;
 }
 
-// Stores the options in Settings. The switches in the table are reset if they are not on the command line; all other
-// settings then keep their values.
-static void ApplyOptions(OFCommandLine& line)
+static void ApplyStereoMode(OFCommandLine& line)
 {
-    if (line.findOption("--windowed"))
-        Settings::FullScreen = false;
     if (line.findOption("--stereo-passive")) {
         Settings::StereoMode = Settings::PassiveStereo;
         Settings::TileCountX = 2;   // the views of both eyes are side by side
@@ -80,15 +75,21 @@ static void ApplyOptions(OFCommandLine& line)
     } else if (line.findOption("--stereo-active")) {
         Settings::StereoMode = Settings::QuadBufferStereo;
     }
+}
 
-    constexpr int shortestSide = 50, longestSide = 4096;   // pixels; --help names lower limits
+// A size of 0, the default, means that LoadWindowConfiguration decides.
+static void ApplyWindowSize(OFCommandLine& line)
+{
+    constexpr int shortestSide = 50, longestSide = 4096;   // pixels; more than --help promises
     if (const auto width = FindNumber(line, "--width", shortestSide, longestSide))
-        Settings::WindowWidth = *width / 4 * 4;   // the window's width must be a multiple of 4
+        Settings::WindowWidth = *width / 4 * 4;   // the window's width is always a multiple of 4
     if (const auto height = FindNumber(line, "--height", shortestSide, longestSide))
         Settings::WindowHeight = *height;
-    if (const auto opacity = FindNumber(line, "--initial-opacity", 75, 255))
-        Settings::GuiOpacity = static_cast<uint8_t>(*opacity);
+}
 
+// Turns each of these settings on if its option is on the command line, and otherwise off.
+static void ApplySwitches(OFCommandLine& line)
+{
     const std::pair<const char*, Relaxed<bool>*> switches[] = {
         {"--no-bodyarea", &Settings::NoBodyArea},
         {"--no-infoform", &Settings::NoInfoForm},
@@ -102,8 +103,28 @@ static void ApplyOptions(OFCommandLine& line)
         *setting = line.findOption(option);
 }
 
-// Returns true if the user only asked for help, so that the program should end. If an option is unknown, all except
-// --help and --debug are ignored.
+// Stores the options in Settings.
+static void ApplyOptions(OFCommandLine& line)
+{
+    if (line.findOption("--windowed"))
+        Settings::FullScreen = false;
+    ApplyStereoMode(line);
+    ApplyWindowSize(line);
+    constexpr int lowestOpacity = 75, opaque = 255;
+    if (const auto opacity = FindNumber(line, "--initial-opacity", lowestOpacity, opaque))
+        Settings::GuiOpacity = static_cast<uint8_t>(*opacity);
+    ApplySwitches(line);
+}
+
+static void LogParseError(OFCommandLine& line, OFCommandLine::E_ParseStatus status)
+{
+    OFString problem;
+    line.getStatusString(status, problem);
+    Log("The options are ignored: " + String(problem.c_str()));
+}
+
+// Returns true if the user only asked for help, so that the program should end. After an error, such as an unknown
+// option, only --help and --debug have an effect.
 bool ParseCommandLine(int argumentCount, char** arguments)
 {
     OFCommandLine line;
@@ -116,15 +137,10 @@ bool ParseCommandLine(int argumentCount, char** arguments)
         PrintHelp(line);
         return true;
     }
-
-    const bool isValid = status == OFCommandLine::PS_Normal, isEmpty = status == OFCommandLine::PS_NoArguments;
-    if (isValid) {
+    if (status == OFCommandLine::PS_Normal)
         ApplyOptions(line);
-    } else if (!isEmpty) {
-        OFString problem;
-        line.getStatusString(status, problem);
-        Log("The options are ignored: " + String(problem.c_str()));
-    }
+    else if (status != OFCommandLine::PS_NoArguments)
+        LogParseError(line, status);
     return false;
 }
 

@@ -35,11 +35,11 @@
 
 namespace osmara {
 
-// Called once at the start, before there are other threads. Each feature enters its own functions, so the order of
-// these calls doesn't matter.
-void FillFeatureTable()
+// The data that a background worker loads while the user reads the licence agreement, in the order of the enum
+// `Loader`.
+static void AddLoaders(FeatureTable& table)
 {
-    Features.loaders = {
+    table.loaders = {
         {Loader::Elements, ElementManager::StartLoading},
         {Loader::BodyAreas, LoadBodyAreaData},
         {Loader::TumorStages, LoadTumorStages},
@@ -47,6 +47,13 @@ void FillFeatureTable()
         {Loader::DiagnosticInformation, LoadDiagnosticInformation},
         {Loader::Simulations, Intelligence::Load},
     };
+}
+
+// Called once at the start, before there are other threads. Each feature enters its own functions, so the order of
+// these calls doesn't matter.
+void FillFeatureTable()
+{
+    AddLoaders(Features);
     AddScene(Features);
     AddStructureActions(Features);
     AddPageViewer(Features);
@@ -64,13 +71,13 @@ void FillFeatureTable()
     AddViewTools(Features);
     AddNavigation(Features);
     AddHeadset(Features);
-    Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;
+    Features.forms[ToolForm::Tavrel].make = MakeTavrelForm;   // "Status", which needs no other entry
     AddFilters(Features);
     AddPatientBrowser(Features);
     AddDiffusionImport(Features);
     AddRadiotherapy(Features);
-    AddNiftiTab();
-    RegisterDeveloperForms();
+    AddNiftiTab();              // has no entry in the table: it is a part of the patient browser
+    RegisterDeveloperForms();   // have none either: they are created before the licence agreement is shown
     AddToolbar(Features);
 }
 

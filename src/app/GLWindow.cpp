@@ -51,8 +51,8 @@ static void CheckStereoBuffers()
     }
 }
 
-// Opens the window, prepares OpenGL, and starts the two background workers. The OpenGL worker needs the context that is
-// created with the window. Returns false if there is no window or no OpenGL.
+// Opens the window, prepares OpenGL, and starts the two background workers. Returns false if there is no window or no
+// OpenGL. The steps need each other in this order.
 bool CreateGLWindow(const String& title)
 {
     Log("Window Initialization");
@@ -65,12 +65,12 @@ bool CreateGLWindow(const String& title)
         return false;
     }
 
-    StartBackgroundOpenGLTask(PrepareWorkerContext);
+    StartBackgroundOpenGLTask(PrepareWorkerContext);   // with the second OpenGL context that OpenWindow has created
     StartBackgroundRegularTask();
     InitGLState();
     CheckStereoBuffers();
     LogOpenGLCapabilities();
-    DrawUnitQuad();   // never visible, because every frame begins with an empty window
+    DrawUnitQuad();   // a first drawing, which is never visible: every frame begins with an empty window
     Log(String("CreateGLWindow Success (width=") + int(Settings::WindowWidth) +
         ", height=" + int(Settings::WindowHeight) + ")");
     return true;

@@ -10,7 +10,20 @@
 
 namespace osmara {
 
-// If the headset can't be used, the program starts without it.
+// With the key Home, the present position of the headset's wearer becomes the starting point for all movements.
+static void RegisterHomeKey()
+{
+    const auto resetView = [](HotkeyInfo&, unsigned) {
+        const auto headset = VRConnection.Get();   // null if the connection was lost
+        const bool movesCaret = IsTyping();        // the key's usual function in a text box
+        if (headset && !movesCaret)
+            headset->ResetSeatedPose();
+    };
+    constexpr bool alt = false, shift = false, ctrl = false;
+    HotkeyManager::Get()->Register(Key::Home, alt, shift, ctrl, resetView);
+}
+
+// If the headset can't be used, the program starts without it. Otherwise the main loop finds it in VRConnection.
 static void ConnectToHeadset()
 {
     const std::shared_ptr<HeadsetConnection> headset = MakeHeadsetConnection();
@@ -22,14 +35,7 @@ static void ConnectToHeadset()
     Log("// Successfully loaded OpenVR HMD!!!");
     VRConnection.Set(headset);
     Settings::StereoMode = Settings::HeadsetStereo;
-
-    const auto resetView = [](HotkeyInfo&, unsigned) {
-        const auto connection = VRConnection.Get();
-        if (connection && !IsTyping())   // in a text box, the key moves the caret
-            connection->ResetSeatedPose();
-    };
-    constexpr bool alt = false, shift = false, ctrl = false;
-    HotkeyManager::Get()->Register(Key::Home, alt, shift, ctrl, resetView);
+    RegisterHomeKey();
 }
 
 // If there is a headset, asks the user whether to use it. Returns false if the user has cancelled the program's start.

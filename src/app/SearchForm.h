@@ -19,6 +19,7 @@ public:
     SearchForm(String name, int top, int left, int width, int height);
     void Connect() override;
     void OnUpdate() override;
+    int ButtonsEnd() const;   // the right edge of "Quit", the last button; GUI pixels
 
 protected:
     bool IsPointerAway() const override;
@@ -30,12 +31,15 @@ private:
         bool needsScans;
     };
     static std::vector<ToolButton> MakeToolButtons();
+    void ConnectStereoControls();
     void ConnectButtons();
     void ConnectTool(const ToolButton& tool);
     void AddMenus();
     std::shared_ptr<Control> MakeSearchRow();
     std::shared_ptr<Control> MakeToolRow();
     std::shared_ptr<Control> MakeStereoRow();
+    void UpdateToolButtons();
+    void UpdateCaptureButton();
 
     SettingsBindings bindings;
     const std::shared_ptr<SearchBox> searchBox;
