@@ -23,7 +23,7 @@ static bool IsInCaptureMode()
     return form && !form->IsHidden();
 }
 
-// Runs in each frame.
+// Adapts the settings to the tools that are open. Runs in each frame, because the user can close a tool in many ways.
 static void UpdateDrawSettings()
 {
     const auto settings = DrawSettings();
@@ -31,14 +31,15 @@ static void UpdateDrawSettings()
     // These forms show the picture of the 3D view, too.
     settings->Render3DView =
         settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) || isIn3DPreview;
-    // The pen, the eraser and the loops of "QEV" are only on while their tool is open, wherever the user closes it.
-    settings->DrawingMode &= IsShown(ToolForm::DrawTools);
-    settings->EraseMode &= IsShown(ToolForm::DrawTools);
-    settings->RoiDrawMode &= IsShown(ToolForm::AreaOfInterest);
+    if (!IsShown(ToolForm::DrawTools))
+        settings->DrawingMode = settings->EraseMode = false;   // the pen and the eraser
+    if (!IsShown(ToolForm::AreaOfInterest))
+        settings->RoiDrawMode = false;   // the loops of the tool "QEV"
 }
 
 // Hides the panels "Key", "Controls" and "Info" while they would cover the quad view, the list of volumes or the image
-// of the frame grabber. In full screen, the last two hide at the edges of the screen by themselves.
+// of the frame grabber, and shows them otherwise. In full screen, the last two hide at the edges of the screen by
+// themselves.
 static void HidePanelsOverOtherViews()
 {
     const bool mustHide = IsSceneCovered() || IsInCaptureMode();
@@ -46,23 +47,27 @@ static void HidePanelsOverOtherViews()
         keys->hidden = mustHide;
     if (Settings::FullScreen)
         return;
-    for (const ToolForm panel : {ToolForm::Opacity, ToolForm::Info})
+    for (const ToolForm panel : {ToolForm::Opacity, ToolForm::Info})   // "Controls" and "Info"
         if (const auto form = FindForm(panel))
             form->hidden = mustHide;
 }
 
-// Runs in each frame, before drawing.
+// Stores the name of the structure under the pointer. GLDocument::DrawStructureName draws it.
+static void UpdateStructureName(String& drawnName)
+{
+    String name = ElementManager::GetSelectedText();
+    if (name == drawnName)
+        return;
+    drawnName = std::move(name);
+    RequestFrame();
+}
+
+// Runs in each frame, before drawing. The scene is only updated while a body area is open.
 void GLDocument::OnUpdate()
 {
-    // Both prepare the drawing of structures. The shaders are made as soon as the shader library exists, and the
-    // framebuffer must be as large as the window.
-    MakeElementShaders();
-    GetElementFBO();
-
-    if (String name = ElementManager::GetSelectedText(); name != currentStructureName) {
-        currentStructureName = std::move(name);
-        RequestFrame();
-    }
+    MakeElementShaders();   // does nothing until the shader library exists
+    GetElementFBO();        // makes the framebuffer for structures as large as the window
+    UpdateStructureName(currentStructureName);
     UpdateDrawSettings();
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
@@ -111,14 +116,16 @@ void GLDocument::OnMouseWheel(MouseEventArgs& event)
     ForwardToScene(event, &Control::OnMouseWheel);
 }
 
+// Called when the pointer moves over the document itself. If it isn't over a structure in the scene either, no
+// structure stays selected.
 void GLDocument::OnMouseMove(MouseEventArgs& event)
 {
     SetCursorShape(ArrowCursor);
-    const auto scene = GetBackgroundControl();
-    if (scene && bodyAreaActive && !event.handled)
-        scene->OnMouseMove(event);
-    const bool isOverNothing = !event.handled;
-    if (isOverNothing && bodyAreaActive)
+    if (!bodyAreaActive || event.handled)
+        return;
+    if (const auto scene = GetBackgroundControl())
+        scene->OnMouseMove(event);   // sets `handled` if the pointer is over a structure
+    if (!event.handled)
         ElementManager::ClearSelection(NotifySelection);
 }
 

@@ -24,12 +24,14 @@ namespace osmara {
 // agreement.
 void GLDocument::CreateStandardForms()
 {
-    MainWindow::MakeMainContextCurrent();
+    MainWindow::MakeMainContextCurrent();   // the forms and the frame grabber need OpenGL
     HeadControl::CreateStandardForms();
     StartCapture();
+    MakeCaptureForms();
     ShowEula();
 }
 
+// The function of the frame grabber's thread. Calls CaptureBase::Grab every 10 ms, until StopServices sets `isEnding`.
 static void GrabUntil(const std::atomic<bool>& isEnding)
 {
     constexpr std::chrono::milliseconds interval(10);
@@ -40,7 +42,7 @@ static void GrabUntil(const std::atomic<bool>& isEnding)
     }
 }
 
-// Starts the frame grabber, if there is one, with a thread that fetches its frames. Also creates the two forms for it.
+// Starts the frame grabber, if there is one, with a thread that fetches its frames.
 void GLDocument::StartCapture()
 {
     Log("Testing CaptureRGB");
@@ -51,7 +53,11 @@ void GLDocument::StartCapture()
     } else {
         Log("No Capture Devices found");
     }
+}
 
+// Makes the forms "Overlay Settings", which shows the grabber's current values, and the one for capture mode.
+void GLDocument::MakeCaptureForms()
+{
     const auto settings = MakeForm(CaptureFormInstance, "CaptureForm", 0, 0, 250, 100);
     settings->SetTop(GuiHeight() - settings->Bottom());   // in the lower left corner
     AddChild(settings);
@@ -61,7 +67,15 @@ void GLDocument::StartCapture()
     AddChild(captureMode);
 }
 
-// Shows the licence agreement in the middle of the window. Called again when the size of the window has changed.
+static String LoadAgreement()
+{
+    constexpr int agreementResource = 135;                                  // the number of a text resource
+    const String agreement = LoadTextResource(agreementResource).c_str();   // without the NUL at its end
+    return agreement.RemoveAll("\r");
+}
+
+// Shows the licence agreement in the middle of the window. Called again when the size of the window has changed, to
+// adapt the form and its lines. After the answer, CreateForms continues.
 void GLDocument::ShowEula()
 {
     const int width = 3 * GuiWidth() / 4, height = 3 * GuiHeight() / 4;
@@ -73,26 +87,26 @@ void GLDocument::ShowEula()
         page->SetBounds(top, left, width, height);
     else
         AddChild(page);
-
-    constexpr int agreementResource = 135;
-    const String agreement = LoadTextResource(agreementResource).c_str();   // without the NUL at its end
-    page->ShowText(agreement.RemoveAll("\r"), BindWeak(this, &GLDocument::CreateForms));
+    page->ShowText(LoadAgreement(), BindWeak(this, &GLDocument::CreateForms));
 }
 
-// Hides everything except the image of the frame grabber and the button that ends this mode.
+// Hides all forms except the one with the button that ends capture mode.
+static void HideAllButVideo(GLDocument& document)
+{
+    document.PushVisibility();   // remembers which forms are visible, for ResumeNormalMode
+    Control::HideAllChildren(document);
+    constexpr bool raise = true;
+    if (const auto form = CaptureModeFormInstance.Get())
+        form->Show(raise);
+    if (document.GetBackgroundControl())
+        DrawSettings()->Show3DView = false;   // stays off after capture mode, until the user turns it on
+}
+
+// Hides everything except the image of the frame grabber and the button that ends this mode. Any thread.
 void GLDocument::EnterCaptureMode()
 {
     Log("Entering Capture Mode");
-    RunOnGuiThread("GLDocument::EnterCaptureMode", [self = shared_from_this()] {
-        const auto document = std::static_pointer_cast<GLDocument>(self);
-        document->PushVisibility();   // ResumeNormalMode restores which forms were visible
-        HideAllChildren(*document);
-        constexpr bool raise = true;
-        if (const auto form = CaptureModeFormInstance.Get())
-            form->Show(raise);
-        if (document->GetBackgroundControl())
-            DrawSettings()->Show3DView = false;
-    });
+    RunOnGuiThread("GLDocument::EnterCaptureMode", [self = SharedFromThisAs<GLDocument>()] { HideAllButVideo(*self); });
 }
 
 // Shows the forms again that EnterCaptureMode has hidden.

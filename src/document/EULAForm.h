@@ -21,6 +21,7 @@ public:
     void ShowText(const String& text, std::function<void(int answer)> newOnResult);
 
 private:
+    void ReplaceLines(const String& text);
     void Answer(const String& taskName, int answer);
 
     const std::shared_ptr<VerticalControlGroup> labelGroup;

@@ -14,19 +14,20 @@ static String ExpandVariables(const String& text)
 {
     String result;
     size_t copied = 0;   // the text before this position is already in the result
-    for (size_t start = text.find('%'); start != String::npos; start = text.find('%', copied)) {
-        const size_t end = text.find('%', start + 1);
+    for (;;) {
+        const size_t start = text.find('%', copied);
+        const size_t end = start == String::npos ? String::npos : text.find('%', start + 1);
         if (end == String::npos)
             break;
+
         const String name = text.substr(start + 1, end - start - 1);
-        const char* const value = std::getenv(name.c_str());
-        result.append(text, copied, start - copied);
-        if (value) {
+        if (const char* const value = std::getenv(name.c_str())) {
+            result.append(text, copied, start - copied);
             result.append(FromNativePath(value));
             copied = end + 1;
         } else {
-            result.append(text, start, end - start);   // the second "%" may begin the next variable
-            copied = end;
+            result.append(text, copied, end - copied);
+            copied = end;   // the second "%" may begin the next variable
         }
     }
     result.append(text, copied);

@@ -31,21 +31,27 @@ Picture ReadWindow(int width, int height, unsigned readBuffer)
     return picture;
 }
 
-// Writes a TIFF file, and returns its full path. Without a name, the file is named after the time and the number of the
-// screenshot. If the file can't be written, returns an empty text, and the number is used again.
+// Returns the path for a screenshot that is named after the time and its number. No file has this path yet: another
+// running viewer may have used the same number in this folder, and its screenshot must be kept.
+static String FindFreeScreenshotPath(const String& folder, int number)
+{
+    const String pathWithoutExtension = folder + "\\Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number;
+    String path = pathWithoutExtension + ".tiff";
+    for (int copy = 2; FileExists(path); ++copy)
+        path = pathWithoutExtension + " (" + copy + ").tiff";
+    return path;
+}
+
+// Writes a TIFF file, and returns its full path. A file with the given name is replaced. If the file can't be written,
+// returns an empty text, and the next screenshot gets the same number.
 String SaveScreenshot(const Picture& picture, const String& folder, const String& fileName)
 {
     const int number = ScreenshotCount + 1;
-    const bool hasGivenName = !fileName.empty();
-    const String name = hasGivenName ? fileName : "Screen " + DateTime::Now().Format("%Y%m%d %H%M%S") + " " + number;
-    const String pathWithoutExtension = (folder.empty() ? BaseDirectory : folder) + "\\" + name;
-    String path = pathWithoutExtension + ".tiff";
-    // Another running viewer may have used the same number in this folder. Its screenshot must be kept.
-    for (int copy = 2; !hasGivenName && FileExists(path); ++copy)
-        path = pathWithoutExtension + " (" + copy + ").tiff";
-
+    const String usedFolder = folder.empty() ? BaseDirectory : folder;
+    const String path =
+        fileName.empty() ? FindFreeScreenshotPath(usedFolder, number) : usedFolder + "\\" + fileName + ".tiff";
     MakeDirectories(path);
-    constexpr int channels = 3;
+    constexpr int channels = 3;   // red, green, blue
     if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, channels)) {
         Log("The screenshot could not be written: " + path);
         return {};

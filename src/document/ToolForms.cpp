@@ -11,19 +11,24 @@
 
 namespace osmara {
 
-// Creates all tools of the feature table, most of them hidden, and then shows the toolbar and the home screen.
+// Creates all tools of the feature table, most of them hidden, in the order of the enum `ToolForm`: some are placed
+// beside earlier ones.
 static void MakeToolForms(GLDocument& document)
 {
     for (auto& [tool, row] : Features.forms) {
         const std::shared_ptr<Control> form = row.make ? row.make() : nullptr;
         if (!form)
             continue;
-        row.form.Set(form);
+        row.form.Set(form);   // from now on, FindForm returns it
         document.AddChild(form);
         if (row.attached)
             row.attached();
     }
+}
 
+// Shows the toolbar, and the form in which the user selects a body area.
+static void ShowHomeScreen()
+{
     constexpr bool raise = true;
     if (const auto toolbar = FindForm(ToolForm::Search))
         toolbar->Show(raise);
@@ -34,7 +39,7 @@ static void MakeToolForms(GLDocument& document)
 }
 
 // Called on the main thread with the user's answer to the licence agreement. If it is accepted, creates the scene and
-// all tools.
+// all tools. Only the first call creates them.
 void GLDocument::CreateForms(int answer)
 {
     if (answer == DeclineAnswer) {
@@ -48,10 +53,11 @@ void GLDocument::CreateForms(int answer)
         if (Features.makeScene)
             SetBackgroundControl(Features.makeScene());
         MakeToolForms(*this);
+        ShowHomeScreen();
     }
-    for (const auto& [listener, connectToScene] : Features.sceneListeners)
+    for (const auto& [listener, connectToScene] : Features.sceneListeners)   // tools that are notified of clicks there
         connectToScene();
-    UseGeometryShaders = GLEW_VERSION_3_2;
+    UseGeometryShaders = GLEW_VERSION_3_2;   // the first version of OpenGL that has them
     OnFormsCreated();
 }
 
