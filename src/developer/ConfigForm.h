@@ -19,6 +19,8 @@ public:
     void OnUpdate() override;
 
 private:
+    void ConnectSliders();
+    std::shared_ptr<Control> MakeLayout();
     void OnSave();
 
     const std::shared_ptr<TextBox> widthBox, heightBox, scaleBox;

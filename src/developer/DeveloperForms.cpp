@@ -22,6 +22,7 @@ static void Register(const char* name, Instance<T>& instance)
     });
 }
 
+// HeadControl::CreateStandardForms looks for these names, so call this before it.
 void RegisterDeveloperForms()
 {
     Register("ConfigForm", ConfigFormInstance);

@@ -42,6 +42,7 @@ void FBOPreview::Draw()
 
 // --- The form
 
+// Makes the controls. Connect then places them, and gives the preview all the remaining space.
 FBOPreviewForm::FBOPreviewForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       targetList(MakeControl<DropDownBox>("FBO_DropDown", 0, 0, 250)),
@@ -68,6 +69,12 @@ void FBOPreviewForm::Connect()
         RunOnGuiThread("FBOPreviewForm::SelectLayer", [control = preview, layer] { control->layer = layer; });
     });
 
+    SetContent(MakeLayout());
+}
+
+// A row with the lists and the toggles, and below it the preview.
+std::shared_ptr<Control> FBOPreviewForm::MakeLayout()
+{
     const auto row = MakeControl<HorizontalLayout>();
     for (const std::shared_ptr<Control>& control :
          {ControlPtr(targetList), ControlPtr(layerList), ControlPtr(depthToggle)}) {
@@ -80,7 +87,7 @@ void FBOPreviewForm::Connect()
     layout->AddContent(row);
     layout->AddContent(DefaultSpacer());
     layout->AddContent(MakeControl<StretchFullLayout>(preview));
-    SetContent(layout);
+    return layout;
 }
 
 void FBOPreviewForm::OnUpdate()
@@ -100,8 +107,8 @@ void FBOPreviewForm::RefreshList()
     targetList->SelectFirst(notify);
 }
 
-// Shows the first layer of the framebuffer, and lists its layers. Also refreshes the list of framebuffers, to include
-// new ones. It then shows its first item again.
+// Shows the first layer of the framebuffer with this name, and lists its layers. RefreshList also adds new framebuffers
+// to the other list, and empties the list of layers. The other list then shows its first item, not `targetName`.
 void FBOPreviewForm::SelectTarget(const String& targetName)
 {
     RefreshList();

@@ -31,6 +31,7 @@ public:
     void OnUpdate() override;
 
 private:
+    std::shared_ptr<Control> MakeLayout();
     void RefreshList();
     void SelectTarget(const String& targetName);
 

@@ -29,19 +29,26 @@ void MatrixForm::Connect()
     for (const auto& box : boxes)
         Listen(box->changed, [this](auto, auto) { ApplyBoxes(); });
 
+    SetContent(MakeLayout());
+}
+
+// Places the boxes as the matrix is usually written: row below row.
+std::shared_ptr<Control> MatrixForm::MakeLayout()
+{
     const auto layout = MakeControl<VerticalLayout>();
     layout->AddContent(identityButton);
     layout->AddContent(DefaultSpacer());
     for (int row = 0; row < 4; ++row) {
         const auto boxesOfRow = MakeControl<HorizontalLayout>();
         for (int column = 0; column < 4; ++column) {
-            boxesOfRow->AddContent(boxes[4 * column + row]);
+            const int index = 4 * column + row;   // the boxes are stored column after column
+            boxesOfRow->AddContent(boxes[index]);
             boxesOfRow->AddContent(DefaultSpacer());
         }
         layout->AddContent(boxesOfRow);
         layout->AddContent(DefaultSpacer());
     }
-    SetContent(layout);
+    return layout;
 }
 
 // From now on, the form shows and changes these numbers; none if the pointer is null.
@@ -88,11 +95,13 @@ void MatrixForm::LoadIdentity()
     RefreshBoxes();
 }
 
-// Shows the current numbers. Some callers already hold the lock, which is re-entrant.
+// Shows the numbers of the bound matrix: the floats, if there are floats and doubles. Any thread; a caller may already
+// hold the lock, which is re-entrant.
 void MatrixForm::RefreshBoxes()
 {
     MutexLock guard(lock);
-    if (!doubles && !floats)
+    const bool isBound = doubles || floats;
+    if (!isBound)
         return;
     for (int i = 0; i < 16; ++i)
         boxes[i]->SetText(String(floats ? floats[i] : doubles[i]));

@@ -21,6 +21,7 @@ public:
     void Bind(float* sixteenNumbers);
 
 private:
+    std::shared_ptr<Control> MakeLayout();
     template <class Function>
     void WriteNumbers(Function numberAt);
     void ApplyBoxes();

@@ -16,42 +16,52 @@
 
 namespace osmara {
 
+constexpr int shaderListWidth = 272, scrollBarWidth = 20;
+
+// Makes the controls. Each stage has a toggle, and the member of ShaderSource that the editor shows while it is on.
 ShaderEditorForm::ShaderEditorForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       stages{{MakeControl<ToggleButton>("FragmentToggle", 0, 0, "Frag"), &ShaderSource::fragment},
              {MakeControl<ToggleButton>("VertexToggle", 0, 0, "Vert"), &ShaderSource::vertex},
              {MakeControl<ToggleButton>("GeometryToggle", 0, 0, "Geom"), &ShaderSource::geometry}},
-      shaderList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, 272)), editor(MakeSourceEditor(width - 20)),
-      applyButton(MakeControl<Button>("ApplyButton", 0, 0, "Apply"))
+      shaderList(MakeControl<DropDownBox>("ShaderDropdown", 0, 0, shaderListWidth)),
+      editor(MakeSourceEditor(width - scrollBarWidth)), applyButton(MakeControl<Button>("ApplyButton", 0, 0, "Apply"))
 {
 }
 
-// Connects the buttons, and places them in a row above the editor.
+// Places the controls: a row with the toggles, the list and the button, and below it the editor.
 void ShaderEditorForm::Connect()
 {
     Form::Connect();
     SetText("Shaders");
     constexpr bool notify = false;
     stages[0].toggle->Check(notify);   // one stage is always selected
+    ConnectSignals();
 
     const auto row = MakeControl<HorizontalLayout>();
     for (const Stage& stage : stages) {
-        Listen(stage.toggle->changed, [this, &stage](auto, bool) { ShowStage(stage); });
         row->AddContent(MakeControl<FixedSizeLayout>(stage.toggle));
         row->AddContent(DefaultSpacer());
     }
+    row->AddContent(MakeControl<FixedSizeLayout>(shaderList));
+    row->AddContent(DefaultSpacer());
+    row->AddContent(applyButton);
+    SetContent(PlaceEditorBelow(row, editor, width, height));
+}
+
+// The signals arrive on the mouse input thread, but only the main thread may use the shaders.
+void ShaderEditorForm::ConnectSignals()
+{
+    for (const Stage& stage : stages)
+        Listen(stage.toggle->changed, [this, &stage](auto, bool) { ShowStage(stage); });
     Listen(shaderList->changed, [this](auto, auto) {
         const auto self = SharedFromThisAs<ShaderEditorForm>();
         RunOnGuiThread("ShaderEditorForm::OnShaderSelected", [self] { self->OnShaderSelected(); });
     });
     Listen(applyButton->clicked, [this](auto) {
         const auto self = SharedFromThisAs<ShaderEditorForm>();
-        PostAfterFrame([self] { self->Apply(); });   // Apply draws whole frames
+        PostAfterFrame([self] { self->Apply(); });   // not in the middle of a frame, because Apply draws whole frames
     });
-    row->AddContent(MakeControl<FixedSizeLayout>(shaderList));
-    row->AddContent(DefaultSpacer());
-    row->AddContent(applyButton);
-    SetContent(PlaceEditorBelow(row, editor, width, height));
 }
 
 // Fills the list again after the shader library has changed. The value of an item is its shader's index in the library.
@@ -67,11 +77,13 @@ void ShaderEditorForm::OnUpdate()
         shaderList->AddItem({definitions[i]->name, String(i), noTooltip});
 }
 
+// Shows the shader that the user has selected. OnUpdate has given its item the shader's index in the library as value.
 void ShaderEditorForm::OnShaderSelected()
 {
     const String value = shaderList->GetSelectedValue();   // empty if nothing is selected
     const auto& definitions = GlobalShaderManager->Definitions();
-    const int index = value.IsInteger() ? value.ToInt() : -1;
+    constexpr int none = -1;
+    const int index = value.IsInteger() ? value.ToInt() : none;
     const bool exists = index >= 0 && index < static_cast<int>(definitions.size());
     selected = exists ? definitions[index] : nullptr;
     ShowText();
@@ -88,11 +100,13 @@ const ShaderEditorForm::Stage& ShaderEditorForm::ShownStage() const
     return stages[0];   // for a moment, no toggle is on: the user has clicked on the one that was
 }
 
-// Selects the fragment, vertex or geometry shader. Changes in the editor are lost if they were not applied.
-void ShaderEditorForm::ShowStage(const Stage& shown)
+// Called on the mouse input thread when the user clicks on the toggle of a stage: fragment, vertex or geometry shader.
+// The editor then shows its text. Changes in the editor are lost if they were not applied.
+void ShaderEditorForm::ShowStage(const Stage& clicked)
 {
+    // The click has already changed the toggle's state: a second click on the same one has switched it off.
     for (const Stage& stage : stages)
-        stage.toggle->SetState(&stage == &shown);   // a second click doesn't switch the toggle off
+        stage.toggle->SetState(&stage == &clicked);
     const auto self = SharedFromThisAs<ShaderEditorForm>();
     RunOnGuiThread("ShaderEditorForm::ShowText", [self] { self->ShowText(); });
 }
@@ -106,32 +120,36 @@ void ShaderEditorForm::ShowText()
 // --- Apply
 
 // Compiles the shaders with the text in the editor, and copies it to the clipboard. Compiling takes long and keeps the
-// main loop from drawing, so a whole frame is drawn before it and after it.
+// main loop from drawing, so a whole frame is drawn before it and after it. Main thread, between two frames.
 void ShaderEditorForm::Apply()
 {
+    const auto drawFrame = [document = Document.Get()] {
+        constexpr bool update = true, render = true;
+        if (document)
+            document->DrawFrame(update, render);
+    };
     const auto settings = DrawSettings();
     const bool show2D = settings->Show2DView, show3D = settings->Show3DView;
-    const auto document = Document.Get();
-    constexpr bool update = true, render = true;
-    if (document)
-        document->DrawFrame(update, render);
+    drawFrame();
     if (selected)
         Rebuild();
     SetClipboardText(editor->GetText());
-    if (document)
-        document->DrawFrame(update, render);
+    drawFrame();
     // The two frames must not change which views are shown.
     settings->Show2DView = show2D;
     settings->Show3DView = show3D;
 }
 
-// Compiles the whole library, because other shaders may include the selected one. A header can't be compiled by itself.
+// Stores the editor's text in the selected shader, and compiles the whole library, because other shaders may include
+// this one. Shows the compiler's errors.
 void ShaderEditorForm::Rebuild()
 {
-    selected->source.*ShownStage().text = editor->GetText();
+    String& sourceOfStage = selected->source.*ShownStage().text;   // of the fragment, vertex or geometry shader
+    sourceOfStage = editor->GetText();
     GlobalShaderManager->CompileAll();
+
+    const bool isHeader = selected->type != ShaderManager::ShaderInfo::Full;   // can't be compiled by itself
     const auto& shader = selected->shader;
-    const bool isHeader = selected->type != ShaderManager::ShaderInfo::Full;
     if (!isHeader && shader && !shader->IsLinked())
         ShowMessageBox("Shader Init Error", selected->name + "\n\n" + shader->InfoLog());
 }

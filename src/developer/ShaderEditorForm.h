@@ -25,8 +25,9 @@ private:
         std::shared_ptr<ToggleButton> toggle;
         String ShaderSource::*text;
     };
+    void ConnectSignals();
     const Stage& ShownStage() const;
-    void ShowStage(const Stage& stage);
+    void ShowStage(const Stage& clicked);
     void OnShaderSelected();
     void ShowText();
     void Apply();

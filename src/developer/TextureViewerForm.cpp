@@ -18,12 +18,26 @@ static std::shared_ptr<ToggleButton> MakeToggle(const char* name, const char* te
     return MakeControl<ToggleButton>(name, 0, 0, text);
 }
 
+static std::shared_ptr<TextureViewerControl> MakeEnlargedPicture()
+{
+    constexpr int size = 400;   // GUI pixels; then as large as the form allows
+    constexpr bool keepsSize = true;
+    return MakeControl<TextureViewerControl>("PictureTexture", 0, 0, size, size, keepsSize);
+}
+
+// Makes the box for the OpenGL name of a texture, which is a number.
+static std::shared_ptr<TextBox> MakeTextureNameBox()
+{
+    constexpr int width = 100;
+    constexpr bool multiLine = false, wordWrap = false;
+    return MakeControl<TextBox>("TextTextureID", 0, 0, width, multiLine, wordWrap, TextEdit::KeepCase);
+}
+
+// Makes the controls. Connect then places them. ReadToggles relies on the order of the toggles for the channels.
 TextureViewerForm::TextureViewerForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top, left, width, height, WithCloseBox),
-      picture(MakeControl<TextureViewerControl>("PictureTexture", 0, 0, 400, 400, true)),
+    : Form(std::move(name), top, left, width, height, WithCloseBox), picture(MakeEnlargedPicture()),
       list(MakeControl<VerticalControlGroup>("TextureList", 0, 0, 0, 0, ControlGroup::Direct)),
-      scroller(MakeControl<ScrollingControl>("TextureScroller", 0, 0, 0, height)),
-      nameBox(MakeControl<TextBox>("TextTextureID", 0, 0, 100, false, false, TextEdit::KeepCase)),
+      scroller(MakeControl<ScrollingControl>("TextureScroller", 0, 0, 0, height)), nameBox(MakeTextureNameBox()),
       blendToggle(MakeToggle("ToggleBlending", "Blend")), flipToggle(MakeToggle("ToggleFlipVertical", "Flip Y")),
       texelToggle(MakeToggle("ToggleRectangle", "Rectangle")), channelToggles{MakeToggle("ToggleAll", "All"),
                                                                               MakeToggle("ToggleRed", "Red"),
@@ -41,19 +55,27 @@ void TextureViewerForm::Connect()
     scroller->SetContent(list);
     constexpr bool notify = false;
     blendToggle->Check(notify);
+    ConnectChannelToggles();
+    Listen(nameBox->changed, [this](auto, auto) {
+        const auto self = SharedFromThisAs<TextureViewerForm>();
+        // Only the main thread may ask OpenGL about the texture.
+        PostToGuiThread("TextureViewerForm::OnIDChanged", [self] { self->OnNameTyped(); });
+    });
+    Listen(picture->chosen, [this](unsigned texture) { nameBox->SetText(String(texture)); });
+    SetContent(MakeLayout());
+}
+
+// Exactly one of these toggles is on, at first "All".
+void TextureViewerForm::ConnectChannelToggles()
+{
+    constexpr bool notify = false;
     const auto& allChannels = channelToggles[0];
     allChannels->Check(notify);
     for (const auto& toggle : channelToggles)
         Listen(toggle->changed, [this](const std::shared_ptr<CheckBox>& clicked, bool) {
             for (const auto& other : channelToggles)
-                other->SetState(other == clicked);   // exactly one toggle is on
+                other->SetState(other == clicked);
         });
-    Listen(nameBox->changed, [this](auto, auto) {
-        const auto self = SharedFromThisAs<TextureViewerForm>();
-        PostToGuiThread("TextureViewerForm::OnIDChanged", [self] { self->OnNameTyped(); });
-    });
-    Listen(picture->chosen, [this](unsigned texture) { nameBox->SetText(String(texture)); });
-    SetContent(MakeLayout());
 }
 
 // A row of toggles, and below it the list of textures beside the enlarged one.
@@ -117,28 +139,33 @@ static String HexText(unsigned value)
     return String::Format("0x%08x", value);
 }
 
-// Adds a texture to the list, and shows it enlarged, too. `texture` is its OpenGL name.
+// Adds a texture to the list, with a caption above it, and shows it enlarged, too. `texture` is its OpenGL name.
 void TextureViewerForm::AddTexture(unsigned texture)
 {
+    const auto thumbnail = MakeThumbnail(texture);
+    thumbnails.push_back(thumbnail);
     const TextureInfo info = InspectTexture(texture);
     const String caption = String(texture) + " = " + SizeText(info) + "@" +
                            InternalFormatChannelCount(info.internalFormat) + ", " + HexText(info.internalFormat);
-    constexpr int thumbnailSize = 256;
-    constexpr bool keepsSize = false;
-    const auto thumbnail =
-        MakeControl<TextureViewerControl>("Texture_" + String(texture), 0, 0, thumbnailSize, thumbnailSize, keepsSize);
+    list->AddAsChild(MakeControl<Label>("Label_" + String(texture), 0, 0, 0, caption, Label::Left));
+    list->AddAsChild(thumbnail);
+    list->AddAsChild(MakeControl<Spacer<8, 8>>("Spacing"));
+    picture->texture = texture;
+}
+
+// Makes a small picture of the texture. A click on it shows the texture enlarged.
+std::shared_ptr<TextureViewerControl> TextureViewerForm::MakeThumbnail(unsigned texture)
+{
+    constexpr int size = 256;           // GUI pixels
+    constexpr bool keepsSize = false;   // it takes the proportions of the texture
+    const auto thumbnail = MakeControl<TextureViewerControl>("Texture_" + String(texture), 0, 0, size, size, keepsSize);
     thumbnail->texture = texture;
     thumbnail->Inspect();
     Listen(thumbnail->chosen, [this](unsigned chosen) {
         nameBox->SetText(String(chosen));
         picture->texture = chosen;
     });
-
-    thumbnails.push_back(thumbnail);
-    list->AddAsChild(MakeControl<Label>("Label_" + String(texture), 0, 0, 0, caption, Label::Left));
-    list->AddAsChild(thumbnail);
-    list->AddAsChild(MakeControl<Spacer<8, 8>>("Spacing"));
-    picture->texture = texture;
+    return thumbnail;
 }
 
 // The user has typed the OpenGL name of a texture. The last one stays visible until the name is valid.
@@ -149,36 +176,38 @@ void TextureViewerForm::OnNameTyped()
         picture->texture = texture;
 }
 
-// The title describes the texture whose OpenGL name is in the text box. Without a name, it stays as it is.
+// Returns a title for the form, which describes the texture with this OpenGL name.
+static String DescribeTexture(unsigned texture, const String& typedName)
+{
+    switch (GetTextureState(texture)) {
+    case TextureState::Missing:
+        return "Not a Texture";
+    case TextureState::NotResident:
+        return "Texture Not Resident";
+    case TextureState::Usable:
+        break;
+    }
+    const TextureInfo info = InspectTexture(texture);
+    return typedName + " = " + SizeText(info) + " w/ " + InternalFormatChannelCount(info.internalFormat) +
+           " channels, format: " + HexText(info.internalFormat);
+}
+
+// Runs in each frame. As long as no name of a texture is typed, the title stays as it is.
 void TextureViewerForm::UpdateTitle()
 {
     const String typed = nameBox->GetText();
     const unsigned texture = typed.ToUInt();
     const bool isName = texture != 0;
-    if (!isName)
-        return;
-    switch (GetTextureState(texture)) {
-    case TextureState::Missing:
-        SetText("Not a Texture");
-        break;
-    case TextureState::NotResident:
-        SetText("Texture Not Resident");
-        break;
-    case TextureState::Usable: {
-        const TextureInfo info = InspectTexture(texture);
-        SetText(typed + " = " + SizeText(info) + " w/ " + InternalFormatChannelCount(info.internalFormat) +
-                " channels, format: " + HexText(info.internalFormat));
-        break;
-    }
-    }
+    if (isName)
+        SetText(DescribeTexture(texture, typed));
 }
 
-// Shows the enlarged texture as the toggles say.
+// Runs in each frame. Draws the enlarged texture as the toggles say.
 void TextureViewerForm::ReadToggles()
 {
     TextureViewerControl::Options options;   // all channels, unless the toggle of a single one is on
     for (int channel = 0; channel < 4; ++channel) {
-        const auto& toggle = channelToggles[channel + 1];   // the first one is "All"
+        const auto& toggle = channelToggles[channel + 1];   // after "All" come red, green, blue and alpha
         if (toggle->GetState())
             options.channel = channel;
     }

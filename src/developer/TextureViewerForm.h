@@ -24,9 +24,11 @@ public:
     const std::shared_ptr<TextureViewerControl> picture;
 
 private:
+    void ConnectChannelToggles();
     std::shared_ptr<Control> MakeLayout();
     bool FindNewTextures();
     void AddTexture(unsigned texture);
+    std::shared_ptr<TextureViewerControl> MakeThumbnail(unsigned texture);
     void OnNameTyped();
     void UpdateTitle();
     void ReadToggles();
