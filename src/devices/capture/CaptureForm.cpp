@@ -27,7 +27,7 @@ static std::shared_ptr<TextBox> MakeNumberBox(const char* name, int (*allowedCha
     return box;
 }
 
-// The boxes show the grabber's current values. They stay empty if there is none.
+// Makes the boxes. Connect then places them.
 CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       inputWidth(MakeNumberBox("TextWidth", IsDigitChar)), inputHeight(MakeNumberBox("TextHeight", IsDigitChar)),
@@ -35,18 +35,26 @@ CaptureForm::CaptureForm(String name, int top, int left, int width, int height)
       outputTop(MakeNumberBox("OutputTop", IsSignedDigitChar)), outputWidth(MakeNumberBox("OutputWidth", IsDigitChar)),
       outputHeight(MakeNumberBox("OutputHeight", IsDigitChar))
 {
+    ShowCurrentValues();
+}
+
+// Without a grabber, the boxes stay empty.
+void CaptureForm::ShowCurrentValues()
+{
     const auto grabber = GetGrabber();
     if (!grabber)
         return;
+    const glm::uvec2 input = grabber->GetCaptureSize();
+    inputWidth->SetText(String::Format("%u", input.x));
+    inputHeight->SetText(String::Format("%u", input.y));
     const VideoRectangle output = grabber->overlay.Get();
-    inputWidth->SetText(String::Format("%u", grabber->GetCaptureSize().x));
-    inputHeight->SetText(String::Format("%u", grabber->GetCaptureSize().y));
     outputLeft->SetText(String(output.left));
     outputTop->SetText(String(output.top));
     outputWidth->SetText(String(int(output.width)));
     outputHeight->SetText(String(int(output.height)));
 }
 
+// "Input" is the size of the source, and "Output" where the video is drawn in the window.
 void CaptureForm::Connect()
 {
     Form::Connect();
@@ -58,27 +66,28 @@ void CaptureForm::Connect()
         constexpr int captionWidth = 150;
         return Captioned(labelName, caption, captionWidth, FixedSize(control));
     };
-    const auto unusedInputList = MakeControl<DropDownBox>("Input", 0, 0, 100);   // always empty
+    // Always empty, because the grabber selects its input by itself.
+    const auto inputList = MakeControl<DropDownBox>("Input", 0, 0, 100);
     SetContent(
-        Column({row("LabelInput", "Input: ", unusedInputList), row("LabelWidth", "Input Width: ", inputWidth),
+        Column({row("LabelInput", "Input: ", inputList), row("LabelWidth", "Input Width: ", inputWidth),
                 row("LabelHeight", "Input Height: ", inputHeight), MakeButtons(),
                 row("LabelOutputLeft", "Output Left: ", outputLeft), row("LabelOutputTop", "Output Top: ", outputTop),
                 row("LabelOutputWidth", "Output Width: ", outputWidth),
                 row("LabelOutputHeight", "Output Height: ", outputHeight), NullSpacer()}));
 }
 
-// All of these buttons do the same: they restart the capture. "Resume" is always disabled.
+// Whatever these buttons are called, each of them restarts the capture. "Resume" is always disabled.
 std::shared_ptr<Control> CaptureForm::MakeButtons()
 {
-    const auto makeButton = [this](const char* buttonName, const char* caption) {
+    const auto makeRestartButton = [this](const char* buttonName, const char* caption) {
         const auto button = MakeControl<Button>(buttonName, 0, 0, caption);
-        Listen(button->clicked, [this](auto) { OnButton(); });
+        Listen(button->clicked, [this](auto) { RestartCapture(); });
         return button;
     };
-    const auto resume = makeButton("ButtonResume", "Resume");
+    const auto resume = makeRestartButton("ButtonResume", "Resume");
     resume->Disable();
-    return Row({makeButton("ButtonReset", "Reset"), makeButton("ButtonPause", "Pause"), resume,
-                makeButton("ButtonSceenshot", "Shot")});
+    return Row({makeRestartButton("ButtonReset", "Reset"), makeRestartButton("ButtonPause", "Pause"), resume,
+                makeRestartButton("ButtonSceenshot", "Shot")});
 }
 
 // The text may have more digits than an int, and pasted text may even have letters. Then the result is the nearest
@@ -96,23 +105,25 @@ void CaptureForm::Apply()
     const auto grabber = GetGrabber();
     if (!grabber)
         return;
-    // First the width, while the height stays as it is, and then the height.
+    // Width and height are set one after the other, each together with the current value of the other one.
     grabber->SetCaptureSize(ReadNumber(*inputWidth), grabber->GetCaptureSize().y);
     grabber->SetCaptureSize(grabber->GetCaptureSize().x, ReadNumber(*inputHeight));
-    grabber->overlay.Set({.left = ReadNumber(*outputLeft, INT_MIN),
-                          .top = ReadNumber(*outputTop, INT_MIN),
+    constexpr int anyPosition = INT_MIN;   // the video may begin outside the window, at a negative position
+    grabber->overlay.Set({.left = ReadNumber(*outputLeft, anyPosition),
+                          .top = ReadNumber(*outputTop, anyPosition),
                           .width = unsigned(ReadNumber(*outputWidth)),
                           .height = unsigned(ReadNumber(*outputHeight))});
     grabber->SaveSettings();
 }
 
-void CaptureForm::OnButton()
+// Restart may select another input, so the numbers in the boxes are then applied to that one.
+void CaptureForm::RestartCapture()
 {
     const auto grabber = GetGrabber();
     if (!grabber)
         return;
     grabber->Restart();
-    grabber->RefreshCaptureInfo();
+    grabber->RefreshCaptureInfo();   // reads the possible sizes, to which Apply limits the numbers
     Apply();
 }
 

@@ -18,9 +18,10 @@ public:
     const std::shared_ptr<TextBox> inputWidth, inputHeight, outputLeft, outputTop, outputWidth, outputHeight;
 
 private:
+    void ShowCurrentValues();
     std::shared_ptr<Control> MakeButtons();
     void Apply();
-    void OnButton();
+    void RestartCapture();
 };
 
 inline Instance<CaptureForm> CaptureFormInstance;

@@ -6,7 +6,8 @@ namespace osmara {
 
 CaptureLibrary::CaptureLibrary() : module(NativePath(BaseDirectory + "\\librgbx.so")) {}
 
-// Returns null if the library or any of its functions is missing, even one that the program doesn't call.
+// Loads the library of a frame grabber, and finds its functions by their names. Returns null if the library or any of
+// the functions is missing, even one that the program doesn't call.
 std::unique_ptr<CaptureLibrary> CaptureLibrary::Load()
 {
     std::unique_ptr<CaptureLibrary> library(new CaptureLibrary);

@@ -7,7 +7,7 @@ namespace osmara {
 
 namespace {
 
-constexpr uint32_t PixelFormat = 5;
+constexpr uint32_t PixelFormat = 5;                 // the library's number for the format in CaptureInterface.h
 constexpr uint32_t OtherPixelFormat = 0xffffffff;   // StartCapture's error code if the input keeps another format
 
 // The object that handles the library's callbacks. CaptureDevice can't be used for this: callbacks begin before it is
@@ -28,7 +28,8 @@ std::shared_ptr<CaptureBase> StartCaptureDevice()
 
 CaptureRGB::CaptureRGB() = default;
 
-// Callbacks may still come during the first calls. They use this object and the library, so these stay until the end.
+// The library's callbacks may come until RGBFree returns. They find this object in `Receiver`, and use `library`, so
+// both are only reset afterwards.
 CaptureRGB::~CaptureRGB()
 {
     if (!library)
@@ -40,11 +41,9 @@ CaptureRGB::~CaptureRGB()
     library.reset();
 }
 
-// Loads the library, and starts the capture. Returns false if one of them fails; the reason is then in the log.
-bool CaptureRGB::Initialize()
+// Returns false if there is no frame grabber. The destructor releases what was loaded.
+bool CaptureRGB::LoadLibrary()
 {
-    MutexLock guard(controlLock);
-    kind = RGB;
     library = CaptureLibrary::Load();
     if (!library) {
         Log("Unable to dynamically load RGB DLL");
@@ -55,23 +54,38 @@ bool CaptureRGB::Initialize()
         Log("Unable to load RGB DLL");
         return false;
     }
+    return true;
+}
 
-    uint32_t width = 0, height = 0;
-    const uint32_t index = SelectInput(width, height);
-    bitmap.header = {.size = sizeof(RGBFrameHeader),
-                     .width = int32_t(width),
-                     .height = int32_t(-height),   // negative, as in a BMP file whose top row comes first
-                     .planes = 1,
-                     .bitsPerPixel = 24,
-                     .compression = 0,
-                     .imageSize = width * height * 3,
-                     .pixelsPerMetreX = 3000,
-                     .pixelsPerMetreY = 3000,
-                     .coloursUsed = 0,
-                     .coloursImportant = 0};
+// Returns the description of a frame that the library gets with each empty buffer, in the form of a BMP file's header.
+static RGBFrameHeader DescribeFrame(uint32_t width, uint32_t height)
+{
+    constexpr int32_t pixelsPerMetre = 3000;   // only matters for a picture that is printed
+    return {.size = sizeof(RGBFrameHeader),
+            .width = int32_t(width),
+            .height = int32_t(-height),   // negative, as in a BMP file whose top row comes first
+            .planes = 1,
+            .bitsPerPixel = 24,
+            .compression = 0,
+            .imageSize = width * height * 3,
+            .pixelsPerMetreX = pixelsPerMetre,
+            .pixelsPerMetreY = pixelsPerMetre,
+            .coloursUsed = 0,
+            .coloursImportant = 0};
+}
 
+// Loads the library, and starts the capture. Returns false if one of them fails; the reason is then in the log, and the
+// object can only be destroyed.
+bool CaptureRGB::Initialize()
+{
+    MutexLock guard(controlLock);
+    kind = RGB;
+    if (!LoadLibrary())
+        return false;
+    const InputChoice choice = SelectInput();
+    bitmap.header = DescribeFrame(choice.width, choice.height);
     Receiver = this;   // before the start, because frames may arrive at once
-    if (StartCapture(index) != 0) {
+    if (StartCapture(choice.index) != 0) {
         Log("Start Capture failed, after proper initialization");
         return false;
     }
@@ -79,57 +93,67 @@ bool CaptureRGB::Initialize()
     return true;
 }
 
-// Returns the index of the last input with a signal, or 0 if there is none. `width` and `height` become the size of the
-// last input of all.
-uint32_t CaptureRGB::SelectInput(uint32_t& width, uint32_t& height)
+// Chooses the last input with a signal. If there is none, or after an error, chooses the first input.
+CaptureRGB::InputChoice CaptureRGB::SelectInput()
 {
-    constexpr uint32_t firstInput = 0;
+    InputChoice choice;
     uint32_t count = 0;
     if (library->RGBGetNumberOfInputs(&count) != 0 || count == 0) {
         Log("Capture RGB, No Valid Inputs");
-        return firstInput;
+        return choice;
     }
 
-    uint32_t chosen = firstInput;
+    uint32_t lastWithSignal = 0;
     for (uint32_t index = 0; index < count; ++index) {
         uint32_t signalType = 0, refreshRate = 0;
-        if (library->RGBGetInputSignalType(index, &signalType, &width, &height, &refreshRate) != 0) {
+        if (library->RGBGetInputSignalType(index, &signalType, &choice.width, &choice.height, &refreshRate) != 0) {
             Log(String::Format("Unable to get Input Signal Types: %u iteration %u", count, index));
-            return firstInput;
+            return choice;
         }
-        const bool hasSignal = signalType != 0 && signalType != 6;   // see CaptureInterface.h
-        if (hasSignal)
-            chosen = index;
+        constexpr uint32_t noSignal = 0, unusableSignal = 6;
+        if (signalType != noSignal && signalType != unusableSignal)
+            lastWithSignal = index;
     }
-    return chosen;
+    choice.index = lastWithSignal;
+    return choice;
 }
 
-// Registers the callbacks, and chooses the format of the frames. Returns the first error, or 0.
+// Has the library call the three static functions of this class, which find the object in `Receiver`. Returns the first
+// error, or 0.
+uint32_t CaptureRGB::RegisterCallbacks()
+{
+    constexpr uintptr_t noUserData = 0;
+    if (const uint32_t error = library->RGBSetFrameCapturedFn(input, OnFrameCaptured, noUserData))
+        return error;
+    if (const uint32_t error = library->RGBSetNoSignalFn(input, OnNoSignal, noUserData))
+        return error;
+    return library->RGBSetInvalidSignalFn(input, OnInvalidSignal, noUserData);
+}
+
+// Returns 0, or an error code if the input can't deliver this format.
+uint32_t CaptureRGB::ChoosePixelFormat()
+{
+    if (const uint32_t error = library->RGBSetPixelFormat(input, PixelFormat))
+        return error;
+    uint32_t usedFormat = 0;
+    if (const uint32_t error = library->RGBGetPixelFormat(input, &usedFormat))
+        return error;
+    return usedFormat == PixelFormat ? 0 : OtherPixelFormat;
+}
+
+// Prepares the open input: it is to deliver every frame, completely and in full size. Returns the first error, or 0.
 uint32_t CaptureRGB::ConfigureInput()
 {
     constexpr uint32_t droppedFrames = 0, isOff = 0;
-    constexpr uintptr_t noUserData = 0;   // the callbacks find this object in `Receiver`
-    uint32_t error = library->RGBSetFrameDropping(input, droppedFrames);
-    if (error == 0)
-        error = library->RGBSetFrameCapturedFn(input, OnFrameCaptured, noUserData);
-    if (error == 0)
-        error = library->RGBSetNoSignalFn(input, OnNoSignal, noUserData);
-    if (error == 0)
-        error = library->RGBSetInvalidSignalFn(input, OnInvalidSignal, noUserData);
-
-    uint32_t format = 0;
-    if (error == 0)
-        error = library->RGBSetPixelFormat(input, PixelFormat);
-    if (error == 0)
-        error = library->RGBGetPixelFormat(input, &format);
-    if (error == 0 && format != PixelFormat)
-        error = OtherPixelFormat;
-
-    if (error == 0)
-        error = library->RGBSetDownScaling(input, isOff);
-    if (error == 0)
-        error = library->RGBEnableCropping(input, isOff);
-    return error;
+    if (const uint32_t error = library->RGBSetFrameDropping(input, droppedFrames))
+        return error;
+    if (const uint32_t error = RegisterCallbacks())
+        return error;
+    if (const uint32_t error = ChoosePixelFormat())
+        return error;
+    if (const uint32_t error = library->RGBSetDownScaling(input, isOff))
+        return error;
+    return library->RGBEnableCropping(input, isOff);
 }
 
 // Opens the input with this index, and has the library deliver its frames. Returns 0 or an error code. After an error,
@@ -156,7 +180,8 @@ static uint32_t LogIfFailed(const char* message, uint32_t error)
     return error;
 }
 
-// Closes the input, even if the library can't stop the capture. Returns 0 or the error from closing it.
+// Closes the input, even if the library can't stop the capture. Returns 0 or the error from closing it. Frames that
+// still arrive meanwhile are ignored.
 uint32_t CaptureRGB::StopCapture()
 {
     MutexLock guard(controlLock);
@@ -164,7 +189,9 @@ uint32_t CaptureRGB::StopCapture()
         return 0;
     picture.Close();
     constexpr uint32_t isOff = 0;
-    if (LogIfFailed("RGB StopCapture Error 1 : ", library->RGBUseOutputBuffers(input, isOff)) == 0)
+    const uint32_t bufferError = library->RGBUseOutputBuffers(input, isOff);
+    LogIfFailed("RGB StopCapture Error 1 : ", bufferError);
+    if (bufferError == 0)
         usesOutputBuffers = false;
     LogIfFailed("RGB StopCapture Error 2 : ", library->RGBStopCapture(input));
     const RGBHandle closedInput = std::exchange(input, 0);
@@ -176,8 +203,7 @@ uint32_t CaptureRGB::Restart()
 {
     MutexLock guard(controlLock);
     StopCapture();
-    uint32_t unusedWidth = 0, unusedHeight = 0;
-    return StartCapture(SelectInput(unusedWidth, unusedHeight));
+    return StartCapture(SelectInput().index);
 }
 
 // --- The source's size
@@ -211,17 +237,15 @@ void CaptureRGB::SetCaptureSize(uint32_t width, uint32_t height)
     MutexLock guard(controlLock);
     if (!input)
         return;
-    // Unlike std::clamp, this also works if the range is unknown or invalid.
-    const auto limit = [](uint32_t value, const Side& side) {
-        return value <= side.minimum ? side.minimum : std::min(value, side.maximum);
-    };
-    const uint32_t possibleWidth = limit(width, captureWidth), possibleHeight = limit(height, captureHeight);
-
-    const bool acceptsWidth = library->RGBTestCaptureWidth(input, possibleWidth) == 0;
-    const bool isWidthRefused = acceptsWidth && library->RGBSetCaptureWidth(input, possibleWidth) != 0;
-    if (isWidthRefused || library->RGBSetCaptureHeight(input, possibleHeight) != 0)
+    const uint32_t possibleWidth = captureWidth.Limit(width), possibleHeight = captureHeight.Limit(height);
+    bool isRefused = false;
+    if (library->RGBTestCaptureWidth(input, possibleWidth) == 0)
+        isRefused = library->RGBSetCaptureWidth(input, possibleWidth) != 0;
+    if (!isRefused)
+        isRefused = library->RGBSetCaptureHeight(input, possibleHeight) != 0;
+    if (isRefused)
         StopCapture();
-    RefreshCaptureInfo();
+    RefreshCaptureInfo();   // reads the size that the source has now
 }
 
 // --- Frames
@@ -232,36 +256,39 @@ void CaptureRGB::Draw()
         ++framesDrawn;
 }
 
-// The library calls this on any thread, for each frame.
+// The library calls this on any thread, for each frame. `Receiver` is the only CaptureRGB object. It exists as long as
+// callbacks may come: see the destructor.
 void CaptureRGB::OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* header, void* pixels, uintptr_t)
 {
     CaptureRGB* const device = Receiver;
     if (!device || !device->picture.IsOpen())
         return;
-    const bool isUsed = device->picture.AddFrame(header, pixels);
-    // Returns the buffer to the library. The picture has copied it.
-    if (device->usesOutputBuffers && pixels)
+    const bool isUsed = device->picture.AddFrame(header, pixels);   // copies the pixels
+    const bool mustReturnBuffer = device->usesOutputBuffers && pixels;
+    if (mustReturnBuffer)   // the library fills it with a later frame
         device->library->RGBChainOutputBuffer(input, &device->bitmap.header, pixels);
     if (isUsed)
         ++device->framesGrabbed;
 }
 
-// The library calls this on any thread. RGBNoSignal is its own handling of a lost signal.
+// The library calls this on any thread when the input has lost its signal. `Receiver` is the only CaptureRGB object,
+// and exists as long as callbacks may come.
 void CaptureRGB::OnNoSignal(uintptr_t, RGBHandle input, uintptr_t)
 {
     if (CaptureRGB* const device = Receiver) {
         device->picture.LoseSignal();
-        device->library->RGBNoSignal(input);
+        device->library->RGBNoSignal(input);   // the library's own handling
     }
 }
 
-// Like OnNoSignal, for a signal that the grabber can't show.
+// The library calls this on any thread when the grabber can't show the input's signal. `Receiver` is the only
+// CaptureRGB object, and exists as long as callbacks may come.
 void CaptureRGB::OnInvalidSignal(uintptr_t, RGBHandle input, uint32_t horizontalClock, uint32_t verticalClock,
                                  uintptr_t)
 {
     if (CaptureRGB* const device = Receiver) {
         device->picture.LoseSignal();
-        device->library->RGBInvalidSignal(input, horizontalClock, verticalClock);
+        device->library->RGBInvalidSignal(input, horizontalClock, verticalClock);   // the library's own handling
     }
 }
 

@@ -3,6 +3,8 @@
 #include "devices/capture/CaptureBase.h"
 #include "devices/capture/VideoPicture.h"
 
+#include <algorithm>
+
 namespace osmara {
 
 class CaptureLibrary;
@@ -32,10 +34,18 @@ public:
     void SaveSettings();   // where the video is drawn, and the source's size
 
 private:
-    uint32_t SelectInput(uint32_t& width, uint32_t& height);
+    struct InputChoice {
+        uint32_t index = 0;
+        uint32_t width = 0, height = 0;   // the size of the last input, even if another one is chosen
+    };
+    bool LoadLibrary();
+    InputChoice SelectInput();
     uint32_t StartCapture(uint32_t index);
     uint32_t ConfigureInput();
+    uint32_t RegisterCallbacks();
+    uint32_t ChoosePixelFormat();
     void LoadSettings();
+    void ResetSettings(bool isFileOfAnotherProgram);
 
     static void OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* header, void* pixels, uintptr_t);
     static void OnNoSignal(uintptr_t, RGBHandle input, uintptr_t);
@@ -56,7 +66,10 @@ private:
     mutable Mutex controlLock;
     RGBHandle instance = 0, input = 0;
     struct Side {
-        uint32_t minimum = 0, value = 0, maximum = 0;
+        uint32_t minimum = 0, value = 0, maximum = 0;   // all 0 until the library has reported them
+
+        // Limits a length to the possible range. Unlike std::clamp, this also works if the range is invalid.
+        uint32_t Limit(uint32_t length) const { return length <= minimum ? minimum : std::min(length, maximum); }
     } captureWidth, captureHeight;
     uint32_t frameRate = 0, captureState = 0;
 };

@@ -16,27 +16,35 @@ static String SettingsPath()
     return BaseDirectory + "\\OverlaySettings.xml";
 }
 
+// Calls `visit` with the name and the value of each attribute in the file. Saving and loading both use this, so they
+// always use the same names.
+template <class Visit>
+static void VisitAttributes(VideoRectangle& output, uint32_t& inputWidth, uint32_t& inputHeight, Visit visit)
+{
+    visit("Left", output.left);
+    visit("Top", output.top);
+    visit("OutputWidth", output.width);
+    visit("OutputHeight", output.height);
+    visit("InputWidth", inputWidth);
+    visit("InputHeight", inputHeight);
+}
+
 // If the file can't be written, the grabber keeps its settings until the end of the program.
 void CaptureRGB::SaveSettings()
 {
     MutexLock guard(controlLock);
     RefreshCaptureInfo();   // the grabber may not have accepted the requested size
-    const VideoRectangle output = overlay.Get();
+    VideoRectangle output = overlay.Get();
     tinyxml2::XMLPrinter xml;
     xml.OpenElement("Settings");
-    xml.PushAttribute("Left", output.left);
-    xml.PushAttribute("Top", output.top);
-    xml.PushAttribute("OutputWidth", output.width);
-    xml.PushAttribute("OutputHeight", output.height);
-    xml.PushAttribute("InputWidth", captureWidth.value);
-    xml.PushAttribute("InputHeight", captureHeight.value);
+    VisitAttributes(output, captureWidth.value, captureHeight.value,
+                    [&](const char* name, auto value) { xml.PushAttribute(name, value); });
     xml.CloseElement();
     if (!ReplaceFile(SettingsPath(), xml.CStr()))
         Log("The overlay's settings could not be saved: " + SettingsPath());
 }
 
-// Without a usable file, the video is drawn in its own size, in the upper left corner of the window, and a new file is
-// written. The caller holds controlLock.
+// Reads the file and applies it. The caller holds controlLock. Values that the file lacks stay as they are.
 void CaptureRGB::LoadSettings()
 {
     RefreshCaptureInfo();
@@ -44,24 +52,25 @@ void CaptureRGB::LoadSettings()
     const bool isValidXml = document.LoadFile(NativePath(SettingsPath()).c_str()) == tinyxml2::XML_SUCCESS;
     const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings");
     if (!isValidXml || !settings) {
-        overlay.Set({.left = 0, .top = 0, .width = captureWidth.value, .height = captureHeight.value});
-        const bool isOfAnotherProgram = isValidXml;   // it can be read, but contains something else
-        const bool mayWrite = MoveUnusableSettingsAside(SettingsPath(), isOfAnotherProgram);
-        if (mayWrite)
-            SaveSettings();
+        const bool isFileOfAnotherProgram = isValidXml;   // it can be read, but contains something else
+        ResetSettings(isFileOfAnotherProgram);
         return;
     }
-
-    // Values that the file lacks stay as they are.
-    overlay.Change([&](VideoRectangle& output) {
-        settings->QueryAttribute("Left", &output.left);
-        settings->QueryAttribute("Top", &output.top);
-        settings->QueryAttribute("OutputWidth", &output.width);
-        settings->QueryAttribute("OutputHeight", &output.height);
-    });
-    settings->QueryAttribute("InputWidth", &captureWidth.value);
-    settings->QueryAttribute("InputHeight", &captureHeight.value);
+    VideoRectangle output = overlay.Get();
+    VisitAttributes(output, captureWidth.value, captureHeight.value,
+                    [&](const char* name, auto& value) { settings->QueryAttribute(name, &value); });
+    overlay.Set(output);
     SetCaptureSize(captureWidth.value, captureHeight.value);
+}
+
+// Draws the video in its own size, in the upper left corner of the window. Writes a new settings file, unless there is
+// one that must stay. The caller holds controlLock.
+void CaptureRGB::ResetSettings(bool isFileOfAnotherProgram)
+{
+    overlay.Set({.left = 0, .top = 0, .width = captureWidth.value, .height = captureHeight.value});
+    const bool mayWrite = MoveUnusableSettingsAside(SettingsPath(), isFileOfAnotherProgram);
+    if (mayWrite)
+        SaveSettings();
 }
 
 }
