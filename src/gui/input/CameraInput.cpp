@@ -20,8 +20,9 @@ void OnCameraWheel(Camera& camera, MouseEventArgs& event)
         return;
     const bool isSlow = KeyboardState::IsHeld(Key::Shift);
     camera.Wheel(event.wheel, isSlow);
+    constexpr int slowStepsPerQuickStep = 5;   // as in Camera::Wheel
     if (!isSlow)
-        event.wheel *= 5;   // a quick step moves the camera as far as five slow ones
+        event.wheel *= slowStepsPerQuickStep;   // the caller's event contains how far the camera has moved
     event.handled = true;
 }
 

@@ -2,7 +2,7 @@
 
 namespace osmara {
 
-enum CursorShape {
+enum CursorShape {   // in the order of MainWindow::SetCursor
     ArrowCursor,
     IBeamCursor,
     WaitCursor,

@@ -18,18 +18,21 @@ void NoteDrag()
     lastDragTime = Milliseconds();
 }
 
+// Whether the user is dragging, or has done so within the last second. NoteDrag records the time of each drag event.
+static bool IsOrWasJustDragging()
+{
+    constexpr int64_t pauseMilliseconds = 1000;
+    return LastGuiMouseEvent().leftDown || Milliseconds() - lastDragTime < pauseMilliseconds;
+}
+
 // Background tasks wait here until the user has not dragged anything for a second, or until they are stopped. The main
 // thread never waits: without it, the drag would not end.
 void WaitForDragPause()
 {
-    constexpr int64_t pauseMilliseconds = 1000;
-    constexpr std::chrono::milliseconds checkInterval(20);
-    const auto isDragging = [] {
-        return LastGuiMouseEvent().leftDown || Milliseconds() - lastDragTime < pauseMilliseconds;
-    };
     if (IsGuiThread())
         return;
-    while (isDragging() && !IsStopped())
+    constexpr std::chrono::milliseconds checkInterval(20);
+    while (IsOrWasJustDragging() && !IsStopped())
         std::this_thread::sleep_for(checkInterval);
 }
 

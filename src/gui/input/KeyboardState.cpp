@@ -21,7 +21,8 @@ void Update(const KeyTable& keys)
         latestKeys[key] = keys[key];
 }
 
-KeyTable Current()
+// Returns a copy of the keys as of the latest message of the window, whatever SetForThisThread has set.
+KeyTable LatestKeys()
 {
     KeyTable keys;
     for (size_t key = 0; key < keys.size(); ++key)

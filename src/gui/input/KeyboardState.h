@@ -9,7 +9,7 @@ namespace osmara::KeyboardState {
 bool IsHeld(int key);
 
 void Update(const KeyTable& keys);   // main thread, before each message is handled
-KeyTable Current();
+KeyTable LatestKeys();               // as of the last Update
 
 // From now on, IsHeld uses this table on the calling thread. Only the mouse input thread needs this, because it may
 // handle a message long after it was sent.

@@ -20,18 +20,24 @@ static void SendToFocusedControl(unsigned code)
         RunCatchingExceptions("Control::OnKey", [&] { focused->OnKey(code); });
 }
 
+// The keys go to the control with the keyboard focus, and then to the hotkeys, even if that control has handled them.
+static void HandleKeyDown(int virtualKey)
+{
+    SendToFocusedControl(256 + virtualKey);
+    if (!IsModifier(virtualKey))
+        RunCatchingExceptions("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(virtualKey); });
+}
+
 // Runs on the main thread. A letter causes two messages: one for its key, and one for the character.
 void DispatchInput(const WindowMessage& message, const KeyTable& keys)
 {
-    KeyboardState::Update(keys);
+    KeyboardState::Update(keys);   // first, because the handlers check which keys are held
 
     const int keyOrCharacter = static_cast<int>(message.wParam);
     switch (message.number) {
     case Message::KeyDown:
     case Message::SystemKeyDown:
-        SendToFocusedControl(256 + keyOrCharacter);
-        if (!IsModifier(keyOrCharacter))   // even if the focused control has handled the key
-            RunCatchingExceptions("HotkeyManager::OnKeyDown", [&] { HotkeyManager::Get()->OnKeyDown(keyOrCharacter); });
+        HandleKeyDown(keyOrCharacter);
         break;
     case Message::Character:
         SendToFocusedControl(keyOrCharacter);
