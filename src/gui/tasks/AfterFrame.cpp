@@ -9,9 +9,9 @@
 
 namespace osmara {
 
-static constinit Mutex lock;   // guards Tasks
+static constinit Mutex waitingTasksLock;   // guards WaitingTasks
 
-static std::vector<std::function<void()>>& Tasks()
+static std::vector<std::function<void()>>& WaitingTasks()
 {
     static std::vector<std::function<void()>> tasks;
     return tasks;
@@ -19,18 +19,19 @@ static std::vector<std::function<void()>>& Tasks()
 
 void PostAfterFrame(std::function<void()> task)
 {
-    MutexLock guard(lock);
-    Tasks().push_back(std::move(task));
+    MutexLock guard(waitingTasksLock);
+    WaitingTasks().push_back(std::move(task));
     RequestFrame();   // otherwise there might be no frame for a long time
 }
 
-// Tasks that are posted in the meantime wait for the next frame.
+// The main loop calls this as soon as a frame is on the screen. Tasks that are posted in the meantime wait for the next
+// frame.
 void RunTasksAfterFrame()
 {
     std::vector<std::function<void()>> tasks;
     {
-        MutexLock guard(lock);
-        tasks.swap(Tasks());
+        MutexLock guard(waitingTasksLock);
+        tasks.swap(WaitingTasks());
     }
     for (const auto& task : tasks)
         RunCatchingExceptions("RunTasksAfterFrame", task);

@@ -25,9 +25,15 @@ struct VisibleArea {
                child.top + child.height > top;
     }
     VisibleArea MovedBy(int x, int y) const { return {left + x, top + y, right + x, bottom + y}; }
+    VisibleArea ClippedTo(const Control& control) const
+    {
+        return {std::max(left, 0), std::max(top, 0), std::min<int>(right, control.width),
+                std::min<int>(bottom, control.height)};
+    }
 };
 
-// Adds everything that determines how this control itself looks.
+// Adds everything that determines how this control itself looks. What is missing here, such as the pictures of some
+// controls, doesn't cause a new frame by itself: whoever changes it must call RequestFrame.
 static void AddAppearance(size_t& hash, const Control& control)
 {
     AddToHash(hash, reinterpret_cast<size_t>(&control));
@@ -43,25 +49,29 @@ static void AddAppearance(size_t& hash, const Control& control)
         AddToHash(hash, std::hash<std::string_view>()(text));
 }
 
-// Adds the control and everything below it, as far as it is visible. `visible` is in the coordinates of the children,
-// relative to the corner of the control.
+// A control that clips its children may have scrolled them. Returns the visible area where this child is placed. That
+// depends on the child, because scroll bars don't move with the content.
+static VisibleArea FollowScrolling(const VisibleArea& visible, const Control& control,
+                                   const std::shared_ptr<Control>& child)
+{
+    const MouseEventArgs corner(control.left, control.top);   // in the coordinates of the control's parent
+    const MouseEventArgs scrolledBy = control.ToLocal(corner, child);
+    return visible.MovedBy(int(scrolledBy.x), int(scrolledBy.y));
+}
+
+// Adds the control and everything below it, as far as it is visible. `visible` is relative to the corner of the
+// control.
 static void AddControlAndChildren(size_t& hash, const Control& control, const VisibleArea& visible)
 {
     AddAppearance(hash, control);
 
     const bool isClipped = control.clipChildren;
-    VisibleArea visibleInControl = visible;
-    if (isClipped)
-        visibleInControl = {std::max(visible.left, 0), std::max(visible.top, 0),
-                            std::min<int>(visible.right, control.width), std::min<int>(visible.bottom, control.height)};
+    const VisibleArea visibleInControl = isClipped ? visible.ClippedTo(control) : visible;
     for (const auto& child : control.GetChildren()) {
         if (child->hidden)
             continue;
-        VisibleArea visibleForChild = visibleInControl;
-        if (isClipped) {   // the control may have scrolled its children
-            const MouseEventArgs corner = control.ToLocal({double(control.left), double(control.top)}, child);
-            visibleForChild = visibleInControl.MovedBy(int(corner.x), int(corner.y));
-        }
+        const VisibleArea visibleForChild =
+            isClipped ? FollowScrolling(visibleInControl, control, child) : visibleInControl;
         if (visibleForChild.Overlaps(*child))   // a list may have thousands of invisible rows
             AddControlAndChildren(hash, *child, visibleForChild.MovedBy(-child->left, -child->top));
     }

@@ -82,31 +82,40 @@ void RunOnGuiThread(String name, std::function<void()> task)
         PostToGuiThread(std::move(name), std::move(task));
 }
 
-// Removes the next task of this frame from the queue and returns it. Returns nullopt if there is none: the call of
-// RunGuiTasks then ends. With the outermost call, the tasks for the next frame become the waiting ones.
-static std::optional<GuiTask> TakeTaskOrEndCall(GuiTaskQueue& queue)
+static void BeginRunning(GuiTaskQueue& queue)
 {
     MutexLock guard(queue.lock);
-    if (!queue.tasks.empty()) {
-        GuiTask task = std::move(queue.tasks.front());
-        queue.tasks.pop_front();
-        return task;
-    }
+    ++queue.runningCalls;   // from now on, tasks of other threads wait for the next frame
+}
+
+// Removes the next task of this frame from the queue and returns it, or nullopt if there is none.
+static std::optional<GuiTask> TakeTask(GuiTaskQueue& queue)
+{
+    MutexLock guard(queue.lock);
+    if (queue.tasks.empty())
+        return {};
+    GuiTask task = std::move(queue.tasks.front());
+    queue.tasks.pop_front();
+    return task;
+}
+
+// Called when `tasks` is empty. After the outermost call of RunGuiTasks, the tasks for the next frame take its place.
+static void EndRunning(GuiTaskQueue& queue)
+{
+    MutexLock guard(queue.lock);
     --queue.runningCalls;
     if (queue.runningCalls == 0)
         queue.tasks.swap(queue.nextFrameTasks);
-    return {};
 }
 
+// Main thread. Also runs what the tasks themselves post here. A task may draw a whole frame, and so call this again.
 void RunGuiTasks()
 {
     GuiTaskQueue& queue = Queue();
-    {
-        MutexLock guard(queue.lock);
-        ++queue.runningCalls;
-    }
-    while (const std::optional<GuiTask> task = TakeTaskOrEndCall(queue))
+    BeginRunning(queue);
+    while (const std::optional<GuiTask> task = TakeTask(queue))
         RunCatchingExceptions(task->name, task->function);
+    EndRunning(queue);
 }
 
 }

@@ -36,9 +36,11 @@ struct TaskThread {
     std::future<void> end;
     std::atomic<bool> stopRequested = false;
 
+    // While the task runs, StopBackgroundTasks can log its name, and IsStopped returns true on this thread as soon as
+    // the program ends.
     void Run(const NamedTask& task)
     {
-        const StopScope stopsWithProgram(ProgramIsEnding);   // IsStopped then returns true in the task
+        const StopScope stopsWithProgram(ProgramIsEnding);
         SetCurrentTaskName(task.name);
         RunLoggedTask(task);
         SetCurrentTaskName("");
@@ -75,7 +77,7 @@ public:
         wakeUp.Release();
     }
 
-    // Waits until there is a task or Wake is called. After Wake, the result may be nullopt.
+    // Waits until there is a task or Wake is called. Returns nullopt after Wake, or if Clear has removed the task.
     std::optional<NamedTask> WaitForTask()
     {
         wakeUp.Wait();
@@ -104,12 +106,13 @@ private:
 
 struct Worker {
     const String logName;
-    const String startLine;
+    const String startMessage;   // for the log
     WorkerQueue queue{};
     std::shared_ptr<TaskThread> thread{};   // empty before the start; only the main thread uses it
 
     void Start(std::function<void()> prepareThread);
     void RunTasks(TaskThread& ownThread, const std::function<void()>& prepareThread);
+    void RequestStop();
 };
 
 struct Workers {
@@ -127,29 +130,39 @@ Workers& AllWorkers()
     return workers;
 }
 
-// `prepareThread` runs first, on the new thread.
+// Starts the worker's thread, on which `prepareThread` runs first. The thread may outlive main, but so does the worker.
 void Worker::Start(std::function<void()> prepareThread)
 {
-    Log(startLine);
-    programIsEnding = false;
+    Log(startMessage);
+    programIsEnding = false;   // the workers can be started again after StopBackgroundTasks
     thread = std::make_shared<TaskThread>();
     thread->end = StartThread(
         [this, ownThread = thread, prepareThread = std::move(prepareThread)] { RunTasks(*ownThread, prepareThread); });
 }
 
-// The main function of the worker's thread. Runs the tasks of the queue until the thread is stopped.
+// The main function of the worker's thread. Runs the tasks of the queue until RequestStop is called.
 void Worker::RunTasks(TaskThread& ownThread, const std::function<void()>& prepareThread)
 {
     StartLog(logName);   // a log file of its own
     Log("Version: " + BuildTime());
     Log("Current Working Directory: " + BaseDirectory);
-    Log(startLine);
+    Log(startMessage);
     prepareThread();
     while (!ownThread.stopRequested)
         if (const std::optional<NamedTask> task = queue.WaitForTask()) {
             ownThread.Run(*task);
             DeleteReleasedNamesOfThread();   // deletes OpenGL objects; the regular worker has none
         }
+}
+
+// Drops the waiting tasks. The thread ends after its current task. `programIsEnding` must be set before, so that no
+// task is added afterwards.
+void Worker::RequestStop()
+{
+    if (thread)
+        thread->stopRequested = true;
+    queue.Clear();
+    queue.Wake();   // so that the thread notices the request
 }
 
 bool HasEnded(const TaskThread& thread, std::chrono::steady_clock::time_point deadline)
@@ -169,8 +182,16 @@ void PostBackgroundRegularTask(String name, std::function<void()> function)
     AllWorkers().regular.queue.Push({std::move(name), std::move(function)});
 }
 
-// Starts a thread for this task alone. The thread stays in the list `detached`, so that StopBackgroundTasks can wait
-// for it. Threads that have ended are removed here. At the end of the program, the task is dropped.
+// The caller must hold the lock of the list.
+static void RemoveEndedThreads(std::vector<std::shared_ptr<TaskThread>>& threads)
+{
+    constexpr std::chrono::steady_clock::time_point inThePast;   // so that HasEnded doesn't wait
+    std::erase_if(threads, [&](const auto& thread) { return HasEnded(*thread, inThePast); });
+}
+
+// Starts a thread for this task alone, and adds it to the list of threads for which StopBackgroundTasks waits. At the
+// end of the program, the task is dropped. This is checked while the list is locked: otherwise a thread could still
+// start after StopBackgroundTasks has read the list.
 void RunDetachedTask(String name, std::function<void()> function)
 {
     Workers& workers = AllWorkers();
@@ -178,13 +199,13 @@ void RunDetachedTask(String name, std::function<void()> function)
     MutexLock guard(workers.detachedLock);
     if (programIsEnding)
         return;
-    constexpr std::chrono::steady_clock::time_point doNotWait;
-    std::erase_if(workers.detached, [&](const auto& other) { return HasEnded(*other, doNotWait); });
+    RemoveEndedThreads(workers.detached);
     thread->end = StartThread([thread, task = NamedTask{std::move(name), std::move(function)}] { thread->Run(task); });
     workers.detached.push_back(thread);
 }
 
-// The worker also runs without an OpenGL context, for tasks that don't use it.
+// `makeContextCurrent` runs on the worker's thread, and returns whether it has succeeded. Without an OpenGL context,
+// the worker still runs tasks that don't use it.
 void StartBackgroundOpenGLTask(std::function<bool()> makeContextCurrent)
 {
     AllWorkers().openGL.Start([makeContextCurrent = std::move(makeContextCurrent)] {
@@ -200,7 +221,8 @@ void StartBackgroundRegularTask()
     AllWorkers().regular.Start(prepareNothing);
 }
 
-// The regular worker is the first, and the OpenGL worker the last.
+// Returns the threads in the order in which StopBackgroundTasks waits for them. Workers that were never started have
+// none.
 static std::vector<std::shared_ptr<TaskThread>> GetAllThreads(Workers& workers)
 {
     std::vector<std::shared_ptr<TaskThread>> threads;
@@ -221,13 +243,9 @@ bool StopBackgroundTasks(int milliseconds)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
     Workers& workers = AllWorkers();
-    programIsEnding = true;   // from here on, no task can be added
-    for (Worker* worker : {&workers.regular, &workers.openGL}) {
-        if (worker->thread)
-            worker->thread->stopRequested = true;
-        worker->queue.Clear();
-        worker->queue.Wake();   // so that it notices the request
-    }
+    programIsEnding = true;   // first: from here on, no task can be added
+    workers.regular.RequestStop();
+    workers.openGL.RequestStop();
 
     bool haveAllEnded = true;
     for (const auto& thread : GetAllThreads(workers))
