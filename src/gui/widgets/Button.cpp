@@ -11,17 +11,19 @@
 namespace osmara {
 
 Button::Button(String name, int top, int left, String text)
-    : Control(std::move(name), top, left, 4 * GuiMetrics().GetLineHeight(), GuiMetrics().GetLineHeight())
+    : Control(std::move(name), top, left, ButtonWidthInLines * GuiMetrics().GetLineHeight(),
+              GuiMetrics().GetLineHeight())
 {
     Button::SetText(std::move(text));
 }
 
-// Makes the button wider if the text needs it, but never narrower.
+// Makes the button wider if the text needs it, but never narrower. A text that fits with half of the usual margins
+// doesn't change the width.
 void Button::SetText(String newText)
 {
     const int textWidth = GuiMetrics().GetTextWidth(newText), lineHeight = GuiMetrics().GetLineHeight();
     StoreText(std::move(newText));
-    const int minMargins = lineHeight / 2, usualMargins = lineHeight;   // on both sides together
+    const int usualMargins = lineHeight, minMargins = lineHeight / 2;   // on both sides together
     if (GetWidth() < textWidth + minMargins)
         SetWidth(textWidth + usualMargins);
 }
@@ -121,17 +123,19 @@ PictureButton::PictureButton(String name, int top, int left, int newWidth, int n
     : Button(std::move(name), top, left, newText), framed(!newText.empty()), picture(GetResourceTexture(pictureId)),
       pressedPicture(GetResourceTexture(pressedPictureId))
 {
-    TextPlacement& placement = *this;
+    TextPlacement& placement = *this;   // a base class, like Control
     FitButtonToPicture(*this, placement, *picture, newWidth, newHeight);
 }
 
+// Draws the button face only if there is one, and the picture in front of it.
 void PictureButton::Draw()
 {
     if (framed)
         Button::Draw();
-    const TextPlacement& placement = *this;
+    const TextPlacement& placement = *this;   // a base class, like Control
     GLTexture& shownPicture = LooksPressed(*this) ? *pressedPicture : *picture;
-    DrawButtonPicture(*this, placement, shownPicture, pressedPicture->Width());
+    const int centredWidth = pressedPicture->Width();   // for both pictures, so that their left edges are the same
+    DrawButtonPicture(*this, placement, shownPicture, centredWidth);
 }
 
 DragButton::DragButton(String name, int top, int left, int width, int height, int pictureId, int pressedPictureId)
@@ -139,7 +143,8 @@ DragButton::DragButton(String name, int top, int left, int width, int height, in
 {
 }
 
-// Sends the signal if the pointer is over this button, or if the current drag began here.
+// Sends the signal, unless another control has handled the event. During a drag, the button where it began remains the
+// hovered one, wherever the pointer is.
 void DragButton::SendIfHovered(DragSignal& signal, MouseEventArgs& event)
 {
     if (event.handled || !IsMouseOver())

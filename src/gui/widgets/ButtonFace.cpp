@@ -27,66 +27,88 @@ static void DrawCorner(const Color& color, int startX, int startY, int cornerX, 
     glEnd();
 }
 
+// Draws the upper and the left edge of a box, `inset` pixels inside it.
+static void DrawTopLeftEdges(const Color& color, int width, int height, int inset)
+{
+    const int left = inset, top = inset, right = width - inset, bottom = height - inset;
+    DrawCorner(color, right, top, left, top, left, bottom);
+}
+
+// Draws the lower and the right edge of a box, `inset` pixels inside it.
+static void DrawBottomRightEdges(const Color& color, int width, int height, int inset)
+{
+    const int left = inset, top = inset, right = width - inset, bottom = height - inset;
+    DrawCorner(color, left, bottom, right, bottom, right, top);
+}
+
 // Light falls from the top left. So a raised button has its shadow, which is two pixels wide, at the bottom right, and
 // a pressed one at the top left.
 void DrawButtonFace(const Control& button, ButtonFace face)
 {
     constexpr Color raisedFill{51, 51, 51}, sunkenFill{86, 86, 86}, light{153, 153, 153}, shadow{10, 10, 10};
     const bool isSunken = face == ButtonFace::Sunken;
-    const int right = button.width, bottom = button.height;
+    const int width = button.width, height = button.height;
 
     const Color enabledFill = isSunken ? sunkenFill : raisedFill;
     SetGuiColor(button.disabled ? Color::DarkGrey : enabledFill);
-    FillBox(0, 0, right, bottom);
+    FillBox(0, 0, width, height);
 
     glLineWidth(1);
     if (isSunken) {
-        DrawCorner(light, 0, bottom, right, bottom, right, 0);
-        DrawCorner(shadow, right, 0, 0, 0, 0, bottom);
-        DrawCorner(shadow, right - 1, 1, 1, 1, 1, bottom - 1);
+        DrawBottomRightEdges(light, width, height, 0);
+        DrawTopLeftEdges(shadow, width, height, 0);
+        DrawTopLeftEdges(shadow, width, height, 1);
     } else {
-        DrawCorner(light, right, 0, 0, 0, 0, bottom);
-        DrawCorner(shadow, 0, bottom, right, bottom, right, 0);
-        DrawCorner(shadow, 1, bottom - 1, right - 1, bottom - 1, right - 1, 1);
+        DrawTopLeftEdges(light, width, height, 0);
+        DrawBottomRightEdges(shadow, width, height, 0);
+        DrawBottomRightEdges(shadow, width, height, 1);
     }
 }
 
-// `placement.textAlign` should contain one bit for each axis. An axis without a bit begins at 0.
+// Returns where a text of this width begins, from the left edge of the button. `align` consists of bits of TextAlign.
+// Without one for the left, the right or the centre, the result is 0.
+static int FindTextX(int align, const TextPlacement& placement, int buttonWidth, int textWidth)
+{
+    if (align & AlignLeft)
+        return placement.marginLeft;
+    if (align & AlignRight)
+        return buttonWidth - placement.marginRight - textWidth;
+    if (align & AlignCentre)
+        return buttonWidth / 2 - textWidth / 2;
+    return 0;
+}
+
+// Does the same for the distance from the upper edge of the button.
+static int FindTextY(int align, const TextPlacement& placement, int buttonHeight, int lineHeight)
+{
+    if (align & AlignTop)
+        return placement.marginTop;
+    if (align & AlignBottom)
+        return buttonHeight - lineHeight - placement.marginBottom;
+    if (align & AlignMiddle)
+        return buttonHeight / 2 - lineHeight / 2;
+    return 0;
+}
+
 void DrawButtonText(const Control& button, const TextPlacement& placement, const Color& color)
 {
     const String text = button.GetText();
     if (text.empty() || !GuiFont)
         return;
-    const int textWidth = GuiFont->GetTextWidth(text), lineHeight = GuiFont->GetLineHeight();
     const int align = placement.textAlign;
-
-    int x = 0;
-    if (align & AlignLeft)
-        x = placement.marginLeft;
-    else if (align & AlignRight)
-        x = button.width - placement.marginRight - textWidth;
-    else if (align & AlignCentre)
-        x = button.width / 2 - textWidth / 2;
-
-    int y = 0;
-    if (align & AlignTop)
-        y = placement.marginTop;
-    else if (align & AlignBottom)
-        y = button.height - lineHeight - placement.marginBottom;
-    else if (align & AlignMiddle)
-        y = button.height / 2 - lineHeight / 2;
-
+    const int x = FindTextX(align, placement, button.width, GuiFont->GetTextWidth(text));
+    const int y = FindTextY(align, placement, button.height, GuiFont->GetLineHeight());
     GuiFont->DrawText(color, x, y, text);
 }
 
-// Gives the button this size. If width or height is 0, the button becomes large enough for the picture and, below it,
-// its text.
+// Gives the button this size. If width or height is 0, the button becomes large enough for the picture and its text. A
+// text is then placed at the bottom, below the picture.
 void FitButtonToPicture(Control& button, TextPlacement& placement, const GLTexture& picture, int width, int height)
 {
-    constexpr int gapsAroundText = 6;
     const String text = button.GetText();
     const int textWidth = GuiMetrics().GetTextWidth(text) + placement.marginLeft + placement.marginRight;
-    const int textHeight = text.empty() ? 0 : GuiMetrics().GetLineHeight() + gapsAroundText;
+    constexpr int verticalGaps = 6;   // above the picture, between the two and below the text: two pixels each
+    const int textHeight = text.empty() ? 0 : GuiMetrics().GetLineHeight() + verticalGaps;
     const int neededWidth = std::max(picture.Width(), textWidth), neededHeight = picture.Height() + textHeight;
 
     button.width = std::max(width != 0 ? width : neededWidth, 0);
@@ -95,9 +117,9 @@ void FitButtonToPicture(Control& button, TextPlacement& placement, const GLTextu
         placement.textAlign = AlignCentre | AlignBottom;
 }
 
-// Stretches the picture over a button without text. Otherwise the picture keeps its size, and is above the text. Its
-// left edge depends on `centredWidth` instead of its own width, so that it stays there when the button is pressed and
-// shows another picture.
+// Stretches the picture over a button without text. Otherwise the picture keeps its size, and is above the text. A
+// button has two pictures, which may have different widths. `centredWidth` is the same for both, so that the left edge
+// doesn't move when the button is pressed.
 void DrawButtonPicture(const Control& button, const TextPlacement& placement, GLTexture& picture, int centredWidth)
 {
     if (button.GetText().empty()) {

@@ -19,6 +19,8 @@ struct TextPlacement {
     Relaxed<int> marginTop{2}, marginLeft{2}, marginRight{2}, marginBottom{2};
 };
 
+inline constexpr int ButtonWidthInLines = 4;   // the usual width, as a multiple of the height of a text line
+
 enum class ButtonFace { Raised, Sunken };
 
 bool LooksPressed(const Control& button);   // true while the mouse button is held over it

@@ -2,8 +2,8 @@
 
 namespace osmara {
 
-// From now on, the other boxes are cleared when this one is switched on. The handler is only called while the group
-// exists, and never if the group isn't held by a shared pointer.
+// From now on, the other boxes are cleared when this one is switched on. The group must be held by a shared pointer:
+// the handler tracks that pointer, and is only called while it exists.
 void CheckBoxGroup::Add(const std::shared_ptr<CheckBox>& box)
 {
     if (!box)
@@ -11,7 +11,8 @@ void CheckBoxGroup::Add(const std::shared_ptr<CheckBox>& box)
     const auto clearOthers = [this](const std::shared_ptr<CheckBox>& sender, bool state) {
         OnBoxChanged(sender, state);
     };
-    box->switchedOn.connect(CheckBox::StateSignal::slot_type(clearOthers).track_foreign(weak_from_this()));
+    const std::weak_ptr<CheckBoxGroup> group = weak_from_this();
+    box->switchedOn.connect(CheckBox::StateSignal::slot_type(clearOthers).track_foreign(group));
     MutexLock guard(lock);
     boxes.push_back(box);
 }

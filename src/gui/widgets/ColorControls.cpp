@@ -24,7 +24,8 @@ void ColorKey::SetBrightness(float value)
     ColorChanged(SharedFromThisAs<ColorKey>(), GetColor());
 }
 
-// Selects the colour under the pointer. The centre of the wheel is `radius` away from the left and top of the control.
+// Selects the colour under the pointer. The event is relative to the parent, like `left` and `top`. The centre of the
+// wheel is `radius` away from the left and the upper edge of this control.
 void ColorKey::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
@@ -36,25 +37,39 @@ void ColorKey::OnLeftClick(MouseEventArgs& event)
     ColorChanged(SharedFromThisAs<ColorKey>(), GetColor());
 }
 
+static constexpr int ThirdOfWheel = 120;   // degrees between two primary colours
+
 // Draws a third of the colour wheel, from one primary colour to the next, as a fan of triangles around the centre. The
 // angles grow counterclockwise from the right.
 static void DrawThirdOfWheel(int startDegrees, float radius, float brightness, const glm::vec3& startColor,
                              const glm::vec3& endColor)
 {
     glBegin(GL_TRIANGLE_FAN);
-    const float grey = std::trunc(255 * brightness) / 255;
-    glColor4f(grey, grey, grey, 1);
+    const float centreGrey = std::trunc(255 * brightness) / 255;   // a whole number of 255ths, as in a Color
+    glColor4f(centreGrey, centreGrey, centreGrey, 1);
     glVertex2f(radius, radius);
 
-    constexpr int thirdDegrees = 120;
-    constexpr float stepPerDegree = 255.0f / thirdDegrees;
-    for (int degrees = 0; degrees <= thirdDegrees; ++degrees) {
+    constexpr float stepPerDegree = 255.0f / ThirdOfWheel;
+    for (int degrees = 0; degrees <= ThirdOfWheel; ++degrees) {
         const float endPart = stepPerDegree * degrees;   // from 0 to 255
         const glm::vec3 color = (startColor * (255 - endPart) + endColor * endPart) / 255.0f * brightness;
         const float angle = glm::radians(float(startDegrees + degrees));
         glColor4f(color.r, color.g, color.b, 1);
         glVertex2f(radius + radius * std::cos(angle), radius - radius * std::sin(angle));
     }
+    glEnd();
+}
+
+static void DrawUprightCross(float x, float y)
+{
+    constexpr float armLength = 4;
+    SetGuiColor(Color::White);
+    glLineWidth(0.5f);
+    glBegin(GL_LINES);
+    glVertex2f(x + armLength, y);
+    glVertex2f(x - armLength, y);
+    glVertex2f(x, y + armLength);
+    glVertex2f(x, y - armLength);
     glEnd();
 }
 
@@ -68,20 +83,13 @@ void ColorKey::Draw()
     const WheelColor selected = selection.Get();
     const glm::vec3 red(1, 0, 0), green(0, 1, 0), blue(0, 0, 1);
     DrawThirdOfWheel(0, radius, selected.brightness, red, green);
-    DrawThirdOfWheel(120, radius, selected.brightness, green, blue);
-    DrawThirdOfWheel(240, radius, selected.brightness, blue, red);
+    DrawThirdOfWheel(ThirdOfWheel, radius, selected.brightness, green, blue);
+    DrawThirdOfWheel(2 * ThirdOfWheel, radius, selected.brightness, blue, red);
 
+    // Unlike the angles above, that of a WheelColor grows clockwise.
     const float crossX = radius + radius * selected.saturation * std::cos(selected.angle);
     const float crossY = radius + radius * selected.saturation * std::sin(selected.angle);
-    constexpr float armLength = 4;
-    SetGuiColor(Color::White);
-    glLineWidth(0.5f);
-    glBegin(GL_LINES);
-    glVertex2f(crossX + armLength, crossY);
-    glVertex2f(crossX - armLength, crossY);
-    glVertex2f(crossX, crossY + armLength);
-    glVertex2f(crossX, crossY - armLength);
-    glEnd();
+    DrawUprightCross(crossX, crossY);
 }
 
 // --- Swatches
@@ -110,6 +118,7 @@ ColorSelector::ColorSelector(String name, int top, int left, int width, int heig
 }
 
 // Opens the colour picker. This control then shows every colour that the user tries there, and notifies its listeners.
+// The picker's handler keeps the control alive.
 void ColorSelector::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled || !HitTest(event))
@@ -118,8 +127,8 @@ void ColorSelector::OnLeftClick(MouseEventArgs& event)
         self->color = tried;
         self->ColorChanged(self, tried);
     };
-    if (const auto form = ColorFormInstance.Get())
-        form->Edit(color, showTriedColor);
+    if (const auto picker = ColorFormInstance.Get())
+        picker->Edit(color, showTriedColor);
     event.handled = true;
 }
 

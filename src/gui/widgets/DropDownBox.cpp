@@ -161,7 +161,8 @@ void DropDownBox::SelectBy(Field field, const String& wanted, bool notify)
         NotifyIfValueIsNew();
 }
 
-// If there is no such item, the selection stays the same. Its value is sent nevertheless if it is new to the listeners.
+// Unlike SelectByValue, this keeps the selection if there is no such item. With `notify`, the selected value is then
+// sent as well, unless it was the last one that was sent.
 void DropDownBox::TrySelectByValue(String value, bool notify)
 {
     {
@@ -221,8 +222,17 @@ void DropDownBox::OnMouseMove(MouseEventArgs& event)
     event.handled = true;
 }
 
-// The first click opens the list, unless it is empty. The next one, wherever it is, closes the list and chooses the
-// item under the pointer, or none.
+// Closes the list and selects the item under the pointer, or none. A single item is selected in any case. The caller
+// must hold textLock.
+void DropDownBox::CloseListAndSelect(const MouseEventArgs& event)
+{
+    open = false;
+    const bool hasOneItem = items.size() == 1;
+    selectedIndex = hasOneItem ? 0 : IndexAt(event);
+}
+
+// The first click opens the list, unless it is empty. The next one, wherever it is, closes the list again and notifies
+// the listeners, even if nothing was selected.
 void DropDownBox::OnLeftClick(MouseEventArgs& event)
 {
     if (!HandlesEvent(event))
@@ -233,9 +243,7 @@ void DropDownBox::OnLeftClick(MouseEventArgs& event)
         MutexLock guard(textLock);
         wasOpen = open;
         if (wasOpen) {
-            open = false;
-            const bool hasOneItem = items.size() == 1;   // then it is chosen in any case
-            selectedIndex = hasOneItem ? 0 : IndexAt(event);
+            CloseListAndSelect(event);
         } else if (!items.empty()) {
             open = true;
             selectedIndex = NoItem;   // the box is empty above its open list
@@ -246,7 +254,7 @@ void DropDownBox::OnLeftClick(MouseEventArgs& event)
     if (wasOpen)
         changed(SharedFromThisAs<DropDownBox>(), GetSelectedValue());
     else if (open)
-        RaiseOpenList(shared_from_this());
+        RaiseOpenList(shared_from_this());   // so that no other control covers it
 }
 
 // --- Drawing
@@ -269,33 +277,52 @@ void DropDownBox::Draw()
     else
         DrawTexture(background->Texture());
     {
-        GLAttribScope clip;
+        GLAttribScope clip;                          // until the end of this block
         clip.BeginStencilClip(width, GetHeight());   // this height includes the open list
-        const int arrowWidth = arrow->Width() / 2, arrowHeight = arrow->Height() / 2;
-        const int arrowLeft = width - arrowWidth - 2;
-        const int arrowTop = LooksPressed(*this) ? height / 2 : height / 3;   // moves down when pressed
-        constexpr int textLeft = 2, textTop = 0;
-        const DropDownItem* item = ItemAt(selectedIndex);
-        if (item && GuiFont)
-            GuiFont->DrawText(disabled ? Color::Grey : Color::White, textLeft, textTop,
-                              GuiFont->FitText(item->text, arrowLeft - 2 * textLeft));
-        arrow->Draw(arrowLeft, arrowTop, arrowWidth, arrowHeight, Settings::GuiOpacity);
+        DrawSelectedText();
+        DrawArrow();
         if (open)
             DrawList();
     }
     DrawBorder(DefaultBorderColor);
 }
 
+// The arrow is drawn at half the size of its picture, near the right edge of the box.
+int DropDownBox::ArrowLeft() const
+{
+    constexpr int margin = 2;
+    return width - arrow->Width() / 2 - margin;
+}
+
+// The arrow moves down while the mouse button is held over the box.
+void DropDownBox::DrawArrow() const
+{
+    const int arrowTop = LooksPressed(*this) ? height / 2 : height / 3;
+    arrow->Draw(ArrowLeft(), arrowTop, arrow->Width() / 2, arrow->Height() / 2, Settings::GuiOpacity);
+}
+
+// Shortens the text if it would cover the arrow. The caller must hold textLock.
+void DropDownBox::DrawSelectedText() const
+{
+    const DropDownItem* const item = ItemAt(selectedIndex);
+    if (!item || !GuiFont)
+        return;
+    constexpr int top = 0, margin = 2;
+    const int availableWidth = ArrowLeft() - 2 * margin;
+    GuiFont->DrawText(disabled ? Color::Grey : Color::White, margin, top, GuiFont->FitText(item->text, availableWidth));
+}
+
 // Draws the open list below the box: its background, its outline and the items. The caller must hold textLock.
 void DropDownBox::DrawList()
 {
-    const int lineHeight = GuiMetrics().GetLineHeight(), listTop = lineHeight, listBottom = GetHeight() - 1;
+    const int lineHeight = GuiMetrics().GetLineHeight();
+    const int listTop = lineHeight, listBottom = GetHeight() - 1;   // GetHeight includes the open list
     SetGuiColor(Color::White);
-    DrawPicture(*background, 1, listTop + 1, width - 1, listBottom);
+    DrawPicture(*background, 1, listTop + 1, width - 1, listBottom);   // inside the outline
 
     SetGuiColor(IsMouseOver() ? hoverBorderColor : DefaultBorderColor);
     const PushedMatrix matrix;
-    glTranslated(0, listTop, 0);
+    glTranslated(0, listTop, 0);   // what follows is relative to the list
     DrawOutline(width, listBottom - listTop);
 
     constexpr int textLeft = 2;

@@ -61,6 +61,10 @@ private:
     void SelectBy(Field field, const String& wanted, bool notify);
     void NotifyIfValueIsNew();
     bool HandlesEvent(const MouseEventArgs& event) const;
+    void CloseListAndSelect(const MouseEventArgs& event);
+    int ArrowLeft() const;
+    void DrawArrow() const;
+    void DrawSelectedText() const;
     void DrawList();
 
     // textLock guards `items`, both indices and `notifiedValue`.

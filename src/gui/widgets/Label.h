@@ -5,6 +5,7 @@
 namespace osmara {
 
 class Font;
+class TextMetrics;
 
 // A text, wrapped to the label's width. Its menu can read it aloud.
 class Label : public Control {
@@ -43,6 +44,8 @@ protected:
 
 private:
     int LayOutText();
+    void WrapIntoLines(const TextMetrics& metrics, int margins);
+    void DrawLine(const Color& color, const String& line, int y) const;
 };
 
 }

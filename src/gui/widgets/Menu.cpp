@@ -38,31 +38,42 @@ std::shared_ptr<MenuItem> Menu::AddItem(String text, std::function<void()> actio
     return item;
 }
 
-// Opens the menu at the pointer: to the right and below, or on the other side if the window ends there. A menu is
-// always in front, so the argument is ignored.
+// Returns where a menu of this length begins on one axis: at the pointer or, if the window ends before the menu does,
+// so that the menu ends at the pointer.
+static int FindMenuStart(int pointer, int menuLength, int windowLength)
+{
+    const bool fits = pointer + menuLength < windowLength;
+    return fits ? pointer : std::max(pointer - menuLength, 0);
+}
+
+// Opens the menu at the pointer. As CurrentPopup, it is drawn in front of all other controls and gets the mouse events
+// first. So it need not be raised, and the argument is ignored.
 void Menu::Show(bool)
 {
-    constexpr bool raise = false;   // a menu has no siblings
+    constexpr bool raise = false;
     Control::Show(raise);
-    Relayout();
+    Relayout();   // determines the size, which the position depends on
     const MouseEventArgs pointer = LastGuiMouseEvent();
-    const int x = static_cast<int>(pointer.x), y = static_cast<int>(pointer.y);
-    const bool fitsRight = x + width < GuiWidth(), fitsBelow = y + height < GuiHeight();
-    SetLeft(fitsRight ? x : std::max(x - width, 0));
-    SetTop(fitsBelow ? y : std::max(y - height, 0));
+    SetLeft(FindMenuStart(static_cast<int>(pointer.x), width, GuiWidth()));
+    SetTop(FindMenuStart(static_cast<int>(pointer.y), height, GuiHeight()));
     CurrentPopup.Set(shared_from_this());
 }
 
-// A click beside the open menu only closes it.
+static bool IsButtonRelease(const MouseEventArgs& event)
+{
+    return event.type == MouseEventArgs::LeftReleased || event.type == MouseEventArgs::RightReleased ||
+           event.type == MouseEventArgs::MiddleReleased;
+}
+
+// An open menu gets all mouse events, wherever the pointer is. A click beside it only closes it; the base class handles
+// all other events.
 void Menu::OnMouseEvent(MouseEventArgs& event)
 {
-    const bool isRelease = event.type == MouseEventArgs::LeftReleased || event.type == MouseEventArgs::RightReleased ||
-                           event.type == MouseEventArgs::MiddleReleased;
-    if (isRelease && !event.handled && !hidden && !disabled && !HitTest(event)) {
+    const bool canHandle = !event.handled && !hidden && !disabled;
+    if (IsButtonRelease(event) && canHandle && !HitTest(event))
         CloseMenu(event);
-        return;
-    }
-    Panel::OnMouseEvent(event);
+    else
+        Panel::OnMouseEvent(event);
 }
 
 void Menu::OnLeftClick(MouseEventArgs& event)

@@ -39,20 +39,23 @@ void Slider::Notify()
     valueChanged(SharedFromThisAs<Slider>(), GetValue());
 }
 
-// Moves the thumb, and changes the bound value.
+// Moves the thumb, and changes the bound value. The signal contains the new value, or the position if none is bound.
 void Slider::SetPosition(float newPosition, bool notify)
 {
     const bool isBeyondStart = newPosition > 0;   // false for NaN, too
     const float clampedPosition = isBeyondStart ? std::min(newPosition, 1.f) : 0;
     position = clampedPosition;
-    if (Relaxed<float>* const value = bound)
-        *value = ValueAt(clampedPosition);
+    Relaxed<float>* const boundValue = bound;
+    const float newValue = boundValue ? ValueAt(clampedPosition) : clampedPosition;
+    if (boundValue)
+        *boundValue = newValue;
     // Don't read the bound value again: a form that sets it in every frame may already have changed it back.
     if (notify)
-        valueChanged(SharedFromThisAs<Slider>(), bound ? ValueAt(clampedPosition) : clampedPosition);
+        valueChanged(SharedFromThisAs<Slider>(), newValue);
 }
 
-// Moves the thumb to the bound value, which others may have changed. An empty range has only the position 0.
+// Moves the thumb to the bound value, which others may have changed. `position` is only a copy, so this is const. An
+// empty range has only the position 0.
 void Slider::FollowBoundValue() const
 {
     if (!bound)
@@ -85,19 +88,17 @@ void Slider::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 
 // --- Input
 
-// Moves the thumb to the pointer. The track has a cap at each end, and the thumb's centre moves between the middles of
-// the two caps.
+// Moves the thumb's centre to the pointer.
 void Slider::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled || disabled)
         return;
     SetKeyboardFocus(nullptr);   // ends typing in a text box
-    const double capLength = CapLength();
-    const double usableLength = (horizontal ? width : height) - capLength;
     const double pointerFromStart = horizontal ? event.x - left : event.y - top;
-    const double offset = pointerFromStart - capLength / 2;
+    const double thumbOffset = pointerFromStart - CapLength() / 2.0;
+    const int thumbPathLength = ThumbPathLength();
     constexpr bool notify = true;
-    SetPosition(usableLength > 0 ? static_cast<float>(offset / usableLength) : 0, notify);
+    SetPosition(thumbPathLength > 0 ? static_cast<float>(thumbOffset / thumbPathLength) : 0, notify);
     event.handled = true;
 }
 
@@ -106,7 +107,7 @@ void Slider::OnLeftDrag(MouseEventArgs& event)
     OnLeftClick(event);
 }
 
-// Only a vertical slider moves with the wheel, but a horizontal one sends its signal, too.
+// Moves only a vertical slider. A horizontal one stays, but also handles the event, and sends its value again.
 void Slider::OnMouseWheel(MouseEventArgs& event)
 {
     if (event.handled || disabled)
@@ -114,23 +115,24 @@ void Slider::OnMouseWheel(MouseEventArgs& event)
     if (!horizontal) {
         constexpr float stepSize = 1.0f / 16;   // of the track
         const bool isUpwards = event.wheel > 0;
-        constexpr bool notify = false;   // this is done below
+        constexpr bool notify = false;   // Notify is called for both kinds
         SetPosition(GetPosition() + (isUpwards ? -stepSize : stepSize), notify);
     }
     Notify();
     event.handled = true;
 }
 
-// Opens a menu that sets the bound value, or the position of a slider that is not bound. While the GUI is invisible,
-// the menu would be, too.
+// Opens a menu that sets the bound value to its minimum, default or maximum. A slider that is not bound moves to the
+// start, the middle or the end. While the GUI is invisible, the menu would be, too.
 void Slider::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || Settings::GuiOpacity == 0)
         return;
+    constexpr float start = 0, middle = 0.5f, end = 1;
     const auto menu = MakeControl<Menu>();
-    menu->AddItem("Set Minimum", BindWeak(this, &Slider::SetFromMenu, &Slider::minValue, 0.f));
-    menu->AddItem("Set Default", BindWeak(this, &Slider::SetFromMenu, &Slider::defaultValue, 0.5f));
-    menu->AddItem("Set Maximum", BindWeak(this, &Slider::SetFromMenu, &Slider::maxValue, 1.f));
+    menu->AddItem("Set Minimum", BindWeak(this, &Slider::SetFromMenu, &Slider::minValue, start));
+    menu->AddItem("Set Default", BindWeak(this, &Slider::SetFromMenu, &Slider::defaultValue, middle));
+    menu->AddItem("Set Maximum", BindWeak(this, &Slider::SetFromMenu, &Slider::maxValue, end));
     constexpr bool raise = true;
     menu->Show(raise);
     event.handled = true;
@@ -154,13 +156,18 @@ int Slider::CapLength() const
     return horizontal ? cap->Width() : cap->Height();
 }
 
+// The track has a cap at each end. The thumb's centre moves from the middle of one cap to the middle of the other.
+int Slider::ThumbPathLength() const
+{
+    return (horizontal ? width : height) - CapLength();
+}
+
 // Returns the distance from the start of the track. If the bound value is out of range, the thumb stays at that end of
 // the track. Otherwise it would be drawn somewhere in the form.
 int Slider::ThumbCentre() const
 {
-    const int usableLength = (horizontal ? width : height) - CapLength();
-    const int offset = static_cast<int>(usableLength * std::clamp(GetPosition(), 0.f, 1.f));
-    constexpr int thumbShift = 2;   // the thumb is drawn slightly beyond its exact position
+    const int offset = static_cast<int>(ThumbPathLength() * std::clamp(GetPosition(), 0.f, 1.f));
+    constexpr int thumbShift = 2;   // pixels by which the thumb is drawn beyond its exact position
     return CapLength() / 2 + offset + thumbShift;
 }
 
@@ -186,6 +193,8 @@ void Slider::DrawTrack() const
     }
 }
 
+// Along the track, the thumb's centre is at ThumbCentre. In the other direction, the thumb begins at the control's
+// edge.
 void Slider::DrawThumb() const
 {
     const int centre = ThumbCentre(), halfWidth = thumb->Width() / 2, halfHeight = thumb->Height() / 2;
@@ -196,30 +205,33 @@ void Slider::DrawThumb() const
         DrawPicture(*thumb, 0, centre - halfHeight, thumb->Width(), centre + halfHeight);
 }
 
-// Shows the value while the user moves the thumb. Neither the edges of a form nor those of a list cut it off.
+// Shows the value beside the pointer while the user moves the thumb. Neither the edges of a form nor those of a list
+// cut it off.
 void Slider::DrawValueAtPointer() const
 {
     const MouseEventArgs pointer = LastGuiMouseEvent();
-    if (!pointer.leftDown || !IsMouseOver() || !GuiFont)
+    const bool isMovingThumb = pointer.leftDown && IsMouseOver();
+    if (!isMovingThumb || !GuiFont)
         return;
-    constexpr int distance = 20;
     const Unclipped unclipped;
     const PushedMatrix matrix;
     glLoadIdentity();   // the pointer's position is relative to the window, not to this control
-    GuiFont->DrawTextWithBackground(Color::White, int(pointer.x) + distance, int(pointer.y) + distance,
+    constexpr int gapToPointer = 20;
+    GuiFont->DrawTextWithBackground(Color::White, int(pointer.x) + gapToPointer, int(pointer.y) + gapToPointer,
                                     String(double(GetValue())), Color::Black);
 }
 
-// Draws the bar first, so that it is behind the track and the thumb.
+// Draws the bar from the start of the track to the thumb. The rest follows in front of it.
 void IncrementalSlider::Draw()
 {
     constexpr int halfThickness = 2;
-    const int barStart = CapLength() / 2, barEnd = ThumbCentre();
+    const int barStart = CapLength() / 2, barEnd = ThumbCentre();   // along the track
+    const int barMiddle = (horizontal ? height : width) / 2;        // in the other direction
     SetGuiColor(disabled ? Color::DarkGrey : Color::White);
     if (horizontal)
-        FillBox(barStart, height / 2 - halfThickness, barEnd, height / 2 + halfThickness);
+        FillBox(barStart, barMiddle - halfThickness, barEnd, barMiddle + halfThickness);
     else
-        FillBox(width / 2 - halfThickness, barStart, width / 2 + halfThickness, barEnd);
+        FillBox(barMiddle - halfThickness, barStart, barMiddle + halfThickness, barEnd);
     Slider::Draw();
 }
 

@@ -38,6 +38,7 @@ protected:
 
 private:
     float ValueAt(float trackPosition) const { return minValue + (maxValue - minValue) * trackPosition; }
+    int ThumbPathLength() const;
     void FollowBoundValue() const;
     void SetFromMenu(Relaxed<float> Slider::*valueIfBound, float positionIfUnbound);
     void Notify();

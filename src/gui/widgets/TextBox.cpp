@@ -176,7 +176,8 @@ void TextBox::Tab()
     edit.Tab(IsShiftHeld());
 }
 
-// In a box with a single line, this changes nothing, but listeners are notified: see OnKey.
+// Inserts a line break, if the box has several lines. OnKey notifies the listeners in any case, so that they can react
+// to Enter.
 void TextBox::Enter()
 {
     if (!multiLine)
@@ -229,12 +230,13 @@ void TextBox::Cut()
     SetClipboardText(removed);
 }
 
+// A box with a single line can't show line breaks, so they are replaced by blanks there.
 void TextBox::Paste()
 {
-    const String ctrlVCharacter = "\x16";
+    const String ctrlVCharacter = "\x16";   // what Ctrl+V types
     String pasted = GetClipboardText().RemoveAll(ctrlVCharacter);
     if (!multiLine)
-        pasted = pasted.Trim('\n').ReplaceAll("\n", " ");   // a box with a single line can't show line breaks
+        pasted = pasted.Trim('\n').ReplaceAll("\n", " ");
     MutexLock guard(textLock);
     edit.Paste(pasted);
 }
@@ -247,49 +249,66 @@ static constexpr unsigned CtrlAnd(char letter)
     return unsigned(letter - 'A' + 1);
 }
 
-// Runs on the main thread. `code` is a character if it is below 256, otherwise 256 + a virtual key. Returns whether the
-// box uses it. Letters, Backspace, Tab, Enter and Escape arrive as both, and are only used as characters.
+// OnKey gets characters as their codes, which are below 256, and virtual keys as 256 + the key.
+static constexpr unsigned EndOfCharacters = 256;
+
+static constexpr unsigned VirtualKey(int key)
+{
+    return EndOfCharacters + unsigned(key);
+}
+
+struct EditingKey {
+    unsigned code;
+    void (TextBox::*action)();   // null for none
+    bool notifiesListeners;
+};
+
+// Letters, Backspace, Tab, Enter and Escape arrive as a character and as a virtual key. Only their characters are
+// listed here: otherwise the action would run twice.
+static constexpr EditingKey EditingKeys[] = {
+    {CtrlAnd('A'), &TextBox::SelectAll, false},
+    {CtrlAnd('C'), &TextBox::Copy, false},
+    {CtrlAnd('V'), &TextBox::Paste, false},
+    {CtrlAnd('X'), &TextBox::Cut, false},
+    {CtrlAnd('Y'), &TextBox::Redo, false},
+    {CtrlAnd('Z'), &TextBox::Undo, false},
+    {'\b', &TextBox::Backspace, true},
+    {'\t', &TextBox::Tab, false},
+    {'\n', &TextBox::Enter, true},
+    {'\r', &TextBox::Enter, true},
+    {Key::Escape, nullptr, false},   // also the code of its character
+    {VirtualKey(Key::End), &TextBox::End, false},
+    {VirtualKey(Key::Home), &TextBox::Home, false},
+    {VirtualKey(Key::Left), &TextBox::Left, false},
+    {VirtualKey(Key::Up), &TextBox::Up, false},
+    {VirtualKey(Key::Right), &TextBox::Right, false},
+    {VirtualKey(Key::Down), &TextBox::Down, false},
+    {VirtualKey(Key::Delete), &TextBox::Delete, true},
+};
+
+// Runs on the main thread. `code` is a character or a virtual key. Returns whether the box uses it.
 bool TextBox::OnKey(unsigned code)
 {
-    static constexpr struct {
-        unsigned code;
-        void (TextBox::*action)();   // null for none
-        bool notifiesListeners;
-    } keys[] = {
-        {CtrlAnd('A'), &TextBox::SelectAll, false},
-        {CtrlAnd('C'), &TextBox::Copy, false},
-        {CtrlAnd('V'), &TextBox::Paste, false},
-        {CtrlAnd('X'), &TextBox::Cut, false},
-        {CtrlAnd('Y'), &TextBox::Redo, false},
-        {CtrlAnd('Z'), &TextBox::Undo, false},
-        {'\b', &TextBox::Backspace, true},
-        {'\t', &TextBox::Tab, false},
-        {'\n', &TextBox::Enter, true},
-        {'\r', &TextBox::Enter, true},
-        {Key::Escape, nullptr, false},
-        {256 + Key::End, &TextBox::End, false},
-        {256 + Key::Home, &TextBox::Home, false},
-        {256 + Key::Left, &TextBox::Left, false},
-        {256 + Key::Up, &TextBox::Up, false},
-        {256 + Key::Right, &TextBox::Right, false},
-        {256 + Key::Down, &TextBox::Down, false},
-        {256 + Key::Delete, &TextBox::Delete, true},
-    };
-    const auto key = std::find_if(std::begin(keys), std::end(keys), [&](const auto& row) { return row.code == code; });
-    const bool isEditingKey = key != std::end(keys);
-    if (isEditingKey) {
-        if (key->action)
-            (this->*key->action)();
-        if (key->notifiesListeners)
-            changed(SharedFromThisAs<TextBox>(), GetText());
-        return true;
-    }
+    const auto hasThisCode = [&](const EditingKey& key) { return key.code == code; };
+    const auto key = std::find_if(std::begin(EditingKeys), std::end(EditingKeys), hasThisCode);
+    const bool isEditingKey = key != std::end(EditingKeys);
+    if (!isEditingKey)
+        return code < EndOfCharacters && TypeCharacter(static_cast<int>(code));
+    if (key->action)
+        (this->*key->action)();
+    if (key->notifiesListeners)
+        changed(SharedFromThisAs<TextBox>(), GetText());
+    return true;
+}
 
+// Inserts the character if the box's filter allows it, and returns whether it does. In a box for decimal numbers, a
+// comma counts as a point: if it were dropped, 0,5 would become 5.
+bool TextBox::TypeCharacter(int character)
+{
     int (*const isAllowed)(int) = charFilter;
-    const bool isDecimalComma = code == ',' && isAllowed == IsDecimalChar;
-    const unsigned typed = isDecimalComma ? '.' : code;   // if the comma were dropped, 0,5 would become 5
-    const bool isCharacter = typed < 256;
-    if (!isCharacter || !isAllowed(int(typed)))
+    const bool isDecimalComma = character == ',' && isAllowed == IsDecimalChar;
+    const int typed = isDecimalComma ? '.' : character;
+    if (!isAllowed(typed))
         return false;
     InsertText(static_cast<char>(typed));
     changed(SharedFromThisAs<TextBox>(), GetText());
@@ -312,6 +331,8 @@ void TextBox::MoveCaretToPointer(const MouseEventArgs& event, bool extendSelecti
     edit.MoveTo(PositionAt(event), extendSelection);
 }
 
+// The I-beam shows that a click would place the caret. It doesn't appear if the box is disabled, or another control has
+// already handled the event.
 void TextBox::OnMouseMove(MouseEventArgs& event)
 {
     if (disabled || event.handled) {
@@ -333,13 +354,14 @@ void TextBox::OnLeftClick(MouseEventArgs& event)
     clicked(SharedFromThisAs<TextBox>(), GetText());
 }
 
-// Selects the text between the pointer and where the drag began. The call of OnLeftClick moves the caret there, and
-// marks `dragOrigin` as handled, so that it does so only for the first event of the drag.
+// Selects the text between the pointer and where the drag began.
 void TextBox::OnLeftDrag(MouseEventArgs& event)
 {
     if (disabled || event.handled)
         return;
     TakeKeyboardFocus();
+    // Moves the caret to where the button was pressed. This marks `dragOrigin` as handled, so the remaining events of
+    // the drag don't do it again.
     OnLeftClick(dragOrigin);
     constexpr bool extendSelection = true;
     MoveCaretToPointer(event, extendSelection);
@@ -360,25 +382,37 @@ void TextBox::Draw()
     if (!font)
         return;
 
-    GLAttribScope clip;
+    GLAttribScope clip;   // until the end of this function
     BeginStencilClip(clip, *this);
-    const Color color = disabled ? Color::Grey : Color(textColor), selectionColor = hoverBorderColor;
+    const Color color = disabled ? Color::Grey : Color(textColor);
     const bool showsCaret = GetKeyboardFocus().get() == this;
-    const int lineHeight = font->GetLineHeight(), caret = edit.Caret(), anchor = edit.Anchor();
-    if (!multiLine) {
-        const int centredTop = height / 2 - lineHeight / 2;
-        font->DrawTextWithSelection(color, marginLeft, centredTop, edit.Lines()[0], anchor, caret, selectionColor,
-                                    showsCaret);
-        return;
-    }
-
-    constexpr int firstLine = 0;
-    const int lastLine = height / lineHeight;   // the last one that is at least partly visible
-    if (edit.HasSelection())
-        font->DrawLinesWithSelection(color, marginLeft, marginTop, edit.Lines(), anchor, caret, selectionColor,
-                                     showsCaret, firstLine, lastLine);
+    if (multiLine)
+        DrawLines(color, showsCaret);
     else
-        font->DrawLinesWithCaret(color, marginLeft, marginTop, edit.Lines(), caret, showsCaret, firstLine, lastLine);
+        DrawSingleLine(color, showsCaret);
+}
+
+// Draws the line in the middle of the box, with its selection. The caller must hold textLock.
+void TextBox::DrawSingleLine(const Color& color, bool showsCaret) const
+{
+    const Color selectionColor = hoverBorderColor;
+    const int top = height / 2 - font->GetLineHeight() / 2;
+    const String& line = edit.Lines()[0];
+    font->DrawTextWithSelection(color, marginLeft, top, line, edit.Anchor(), edit.Caret(), selectionColor, showsCaret);
+}
+
+// Draws the lines that fit into the box, with the selection if there is one. The caller must hold textLock.
+void TextBox::DrawLines(const Color& color, bool showsCaret) const
+{
+    const Color selectionColor = hoverBorderColor;
+    constexpr int firstLine = 0;
+    const int lastLine = height / font->GetLineHeight();   // the last one that is at least partly visible
+    if (edit.HasSelection())
+        font->DrawLinesWithSelection(color, marginLeft, marginTop, edit.Lines(), edit.Anchor(), edit.Caret(),
+                                     selectionColor, showsCaret, firstLine, lastLine);
+    else
+        font->DrawLinesWithCaret(color, marginLeft, marginTop, edit.Lines(), edit.Caret(), showsCaret, firstLine,
+                                 lastLine);
 }
 
 // --- Passwords
@@ -409,18 +443,20 @@ void PasswordBox::Cut()
     Delete();
 }
 
+// Draws an asterisk for each character, and no selection.
 void PasswordBox::Draw()
 {
-    MutexLock guard(textLock);
+    MutexLock guard(textLock);   // guards the text and the font
     DrawTexture(background->Texture());
     DrawBorder(DefaultBorderColor);
     if (!font)
         return;
-    GLAttribScope clip;
+    GLAttribScope clip;   // until the end of this function
     BeginStencilClip(clip, *this);
     const String asterisks = Asterisks();
+    const int textLeft = FindTextLeft(asterisks);   // outside the box if the text is too wide
     const bool showsCaret = GetKeyboardFocus().get() == this;
-    font->DrawTextWithCaret(textColor, FindTextLeft(asterisks), marginTop, asterisks, edit.Caret(), showsCaret);
+    font->DrawTextWithCaret(textColor, textLeft, marginTop, asterisks, edit.Caret(), showsCaret);
 }
 
 }

@@ -77,6 +77,11 @@ protected:
     GLTexture* const background;
     TextEdit edit;   // guarded by textLock, as is font
     std::shared_ptr<Font> font;
+
+private:
+    bool TypeCharacter(int character);
+    void DrawSingleLine(const Color& color, bool showsCaret) const;
+    void DrawLines(const Color& color, bool showsCaret) const;
 };
 
 bool IsTyping();                // whether a text box has the keyboard focus

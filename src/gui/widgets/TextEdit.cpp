@@ -52,6 +52,14 @@ void TextEdit::RebuildLines()
     lines = SplitIntoLines(text, includesLast);
 }
 
+// `paragraph` has no line break. Without word wrap, or if it is empty, the result is a single line.
+std::vector<String> TextEdit::WrapParagraph(const String& paragraph) const
+{
+    if (wordWrap && !paragraph.empty())
+        return metrics->WrapText(paragraph, wrapWidth);
+    return {paragraph};
+}
+
 // Splits whole paragraphs into the lines that are displayed. `includesLast` means that they end with the last paragraph
 // of the text, which has no line break of its own, and may be empty.
 std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool includesLast) const
@@ -64,17 +72,13 @@ std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool incl
     size_t start = 0;
     while (start < displayed.size() || includesLast) {
         const size_t lineBreak = displayed.find('\n', start);
-        const bool hasLineBreak = lineBreak != String::npos;
-        const String paragraph = displayed.substr(start, lineBreak - start);
-        if (wordWrap && !paragraph.empty())
-            for (String& line : metrics->WrapText(paragraph, wrapWidth))
-                result.push_back(std::move(line));
-        else
-            result.push_back(paragraph);
+        const bool isLast = lineBreak == String::npos;
+        for (String& line : WrapParagraph(displayed.substr(start, lineBreak - start)))
+            result.push_back(std::move(line));
 
-        if (hasLineBreak || !wordWrap)   // without word wrap, even the last line ends with a line break
+        if (!isLast || !wordWrap)   // without word wrap, even the last line ends with a line break
             result.back() += '\n';
-        if (!hasLineBreak)
+        if (isLast)
             break;
         start = lineBreak + 1;
     }
@@ -94,15 +98,15 @@ int TextEdit::LineOffset(int line) const
 // as its start or end.
 TextEdit::LineAndColumn TextEdit::FindLineAndColumn(int position) const
 {
-    int column = std::max(position, 0);   // relative to the current line of the loop
+    const auto lengthOf = [&](int line) { return static_cast<int>(lines[line].size()); };
     const int lastLine = static_cast<int>(lines.size()) - 1;
-    for (int line = 0; line < lastLine; ++line) {
-        const int length = static_cast<int>(lines[line].size());
-        if (column < length)
-            return {line, column};
-        column -= length;
+    int line = 0;
+    int column = std::max(position, 0);
+    while (line < lastLine && column >= lengthOf(line)) {
+        column -= lengthOf(line);
+        ++line;
     }
-    return {lastLine, std::min(column, static_cast<int>(lines[lastLine].size()))};
+    return {line, std::min(column, lengthOf(line))};
 }
 
 // --- Changes
@@ -116,24 +120,31 @@ String TextEdit::ConvertCase(const String& typed) const
     return typed;
 }
 
+// Returns the smallest step that turns one text into the other: without what is the same at their starts and ends.
+// `start` is their position in the whole text.
+static TextHistory::Step FindDifference(size_t start, const String& before, const String& after)
+{
+    const size_t shorterLength = std::min(before.size(), after.size());
+    const auto firstDifference = std::mismatch(before.begin(), before.begin() + shorterLength, after.begin()).first;
+    const size_t sameAtStart = firstDifference - before.begin();
+
+    const size_t maxSameAtEnd = shorterLength - sameAtStart;   // no character may count for both
+    const auto lastDifference = std::mismatch(before.rbegin(), before.rbegin() + maxSameAtEnd, after.rbegin()).first;
+    const size_t sameAtEnd = lastDifference - before.rbegin();
+
+    const size_t same = sameAtStart + sameAtEnd;
+    return {.start = start + sameAtStart,
+            .removed = before.substr(sameAtStart, before.size() - same),
+            .inserted = after.substr(sameAtStart, after.size() - same)};
+}
+
 // Replaces the text between two positions. The history gets only the difference, because callers may set a long text
 // again after each small change. Carriage returns are not inserted.
 void TextEdit::Replace(int start, int end, const String& replacement)
 {
-    const String removed = text.substr(start, end - start), inserted = replacement.RemoveAll("\r");
-    const size_t shorterLength = std::min(removed.size(), inserted.size());
-    const auto firstDifference =
-        std::mismatch(removed.begin(), removed.begin() + shorterLength, inserted.begin()).first;
-    const size_t sameAtStart = firstDifference - removed.begin();
-    const auto lastDifference =
-        std::mismatch(removed.rbegin(), removed.rbegin() + (shorterLength - sameAtStart), inserted.rbegin()).first;
-    const size_t sameAtEnd = lastDifference - removed.rbegin();
-
-    const size_t same = sameAtStart + sameAtEnd;
-    TextHistory::Step step{.start = start + sameAtStart,
-                           .removed = removed.substr(sameAtStart, removed.size() - same),
-                           .inserted = inserted.substr(sameAtStart, inserted.size() - same)};
-    if (step.removed.empty() && step.inserted.empty())
+    TextHistory::Step step = FindDifference(start, text.substr(start, end - start), replacement.RemoveAll("\r"));
+    const bool changesText = !step.removed.empty() || !step.inserted.empty();
+    if (!changesText)
         return;
     ReplaceWithoutHistory(step.start, step.removed, step.inserted);
     history.Add(std::move(step));
@@ -143,56 +154,67 @@ void TextEdit::Replace(int start, int end, const String& replacement)
 // split into lines again. Caret and anchor stay the same.
 void TextEdit::ReplaceWithoutHistory(size_t start, const String& removed, const String& inserted)
 {
+    // The paragraphs are found by the lines, so this must be done while these still fit the text.
     const Paragraphs changed = FindParagraphs(start, start + removed.size());
     text.replace(start, removed.size(), inserted);
-    const size_t newLength = changed.end - changed.start - removed.size() + inserted.size();
+    const size_t oldLength = changed.end - changed.start, newLength = oldLength - removed.size() + inserted.size();
     const String newParagraphs = text.substr(changed.start, newLength);
     ReplaceLines(changed.firstLine, changed.endLine, SplitIntoLines(newParagraphs, changed.includesLast));
 }
 
-// Returns the paragraphs that contain the characters from `start` to `end`, including both. A paragraph ends with a
-// line break, and may consist of several wrapped lines.
-TextEdit::Paragraphs TextEdit::FindParagraphs(size_t start, size_t end) const
+// A paragraph may consist of several wrapped lines. Only the last of them ends with a line break.
+bool TextEdit::EndsParagraph(size_t line) const
 {
-    Paragraphs found;
-    size_t line = 0, lineStart = 0;
-    const auto isLastLine = [&] { return line + 1 == lines.size(); };
-    const auto nextLineStart = [&] { return lineStart + lines[line].size(); };
-    const auto endsParagraph = [&] { return lines[line].back() == '\n'; };
-
-    while (!isLastLine() && nextLineStart() <= start) {
-        const bool startsParagraph = endsParagraph();   // the next line
-        lineStart = nextLineStart();
-        ++line;
-        if (startsParagraph) {
-            found.firstLine = line;
-            found.start = lineStart;
-        }
-    }
-    while (!isLastLine() && (nextLineStart() <= end || !endsParagraph())) {
-        lineStart = nextLineStart();
-        ++line;
-    }
-
-    found.endLine = line + 1;
-    found.includesLast = isLastLine();
-    // The last line may end with a line break that the text doesn't contain.
-    found.end = isLastLine() ? text.size() : nextLineStart();
-    return found;
+    return lines[line].back() == '\n';
 }
 
-// Overwrites the lines from `firstLine` to the one before `endLine`. All lines behind them only have to move in memory
-// if the number of lines changes.
+TextEdit::LineStart TextEdit::NextLine(const LineStart& line) const
+{
+    return {.line = line.line + 1, .position = line.position + lines[line.line].size()};
+}
+
+// Returns the first line of the paragraph that contains this position.
+TextEdit::LineStart TextEdit::FindParagraphStart(size_t position) const
+{
+    LineStart line, paragraph;
+    while (!IsLastLine(line.line) && NextLine(line).position <= position) {
+        const bool beginsParagraph = EndsParagraph(line.line);   // the next line
+        line = NextLine(line);
+        if (beginsParagraph)
+            paragraph = line;
+    }
+    return paragraph;
+}
+
+// Returns the paragraphs that contain the characters from `start` to `end`, including both.
+TextEdit::Paragraphs TextEdit::FindParagraphs(size_t start, size_t end) const
+{
+    const LineStart first = FindParagraphStart(start);
+    LineStart last = first;
+    while (!IsLastLine(last.line) && (NextLine(last).position <= end || !EndsParagraph(last.line)))
+        last = NextLine(last);
+
+    // The last line may end with a line break that the text doesn't contain.
+    const bool includesLast = IsLastLine(last.line);
+    const size_t endPosition = includesLast ? text.size() : NextLine(last).position;
+    return {.firstLine = first.line,
+            .endLine = last.line + 1,
+            .start = first.position,
+            .end = endPosition,
+            .includesLast = includesLast};
+}
+
+// Replaces the lines from `firstLine` to the one before `endLine`. As many of them as possible are overwritten: the
+// lines behind them, which may be many, then only move in memory if the number of lines changes.
 void TextEdit::ReplaceLines(size_t firstLine, size_t endLine, std::vector<String> newLines)
 {
-    const auto oldBegin = lines.begin() + firstLine, oldEnd = lines.begin() + endLine;
-    const size_t overwritten = std::min(endLine - firstLine, newLines.size());
-    std::move(newLines.begin(), newLines.begin() + overwritten, oldBegin);
-    if (overwritten < newLines.size())
-        lines.insert(oldBegin + overwritten, std::move_iterator(newLines.begin() + overwritten),
-                     std::move_iterator(newLines.end()));
+    const size_t overwrittenCount = std::min(endLine - firstLine, newLines.size());
+    const auto endOfOverwriting = newLines.begin() + overwrittenCount;
+    const auto endOfOverwritten = std::move(newLines.begin(), endOfOverwriting, lines.begin() + firstLine);
+    if (overwrittenCount < newLines.size())
+        lines.insert(endOfOverwritten, std::move_iterator(endOfOverwriting), std::move_iterator(newLines.end()));
     else
-        lines.erase(oldBegin + overwritten, oldEnd);
+        lines.erase(endOfOverwritten, lines.begin() + endLine);
 }
 
 void TextEdit::SetText(const String& newText)
@@ -220,8 +242,8 @@ void TextEdit::Insert(const String& inserted)
 {
     const Range selection = SelectionInText();
     const int lengthWithoutSelection = Length() - (selection.end - selection.start);
-    Paste(ConvertCase(inserted));
-    const int insertedLength = Length() - lengthWithoutSelection;   // without the carriage returns
+    Paste(ConvertCase(inserted));                                   // leaves the caret in front of the new text
+    const int insertedLength = Length() - lengthWithoutSelection;   // Paste has left out the carriage returns
     caret = anchor = caret + insertedLength;
 }
 
@@ -244,16 +266,22 @@ void TextEdit::Backspace()
     Paste("");
 }
 
+// Returns how many tabs are at the start of the line that ends with the line break at this position.
+static size_t CountTabsOfLine(const String& text, size_t lineBreak)
+{
+    const size_t previousLineBreak = lineBreak == 0 ? String::npos : text.rfind('\n', lineBreak - 1);
+    const size_t lineStart = previousLineBreak == String::npos ? 0 : previousLineBreak + 1;
+    return text.find_first_not_of('\t', lineStart) - lineStart;   // finds the line break at the latest
+}
+
 // With `indent`, the new line begins with as many tabs as the one before.
 void TextEdit::Enter(bool indent)
 {
     Insert("\n");
     if (!indent || !multiLine)
         return;
-    const size_t newLineBreak = caret - 1;
-    const size_t previousLineBreak = newLineBreak == 0 ? String::npos : text.rfind('\n', newLineBreak - 1);
-    const size_t lineStart = previousLineBreak == String::npos ? 0 : previousLineBreak + 1;
-    const size_t tabCount = text.find_first_not_of('\t', lineStart) - lineStart;
+    const size_t newLineBreak = caret - 1;   // Insert has moved the caret behind it
+    const size_t tabCount = CountTabsOfLine(text, newLineBreak);
     if (tabCount > 0)
         Insert(String(tabCount, '\t'));
 }
@@ -276,15 +304,22 @@ void TextEdit::Tab(bool back)
         Insert("\t");
 }
 
-// Also removes the selection itself. At the end of the text, the tab stays.
+// Removes the selection and, if there is one, the tab in front of it. Where the text ends with the selection, only the
+// selection is removed.
 void TextEdit::RemoveTabBeforeSelection()
 {
     const Range selection = SelectionInText();
     const bool isInsideText = selection.start > 0 && selection.end < Length();
-    const bool followsTab = isInsideText && text[selection.start - 1] == '\t';
-    caret = followsTab ? selection.start - 1 : selection.start;
+    const bool removesTab = isInsideText && text[selection.start - 1] == '\t';
+    caret = removesTab ? selection.start - 1 : selection.start;
     anchor = selection.end;
-    Paste("");
+    Paste("");   // replaces what is now selected
+}
+
+static String WithoutLeadingBlank(const String& line)
+{
+    const bool startsWithBlank = line.find_first_of(" \t\v\f") == 0;
+    return startsWithBlank ? String(line.substr(1)) : line;
 }
 
 // Adds a tab to the start of each line or, with `back`, removes one blank or tab from there. Caret and anchor move with
@@ -292,35 +327,31 @@ void TextEdit::RemoveTabBeforeSelection()
 void TextEdit::IndentLines(int firstLine, int lastLine, bool back)
 {
     const bool isCaretFirst = caret < anchor;
-    const int selectionStart = std::min(caret, anchor), selectionEnd = std::max(caret, anchor);
-    int newSelectionStart = selectionStart, newSelectionEnd = selectionEnd;
+    const Range selection{.start = std::min(caret, anchor), .end = std::max(caret, anchor)};
+    Range newSelection = selection;
     const int start = LineOffset(firstLine);
     int lineStart = start;
-    String indentedLines;
+    String newLines;
     for (int i = firstLine; i <= lastLine; ++i) {
         const String line = text.substr(lineStart, lines[i].size());   // not lines[i], whose case may differ
-        const bool startsWithBlank = line.find_first_of(" \t\v\f") == 0;
-        if (!back) {
-            indentedLines += "\t" + line;
-            if (i == firstLine)
-                ++newSelectionStart;
-            ++newSelectionEnd;
-        } else if (startsWithBlank) {
-            indentedLines += line.substr(1);
-            if (lineStart < selectionStart)
-                --newSelectionStart;
-            if (lineStart < selectionEnd)
-                --newSelectionEnd;
-        } else {
-            indentedLines += line;
-        }
+        const String newLine = back ? WithoutLeadingBlank(line) : String("\t" + line);
+        newLines += newLine;
+
+        // A new tab is in front of the selection in the first line, and inside it in the others. A removed blank only
+        // moves what was behind it.
+        const int growth = static_cast<int>(newLine.size()) - static_cast<int>(line.size());   // 1, 0 or -1
+        const bool movesStart = back ? lineStart < selection.start : i == firstLine;
+        const bool movesEnd = !back || lineStart < selection.end;
+        if (movesStart)
+            newSelection.start += growth;
+        if (movesEnd)
+            newSelection.end += growth;
         lineStart += static_cast<int>(lines[i].size());
     }
-    // The last line may have a line break that the text doesn't contain.
-    const int end = std::min(lineStart, Length());
-    Replace(start, end, indentedLines);
-    caret = isCaretFirst ? newSelectionStart : newSelectionEnd;
-    anchor = isCaretFirst ? newSelectionEnd : newSelectionStart;
+    const int end = std::min(lineStart, Length());   // the last line may have a line break that the text lacks
+    Replace(start, end, newLines);
+    caret = isCaretFirst ? newSelection.start : newSelection.end;
+    anchor = isCaretFirst ? newSelection.end : newSelection.start;
 }
 
 // Caret and anchor stay the same, and so may be beyond the end of the text afterwards.
@@ -370,45 +401,49 @@ void TextEdit::End(bool extendSelection, bool ofText)
 // With `byWord`, jumps over letters and digits, and stops in front of the nearest other character.
 void TextEdit::Left(bool extendSelection, bool byWord)
 {
-    int position = std::min(caret, Length()) - 1;
+    int position = std::min(caret, Length()) - 1;   // -1 at the start of the text, which MoveTo corrects
     while (byWord && position > 0 && IsWordCharacter(text[position]))
         --position;
     MoveTo(position, extendSelection);
 }
 
-// With `byWord`, jumps over letters and digits. Such a jump never reaches the end of the text: it stops in front of the
-// last character.
+// With `byWord`, jumps over letters and digits, and stops in front of the last character of the text at the latest.
 void TextEdit::Right(bool extendSelection, bool byWord)
 {
+    const int lastCharacter = Length() - 1;
     int position = std::max(caret, 0) + 1;
-    while (byWord && position < Length() - 1 && IsWordCharacter(text[position]))
+    while (byWord && position < lastCharacter && IsWordCharacter(text[position]))
         ++position;
-    if (byWord && caret < Length())
-        position = std::min(position, Length() - 1);
-    MoveTo(position, extendSelection);
+    const bool isAtEnd = caret >= Length();   // then the caret stays there
+    if (byWord && !isAtEnd)
+        position = std::min(position, lastCharacter);
+    MoveTo(position, extendSelection);   // also corrects a position behind the end
+}
+
+// Returns the last column where the caret can be in this line. Each line ends with a blank or a line break, and the
+// caret stays in front of it. Only the last line of a wrapped text has neither.
+int TextEdit::LastColumn(int line) const
+{
+    const int length = static_cast<int>(lines[line].size());
+    const bool endsWithoutBlank = wordWrap && IsLastLine(line);
+    return endsWithoutBlank ? length : std::max(length - 1, 0);
 }
 
 // Moves the caret to the character of another line that is nearest to it on the screen. `lineStep` is -1 for the line
 // above, and 1 for the one below. If there is none, the caret stays.
 void TextEdit::MoveVertically(int lineStep, bool extendSelection)
 {
-    const LineAndColumn caretPosition = FindLineAndColumn(caret);
-    const int targetLine = caretPosition.line + lineStep, lineCount = static_cast<int>(lines.size());
-    const bool hasTargetLine = targetLine >= 0 && targetLine < lineCount;
+    const LineAndColumn start = FindLineAndColumn(caret);
+    const int targetLine = start.line + lineStep;
+    const bool hasTargetLine = targetLine >= 0 && targetLine < static_cast<int>(lines.size());
     if (!multiLine || !hasTargetLine) {
         MoveTo(caret, extendSelection);
         return;
     }
-
-    const String& line = lines[targetLine];
-    const int caretX = metrics->GetPrefixWidth(lines[caretPosition.line], caretPosition.column);
-    const int nearestColumn = metrics->GetCharIndexAtX(caretX, line);
-    // Each line ends with a blank or a line break, and the caret stays in front of it. Only the last line of a wrapped
-    // text has neither.
-    const bool endsWithoutBlank = wordWrap && targetLine + 1 == lineCount;
-    const int lineLength = static_cast<int>(line.size());
-    const int lastColumn = endsWithoutBlank ? lineLength : std::max(lineLength - 1, 0);
-    MoveTo(LineOffset(targetLine) + std::min(nearestColumn, lastColumn), extendSelection);
+    const int caretX = metrics->GetPrefixWidth(lines[start.line], start.column);   // in pixels
+    const int nearestColumn = metrics->GetCharIndexAtX(caretX, lines[targetLine]);
+    const int column = std::min(nearestColumn, LastColumn(targetLine));
+    MoveTo(LineOffset(targetLine) + column, extendSelection);
 }
 
 }

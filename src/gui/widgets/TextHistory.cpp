@@ -23,6 +23,8 @@ void TextHistory::Add(Step step)
     appliedSteps = steps.size();
 }
 
+// Returns the latest step, which the caller must now undo in the text, or null if there is none. The pointer is valid
+// until the next call of Add.
 const TextHistory::Step* TextHistory::Undo()
 {
     if (appliedSteps == 0)
@@ -31,6 +33,8 @@ const TextHistory::Step* TextHistory::Undo()
     return &steps[appliedSteps];
 }
 
+// Returns the step that was undone last, which the caller must now apply to the text again, or null if there is none.
+// The pointer is valid until the next call of Add.
 const TextHistory::Step* TextHistory::Redo()
 {
     if (appliedSteps == steps.size())
