@@ -34,7 +34,8 @@ void ElementLink::OnMouseEnter()
     SetCursorShape(HelpCursor);
 }
 
-// The base class handles clicks on structures. Other entries of the hierarchy only have a page.
+// The base class handles the click if the link has a structure. Other entries of the hierarchy only have a page, which
+// this opens.
 void ElementLink::OnLeftClick(MouseEventArgs& event)
 {
     StructureRow::OnLeftClick(event);

@@ -57,29 +57,31 @@ glm::ivec2 FindTexel(const TextureInfo& info, const glm::dvec2& point, bool upsi
     return {texelFromTop.x, row};
 }
 
+// Reads a single texel of the full-size image, from its first slice, into a glm::vec4 or glm::ivec4.
+template <class FourValues>
+static FourValues ReadTexelAs(unsigned texture, const glm::ivec2& texel, unsigned format, unsigned type)
+{
+    constexpr int level = 0, z = 0, width = 1, height = 1, depth = 1;
+    FourValues values(0);   // OpenGL sets only as many of them as the format has
+    glGetTextureSubImage(texture, level, texel.x, texel.y, z, width, height, depth, format, type, sizeof(values),
+                         &values);
+    return values;
+}
+
 // Returns red, green, blue and alpha; of a depth texture, only the first value is set. Textures of integers can't be
 // read as floating-point numbers, so they are converted here.
 glm::vec4 ReadTexel(unsigned texture, const TextureInfo& info, const glm::ivec2& texel)
 {
-    const auto readTexel = [&](unsigned format, unsigned type, void* fourValues) {
-        constexpr int level = 0, z = 0, width = 1, height = 1, depth = 1;
-        glGetTextureSubImage(texture, level, texel.x, texel.y, z, width, height, depth, format, type, 4 * sizeof(float),
-                             fourValues);
-    };
     const int type = GetTextureParameter(texture, GL_TEXTURE_RED_TYPE);
     const bool isInteger = type == GL_INT || type == GL_UNSIGNED_INT;
-    if (info.isColor && isInteger) {
-        glm::ivec4 integers(0);
-        readTexel(GL_RGBA_INTEGER, GL_INT, &integers);
-        return glm::vec4(integers);
-    }
-    glm::vec4 values(0);
-    readTexel(info.isColor ? GL_RGBA : GL_DEPTH_COMPONENT, GL_FLOAT, &values);
-    return values;
+    if (info.isColor && isInteger)
+        return glm::vec4(ReadTexelAs<glm::ivec4>(texture, texel, GL_RGBA_INTEGER, GL_INT));
+    return ReadTexelAs<glm::vec4>(texture, texel, info.isColor ? GL_RGBA : GL_DEPTH_COMPONENT, GL_FLOAT);
 }
 
 // OpenGL's "swizzle" determines from which stored channels the texture's red, green, blue and alpha are taken. For a
-// grey picture, the first three are taken from the same channel, and alpha is always 1.
+// grey picture, the first three are taken from the same channel, and alpha is always 1. The destructor restores the
+// texture's own swizzle.
 ShownChannel::ShownChannel(unsigned texture, int channel) : texture(texture)
 {
     glGetTextureParameteriv(texture, GL_TEXTURE_SWIZZLE_RGBA, ownSwizzle);
@@ -88,7 +90,7 @@ ShownChannel::ShownChannel(unsigned texture, int channel) : texture(texture)
         glTextureParameteriv(texture, GL_TEXTURE_SWIZZLE_RGBA, asStored);
         return;
     }
-    const int source = asStored[channel];
+    const int source = asStored[channel];   // from 0 for red to 3 for alpha
     const int grey[] = {source, source, source, GL_ONE};
     glTextureParameteriv(texture, GL_TEXTURE_SWIZZLE_RGBA, grey);
 }
@@ -98,7 +100,8 @@ ShownChannel::~ShownChannel()
     glTextureParameteriv(texture, GL_TEXTURE_SWIZZLE_RGBA, ownSwizzle);
 }
 
-// The colour mask protects the alpha values of the framebuffer, so that the form behind the texture keeps its opacity.
+// Changes the blending and the colour mask, which the caller must restore. The mask protects the alpha values of the
+// framebuffer, so that the form behind the texture keeps its opacity.
 void PrepareToDrawTexture(bool blended)
 {
     if (blended)

@@ -9,7 +9,9 @@ namespace osmara {
 
 namespace {
 
-// Keeps the value of a control and a field of the draw settings equal.
+// Keeps the value of a control and a field of the draw settings equal. The user changes the control's value on the
+// mouse input thread, and the main thread the field. `lastCommonValue` is the value when both were equal, so whichever
+// differs from it has changed since.
 template <class Value, class Field>
 class Binding : public std::enable_shared_from_this<Binding<Value, Field>> {
 public:
@@ -20,7 +22,8 @@ public:
 
     Relaxed<Value> controlValue;
 
-    // Any thread. The main thread then changes the field.
+    // Any thread. The main thread then changes the field. Until it has done so, Update must not copy the field's old
+    // value back to the control, so it checks `pendingChanges`.
     void PostChange(Value value)
     {
         ++pendingChanges;
@@ -31,14 +34,15 @@ public:
         });
     }
 
-    // Copies a changed value from the control to the field, or from the field to the control. If both have changed, the
-    // control's value is used, because the user has just chosen it. Posted changes are not overwritten.
+    // Main thread, in every frame. Copies whichever value has changed to the other side. If both have changed, the
+    // control's value is used, because the user has just chosen it.
     void Update(CurrentDrawSettings& settings)
     {
         const Value currentControlValue = controlValue, fieldValue = Value(settings.*field);
         const bool hasControlChanged = currentControlValue != lastCommonValue;
         const bool hasFieldChanged = fieldValue != lastCommonValue;
-        if (pendingChanges > 0 || (!hasControlChanged && !hasFieldChanged))
+        const bool willBeSetByTask = pendingChanges > 0;   // see PostChange
+        if (willBeSetByTask || (!hasControlChanged && !hasFieldChanged))
             return;
         if (hasControlChanged) {
             lastCommonValue = currentControlValue;
@@ -58,7 +62,8 @@ private:
 
 }
 
-// The connected handler owns the binding, and with it the bound value, for as long as the slider exists.
+// The slider changes `controlValue` of the binding, which is a copy of the field. The connected handler keeps the
+// binding alive for as long as the slider exists.
 template <class Number>
 void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, Number CurrentDrawSettings::*field,
                             float defaultValue, float minValue, float maxValue)
@@ -73,7 +78,8 @@ template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, float Curre
 template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, double CurrentDrawSettings::*, float, float,
                                      float);
 
-// The connected handler owns the binding, and with it the bound value, for as long as the box exists.
+// The box changes `controlValue` of the binding, which is a copy of the field. The connected handler keeps the binding
+// alive for as long as the box exists.
 void SettingsBindings::Bind(const std::shared_ptr<CheckBox>& box, bool CurrentDrawSettings::*field)
 {
     const auto binding = std::make_shared<Binding<bool, bool>>(field);

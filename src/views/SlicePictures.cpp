@@ -50,17 +50,17 @@ ValueRange FindValueRange(std::span<const float> values)
     return hasValues ? range : ValueRange();
 }
 
-// `range` is the range of values in the image: its length determines how far a drag by one pixel goes. `dx` and `dy`
-// are in pixels, to the right and down.
-ValueRange DragValueWindow(const ValueRange& window, const ValueRange& range, double dx, double dy)
+// Dragging down moves the window up, and dragging right widens it. `dx` and `dy` are in pixels. How far a pixel goes
+// depends on the range of values in the image.
+ValueRange DragValueWindow(const ValueRange& window, const ValueRange& valuesInImage, double dx, double dy)
 {
     constexpr double pixelsForWholeRange = 200;
-    const double valuesPerPixel = (double(range.highest) - range.lowest) / pixelsForWholeRange;
+    const double valuesPerPixel = (double(valuesInImage.highest) - valuesInImage.lowest) / pixelsForWholeRange;
     const double width = double(window.highest) - window.lowest;
     const double centre = window.lowest + width / 2;
 
     // The centre may go down to 0 or, if the image has negative values, to the lowest of them.
-    const double lowestCentre = std::min(range.lowest, 0.f);
+    const double lowestCentre = std::min(valuesInImage.lowest, 0.f);
     const double newCentre = std::max(lowestCentre, centre + valuesPerPixel * dy);
     const double newWidth = std::max(0.0, width + valuesPerPixel * dx);
     return {float(newCentre - newWidth / 2), float(newCentre + newWidth / 2)};

@@ -38,14 +38,14 @@ void TextureViewerControl::Inspect()
 // Unless the control keeps its size, it takes the aspect ratio of the texture, and is at most as wide as the texture.
 void TextureViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const int currentTextureWidth = textureWidth, currentTextureHeight = textureHeight;
-    const bool hasTexture = currentTextureWidth > 0 && currentTextureHeight > 0;
+    const int ownWidth = textureWidth, ownHeight = textureHeight;   // read once, because Inspect may change them
+    const bool hasTexture = ownWidth > 0 && ownHeight > 0;
     if (keepsSize || !hasTexture) {
         Control::SetBounds(newTop, newLeft, newWidth, newHeight);
         return;
     }
-    const float heightPerWidth = static_cast<float>(currentTextureHeight) / static_cast<float>(currentTextureWidth);
-    const int fittedWidth = std::min(currentTextureWidth, newWidth);
+    const float heightPerWidth = static_cast<float>(ownHeight) / static_cast<float>(ownWidth);
+    const int fittedWidth = std::min(ownWidth, newWidth);
     const int fittedHeight = static_cast<int>(static_cast<float>(fittedWidth) * heightPerWidth);
     Control::SetBounds(newTop, newLeft, fittedWidth, std::max(fittedHeight, 1));
 }
@@ -57,75 +57,90 @@ glm::dvec2 TextureViewerControl::ShownSize() const
 
 // --- Drawing
 
-// Made at the first call. Shows the distance from the camera as a shade of grey.
+// The program shows the distance from the camera as a shade of grey. It is made at the first call.
 static const std::shared_ptr<glShader>& DepthProgram()
 {
-    constexpr int vertexShader = 912, fragmentShader = 913;   // numbers of text resources
+    constexpr int vertexShader = 912, fragmentShader = 913;   // the numbers of their files in resources/text
     constexpr const char* noGeometryShader = "";
     static const auto program = MakeGLShader(LoadTextResource(vertexShader).c_str(), noGeometryShader,
                                              LoadTextResource(fragmentShader).c_str());
     return program;
 }
 
+// To convert depths to distances, the fragment shader needs the two planes with which the 3D views are drawn.
 static void UseDepthProgram()
 {
     const GLuint program = DepthProgram()->program;
     UseProgram(program);
-    glUniform1f(glGetUniformLocation(program, "zNear"), NearPlane);
-    glUniform1f(glGetUniformLocation(program, "zFar"), FarPlane);
+    const auto setUniform = [&](const char* nameInShader, float value) {
+        glUniform1f(glGetUniformLocation(program, nameInShader), value);
+    };
+    setUniform("zNear", NearPlane);
+    setUniform("zFar", FarPlane);
 }
 
-// Draws the texture, unless its kind can't be drawn on a flat box, and updates the tooltip.
-void TextureViewerControl::Draw()
+// Whether this kind of texture can be drawn on a flat box. A cube map or an array, for example, can't.
+static bool IsDrawable(const TextureInfo& info)
 {
-    Inspect();
     const bool hasDrawableTarget = info.target == GL_TEXTURE_1D || info.target == GL_TEXTURE_2D ||
                                    info.target == GL_TEXTURE_3D || info.target == GL_TEXTURE_RECTANGLE;
     const bool hasDrawableFormat = info.isColor || info.isDepth;
-    if (!hasDrawableTarget || !hasDrawableFormat || info.width == 0 || info.height == 0)
+    return hasDrawableTarget && hasDrawableFormat && info.width != 0 && info.height != 0;
+}
+
+// Draws the texture if possible, and updates the tooltip.
+void TextureViewerControl::Draw()
+{
+    Inspect();
+    if (!IsDrawable(info))
         return;
-
     const glm::dvec2 size = ShownSize();
-    {
-        const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
-        std::optional<ShownChannel> shownChannel;   // restores the texture's own channels at the end of this block
-        if (options)
-            shownChannel.emplace(texture, options->channel);
-        const bool isBlended = !options || options->blended;
-        PrepareToDrawTexture(isBlended);
-        const bool usesDepthProgram = info.isDepth && info.target == GL_TEXTURE_2D && DepthProgram()->linked;
-        if (usesDepthProgram)
-            UseDepthProgram();
-
-        glActiveTexture(GL_TEXTURE0);
-        glEnable(info.target);
-        glBindTexture(info.target, texture);
-        DrawTextureOverBox(size);
-        glBindTexture(info.target, 0);
-        if (usesDepthProgram)
-            UseProgram(0);
-    }
+    DrawWithOptions(size);
     if (IsMouseOver())
         ShowValueUnderPointer(size);
 }
 
-// Stretches the bound texture over a box at the control's corner. Texture coordinates range from 0 to 1, or to the
-// number of texels, and grow to the right and upwards. Of a 3D texture, this draws the middle slice.
+// At the end, the destructors restore first the texture's own channels, and then the OpenGL state.
+void TextureViewerControl::DrawWithOptions(const glm::dvec2& size) const
+{
+    const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
+    std::optional<ShownChannel> shownChannel;
+    if (options)
+        shownChannel.emplace(texture, options->channel);
+    const bool isBlended = !options || options->blended;
+    PrepareToDrawTexture(isBlended);
+    const bool usesDepthProgram = info.isDepth && info.target == GL_TEXTURE_2D && DepthProgram()->linked;
+    if (usesDepthProgram)
+        UseDepthProgram();
+
+    glActiveTexture(GL_TEXTURE0);
+    glEnable(info.target);
+    glBindTexture(info.target, texture);
+    DrawTextureOverBox(size);
+    glBindTexture(info.target, 0);
+    if (usesDepthProgram)
+        UseProgram(0);
+}
+
+// Stretches the bound texture over a box at the control's corner. Texture coordinates (s, t) grow to the right and
+// upwards, and end at 1 or at the number of texels. Of a 3D texture, this draws the middle slice.
 void TextureViewerControl::DrawTextureOverBox(const glm::dvec2& size) const
 {
     const bool isInTexels = info.target == GL_TEXTURE_RECTANGLE || (options && options->inTexels);
-    const double maxS = isInTexels ? info.width : 1, maxT = isInTexels ? info.height : 1;
+    const double endS = isInTexels ? info.width : 1, endT = isInTexels ? info.height : 1;
     const bool isUpsideDown = options && options->upsideDown;
-    const double bottomT = isUpsideDown ? maxT : 0, topT = maxT - bottomT;
-    constexpr double middleSlice = 0.5;
-    const struct {
-        double s, t, x, y;
-    } corners[] = {{0, bottomT, 0, size.y}, {0, topT, 0, 0}, {maxS, topT, size.x, 0}, {maxS, bottomT, size.x, size.y}};
+    const double upperT = isUpsideDown ? 0 : endT, lowerT = isUpsideDown ? endT : 0;   // at the edges of the box
+
+    const auto addCorner = [](double s, double t, double x, double y) {
+        constexpr double middleSlice = 0.5;
+        glTexCoord3d(s, t, middleSlice);
+        glVertex2d(x, y);
+    };
     glBegin(GL_QUADS);
-    for (const auto& corner : corners) {
-        glTexCoord3d(corner.s, corner.t, middleSlice);
-        glVertex2d(corner.x, corner.y);
-    }
+    addCorner(0, lowerT, 0, size.y);
+    addCorner(0, upperT, 0, 0);
+    addCorner(endS, upperT, size.x, 0);
+    addCorner(endS, lowerT, size.x, size.y);
     glEnd();
 }
 
@@ -156,8 +171,8 @@ void TextureViewerControl::OnMouseWheel(MouseEventArgs& event)
     PassTo3DView(event, &BodyArea::OnMouseWheel3D);
 }
 
-// The texture may be the picture of the 3D view. So its handler gets the event as if it were at the corresponding point
-// of the window, which the 3D view fills.
+// The texture may be the picture of the 3D view, which fills the window. So this calls a mouse handler of that view, as
+// if the event were at the corresponding point of the window.
 void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
 {
     const auto scene = DataSynkInstance.Get();
@@ -169,7 +184,7 @@ void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*
     MouseEventArgs eventInWindow = event;
     eventInWindow.x = (event.x - left) / size.x * GuiWidth();
     eventInWindow.y = (event.y - top) / size.y * GuiHeight();
-    constexpr bool enabled = true;
+    constexpr bool enabled = true;   // the handler may pick structures
     (*area.*handler)(eventInWindow, enabled);
     event.handled = eventInWindow.handled;
 }

@@ -43,6 +43,7 @@ private:
     // picture.
     void PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const;
     glm::dvec2 ShownSize() const;
+    void DrawWithOptions(const glm::dvec2& size) const;
     void DrawTextureOverBox(const glm::dvec2& size) const;
     void ShowValueUnderPointer(const glm::dvec2& size);
 

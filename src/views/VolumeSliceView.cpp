@@ -12,16 +12,18 @@ namespace osmara {
 
 // --- VolumeSliceView
 
-// Describes an image of any pixel type. Its buffer may contain only some of its slices. Null gives an empty volume.
+// Describes an image of any pixel type that consists of floats. Its buffer may contain only some of its slices. Null
+// gives an empty volume.
 template <class Pixel>
 VolumeSliceView::Volume VolumeSliceView::ToVolume(const ImagePointer<Pixel>& image)
 {
+    static_assert(std::is_same_v<Pixel, float> || std::is_same_v<Pixel, itk::RGBAPixel<float>>);
     if (!image)
         return {};
     const auto size = image->GetLargestPossibleRegion().GetSize();
     const auto inMemory = image->GetBufferedRegion();
     const int64_t firstSlice = inMemory.GetIndex(2), sliceCount = int64_t(inMemory.GetSize(2));
-    const auto keepImage = [image](void*) {};   // as long as this deleter exists
+    const auto keepImage = [image](void*) {};   // the image exists as long as this deleter, and so as `.image`
     return {.image = std::shared_ptr<void>(image.GetPointer(), keepImage),
             .values = reinterpret_cast<const float*>(image->GetBufferPointer()),
             .size = glm::ivec3(size[0], size[1], size[2]),
@@ -31,7 +33,8 @@ VolumeSliceView::Volume VolumeSliceView::ToVolume(const ImagePointer<Pixel>& ima
             .pixelHeight = image->GetSpacing()[1] / image->GetSpacing()[0]};
 }
 
-// Any thread. The picture is drawn immediately on the main thread, otherwise in the next frame.
+// Any thread. The picture is drawn immediately on the main thread, otherwise in the next frame. Setting the same image
+// again changes nothing.
 template <class Pixel>
 void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
 {
@@ -44,7 +47,7 @@ void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
             slice = newVolume.size.z / 2;
         std::swap(volume, newVolume);   // the previous one is destroyed after the lock is released
     }
-    isOutdated = true;
+    isOutdated = true;   // only now: earlier, the main thread could still draw the previous volume, and reset this
     if (IsGuiThread())
         RenderToTexture();
     RequestFrame();
@@ -63,11 +66,11 @@ int64_t VolumeSliceView::GetSlice() const
     return slice;
 }
 
-// Goes to the nearest slice that exists. It is drawn in the next frame.
+// Goes to the nearest slice that exists, or to slice 0 if there is no image. It is drawn in the next frame.
 void VolumeSliceView::SetSlice(int64_t index)
 {
     MutexLock guard(viewLock);
-    const int64_t lastSlice = volume.size.z - 1;
+    const int64_t lastSlice = volume.size.z - 1;   // -1 without an image
     slice = std::max<int64_t>(std::min(index, lastSlice), 0);
     isOutdated = true;
 }
@@ -89,7 +92,7 @@ void VolumeSliceView::Clear()
 // Main thread. If the slice can't be shown, the previous picture stays.
 void VolumeSliceView::RenderToTexture()
 {
-    isOutdated = false;
+    isOutdated = false;   // first, so that a change by another thread from here on causes another call
     Volume shownVolume;
     int64_t shownSlice = 0;
     {
@@ -104,7 +107,7 @@ void VolumeSliceView::RenderToTexture()
         Upload({.values = shownVolume.ValuesOfSlice(shownSlice),
                 .width = shownVolume.size.x,
                 .height = shownVolume.size.y});
-    } catch (const std::exception& error) {
+    } catch (const std::exception& error) {   // of an image filter
         Log(String("A slice cannot be shown: ") + error.what());
     }
     RequestFrame();
@@ -131,7 +134,8 @@ void VolumeSliceView::RedrawAndNotify(ViewSignal& signal, MouseEventArgs& event)
     event.handled = true;
 }
 
-// `direction` is 1 or -1; 0 only notifies the listeners. At the first and the last slice, the view stays there.
+// `direction` is 1 for the next slice and -1 for the previous one. With 0, as for a horizontal drag, the slice stays
+// the same, as it does beyond the first and the last one. The listeners are notified in any case.
 void VolumeSliceView::StepToNextSlice(int direction, MouseEventArgs& event)
 {
     if (!CanHandle(event))
@@ -230,7 +234,8 @@ void WindowedVolumeView::SetImage(ImagePointer<float> image)
         SetImage(image, image ? FindValueRange(*image) : ValueRange());
 }
 
-// `range` is the range of values in the image. A new image is shown through a window of this range.
+// `range` is the range of values in the image. A new image is first shown through a window of this range, which must
+// therefore be set before the picture is drawn. If it is the same image, the user's window stays.
 void WindowedVolumeView::SetImage(ImagePointer<float> image, const ValueRange& range)
 {
     const bool isNewImage = image && image != GetImage();
