@@ -51,6 +51,7 @@ public:
 
 private:
     bool LoadFirstInstalled(const String& names, int newPixelSize);
+    int AppendGlyphs(const String& text, std::vector<GlyphQuad>& glyphs) const;
     struct Line;
     template <class DrawLine>
     int DrawEachLine(const std::vector<String>& lines, int firstLine, int lastLine, DrawLine drawLine);

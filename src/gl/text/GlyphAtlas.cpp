@@ -10,20 +10,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
 
 namespace osmara {
 namespace {
 
-constexpr int margin = 8;   // texels around a glyph in which its distance field fades out
+// How many columns and rows around a pixel are searched for the glyph's outline.
+constexpr int outlineReach = 8;
+
+// Texels around a glyph in which its distance field fades out: further away, the field is 0.
+constexpr int margin = outlineReach;
 
 struct Glyph {
     int code = 0;
-    int width = 0, rows = 0;    // without the margin
-    int left = 0, top = 0;      // from the pen on the baseline to the first column and row; may be negative
-    std::vector<float> field;   // with the margin
-    int x = 0, y = 0;           // in the atlas
+    int width = 0, rows = 0;      // without the margin
+    int left = 0, top = 0;        // from the pen on the baseline to the first column and row; may be negative
+    std::vector<float> field{};   // with the margin
+    int x = 0, y = 0;             // in the atlas
 
+    bool IsEmpty() const { return width == 0 || rows == 0; }
     int FieldWidth() const { return width + 2 * margin; }
     int FieldRows() const { return rows + 2 * margin; }
 };
@@ -49,66 +55,92 @@ constexpr int fractionBits = 6, fractionBitsOfGlyphAdvance = 16;
 
 using GlyphOwner = std::unique_ptr<FT_GlyphRec, void (*)(FT_Glyph)>;
 
-// Renders a character and computes its distance field. Returns false if there is nothing to draw, as for a blank.
-// `advance` is how far the pen moves for this character; it stays as it is if the font can't load the character.
-bool RenderGlyph(FT_Face face, int code, int& advance, Glyph& glyph)
+// Returns null if the font can't load the character.
+GlyphOwner LoadOutline(FT_Face face, int code)
 {
     const FT_UInt glyphIndex = FT_Get_Char_Index(face, CodePointOf(code));
     FT_Glyph outline = nullptr;
-    if (FT_Load_Glyph(face, glyphIndex, FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &outline))
-        return false;
-    GlyphOwner owner(outline, FT_Done_Glyph);
-    advance = std::max(int(outline->advance.x >> fractionBitsOfGlyphAdvance), 0);
-    if (advance == 0)
-        return false;
+    const bool hasFailed = FT_Load_Glyph(face, glyphIndex, FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &outline);
+    return GlyphOwner(hasFailed ? nullptr : outline, FT_Done_Glyph);
+}
 
-    FT_Glyph image = outline;
+// Turns an outline into a bitmap. Returns null if that fails.
+GlyphOwner RenderOutline(GlyphOwner outline)
+{
+    FT_Glyph glyph = outline.get();
     FT_Vector* const noShift = nullptr;
     constexpr FT_Bool destroyOutline = true;
-    if (FT_Glyph_To_Bitmap(&image, FT_RENDER_MODE_NORMAL, noShift, destroyOutline))
-        return false;
-    owner.release();   // FT_Glyph_To_Bitmap has destroyed the outline
-    owner.reset(image);
+    if (FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, noShift, destroyOutline))
+        return GlyphOwner(nullptr, FT_Done_Glyph);
+    outline.release();   // FT_Glyph_To_Bitmap has destroyed it, and `glyph` is now the bitmap
+    return GlyphOwner(glyph, FT_Done_Glyph);
+}
 
+// Takes a glyph that RenderOutline has returned, and computes its distance field.
+Glyph MakeGlyph(int code, FT_Glyph image)
+{
     const FT_BitmapGlyph rendered = reinterpret_cast<FT_BitmapGlyph>(image);
-    const GlyphBitmap bitmap{rendered->bitmap.buffer, int(rendered->bitmap.width), int(rendered->bitmap.rows),
-                             rendered->bitmap.pitch};
-    glyph.code = code;
-    glyph.left = rendered->left;
-    glyph.top = rendered->top;
-    glyph.rows = bitmap.rows;
-    glyph.width = bitmap.width;
-    const bool isEmpty = glyph.width == 0 || glyph.rows == 0;
-    if (!isEmpty || code == ' ') {
-        const int right = glyph.left + glyph.width;
-        advance =
-            std::max(right, int(face->glyph->advance.x >> fractionBits));   // the next glyph begins behind this one
-    }
-    if (!isEmpty)
+    const FT_Bitmap& pixels = rendered->bitmap;
+    const GlyphBitmap bitmap{pixels.buffer, int(pixels.width), int(pixels.rows), pixels.pitch};
+    Glyph glyph{.code = code, .width = bitmap.width, .rows = bitmap.rows, .left = rendered->left, .top = rendered->top};
+    if (!glyph.IsEmpty())
         glyph.field = MakeField(glyph, bitmap);
-    return !isEmpty;
+    return glyph;
+}
+
+struct RenderedCharacter {
+    int advance = 0;              // how far the pen moves, in pixels; 0 if the font can't load the character
+    std::optional<Glyph> glyph;   // nullopt if there is nothing to draw, as for a blank
+};
+
+RenderedCharacter RenderCharacter(FT_Face face, int code)
+{
+    RenderedCharacter character;
+    GlyphOwner outline = LoadOutline(face, code);
+    if (!outline)
+        return character;
+    character.advance = std::max(int(outline->advance.x >> fractionBitsOfGlyphAdvance), 0);
+    if (character.advance == 0)
+        return character;
+    const GlyphOwner image = RenderOutline(std::move(outline));
+    if (!image)
+        return character;
+
+    Glyph glyph = MakeGlyph(code, image.get());
+    if (!glyph.IsEmpty() || code == ' ') {
+        const int right = glyph.left + glyph.width;   // the next glyph must not begin before it
+        character.advance = std::max(right, int(face->glyph->advance.x >> fractionBits));
+    }
+    if (!glyph.IsEmpty())
+        character.glyph = std::move(glyph);
+    return character;
+}
+
+// Width and height of each glyph with its margin, one after the other, as RectPacker takes them.
+std::vector<int> FieldSizes(const std::vector<Glyph>& glyphs)
+{
+    std::vector<int> sizes;
+    for (const Glyph& glyph : glyphs)
+        sizes.insert(sizes.end(), {glyph.FieldWidth(), glyph.FieldRows()});
+    return sizes;
 }
 
 // Finds a position for each glyph in one square picture. Returns the length of its side, or 0 if they don't fit.
-int Pack(std::vector<Glyph>& glyphs)
+int PlaceGlyphs(std::vector<Glyph>& glyphs)
 {
-    std::vector<int> sizes;   // width and height of each glyph, one after the other
-    int largestSize = 0;
-    for (const Glyph& glyph : glyphs) {
-        sizes.insert(sizes.end(), {glyph.FieldWidth(), glyph.FieldRows()});
-        largestSize = std::max({largestSize, glyph.FieldWidth(), glyph.FieldRows()});
-    }
-
-    constexpr int gap = 1, glyphsPerRow = 16, minSide = 256;   // there are at most 16 x 16 glyphs
-    constexpr bool allowRotation = false;
+    const std::vector<int> sizes = FieldSizes(glyphs);
+    const int largestSize = sizes.empty() ? 0 : std::ranges::max(sizes);
+    constexpr int gap = 1, minSide = 256;
+    constexpr int glyphsPerRow = 16;   // and as many rows, so that there is room for all 256 codes
     const int side = std::max(glyphsPerRow * (largestSize + gap), minSide);
+
+    constexpr bool allowRotation = false;
     std::vector<std::vector<int>> bins;
     RectPacker().Pack(sizes, bins, side, allowRotation, gap);
     if (bins.size() != 1)
         return 0;
-
     const std::vector<int>& packed = bins[0];
-    constexpr size_t numbersPerGlyph = 4;   // index, x, y, and whether it was rotated
+    constexpr size_t numbersPerGlyph = 4;   // RectPacker returns index, x, y, and whether it was rotated
     for (size_t i = 0; i < packed.size(); i += numbersPerGlyph) {
         Glyph& glyph = glyphs[packed[i]];
         glyph.x = packed[i + 1];
@@ -123,6 +155,7 @@ int Pack(std::vector<Glyph>& glyphs)
 GlyphQuad MakeQuad(const Glyph& glyph, int atlasSide)
 {
     constexpr int drawnMargin = 2;
+    static_assert(drawnMargin <= margin);   // otherwise, the neighbours in the atlas would be visible
     const int width = glyph.width + 2 * drawnMargin, height = glyph.rows + 2 * drawnMargin;
     const int left = glyph.left - drawnMargin, top = -glyph.top - drawnMargin;   // y grows downwards
     const int atlasLeft = glyph.x + margin - drawnMargin, atlasTop = glyph.y + margin - drawnMargin;
@@ -134,28 +167,62 @@ GlyphQuad MakeQuad(const Glyph& glyph, int atlasSide)
     return {corner(0, 0), corner(0, height), corner(width, height), corner(width, 0)};
 }
 
+// Copies the glyph's distance field to its position in the atlas, row by row.
+void CopyField(const Glyph& glyph, GlyphAtlas& atlas)
+{
+    for (int row = 0; row < glyph.FieldRows(); ++row) {
+        const auto source = glyph.field.begin() + row * glyph.FieldWidth();
+        const auto target = atlas.texels.begin() + size_t(glyph.y + row) * atlas.side + glyph.x;
+        std::copy_n(source, glyph.FieldWidth(), target);
+    }
+}
+
+using FaceOwner = std::unique_ptr<FT_FaceRec_, FT_Error (*)(FT_Face)>;
+
+// Returns null if the file is not a font. The face must be destroyed before the library.
+FaceOwner OpenFace(FT_Library library, const std::string& fontFile, int pixelSize)
+{
+    constexpr FT_Long firstFace = 0;
+    constexpr FT_UInt widthLikeHeight = 0;
+    FT_Face face = nullptr;
+    if (FT_New_Face(library, fontFile.c_str(), firstFace, &face))
+        return FaceOwner(nullptr, FT_Done_Face);
+    FaceOwner owner(face, FT_Done_Face);
+    if (FT_Set_Pixel_Sizes(face, widthLikeHeight, FT_UInt(pixelSize)))
+        owner.reset();
+    return owner;
+}
+
+// Returns the squared distance from (x, y) to the nearest pixel whose value isn't `centre`, or nullopt if there is none
+// within outlineReach.
+std::optional<int> FindSquaredDistance(const GlyphBitmap& bitmap, int x, int y, int centre)
+{
+    const int firstRow = std::max(y - outlineReach, 0), lastRow = std::min(y + outlineReach, bitmap.rows - 1);
+    const int firstColumn = std::max(x - outlineReach, 0), lastColumn = std::min(x + outlineReach, bitmap.width - 1);
+    constexpr int notFound = std::numeric_limits<int>::max();
+    int nearest = notFound;
+    for (int row = firstRow; row <= lastRow; ++row)
+        for (int column = firstColumn; column <= lastColumn; ++column)
+            if (bitmap.pixels[row * bitmap.pitch + column] != centre)
+                nearest = std::min(nearest, (column - x) * (column - x) + (row - y) * (row - y));
+    return nearest == notFound ? std::nullopt : std::optional(nearest);
+}
+
 }
 
 // Returns how far a pixel in or around the bitmap is from the glyph's outline: 0.5 on the outline, up to 1 inside the
 // glyph, and down to 0 outside. Assumes that the outline is at the nearest pixel with another value.
 float ComputeDistanceField(const GlyphBitmap& bitmap, int x, int y)
 {
-    const auto valueAt = [&](int column, int row) { return bitmap.pixels[row * bitmap.pitch + column]; };
     const bool isInBitmap = x >= 0 && y >= 0 && x < bitmap.width && y < bitmap.rows;
-    const int centre = isInBitmap ? valueAt(x, y) : 0;
-
-    constexpr int reach = 8;   // columns and rows in each direction
-    constexpr int maxSquaredDistance = 2 * reach * reach;
-    int squaredDistance = maxSquaredDistance + 1;
-    for (int row = std::max(y - reach, 0); row <= std::min(y + reach, bitmap.rows - 1); ++row)
-        for (int column = std::max(x - reach, 0); column <= std::min(x + reach, bitmap.width - 1); ++column)
-            if (valueAt(column, row) != centre)
-                squaredDistance = std::min(squaredDistance, (column - x) * (column - x) + (row - y) * (row - y));
-
+    const int centre = isInBitmap ? bitmap.pixels[y * bitmap.pitch + x] : 0;
     const bool isInsideGlyph = centre >= 128;
-    if (squaredDistance > maxSquaredDistance)   // there is no outline nearby
+    const std::optional<int> squaredDistance = FindSquaredDistance(bitmap, x, y, centre);
+    if (!squaredDistance)   // there is no outline nearby
         return isInsideGlyph ? 1.f : 0.f;
-    const float distance = std::sqrt(float(squaredDistance) / maxSquaredDistance) / 2;   // 0 to 0.5
+
+    constexpr int maxSquaredDistance = 2 * outlineReach * outlineReach;                   // diagonally
+    const float distance = std::sqrt(float(*squaredDistance) / maxSquaredDistance) / 2;   // 0 to 0.5
     return isInsideGlyph ? 0.5f + distance : 0.5f - distance;
 }
 
@@ -167,26 +234,24 @@ std::optional<GlyphAtlas> MakeGlyphAtlas(const std::string& fontFile, int pixelS
     if (FT_Init_FreeType(&library))
         return std::nullopt;
     const std::unique_ptr<FT_LibraryRec_, FT_Error (*)(FT_Library)> libraryOwner(library, FT_Done_FreeType);
-    constexpr FT_Long firstFace = 0;
-    FT_Face face = nullptr;
-    if (FT_New_Face(library, fontFile.c_str(), firstFace, &face))
-        return std::nullopt;
-    const std::unique_ptr<FT_FaceRec_, FT_Error (*)(FT_Face)> faceOwner(face, FT_Done_Face);
-    constexpr FT_UInt widthLikeHeight = 0;
-    if (FT_Set_Pixel_Sizes(face, widthLikeHeight, FT_UInt(pixelSize)))
+    const FaceOwner face = OpenFace(library, fontFile, pixelSize);
+    if (!face)
         return std::nullopt;
 
     constexpr int lineGap = 2;
     GlyphAtlas atlas;
     atlas.lineHeight = int(face->size->metrics.height >> fractionBits) + lineGap;
     std::vector<Glyph> glyphs;
-    for (int code = 0; code < 256; ++code) {
-        Glyph glyph;
-        if (IsDrawn(code) && RenderGlyph(face, code, atlas.advance[code], glyph))
-            glyphs.push_back(std::move(glyph));
+    for (int code = 0; code < int(atlas.advance.size()); ++code) {
+        if (!IsDrawn(code))
+            continue;
+        RenderedCharacter character = RenderCharacter(face.get(), code);
+        atlas.advance[code] = character.advance;
+        if (character.glyph)
+            glyphs.push_back(std::move(*character.glyph));
     }
 
-    atlas.side = Pack(glyphs);
+    atlas.side = PlaceGlyphs(glyphs);
     if (atlas.side == 0) {
         Log("Unable to create Texture Atlas for Fonts");
         return std::nullopt;
@@ -194,11 +259,7 @@ std::optional<GlyphAtlas> MakeGlyphAtlas(const std::string& fontFile, int pixelS
     atlas.texels.resize(size_t(atlas.side) * atlas.side);
     for (const Glyph& glyph : glyphs) {
         atlas.quads[glyph.code] = MakeQuad(glyph, atlas.side);
-        for (int row = 0; row < glyph.FieldRows(); ++row) {
-            const auto source = glyph.field.begin() + row * glyph.FieldWidth();
-            const auto target = atlas.texels.begin() + size_t(glyph.y + row) * atlas.side + glyph.x;
-            std::copy_n(source, glyph.FieldWidth(), target);
-        }
+        CopyField(glyph, atlas);
     }
     return atlas;
 }

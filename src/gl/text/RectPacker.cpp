@@ -5,69 +5,83 @@
 
 namespace osmara {
 
+// Reads the rectangles, and sorts them: the largest first. Returns false if a rectangle and the gap beside it don't fit
+// into an empty bin: Pack would never end.
+bool RectPacker::SetRectangles(const std::vector<int>& sizes, int binSize, int gap)
+{
+    rects.clear();
+    for (size_t i = 0; i + 1 < sizes.size(); i += 2) {
+        const int width = sizes[i], height = sizes[i + 1];
+        const bool fitsIntoBin = std::max(width, height) + gap <= binSize;
+        if (!fitsIntoBin)
+            return false;
+        rects.push_back({.width = width, .height = height, .id = int(i / 2)});
+    }
+    std::ranges::stable_sort(rects, std::ranges::greater(), &PackRect::Area);
+    return true;
+}
+
 // Packs rectangles into square bins, the largest ones first. `sizes` contains the width and height of each rectangle,
 // one after the other. `result` gets one list for each bin, with index, x, y and rotation of each rectangle in it. It
 // is empty if a rectangle and the gap beside it don't fit into a bin.
 void RectPacker::Pack(const std::vector<int>& sizes, std::vector<std::vector<int>>& result, int binSize,
                       bool allowRotation, int gap)
 {
-    rects.clear();
     nodes.clear();
     result.clear();
     packedCount = 0;
-    for (size_t i = 0; i + 1 < sizes.size(); i += 2) {
-        const int width = sizes[i], height = sizes[i + 1];
-        const bool fitsIntoBin = std::max(width, height) + gap <= binSize;
-        if (!fitsIntoBin)
-            return;   // otherwise, the loop below would never end
-        rects.push_back({.width = width, .height = height, .id = int(i / 2)});
-    }
-    std::ranges::stable_sort(rects, std::ranges::greater(), &PackRect::Area);
-
+    if (!SetRectangles(sizes, binSize, gap))
+        return;
     while (packedCount < int(rects.size())) {
-        const int root = int(nodes.size());
+        const int emptyBin = int(nodes.size());
         nodes.push_back({.width = binSize, .height = binSize});
-        Fill(root, allowRotation, gap);
-        Collect(root, result.emplace_back());
+        Fill(emptyBin, allowRotation, gap);
+        Collect(emptyBin, result.emplace_back());
     }
+}
+
+// Whether a rectangle of this size, with the gap beside and below it, fits into the node's free space.
+bool RectPacker::Fits(int node, int width, int height, int gap) const
+{
+    return nodes[node].width >= width + gap && nodes[node].height >= height + gap;
+}
+
+// Returns the index in `rects`, or nullopt if no remaining rectangle fits.
+std::optional<int> RectPacker::FindLargestThatFits(int node, bool allowRotation, int gap) const
+{
+    for (int i = 0; i < int(rects.size()); ++i) {   // the largest comes first
+        const PackRect& rect = rects[i];
+        if (rect.packed)
+            continue;
+        const bool fitsRotated = allowRotation && Fits(node, rect.height, rect.width, gap);
+        if (fitsRotated || Fits(node, rect.width, rect.height, gap))
+            return i;
+    }
+    return std::nullopt;
 }
 
 // Places the largest rectangle that fits into this free space, and then fills the two parts that remain of the space.
 // Ends when no rectangle fits.
 void RectPacker::Fill(int node, bool allowRotation, int gap)
 {
-    while (true) {
-        const auto fits = [&](int width, int height) {
-            return nodes[node].width >= width + gap && nodes[node].height >= height + gap;
-        };
-        const auto canBePlaced = [&](const PackRect& rect) {
-            const bool fitsRotated = allowRotation && fits(rect.height, rect.width);
-            return !rect.packed && (fits(rect.width, rect.height) || fitsRotated);
-        };
-        const auto rect = std::ranges::find_if(rects, canBePlaced);   // the first one is the largest
-        if (rect == rects.end())
-            return;
-
-        const bool mustBeRotated = !fits(rect->width, rect->height);
+    while (const std::optional<int> rectIndex = FindLargestThatFits(node, allowRotation, gap)) {
+        PackRect& rect = rects[*rectIndex];
+        const bool mustBeRotated = !Fits(node, rect.width, rect.height, gap);
         if (mustBeRotated) {
-            std::swap(rect->width, rect->height);
-            rect->rotated = !rect->rotated;
+            std::swap(rect.width, rect.height);
+            rect.rotated = true;
         }
-        ++packedCount;
-        Split(node, int(rect - rects.begin()), gap);
-
+        Place(rect, node, gap);
         Fill(nodes[node].left, allowRotation, gap);
         node = nodes[node].right;   // is filled by the next round of this loop
     }
 }
 
-// Places the rectangle in the top left corner of the node's space. What remains beside and below it is divided in two,
-// so that one part is as large as possible. This part becomes the left child, which is filled first.
-void RectPacker::Split(int node, int rectIndex, int gap)
+// Divides what remains beside and below a rectangle in the top left corner of the space, so that one part is as large
+// as possible. Returns this part first.
+std::pair<RectPacker::PackRect, RectPacker::PackRect> RectPacker::DivideRest(const PackRect& space, int usedWidth,
+                                                                             int usedHeight)
 {
-    PackRect& rect = rects[rectIndex];
-    const PackRect space = nodes[node];
-    const int usedWidth = rect.width + gap, usedHeight = rect.height + gap;
     const int right = space.x + usedWidth, bottom = space.y + usedHeight;
     const int widthBeside = space.width - usedWidth, heightBelow = space.height - usedHeight;
 
@@ -78,23 +92,32 @@ void RectPacker::Split(int node, int rectIndex, int gap)
     const PackRect belowWithCorner{.x = space.x, .y = bottom, .width = space.width, .height = heightBelow};
     const bool isCornerBeside =
         std::max(below.Area(), besideWithCorner.Area()) > std::max(beside.Area(), belowWithCorner.Area());
-    const PackRect& partWithoutCorner = isCornerBeside ? below : beside;
-    const PackRect& partWithCorner = isCornerBeside ? besideWithCorner : belowWithCorner;
-    const bool isPartWithCornerLarger = partWithCorner.Area() >= partWithoutCorner.Area();
-
-    PackRect& parent = nodes[node];
-    parent.left = int(nodes.size());
-    parent.right = parent.left + 1;
-    parent.width = rect.width;
-    parent.height = rect.height;
-    parent.id = rect.id;
-    parent.rotated = rect.rotated;
-    rect.packed = true;
-    nodes.push_back(isPartWithCornerLarger ? partWithCorner : partWithoutCorner);   // may invalidate `parent`
-    nodes.push_back(isPartWithCornerLarger ? partWithoutCorner : partWithCorner);
+    const PackRect& withCorner = isCornerBeside ? besideWithCorner : belowWithCorner;
+    const PackRect& withoutCorner = isCornerBeside ? below : beside;
+    return withCorner.Area() >= withoutCorner.Area() ? std::pair(withCorner, withoutCorner)
+                                                     : std::pair(withoutCorner, withCorner);
 }
 
-// Appends index, x, y and rotation of each rectangle in this node and below it.
+// Places the rectangle in the top left corner of the node's space. The remaining space becomes two new nodes: the
+// larger part is the left one, which is filled first.
+void RectPacker::Place(PackRect& rect, int nodeIndex, int gap)
+{
+    const auto [largerPart, smallerPart] = DivideRest(nodes[nodeIndex], rect.width + gap, rect.height + gap);
+    PackRect& node = nodes[nodeIndex];
+    node.width = rect.width;
+    node.height = rect.height;
+    node.id = rect.id;
+    node.rotated = rect.rotated;
+    node.left = int(nodes.size());
+    node.right = node.left + 1;
+    nodes.push_back(largerPart);   // may move all nodes, so don't use `node` from here on
+    nodes.push_back(smallerPart);
+
+    rect.packed = true;
+    ++packedCount;
+}
+
+// Appends four numbers for each rectangle in this node and below it, as Pack returns them: index, x, y and rotation.
 void RectPacker::Collect(int node, std::vector<int>& packedRects) const
 {
     const auto hasRectangle = [this](int index) { return index >= 0 && nodes[index].id >= 0; };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <utility>
 #include <vector>
 
 namespace osmara {
@@ -22,8 +24,12 @@ private:
 
         int Area() const { return width * height; }
     };
+    bool SetRectangles(const std::vector<int>& sizes, int binSize, int gap);
+    bool Fits(int node, int width, int height, int gap) const;
+    std::optional<int> FindLargestThatFits(int node, bool allowRotation, int gap) const;
     void Fill(int node, bool allowRotation, int gap);
-    void Split(int node, int rect, int gap);
+    void Place(PackRect& rect, int nodeIndex, int gap);
+    static std::pair<PackRect, PackRect> DivideRest(const PackRect& space, int usedWidth, int usedHeight);
     void Collect(int node, std::vector<int>& packedRects) const;
 
     int packedCount = 0;

@@ -12,7 +12,8 @@ int TextMetrics::NextTabStop(int pen) const
     return isTooClose ? nextStop + tabWidth : nextStop;
 }
 
-// The distance between tab stops and the smallest width of a tab, as numbers of blanks.
+// Sets the distance between tab stops and the smallest width of a tab, as numbers of blanks. Call this after `advance`
+// was filled, because it contains the width of a blank.
 void TextMetrics::SetTabs(int tabCharacters, int gapCharacters)
 {
     tabWidth = tabCharacters * Advance(' ');
@@ -86,22 +87,19 @@ int TextMetrics::GetCharIndexAt(double x, double y, const std::vector<String>& l
 }
 
 // Cuts off what doesn't fit into the width, and ends the text with "...". If there is no room for a character and these
-// dots, the text stays as it is.
+// dots, or if only the last character is too much, the text stays as it is.
 String TextMetrics::FitText(const String& text, int width) const
 {
     if (GetTextWidth(text) < width)
         return text;
     const int widthBeforeDots = width - (GetTextWidth("...") + 1);
-    int left = 0;   // of the character i
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (left >= widthBeforeDots) {
-            // Also cuts off the character before i, which may reach into the place for the dots.
-            const bool hasRoomForText = i > 1;
-            return hasRoomForText ? text.substr(0, i - 1) + String("...") : text;
-        }
-        left += Advance(text[i]);
-    }
-    return text;
+    size_t count = 0;   // of the characters that fill the space before the dots
+    for (int countedWidth = 0; countedWidth < widthBeforeDots && count < text.size(); ++count)
+        countedWidth += Advance(text[count]);
+    if (count <= 1 || count == text.size())
+        return text;
+    const size_t keptCount = count - 1;   // the last one may reach into the place for the dots
+    return text.substr(0, keptCount) + String("...");
 }
 
 // Splits the text at its line breaks, and each paragraph into lines that are narrower than `width`. With a width of 0,
@@ -133,17 +131,20 @@ std::vector<String> TextMetrics::WrapText(const String& text, int width) const
 size_t TextMetrics::FindLineLength(const String& text, size_t start, int width) const
 {
     int lineWidth = 0;
-    size_t lastBlank = start;   // the last blank that fits on the line; `start` if there is none
+    size_t lengthToLastBlank = 0;   // including this blank; 0 if the line has none, or only one at its start
     for (size_t i = start; i < text.size(); ++i) {
         lineWidth = text[i] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[i]);
-        if (IsSpace(text[i]) && lineWidth <= width)
-            lastBlank = i;
-        if (lineWidth >= width) {
-            const size_t lineEnd = lastBlank != start ? lastBlank : i;
-            const size_t length = lineEnd - start;
-            const bool endsAtBlank = IsSpace(text[lineEnd]);   // the blank belongs to this line
-            return std::max<size_t>(endsAtBlank ? length + 1 : length, 1);
-        }
+        const size_t lengthBefore = i - start;
+        const bool isBlank = IsSpace(text[i]);
+        if (isBlank && lengthBefore > 0 && lineWidth <= width)
+            lengthToLastBlank = lengthBefore + 1;
+
+        const bool isLineFull = lineWidth >= width;
+        if (!isLineFull)
+            continue;
+        if (lengthToLastBlank > 0)
+            return lengthToLastBlank;
+        return isBlank ? lengthBefore + 1 : std::max<size_t>(lengthBefore, 1);   // a blank stays on this line
     }
     return text.size() - start;
 }
