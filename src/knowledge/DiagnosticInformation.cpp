@@ -86,12 +86,14 @@ static std::vector<int32_t> FindLinkedElements(int32_t elementId)
     return ids;
 }
 
-// Lets the tools look up structures in the loaded tables. Until then, they find nothing.
+// Passes the functions of this file to the layers below it, which can't include it. There, a structure finds its text
+// in the report by ReportLookup; before this call, it finds nothing.
 static void SetReportLookupToLoadedTables()
 {
     static const DiagEntry emptyEntry;
     const auto mentionsSide = [](const DiagEntry& entry) {
-        return entry.text.Find("%LeftRightUpDownSideways") != String::npos;   // the report replaces this by the side
+        // The report replaces this text by the side. It must be the same as SidePlaceholder in findings/Report.cpp.
+        return entry.text.Find("%LeftRightUpDownSideways") != String::npos;
     };
     SetReportLookup({.findEntry = FindDiagEntry,
                      .relatedIds = FindLinkedElements,
@@ -120,7 +122,7 @@ void LoadDiagnosticInformation()
     const bool isIntact = ReadKnowledgeFile(path, dataFileSecrets.diagnosticInformation, readTables);
     if (!isIntact)
         return;
-    loadedDiagnostics = information.release();
+    loadedDiagnostics = information.release();   // never deleted
     SetReportLookupToLoadedTables();
 }
 

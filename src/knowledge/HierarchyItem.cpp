@@ -29,11 +29,14 @@ bool HierarchyItem::IsSameOrDescendantOf(const HierarchyItem* item) const
 // there is no such item, or if it can't have this child.
 bool HierarchyItem::Adopt(HierarchyItem* candidate)
 {
-    const bool isParentOfCandidate = candidate->parentId == id;
-    if (!isParentOfCandidate)
-        return std::ranges::any_of(LastToFirst(children),
-                                   [&](HierarchyItem* child) { return child->Adopt(candidate); });
+    if (candidate->parentId == id)
+        return AddChild(candidate);
+    return std::ranges::any_of(LastToFirst(children), [&](HierarchyItem* child) { return child->Adopt(candidate); });
+}
 
+// Returns false if the candidate already has a parent, or if the tree would become circular or too deep.
+bool HierarchyItem::AddChild(HierarchyItem* candidate)
+{
     constexpr int maxDepth = 1000;   // limits the recursion of all functions that walk through the tree
     const bool wouldBeCircular = IsSameOrDescendantOf(candidate);
     if (depth >= maxDepth || candidate->parent || wouldBeCircular)
@@ -70,8 +73,9 @@ HierarchyItem* HierarchyItem::FindById(int32_t wantedId)
     return nullptr;
 }
 
-// Shows or hides the structures of the whole subtree, but only on the halves of the screen for which `setLeft` or
-// `setRight` is true. With `notify`, VisibilityChanged is sent once more than the changes themselves send it.
+// Shows or hides the structures of the whole subtree. `showLeft` only counts if `setLeft` is true, and `showRight` only
+// if `setRight` is: otherwise, this half of the screen stays as it is. Each change sends VisibilityChanged. `notify`
+// only sends it once more for this item, before the items below change.
 void HierarchyItem::SetElementState(bool setLeft, bool setRight, bool showLeft, bool showRight, bool notify)
 {
     if (element)
@@ -154,18 +158,27 @@ bool HierarchyItem::ExpandTo(int32_t key)
 {
     if (key > 0)
         return ExpandToElement(key);
+    const bool collapseFirst = key == ShownElements;
+    const bool acceptHidden = key == 0;
+    return ExpandToLastItem(collapseFirst, acceptHidden);
+}
 
-    if (key == ShownElements)
+// Expands the branches above the last item whose structure is shown, or above the last item of all with `acceptHidden`.
+// An item that is already expanded counts as found, and only its last child is searched. `collapseFirst` prevents this.
+// Returns whether an item was found.
+bool HierarchyItem::ExpandToLastItem(bool collapseFirst, bool acceptHidden)
+{
+    if (collapseFirst)
         expanded = false;
     for (HierarchyItem* child : LastToFirst(children)) {
-        const bool isBelowChild = child->ExpandTo(key);
+        const bool isBelowChild = child->ExpandToLastItem(collapseFirst, acceptHidden);
         if (isBelowChild)
             expanded = true;
         if (expanded)
             return true;
     }
     const bool isShown = element && (element->showLeft || element->showRight);
-    return key == 0 || expanded || isShown;
+    return acceptHidden || expanded || isShown;
 }
 
 // Adds the ids of the expanded items in this subtree. ApplyExpanded restores them.

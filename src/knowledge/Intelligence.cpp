@@ -68,7 +68,8 @@ static std::pair<int32_t, std::shared_ptr<LogicClause>> ReadRule(KnowledgeReader
     return {key, ReadClause(reader, rootDepth)};
 }
 
-// Replaces all rules. If the file is missing or damaged, the previous rules stay.
+// Replaces all rules. If the file is missing or damaged, the previous rules stay. Evaluate does nothing before the
+// first rules are loaded.
 void Intelligence::Load()
 {
     Rules newRules;
@@ -92,9 +93,26 @@ bool Intelligence::IsLoaded()
     return areRulesLoaded;
 }
 
-// Fills `outputs` with the ids of the rules that hold for the structures in `inputs`. Rules may depend on others, so
-// all are evaluated until nothing changes. Does nothing before the rules are loaded. Returns whether there are more
-// outputs than inputs.
+// Evaluates each rule once. Adds the ids of the rules that hold to the outputs, and removes those of the others.
+// Returns whether another pass is necessary, because rules may depend on the outputs.
+static bool EvaluateOnce(const Intelligence::Rules& rules, std::set<int32_t>& involved, std::set<int32_t>& outputs)
+{
+    const size_t previousCount = outputs.size();
+    bool wasRuleRemoved = false;
+    for (const auto& [key, rule] : rules) {
+        if (!rule->enabled || !rule->evaluator)
+            continue;
+        if (rule->evaluator(involved, outputs))
+            outputs.insert(rule->id);
+        else if (outputs.erase(rule->id) > 0)
+            wasRuleRemoved = true;
+    }
+    // After a removal, the remaining rules must be evaluated again, even if there are as many as before.
+    return wasRuleRemoved ? !outputs.empty() : outputs.size() != previousCount;
+}
+
+// Fills `outputs` with the ids of the rules that hold for the structures in `inputs`, which may be the same set. Does
+// nothing before the rules are loaded. Returns whether there are more outputs than inputs.
 bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs)
 {
     if (!areRulesLoaded)
@@ -106,18 +124,7 @@ bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& 
     constexpr int maxPasses = 64;   // contradictory rules would change for ever
     MutexLock guard(lock);
     for (int pass = 0; pass < maxPasses; ++pass) {
-        const size_t previousCount = outputs.size();
-        bool wasRuleRemoved = false;
-        for (const auto& [key, rule] : rules) {
-            if (!rule->enabled || !rule->evaluator)
-                continue;
-            if (rule->evaluator(involved, outputs))
-                outputs.insert(rule->id);
-            else if (outputs.erase(rule->id) > 0)
-                wasRuleRemoved = true;
-        }
-        // After a removal, the remaining rules must be evaluated again, even if there are as many as before.
-        const bool hasChanged = wasRuleRemoved ? !outputs.empty() : outputs.size() != previousCount;
+        const bool hasChanged = EvaluateOnce(rules, involved, outputs);
         if (!hasChanged)
             break;
         involved.insert(outputs.begin(), outputs.end());

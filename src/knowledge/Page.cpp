@@ -22,27 +22,40 @@ static std::optional<String> FindTextBetween(std::string_view line, std::string_
     return length == line.npos ? String() : String(length, line.data());
 }
 
-// The first kind of mark in this order decides what the line is; the text beside the mark is dropped.
+static constexpr size_t captionSeparatorLength = 2;   // of the ", " before a link's caption
+
+// Parses "ID, CAPTION" or "ID". Without a caption, the link has the structure's name.
+static PageBlock ParseStructureLink(const String& link)
+{
+    const size_t comma = link.Find(',');
+    const bool hasCaption = comma != String::npos;
+    const int32_t id = String(link.substr(0, comma)).ToInt();
+    const String caption =
+        hasCaption ? link.Substring(comma + captionSeparatorLength) : ElementManager::GetElementName(id);
+    return {.kind = PageBlock::Link, .text = caption, .id = id};
+}
+
+// Parses "ADDRESS, CAPTION". A text without a comma is a mistake in the page: it is shown without its first character,
+// and leads nowhere.
+static PageBlock ParseWebLink(const String& link)
+{
+    const size_t comma = link.Find(',');
+    const bool hasCaption = comma != String::npos;
+    if (!hasCaption)
+        return {.kind = PageBlock::WebLink, .text = link.Substring(1)};
+    return {.kind = PageBlock::WebLink,
+            .text = link.Substring(comma + captionSeparatorLength),
+            .target = link.substr(0, comma)};
+}
+
+// A line is a single block, even if it contains several marks: the first kind in this order counts. The text beside the
+// mark is dropped.
 static PageBlock ParseLine(std::string_view line)
 {
-    constexpr size_t separatorLength = 2;                        // of the ", " before a caption
-    if (const auto link = FindTextBetween(line, "<{", "}>")) {   // ID, CAPTION
-        const size_t comma = link->Find(',');
-        const bool hasCaption = comma != String::npos;
-        const int32_t id = String(link->substr(0, comma)).ToInt();
-        const String caption =
-            hasCaption ? link->Substring(comma + separatorLength) : ElementManager::GetElementName(id);
-        return {.kind = PageBlock::Link, .text = caption, .id = id};
-    }
-    if (const auto link = FindTextBetween(line, "<[{", "}]>")) {   // ADDRESS, CAPTION
-        const size_t comma = link->Find(',');
-        const bool hasCaption = comma != String::npos;
-        if (!hasCaption)   // a mistake in the page: the text is shown without its first character, and leads nowhere
-            return {.kind = PageBlock::WebLink, .text = link->Substring(1)};
-        return {.kind = PageBlock::WebLink,
-                .text = link->Substring(comma + separatorLength),
-                .target = link->substr(0, comma)};
-    }
+    if (const auto link = FindTextBetween(line, "<{", "}>"))
+        return ParseStructureLink(*link);
+    if (const auto link = FindTextBetween(line, "<[{", "}]>"))
+        return ParseWebLink(*link);
     if (const auto name = FindTextBetween(line, "<([", "])>"))
         return {.kind = PageBlock::Picture, .target = *name};
     if (line.find("<HR>") != line.npos)

@@ -49,6 +49,16 @@ static std::pair<int32_t, String> ReadCellType(KnowledgeReader& reader)
     return {id, reader.ReadString()};
 }
 
+// Reads the values in the order of the file.
+static TumorStage::Structure ReadTumorStructure(KnowledgeReader& reader)
+{
+    TumorStage::Structure structure;
+    structure.elementId = reader.ReadUInt32();
+    structure.sameSide = reader.ReadByte() != 0;
+    structure.otherSide = reader.ReadByte() != 0;
+    return structure;
+}
+
 // Returns a stage and the key by which it is found. The values are in the order of the file.
 static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
 {
@@ -65,13 +75,7 @@ static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
     stage.targetId = reader.ReadUInt32();
     stage.midline = reader.ReadByte();
     stage.lateral = reader.ReadByte() != 0;
-    reader.Repeat([&] {
-        TumorStage::Structure structure;
-        structure.elementId = reader.ReadUInt32();
-        structure.sameSide = reader.ReadByte() != 0;
-        structure.otherSide = reader.ReadByte() != 0;
-        stage.elements.push_back(structure);
-    });
+    reader.Repeat([&] { stage.elements.push_back(ReadTumorStructure(reader)); });
     return {key, std::move(stage)};
 }
 
@@ -80,14 +84,14 @@ void LoadTumorStages()
 {
     auto cellTypes = std::make_shared<CellTypeTable>();
     auto stages = std::make_shared<TumorStageTable>();
-    const auto readTables = [&](KnowledgeReader& reader) {
+    const auto readTables = [&](KnowledgeReader& reader) {   // in the order of the file
         reader.ReadTable(*cellTypes, [&] { return ReadCellType(reader); });
         reader.ReadTable(*stages, [&] { return ReadTumorStage(reader); });
     };
     const bool isIntact = ReadKnowledgeFile(GetTumorStagesPath(), dataFileSecrets.tumourStages, readTables);
     if (!isIntact)
         return;
-    publishedCellTypes.Set(cellTypes);
+    publishedCellTypes.Set(cellTypes);   // first, so that whoever finds a stage also finds the name of its cell type
     publishedStages.Set(stages);
 }
 
@@ -125,14 +129,15 @@ void ShowTumourSite(int32_t key, int side)
         return;
     const TumorStage& stage = found->second;
     ShowTumourTarget(stage.targetId, side);
-    const bool isSideKnown = side >= 0 && side <= 2;
+    constexpr int left = 0, midline = 2;
+    const bool isSideKnown = side >= left && side <= midline;
     if (!isSideKnown)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
         ShowOnHalves(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
 }
 
-// Hides what ShowTumourSite and ShowTumourTarget have shown, on both halves of the screen.
+// Hides what ShowTumourSite(key) and ShowTumourTarget(targetId) have shown, on both halves of the screen.
 void HideTumour(int32_t key, int32_t targetId)
 {
     const TumorStage stage = FindTumorStage(key);   // an empty one if the key is unknown
