@@ -57,6 +57,20 @@ std::vector<char> AesCipher::Decrypt(const std::vector<char>& data) const
     return ProcessBlocks(data, Direction::Decryption);
 }
 
+using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)>;
+
+// The vector is null in ECB mode. `direction` is 1 to encrypt, and 0 to decrypt.
+static CipherContext MakeCipherContext(const EVP_CIPHER* cipher, const uint8_t* key, const uint8_t* vector,
+                                       int direction)
+{
+    CipherContext context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    ENGINE* const defaultEngine = nullptr;
+    EVP_CipherInit_ex(context.get(), cipher, defaultEngine, key, vector, direction);
+    constexpr int noPadding = 0;   // the data always consists of whole blocks
+    EVP_CIPHER_CTX_set_padding(context.get(), noPadding);
+    return context;
+}
+
 // The data must consist of whole blocks. The result has the same size.
 std::vector<char> AesCipher::ProcessBlocks(const std::vector<char>& data, Direction direction) const
 {
@@ -64,16 +78,12 @@ std::vector<char> AesCipher::ProcessBlocks(const std::vector<char>& data, Direct
     const EVP_CIPHER* cipher = FindAes(key.size(), useCbc);
     if (!cipher)
         return {};   // the constructor has logged the reason
-
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    ENGINE* const defaultEngine = nullptr;
     const uint8_t* const vector = useCbc ? initialisationVector.data() : nullptr;
-    EVP_CipherInit_ex(context.get(), cipher, defaultEngine, key.data(), vector, int(direction));
-    constexpr int noPadding = 0;   // there are only whole blocks
-    EVP_CIPHER_CTX_set_padding(context.get(), noPadding);
+    const CipherContext context = MakeCipherContext(cipher, key.data(), vector, int(direction));
 
     // OpenSSL takes the length as an int, so long data is processed in pieces of whole blocks, well below 2 GiB.
     constexpr size_t maxPieceSize = size_t(1) << 30;
+    static_assert(maxPieceSize % blockSize == 0);
     std::vector<char> result(data.size());
     for (size_t offset = 0; offset < data.size();) {
         const int pieceSize = int(std::min(data.size() - offset, maxPieceSize));

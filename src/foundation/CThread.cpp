@@ -20,7 +20,8 @@ static thread_local const std::atomic<bool>* stopRequestForThisThread = nullptr;
 
 CThread::CThread(bool terminateOnDestroy) : terminateOnDestroy(terminateOnDestroy) {}
 
-// If terminateOnDestroy is false, the owner must make sure that the thread has ended.
+// A subclass must call RequestStop and Wait in its own destructor: when this one runs, the members that Run uses are
+// destroyed already. If terminateOnDestroy is false, the owner must make sure that the thread has ended.
 CThread::~CThread()
 {
     if (!terminateOnDestroy)
@@ -30,7 +31,7 @@ CThread::~CThread()
 }
 
 // Calls Run with the parameter on a new thread. Returns 0, or the system's error code if no thread could be created.
-// A previous thread may still run: it keeps its own state.
+// This object must exist until Run has returned. A previous thread may still run: it keeps its own state.
 uint32_t CThread::Start(int64_t parameter)
 {
     const auto state = std::make_shared<ThreadState>();
@@ -44,7 +45,7 @@ uint32_t CThread::Start(int64_t parameter)
         return uint32_t(error.code().value());
     }
     thread = state;
-    exitCode = noThread;
+    exitCode = noThread;   // GetExitCode replaces this by the code of the new thread
     return 0;
 }
 
@@ -54,8 +55,9 @@ void CThread::RequestStop()
         thread->stopRequested = true;
 }
 
-// Detaches the thread, which continues if it doesn't end in time. The result is then stillActive, otherwise the
-// thread's exit code. Without `terminate`, the thread is not even asked to end.
+// Detaches the thread, so that Start may be called again. With `terminate`, first asks the thread to end, and waits for
+// a short time. Returns the thread's exit code, or stillActive if it continues: this object must then exist until Run
+// has returned.
 uint32_t CThread::Stop(bool terminate)
 {
     if (terminate) {

@@ -24,6 +24,35 @@ static Bytef* Bytes(const char* data)
     return reinterpret_cast<Bytef*>(const_cast<char*>(data));
 }
 
+// Lets zlib refer to the data before the piece, so that the result is as small as without pieces.
+static void SetDictionary(z_stream& stream, const char* data, size_t pieceBegin)
+{
+    constexpr size_t maxDictionarySize = 32 << 10;   // deflate can't refer to anything further away
+    const size_t size = std::min(pieceBegin, maxDictionarySize);
+    if (size > 0)
+        deflateSetDictionary(&stream, Bytes(data + pieceBegin - size), uInt(size));
+}
+
+// Compresses all of the input at once. Returns a zlib status.
+static int DeflateAll(z_stream& stream, const char* input, size_t length, bool isLast, std::vector<char>& output)
+{
+    constexpr size_t roomForFlush = 16;   // deflateBound leaves out what Z_SYNC_FLUSH adds
+    output.resize(deflateBound(&stream, length) + roomForFlush);
+    stream.next_in = Bytes(input);
+    stream.avail_in = uInt(length);
+    stream.next_out = Bytes(output.data());
+    stream.avail_out = uInt(output.size());
+    const int status = deflate(&stream, isLast ? Z_FINISH : Z_SYNC_FLUSH);
+    output.resize(stream.total_out);
+    output.shrink_to_fit();
+
+    const int statusOfSuccess = isLast ? Z_STREAM_END : Z_OK;
+    const bool isComplete = status == statusOfSuccess && stream.avail_in == 0;
+    if (isComplete)
+        return Z_OK;
+    return status < Z_OK ? status : Z_BUF_ERROR;   // without an error of zlib, there was too little room
+}
+
 // Compresses the bytes from `begin` to `end` to raw deflate data, without zlib's header and checksum. It ends at a full
 // byte, so that pieces can be joined. Returns a zlib status.
 static int DeflatePiece(const char* data, size_t begin, size_t end, bool isLast, std::vector<char>& output)
@@ -35,29 +64,10 @@ static int DeflatePiece(const char* data, size_t begin, size_t end, bool isLast,
         deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, rawDeflate, defaultMemoryLevel, Z_DEFAULT_STRATEGY);
     if (initialStatus != Z_OK)
         return initialStatus;
-
-    // With the end of the previous piece as its dictionary, the result is as small as without pieces.
-    constexpr size_t maxDictionarySize = 32 << 10;
-    const size_t dictionarySize = std::min(begin, maxDictionarySize);
-    if (dictionarySize > 0)
-        deflateSetDictionary(&stream, Bytes(data + begin - dictionarySize), uInt(dictionarySize));
-
-    constexpr size_t roomForFlush = 16;   // deflateBound leaves out what Z_SYNC_FLUSH adds
-    output.resize(deflateBound(&stream, end - begin) + roomForFlush);
-    stream.next_in = Bytes(data + begin);
-    stream.avail_in = uInt(end - begin);
-    stream.next_out = Bytes(output.data());
-    stream.avail_out = uInt(output.size());
-    const int status = deflate(&stream, isLast ? Z_FINISH : Z_SYNC_FLUSH);
-    const int statusOfSuccess = isLast ? Z_STREAM_END : Z_OK;
-    const bool isComplete = status == statusOfSuccess && stream.avail_in == 0;
-
-    output.resize(stream.total_out);
-    output.shrink_to_fit();
+    SetDictionary(stream, data, begin);
+    const int status = DeflateAll(stream, data + begin, end - begin, isLast, output);
     deflateEnd(&stream);
-    if (isComplete)
-        return Z_OK;
-    return status < Z_OK ? status : Z_BUF_ERROR;   // without an error of zlib, there was too little room
+    return status;
 }
 
 struct CompressedPiece {
@@ -67,19 +77,25 @@ struct CompressedPiece {
     uLong originalChecksum = 0;
 };
 
-// Cuts the data into pieces of 1 MiB, which several threads compress. Short data remains one piece.
+static CompressedPiece CompressPiece(const char* data, size_t begin, size_t end, bool isLast)
+{
+    CompressedPiece piece;
+    piece.status = DeflatePiece(data, begin, end, isLast, piece.bytes);
+    piece.originalSize = end - begin;
+    piece.originalChecksum = adler32(initialChecksum, Bytes(data + begin), uInt(end - begin));
+    return piece;
+}
+
+// Cuts the data into pieces of 1 MiB, which several threads compress. Data of up to 2 MiB remains one piece.
 static std::vector<CompressedPiece> CompressPieces(const char* data, size_t length)
 {
-    constexpr size_t pieceSize = 1 << 20;
-    const size_t count = length <= 2 * pieceSize ? 1 : (length + pieceSize - 1) / pieceSize;
+    constexpr size_t pieceSize = 1 << 20, maxUndividedSize = 2 * pieceSize;
+    const size_t count = length <= maxUndividedSize ? 1 : (length + pieceSize - 1) / pieceSize;
     std::vector<CompressedPiece> pieces(count);
     RunParallel(count, [&](size_t i) {
         const bool isLast = i + 1 == count;
         const size_t begin = i * pieceSize, end = isLast ? length : begin + pieceSize;
-        CompressedPiece& piece = pieces[i];
-        piece.status = DeflatePiece(data, begin, end, isLast, piece.bytes);
-        piece.originalSize = end - begin;
-        piece.originalChecksum = adler32(initialChecksum, Bytes(data + begin), uInt(end - begin));
+        pieces[i] = CompressPiece(data, begin, end, isLast);
     });
     return pieces;
 }
@@ -175,6 +191,29 @@ CompressedBlock::CompressedBlock(const char* data, uint32_t length)
     compressedSize = int32_t(bytes.size());
 }
 
+// Whether the sizes that a file states can be right. Check this before allocating memory for them.
+static bool AreSizesPossible(std::istream& stream, int32_t compressedSize, uint32_t expandedSize)
+{
+    return compressedSize > 0 && uint64_t(compressedSize) <= RemainingBytes(stream) &&
+           expandedSize <= maxExpansion * compressedSize;
+}
+
+// Reads a zlib stream and expands it to at most `expandedSize` bytes. Returns a zlib status. Without enough memory, the
+// stream's failbit is set, because the end of the data may not have been reached.
+static int ReadAndExpand(std::istream& stream, uint32_t compressedSize, uint32_t expandedSize,
+                         std::vector<char>& output)
+try {
+    std::vector<char> compressed(compressedSize);
+    stream.read(compressed.data(), compressedSize);
+    output.resize(expandedSize);
+    const int status = Expand(compressed.data(), compressedSize, output.data(), expandedSize);
+    output.resize(expandedSize);   // Expand has set it to the real size
+    return status;
+} catch (const std::bad_alloc&) {
+    stream.setstate(std::ios::failbit);
+    return Z_MEM_ERROR;
+}
+
 // Reads a block that Write has written, and expands its data. A damaged block becomes an empty one. The stream's
 // failbit is set if the end of the block can't be found, so that nobody reads on from there.
 CompressedBlock::CompressedBlock(std::istream& stream)
@@ -188,32 +227,18 @@ CompressedBlock::CompressedBlock(std::istream& stream)
     const bool isBlockWithoutData = storedSize == -1 && claimedSize == 0;
     if (!stream || isBlockWithoutData)
         return;
-
-    // Check the sizes before allocating memory for them.
-    const bool areSizesPossible =
-        storedSize > 0 && uint64_t(storedSize) <= RemainingBytes(stream) && claimedSize <= maxExpansion * storedSize;
-    if (!areSizesPossible) {
+    if (!AreSizesPossible(stream, storedSize, claimedSize)) {
         stream.setstate(std::ios::failbit);
         return;
     }
 
-    int status = Z_MEM_ERROR;
-    uint32_t expandedSize = claimedSize;
-    try {
-        std::vector<char> stored(storedSize);
-        stream.read(stored.data(), storedSize);
-        bytes.resize(claimedSize);
-        status = Expand(stored.data(), uint32_t(storedSize), bytes.data(), expandedSize);
-    } catch (const std::bad_alloc&) {
-        stream.setstate(std::ios::failbit);
-    }
+    const int status = ReadAndExpand(stream, uint32_t(storedSize), claimedSize, bytes);
     if (!CheckZlibStatus(status)) {
         bytes = {};
         return;
     }
-    bytes.resize(expandedSize);
     compressedSize = storedSize;
-    uncompressedSize = expandedSize;
+    uncompressedSize = uint32_t(bytes.size());
 }
 
 // Writes the two sizes and the zlib stream. Returns false if the data could not be compressed or written.
@@ -263,20 +288,29 @@ bool InflateBuffer(const char* input, int inputLength, char* output, int& output
     return true;
 }
 
+static const char* ZlibErrorText(int status)
+{
+    switch (status) {
+    case Z_ERRNO:
+        return "error reading stdin\n";
+    case Z_STREAM_ERROR:
+        return "invalid compression level\n";
+    case Z_DATA_ERROR:
+        return "invalid or incomplete deflate data\n";
+    case Z_MEM_ERROR:
+        return "out of memory\n";
+    case Z_BUF_ERROR:
+        return "zlib buffer error!\n";
+    case Z_VERSION_ERROR:
+        return "zlib version mismatch!\n";
+    default:
+        return "Zlib error!";
+    }
+}
+
 void ReportZlibError(int status)
 {
-    constexpr const char* texts[] = {
-        // indexed by zlib's error codes, without their minus signs
-        "Zlib error!",
-        "error reading stdin\n",
-        "invalid compression level\n",
-        "invalid or incomplete deflate data\n",
-        "out of memory\n",
-        "zlib buffer error!\n",
-        "zlib version mismatch!\n",
-    };
-    const bool hasText = status <= Z_ERRNO && status >= Z_VERSION_ERROR;
-    Log(texts[hasText ? -status : 0]);
+    Log(ZlibErrorText(status));
 }
 
 }

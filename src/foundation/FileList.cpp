@@ -47,8 +47,9 @@ void FileList::Scan(const String& folder, bool descend, const String& extension)
     LogLeave("FileList Checking Directory: " + folder);
 }
 
-// Whether to list a file or folder of this name. Leaves out version control data, archives and build by-products; the
-// first two names are those of server programs.
+// Whether to list a file or folder of this name. Leaves out version control data, archives, build by-products, and the
+// files of the server programs Quorrin and Brastel. It is enough that the name contains one of these texts anywhere:
+// "my.mapper", too, is left out.
 bool FileList::Accept(const String& name) const
 {
     if (name == "." || name == "..")
@@ -60,7 +61,7 @@ bool FileList::Accept(const String& name) const
 // Sorts logs by the time in their names, such as "View 20250131 235959.log", whatever thread they belong to.
 void FileList::SortFiles()
 {
-    constexpr size_t timeOffset = 5;   // after the backslash and the thread's name, which has four letters
+    constexpr size_t timeOffset = std::string_view("\\View").size();   // all logs are called "View"
     struct TimedFile {
         String time;
         FileEntry file;

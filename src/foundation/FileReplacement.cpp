@@ -30,9 +30,11 @@ FileReplacement::~FileReplacement()
 // Replaces the old file by the new one, which must be closed. Returns false, with the reason in errno, if that fails.
 bool FileReplacement::Commit()
 {
-    errno = EACCES;   // stays if the old file is write-protected; otherwise, the step that fails sets its own reason
-    committed =
-        IsWrittenDirectly() || (!IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target));
+    errno = EACCES;   // the reason if the old file is write-protected; the other steps set their own
+    if (IsWrittenDirectly())
+        committed = true;
+    else
+        committed = !IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target);
     return committed;
 }
 
@@ -50,7 +52,8 @@ bool ReplaceFile(const String& path, std::string_view contents)
     return isWritten;
 }
 
-// A sentence for the user: why this thread's last ReplaceFile has failed. Empty if it has succeeded.
+// A sentence for the user: why this thread's last ReplaceFile has failed. Empty if it has succeeded, and also when
+// called again for the same failure.
 String LastWriteError()
 {
     const int error = std::exchange(lastWriteErrno, 0);   // so that no later message repeats it
@@ -87,15 +90,15 @@ bool MoveUnusableSettingsAside(const String& path, bool belongsToAnotherProgram)
     }
 
     const std::optional<uint64_t> size = SizeOfReadableFile(NativePath(path));
-    if (!size && !MayExist(path))
-        return true;   // there is no file
+    const bool isMissing = !size && !MayExist(path);
+    const bool isEmpty = size && *size == 0;
+    if (isMissing || isEmpty)
+        return true;
     const bool isReadable = size && ReadFileBytes(path).size() >= *size;
     if (!isReadable) {   // it may well have usable settings
         Log(path + " cannot be read: the defaults are used");
         return false;
     }
-    if (*size == 0)
-        return true;
 
     const std::optional<String> newPath = MoveAside(path);
     if (newPath)

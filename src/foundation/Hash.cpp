@@ -56,7 +56,8 @@ String Hash_t::HexDigest() const
     return ToHex(digest);
 }
 
-// Copies the digest as bytes: 20 for SHA-1, and an eighth of the number of bits for SHA-2. False for a null pointer.
+// Copies the digest to `output`, which must have room for it: 20 bytes for SHA-1; 28, 32, 48 or 64 for SHA-2 with 224,
+// 256, 384 or 512 bits. Returns false for a null pointer.
 bool Hash_t::GetDigest(unsigned char* output) const
 {
     if (!output)

@@ -84,7 +84,7 @@ bool ReadKnowledgeFile(const String& path, const String& secretText, const std::
         return false;
     }
     Log("Loading " + path);
-    uint64_t record = 0;   // counted by the reader, for the log
+    uint64_t record = 0;   // the reader counts the records here, so that the log can name the damaged one
     String reason;
     try {
         EncryptedFileReader file(path, MakeDataFileKey(secretText));

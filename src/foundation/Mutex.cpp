@@ -36,7 +36,8 @@ bool Semaphore::Release(const char* name)
     return true;
 }
 
-// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit.
+// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit. A
+// name is logged, and ends the indentation of the log that began when Release was called with a name.
 bool Semaphore::Wait(int milliseconds, const char* name)
 {
     if (name)

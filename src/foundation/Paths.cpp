@@ -9,11 +9,12 @@
 
 namespace osmara {
 
-// Reads the current folder again, in which the program keeps its data, and returns it.
+// Returns the process's current folder, in which the program keeps its data, and stores it in BaseDirectory.
 String GetBaseDirectory()
 {
-    // Other threads read BaseDirectory, so write it only if the folder has changed, which only happens at the start.
     String current = FromNativePath(CurrentDirectory());
+    // Other threads read BaseDirectory without a lock. So it is only written when the folder has changed, which happens
+    // at the start alone.
     if (current != BaseDirectory)
         BaseDirectory = current;
     return current;
@@ -112,16 +113,17 @@ void MakeDirectories(const String& path)
         MakeFolders(NativePath(path.substr(0, end)));
 }
 
-// Returns 0 if the folder has been deleted or never existed, and 1 if it could not be deleted.
+// Returns 0 if the folder has been deleted or never existed, and 1 if not. Refuses an empty path and a very long one.
 int DeleteDirectoryTree(const char* folder)
 {
+    constexpr int success = 0, failure = 1;
+    constexpr size_t maxPathLength = 519;
     String path(folder);
     while (path.ends_with('\\'))
         path.pop_back();
-    constexpr size_t maxPathLength = 519;
-    const bool isPathValid = !path.empty() && path.size() <= maxPathLength;
-    const bool isDeleted = isPathValid && DeleteTree(NativePath(path));
-    return isDeleted ? 0 : 1;
+    if (path.empty() || path.size() > maxPathLength)
+        return failure;
+    return DeleteTree(NativePath(path)) ? success : failure;
 }
 
 // Finds the first font whose display name contains `fontName`. If there is none, the other two texts become empty.

@@ -13,8 +13,8 @@ StopScope::~StopScope()
     innermostScope = outer;
 }
 
-// Returns a flag that any thread may ask: it is true as soon as the flag of one of this thread's scopes is. Only ask it
-// while these scopes exist.
+// Returns a flag that any thread may ask: it is true as soon as the flag of one of this thread's scopes is. It points
+// to these scopes, so only ask it while they exist.
 StopFlag StopFlagOfThread()
 {
     return [innermost = innermostScope] {

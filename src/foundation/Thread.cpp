@@ -29,6 +29,7 @@ std::future<void> StartThread(std::function<void()> function)
     std::promise<void> ended;
     std::future<void> end = ended.get_future();
     std::thread([function = std::move(function), ended = std::move(ended)]() mutable {
+        // Must be the thread's first thread_local variable. It is then destroyed last, which makes the future ready.
         thread_local ThreadEnd threadEnd{std::move(ended)};
         EnableStackOverflowReports();
         function();
