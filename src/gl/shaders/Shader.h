@@ -53,6 +53,7 @@ public:
 
 private:
     void ApplyDefine(const String& name, const String& value);
+    bool AttachAllStages();
     bool AttachStage(unsigned type, const String& text);
     bool Link();
     void CacheUniforms();

@@ -6,6 +6,7 @@
 #include <tinyxml2.h>
 
 #include <algorithm>
+#include <optional>
 
 namespace osmara {
 namespace {
@@ -25,48 +26,56 @@ class IncludeExpansion {
 public:
     IncludeExpansion(const ShaderManager& library, String ShaderSource::*stage) : library(library), stage(stage) {}
 
-    // Returns the text with the headers' texts in place of its includes. An include is the word `directive`, and then
-    // the header's name in quotes on the same line.
+    // Returns the text with the headers' texts in place of its includes.
     String Expand(const String& text)
     {
         String result;
         size_t copiedUntil = 0;
         for (size_t start = text.find(directive); start != String::npos; start = text.find(directive, copiedUntil)) {
+            const Include include = ReadInclude(text, start);
             result.append(text, copiedUntil, start - copiedUntil);
-            const size_t lineEnd = std::min(text.find('\n', start), text.size());
-            const size_t openingQuote = text.find('"', start);
-            const size_t closingQuote = openingQuote < lineEnd ? text.find('"', openingQuote + 1) : String::npos;
-            const bool hasName = closingQuote < lineEnd;
-            copiedUntil = hasName ? closingQuote + 1 : lineEnd;
-
-            const String include = text.substr(start, copiedUntil - start);
-            if (hasName)
-                result += ExpandHeader(text.substr(openingQuote + 1, closingQuote - openingQuote - 1), include);
-            else
-                result += Refuse(include);
+            result += ExpandInclude(include);
+            copiedUntil = start + include.text.size();
         }
         result.append(text, copiedUntil);
         return result;
     }
 
 private:
-    // Returns the header's text, expanded, or the include itself if the header is unknown or includes itself.
-    String ExpandHeader(const String& name, const String& include)
+    // Such as: //@include "Header Phong"
+    struct Include {
+        String text;
+        std::optional<String> headerName;
+    };
+
+    // Reads the include that begins at `start`. It ends with the closing quote of the header's name. If there is no
+    // name in quotes on the line, it ends with the line.
+    static Include ReadInclude(const String& text, size_t start)
     {
-        const auto header = library.FindInfo(name);
+        const size_t lineEnd = std::min(text.find('\n', start), text.size());
+        const size_t openingQuote = text.find('"', start);
+        const size_t closingQuote = openingQuote < lineEnd ? text.find('"', openingQuote + 1) : String::npos;
+        const bool hasName = closingQuote < lineEnd;
+        if (!hasName)
+            return {text.substr(start, lineEnd - start), {}};
+        const size_t nameStart = openingQuote + 1;
+        return {text.substr(start, closingQuote + 1 - start), text.substr(nameStart, closingQuote - nameStart)};
+    }
+
+    // Returns the header's text. If that is impossible, returns the include itself, which the compiler ignores as a
+    // comment. The header may include others, but neither itself nor one that is being expanded.
+    String ExpandInclude(const Include& include)
+    {
+        const auto header = include.headerName ? library.FindInfo(*include.headerName) : nullptr;
         const bool includesItself = std::find(openHeaders.begin(), openHeaders.end(), header) != openHeaders.end();
-        if (!header || includesItself)
-            return Refuse(include);
+        if (!header || includesItself) {
+            Log("Shader include not possible: " + include.text);
+            return include.text;
+        }
         openHeaders.push_back(header);
         const String text = Expand(header->source.*stage);
         openHeaders.pop_back();
         return text;
-    }
-
-    static String Refuse(const String& include)
-    {
-        Log("Shader include not possible: " + include);
-        return include;   // which the compiler ignores as a comment
     }
 
     static constexpr char directive[] = "//@include ";
@@ -84,9 +93,17 @@ ShaderManager::ShaderInfo::Type ParseType(const String& type)
     return ShaderManager::ShaderInfo::Other;
 }
 
+// Reads the attributes of the <Geom> element. A missing attribute counts as 0.
+GeometryLayout ReadLayout(const tinyxml2::XMLElement& geometry)
+{
+    const auto number = [&](const char* attribute) { return String(geometry.Attribute(attribute)).ToInt(); };
+    return {number("VertexCount"), number("InputType"), number("OutputType")};
 }
 
-// Adds the definition that an XML document contains, without compiling it. Returns false if it contains none.
+}
+
+// Adds the definition that an XML document contains, without compiling it. Returns false if it contains none. Missing
+// attributes and texts count as empty.
 bool ShaderManager::ParseDefinition(const String& document)
 {
     tinyxml2::XMLDocument xml;
@@ -96,17 +113,15 @@ bool ShaderManager::ParseDefinition(const String& document)
     if (!root)
         return false;
 
+    const tinyxml2::XMLElement* const geometry = root->FirstChildElement("Geom");
     const auto info = std::make_shared<ShaderInfo>();
     info->type = ParseType(root->Attribute("Type"));
     info->name = root->Attribute("Name");
     info->source.vertex = ReadStageText(root->FirstChildElement("Vert"));
     info->source.fragment = ReadStageText(root->FirstChildElement("Frag"));
-    const tinyxml2::XMLElement* const geometry = root->FirstChildElement("Geom");
     info->source.geometry = ReadStageText(geometry);
-    if (!info->source.geometry.empty()) {
-        const auto number = [&](const char* attribute) { return String(geometry->Attribute(attribute)).ToInt(); };
-        info->layout = {number("VertexCount"), number("InputType"), number("OutputType")};
-    }
+    if (!info->source.geometry.empty())
+        info->layout = ReadLayout(*geometry);
     definitions.push_back(info);
     return true;
 }
@@ -132,19 +147,20 @@ ShaderSource ShaderManager::ExpandIncludes(const ShaderSource& source) const
             IncludeExpansion(*this, &ShaderSource::fragment).Expand(source.fragment)};
 }
 
-// Returns whether the program can be used. If not, this also shows the driver's message, and waits until the user
-// closes it. An existing program is compiled again in place, so that all who hold it draw with the new one.
+// Returns whether the program can be used. If not, the user sees the driver's message.
 bool ShaderManager::Compile(ShaderInfo& info)
 {
     const ShaderSource source = ExpandIncludes(info.source);
     if (info.shader)
-        info.shader->Rebuild(source);
+        info.shader->Rebuild(source);   // in place, so that all who hold it draw with the new program
     else
         info.shader = MakeShader(source, info.layout);
-    ++CompiledProgramCount;   // the views are then drawn again
-    if (!info.shader->IsLinked())
-        ShowSystemMessageBox("Shader Error", info.shader->InfoLog(), {"OK"});
-    return info.shader->IsLinked();
+    ++CompiledProgramCount;   // the views compare this number, and are then drawn again
+
+    const bool isUsable = info.shader->IsLinked();
+    if (!isUsable)
+        ShowSystemMessageBox("Shader Error", info.shader->InfoLog(), {"OK"});   // waits for the user's click
+    return isUsable;
 }
 
 // Continues after a failure, but then returns false. Headers are only compiled as parts of other texts.
@@ -158,14 +174,15 @@ bool ShaderManager::CompileAll()
 }
 
 // Reads the definitions from the files in resources/text whose names begin with these numbers, and compiles them.
+// Numbers without a file are skipped. Returns false if any program can't be used.
 bool LoadShaders()
 {
     constexpr int firstId = 1000, lastId = 1500;
     GlobalShaderManager = std::make_shared<ShaderManager>();
     for (int id = firstId; id <= lastId; ++id) {
-        const String document = LoadTextResource(uint16_t(id));   // empty if there is none with this number
+        const String document = LoadTextResource(uint16_t(id)).c_str();   // without the NUL at the end of the resource
         if (!document.empty())
-            GlobalShaderManager->ParseDefinition(document.c_str());   // c_str() leaves out the final NUL of the text
+            GlobalShaderManager->ParseDefinition(document);
     }
     return GlobalShaderManager->CompileAll();
 }

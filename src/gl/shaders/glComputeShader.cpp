@@ -18,24 +18,28 @@ std::map<String, glComputeShader*> ComputeShaderRegistry;
 
 }
 
-// Compiles the source, so it needs a current context. The registry doesn't keep the program alive.
+// Compiles the source, so it needs a current context. The registry only stores the program's address, which the
+// destructor removes again.
 glComputeShader::glComputeShader(const char* source, String newName)
     : name(std::move(newName)), shader(glCreateShader(GL_COMPUTE_SHADER)), program(glCreateProgram())
 {
     Compile(InsertLineBreaks(source) + "\n\n");   // the editor shows this text, too
-    if (name.empty())
-        return;
-    MutexLock guard(registryLock);
-    ComputeShaderRegistry[name] = this;
+    const bool isRegistered = !name.empty();
+    if (isRegistered) {
+        MutexLock guard(registryLock);
+        ComputeShaderRegistry[name] = this;
+    }
 }
 
-// The name stays in the registry, without a program, even if a newer program has the same name.
+// The shader editor still lists the name, but finds no program. Caution: a newer program with the same name can then
+// not be found any more, either.
 glComputeShader::~glComputeShader()
 {
-    if (name.empty())
-        return;
-    MutexLock guard(registryLock);
-    ComputeShaderRegistry[name] = nullptr;
+    const bool isRegistered = !name.empty();
+    if (isRegistered) {
+        MutexLock guard(registryLock);
+        ComputeShaderRegistry[name] = nullptr;
+    }
 }
 
 // Returns false and logs the reason if the source doesn't compile, or can't be linked.

@@ -8,35 +8,38 @@
 namespace osmara {
 
 // Compiles and links the program. Returns false if that fails; the log then contains the driver's message and the text
-// of the stage. Stages without text are left out.
+// of the stage.
 bool glShader::Compile(const String& vertex, const String& geometry, const String& fragment)
 {
     linked = false;
     program.Create();
-    const struct {
-        GLenum type;
-        const char* label;
-        const String& text;
-    } stages[] = {{GL_VERTEX_SHADER, "Vert", vertex},
-                  {GL_GEOMETRY_SHADER, "Geom", geometry},
-                  {GL_FRAGMENT_SHADER, "Frag", fragment}};
-    for (const auto& stage : stages) {
-        const bool hasText = stage.text.size() > 1;   // a single character is no shader
-        if (!hasText)
-            continue;
-        const ShaderName shader(glCreateShader(stage.type));
-        if (!CompileStage(shader, stage.text)) {
-            Log(stage.label + String(" Shader Error: ") + stage.text.NumberLines() + "\n");
-            ReportError(ShaderInfoLog(shader));
-            return false;
-        }
-        glAttachShader(program, shader);   // the program then keeps the shader alive
-    }
+    const bool areAllCompiled = AttachStage(GL_VERTEX_SHADER, "Vert", vertex) &&
+                                AttachStage(GL_GEOMETRY_SHADER, "Geom", geometry) &&
+                                AttachStage(GL_FRAGMENT_SHADER, "Frag", fragment);
+    if (!areAllCompiled)
+        return false;
 
     linked = LinkProgram(program);
     if (!linked)
         ReportError(ProgramInfoLog(program));
     return linked;
+}
+
+// Compiles a stage and attaches it to the program, which then keeps it alive. Returns false if it doesn't compile. A
+// stage without text is left out, which is no failure. `label` is its name in the log.
+bool glShader::AttachStage(unsigned type, const char* label, const String& text)
+{
+    const bool hasText = text.size() > 1;   // a single character is no shader
+    if (!hasText)
+        return true;
+    const ShaderName shader(glCreateShader(type));
+    if (!CompileStage(shader, text)) {
+        Log(label + String(" Shader Error: ") + text.NumberLines() + "\n");
+        ReportError(ShaderInfoLog(shader));
+        return false;
+    }
+    glAttachShader(program, shader);
+    return true;
 }
 
 void glShader::ReportError(const String& driverLog)
