@@ -39,24 +39,29 @@ void EyeTarget::AttachMultisample(TextureName& texture, unsigned format, unsigne
     glFramebufferTexture2D(GL_FRAMEBUFFER, attachment, GL_TEXTURE_2D_MULTISAMPLE, texture, level);
 }
 
-// This one contains the finished picture, with one sample for each pixel.
-bool EyeTarget::CreateResolveFramebuffer()
+// Creates the texture for the finished picture, with one sample for each pixel and no smaller copies.
+void EyeTarget::CreateResolveTexture()
 {
     constexpr int level = 0, border = 0;
     const void* const noPixels = nullptr;
-    resolveFramebuffer.Create();
-    glBindFramebuffer(GL_FRAMEBUFFER, resolveFramebuffer);
     resolveTexture.Create();
     glBindTexture(GL_TEXTURE_2D, resolveTexture);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level);
     glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size.x, size.y, border, GL_RGBA, GL_UNSIGNED_BYTE, noPixels);
     glBindTexture(GL_TEXTURE_2D, 0);
+}
+
+// Returns false if the driver can't draw into such a framebuffer.
+bool EyeTarget::CreateResolveFramebuffer()
+{
+    constexpr int level = 0, drawBuffer = 0;
+    resolveFramebuffer.Create();
+    glBindFramebuffer(GL_FRAMEBUFFER, resolveFramebuffer);
+    CreateResolveTexture();
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, resolveTexture, level);
     if (!CheckFramebufferStatus())
         return false;
-
-    constexpr int drawBuffer = 0;
     const float transparent[4] = {};   // the desktop shows this until the headset wakes up
     glClearBufferfv(GL_COLOR, drawBuffer, transparent);
     return true;

@@ -21,6 +21,7 @@ public:
 
 private:
     bool CreateRenderFramebuffer();
+    void CreateResolveTexture();
     bool CreateResolveFramebuffer();
     void AttachMultisample(TextureName& texture, unsigned format, unsigned attachment) const;
     void Blit(unsigned from, unsigned to) const;

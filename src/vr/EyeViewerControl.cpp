@@ -17,23 +17,24 @@ EyeViewerControl::EyeViewerControl(String name, int top, int left, int width, in
 {
 }
 
-// Shows nothing if `newTexture` is 0, or a kind of texture that can't be drawn. Main thread.
+// Shows nothing if `newTexture` is 0, or not a 2D texture with colours. Main thread.
 void EyeViewerControl::SetTexture(unsigned newTexture)
 {
     const unsigned previousTexture = std::exchange(texture, newTexture);
     if (previousTexture != newTexture)
         RequestFrame();
     const TextureInfo info = InspectTexture(texture);
-    const bool canShow = info.target == GL_TEXTURE_2D && InternalFormatChannelCount(info.internalFormat) > 0;
+    const bool hasColours = InternalFormatChannelCount(info.internalFormat) > 0;
+    const bool canShow = info.target == GL_TEXTURE_2D && hasColours;
     textureWidth = canShow ? info.width : 0;
     textureHeight = canShow ? info.height : 0;
 }
 
-// Unless keepBounds is set, the control gets the proportions of its texture, so newHeight is ignored.
+// Unless keepBounds is set, the control gets the proportions of its texture, and newHeight has no effect.
 void EyeViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const int pictureWidth = textureWidth,
-              pictureHeight = textureHeight;   // read once: the main thread may change them
+    // Copies, because the main thread may set another texture in the meantime.
+    const int pictureWidth = textureWidth, pictureHeight = textureHeight;
     const bool hasPicture = pictureWidth > 0 && pictureHeight > 0;
     if (!keepBounds && hasPicture) {
         newWidth = std::min(newWidth, pictureWidth);
@@ -45,16 +46,18 @@ void EyeViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newH
 // Draws the texture from the control's top left corner, as large as fits.
 void EyeViewerControl::Draw()
 {
-    if (textureWidth == 0 || textureHeight == 0)
+    const bool hasPicture = textureWidth != 0 && textureHeight != 0;
+    if (!hasPicture)
         return;
     const glm::dvec2 size = FitSize(glm::dvec2(textureWidth, textureHeight), glm::dvec2(width, height));
     constexpr bool blended = true;
+    constexpr double textureStart = 0, textureEnd = 1, left = 0, top = 0;
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
     PrepareToDrawTexture(blended);
     glActiveTexture(GL_TEXTURE0);
     glEnable(GL_TEXTURE_2D);
     glBindTexture(GL_TEXTURE_2D, texture);
-    DrawTexturedQuad(0, 1, 0, 1, 0, size.x, 0, size.y);
+    DrawTexturedQuad(textureStart, textureEnd, textureStart, textureEnd, left, size.x, top, size.y);
     glBindTexture(GL_TEXTURE_2D, 0);
 }
 

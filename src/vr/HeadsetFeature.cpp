@@ -17,24 +17,29 @@ static bool FindHeadset()
     return isPresent;
 }
 
-// The form "VR" only exists while a headset is connected. Call this before there are other threads, because of
-// SilenceLoader.
+// Adds the form "VR", which shows on the desktop what the wearer sees. It only exists while a headset is connected.
+static void AddHeadsetForm(FeatureTable& table)
+{
+    static constexpr int top = 175, left = 500, width = 500, height = 400;
+    auto& form = table.forms[ToolForm::VRControl];
+    form.make = [] {
+        const bool isConnected = VRConnection.Get() != nullptr;
+        return isConnected ? MakeForm(VRControlFormInstance, "VRControlForm", top, left, width, height) : nullptr;
+    };
+    form.attached = [] {   // called once the form is among the window's controls
+        constexpr bool inFront = true;
+        VRControlFormInstance.Get()->Show(inFront);
+    };
+}
+
+// Lets the program find and use a headset. Call this before there are other threads, because SilenceLoader changes the
+// process's environment.
 void AddHeadset(FeatureTable& table)
 {
     HeadsetRuntime::SilenceLoader();
     IsHeadsetAvailable = FindHeadset;
     MakeHeadsetConnection = [] { return std::make_shared<SteamVRWrapper>(); };
-
-    static constexpr int top = 175, left = 500, width = 500, height = 400;
-    auto& form = table.forms[ToolForm::VRControl];
-    form.make = [] {
-        return VRConnection.Get() ? MakeForm(VRControlFormInstance, "VRControlForm", top, left, width, height)
-                                  : nullptr;
-    };
-    form.attached = [] {
-        constexpr bool inFront = true;
-        VRControlFormInstance.Get()->Show(inFront);
-    };
+    AddHeadsetForm(table);
 }
 
 }

@@ -8,10 +8,10 @@
 
 namespace osmara {
 
-// Calls `handle` for the tracked devices of one class, until it returns true because it has consumed the input. On the
-// way, also adds tracked devices of the other classes to the room.
+// Adds each tracked device to the room, unless it is there already, and calls `handle` for those of the wanted class.
+// Once `handle` returns true, the input is consumed, and the remaining devices have to wait for a later pass.
 template <class Handler>
-static bool HandleEachDevice(const TrackedDevices& devices, DeviceClass wantedClass, Handler handle)
+static bool AddAndHandleDevices(const TrackedDevices& devices, DeviceClass wantedClass, Handler handle)
 {
     for (int index = HeadDevice + 1; index < MaxTrackedDevices; ++index) {
         const TrackedDevice& device = devices[index];
@@ -26,7 +26,7 @@ static bool HandleEachDevice(const TrackedDevices& devices, DeviceClass wantedCl
 
 static bool HandleTrackers(Interaction3D& interaction, const TrackedDevices& devices)
 {
-    return HandleEachDevice(devices, DeviceClass::Tracker, [&](int index, const TrackedDevice& tracker) {
+    return AddAndHandleDevices(devices, DeviceClass::Tracker, [&](int index, const TrackedDevice& tracker) {
         return interaction.TrackerHandlers.Call(index, tracker.pose);
     });
 }
@@ -36,37 +36,47 @@ static bool IsPressingButton(const TrackedDevice& device)
     return device.pose.valid && device.state.ulButtonPressed != 0;
 }
 
-// A controller points while its touchpad is touched. While one of its buttons is pressed, it also takes the pointer
-// back from the other controller, so that the button acts on what this one points at.
+// Moves the pointer if the controller points, and then passes its input to the widgets. Both controllers share the
+// pointer, so the one on which a button is pressed takes it back: the button must act on what this controller points
+// at.
 static bool HandleController(Interaction3D& interaction, int index, const TrackedDevice& controller)
 {
     const auto pointer = PrimaryControl3D::Instance();
     const bool isPointing = controller.state.IsTouched(TouchpadButton);
-    if (isPointing || (IsPressingButton(controller) && pointer->WasMovedByOtherDevice(index)))
+    const bool takesPointerBack = IsPressingButton(controller) && pointer->WasMovedByOtherDevice(index);
+    if (isPointing || takesPointerBack)
         pointer->Pick(index, Ray(controller.pose));
     return interaction.ControllerHandlers.Call(index, controller.pose, controller.state);
 }
 
-// If both thumbs touch their touchpads, only the leading controller points: the one on which a button was last pressed.
-// The other thumb may merely rest on its touchpad, and must not interfere.
+// Returns the controller on which a button was last pressed. While it is pressed, the other one can't become the
+// leader.
+static int FindLeadingHand(const TrackedDevices& devices, int previousLeader)
+{
+    int leader = previousLeader;
+    for (const int hand : {LeftHandDevice, RightHandDevice})
+        if (IsPressingButton(devices[hand]) && !IsPressingButton(devices[leader]))
+            leader = hand;
+    return leader;
+}
+
+// The leading controller comes first. While it points, the other one is ignored, because that thumb may merely rest on
+// its touchpad.
 static bool HandleControllers(Interaction3D& interaction, const TrackedDevices& devices)
 {
-    int& leadingHand = interaction.leadingHand;
-    for (const int hand : {LeftHandDevice, RightHandDevice})
-        if (IsPressingButton(devices[hand]) && !IsPressingButton(devices[leadingHand]))
-            leadingHand = hand;
-
+    const int leadingHand = FindLeadingHand(devices, interaction.leadingHand);
+    interaction.leadingHand = leadingHand;   // for the next pass
     const auto handleLeading = [&](int index, const TrackedDevice& controller) {
         return index == leadingHand && HandleController(interaction, index, controller);
     };
     const auto handleOthers = [&](int index, const TrackedDevice& controller) {
         return index != leadingHand && HandleController(interaction, index, controller);
     };
-    if (HandleEachDevice(devices, DeviceClass::Controller, handleLeading))
+    if (AddAndHandleDevices(devices, DeviceClass::Controller, handleLeading))
         return true;
     const TrackedDevice& leader = devices[leadingHand];
     const bool isLeaderPointing = leader.pose.valid && leader.state.IsTouched(TouchpadButton);
-    return !isLeaderPointing && HandleEachDevice(devices, DeviceClass::Controller, handleOthers);
+    return !isLeaderPointing && AddAndHandleDevices(devices, DeviceClass::Controller, handleOthers);
 }
 
 // Points along the wearer's line of sight. Returns whether a widget has consumed the input.
@@ -85,9 +95,8 @@ static bool IsAnyButtonInUse(const TrackedDevices& devices)
     });
 }
 
-// Passes the input to the handlers of each kind that is switched on, until one has consumed it. The gaze comes last,
-// and only while the hands rest. Trackers are an exception: they keep neither the controllers nor the gaze from being
-// used.
+// Passes the input to the handlers of each kind that is switched on, in this order. Returns whether any of them has
+// consumed it. That ends the pass, except that the controllers and the gaze can be used together with a tracker.
 static bool HandleInput(Interaction3D& interaction, const TrackedDevices& devices)
 {
     const bool useControllers = ControllerTrackingEnabled;

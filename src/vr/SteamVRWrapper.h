@@ -24,6 +24,7 @@ public:
 
 private:
     bool BuildPrograms();
+    bool ShowFrame(const HeadsetFrame& frame);
     void StartInputThread();
     void InputThreadLoop();
     void RunInputPasses();

@@ -26,11 +26,12 @@ static glm::vec4 RayColour(ControllerRole role)
     return {0.5, 0.5, 0.5, 1};
 }
 
-// Adds the device to the room when it is used for the first time. Called on the input thread.
+// Adds the device to the room at the first call, and colours its ray by the hand that holds it. Input thread.
 void VRDocument::EnsureController(int device)
 {
     std::shared_ptr<Controller3D>& controller = Controllers[device];
-    if (!controller && GetTrackedDeviceClass(device) != DeviceClass::None) {
+    const bool isNew = !controller && GetTrackedDeviceClass(device) != DeviceClass::None;
+    if (isNew) {
         controller = MakeControl3D<Controller3D>(device);
         PrimaryControl3D::Instance()->AddChild(controller);
     }
@@ -38,12 +39,13 @@ void VRDocument::EnsureController(int device)
         controller->colour.Set(RayColour(GetControllerRole(device)));
 }
 
-// Shows the structure's page, unless it was the last one that was opened here. While the wearer points at a structure,
-// this is called in every input pass.
+// Shows the structure's page. Does nothing if that was the last page that was opened: while the wearer points at a
+// structure, this is called in every input pass.
 void VRDocument::NavigateToElement(int elementId)
 {
     const auto document = Document.Get();
-    if (!document || elementId == lastElementId)
+    const bool isOpen = elementId == lastElementId;
+    if (!document || isOpen)
         return;
     lastElementId = elementId;
     document->FetchPage(elementId);   // NavigateToUID would do nothing if the desktop shows this page already

@@ -22,27 +22,31 @@ void VRLog(const char* format, ...)
     Log(text, VRPrintToConsole);
 }
 
-// Returns an empty name if a shader doesn't compile, or the program can't be linked. The log then contains the driver's
-// messages, and `name`. Needs a current context.
-ProgramName CompileVRProgram(const char* name, const String& vertexSource, const String& fragmentSource)
+// Compiles a stage and attaches it to the program, which then keeps it alive. Returns false, and logs the reason, if it
+// doesn't compile.
+static bool AttachVRStage(unsigned program, const char* programName, unsigned type, uint16_t sourceFile)
+{
+    const ShaderName shader(glCreateShader(type));
+    if (!CompileStage(shader, LoadTextResource(sourceFile))) {
+        const char* const stage = type == GL_VERTEX_SHADER ? "vertex" : "fragment";
+        VRLog("%s - Unable to compile %s shader %u!\n", programName, stage, unsigned(shader));
+        Log("Shader Error: " + ShaderInfoLog(shader) + "\n");
+        return false;
+    }
+    glAttachShader(program, shader);
+    return true;
+}
+
+// The shaders' files in resources/text begin with these numbers. Returns an empty name if a shader doesn't compile, or
+// the program can't be linked. The log then contains the driver's messages, and `name`. Needs a current context.
+ProgramName CompileVRProgram(const char* name, uint16_t vertexFile, uint16_t fragmentFile)
 {
     ProgramName program;
     program.Create();
-    const struct {
-        GLenum type;
-        const char* label;
-        const String& source;
-    } stages[] = {{GL_VERTEX_SHADER, "vertex", vertexSource}, {GL_FRAGMENT_SHADER, "fragment", fragmentSource}};
-    for (const auto& stage : stages) {
-        const ShaderName shader(glCreateShader(stage.type));
-        if (!CompileStage(shader, stage.source)) {
-            VRLog("%s - Unable to compile %s shader %u!\n", name, stage.label, unsigned(shader));
-            Log("Shader Error: " + ShaderInfoLog(shader) + "\n");
-            return {};
-        }
-        glAttachShader(program, shader);   // the program then keeps the shader alive
-    }
-
+    const bool areBothCompiled = AttachVRStage(program, name, GL_VERTEX_SHADER, vertexFile) &&
+                                 AttachVRStage(program, name, GL_FRAGMENT_SHADER, fragmentFile);
+    if (!areBothCompiled)
+        return {};
     if (!LinkProgram(program)) {
         Log("Shader Error: " + ProgramInfoLog(program) + "\n");
         VRLog("%s - Error linking program %u!\n", name, unsigned(program));

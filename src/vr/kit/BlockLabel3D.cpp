@@ -26,13 +26,17 @@ static void OpenLink(const MessageBlock& link)
         OpenInShell(link.target);   // in the web browser
 }
 
+// Adds the handlers by which the gaze and the controllers use the page while it is hovered.
 void BlockLabel3D::Connect()
 {
     Menu3D::Connect();
     const auto onGaze = [this](int, const DevicePose& pose) { return IsHovered() && UpdateHoveredBlock(pose); };
     const auto onController = [this](int device, const DevicePose& pose, const ControllerState& state) {
-        return IsHovered() && !IsOnlyOtherHandUsed(device) && UpdateHoveredBlock(pose) &&
-               OnControllerState(device, state);
+        const bool isInUse = IsHovered() && !IsOnlyOtherHandUsed(device);
+        if (!isInUse)
+            return false;
+        const bool isPointingAtPage = UpdateHoveredBlock(pose);
+        return isPointingAtPage && OnControllerState(device, state);
     };
     // The user may release the trigger while the controller points elsewhere, so check this in every pass.
     const auto onEveryPass = [this](const TrackedDevices& devices) {
@@ -58,12 +62,7 @@ void BlockLabel3D::SetText(const String& text)
     if (!font)
         return;
     MessageBlocks lines = ParseMessage(text);
-    const auto blocks = LayOutLines(lines);
-    unsigned pageNumber = 0;
-    page.Change([&](Page& current) {
-        pageNumber = current.number + 1;
-        current = {blocks, pageNumber};
-    });
+    const unsigned pageNumber = ReplacePage(LayOutLines(lines));
     setScroll(0);
 
     const auto isPicture = [](const MessageBlock& line) { return line.kind == PageBlock::Picture; };
@@ -71,21 +70,40 @@ void BlockLabel3D::SetText(const String& text)
         LoadPicturesInBackground(std::move(lines), pageNumber);
 }
 
-// Shows the page again with its pictures, unless it has been replaced by then.
+// Returns the number of the new page. Pictures that are loaded later are only shown if the page still has this number.
+unsigned BlockLabel3D::ReplacePage(const std::shared_ptr<const MessageBlocks>& blocks)
+{
+    unsigned pageNumber = 0;
+    page.Change([&](Page& current) {
+        pageNumber = current.number + 1;
+        current = {blocks, pageNumber};
+    });
+    return pageNumber;
+}
+
+// Loads the pictures on a thread of its own, and then shows them. The panel may be deleted in the meantime.
 void BlockLabel3D::LoadPicturesInBackground(MessageBlocks lines, unsigned pageNumber)
 {
-    auto load = [this, weakThis = weak_from_this(), pageNumber, lines = std::move(lines)]() mutable {
+    auto load = [weakThis = weak_from_this(), pageNumber, lines = std::move(lines)]() mutable {
         const bool hasPictures = LoadPictures(lines);
-        const auto keepAlive = hasPictures ? weakThis.lock() : nullptr;   // null if this panel was deleted
-        if (!keepAlive)
+        if (!hasPictures)
             return;
-        const auto blocks = LayOutLines(lines);
-        page.Change([&](Page& current) {
-            if (current.number == pageNumber)
-                current = {blocks, pageNumber};
-        });
+        if (const auto self = std::static_pointer_cast<BlockLabel3D>(weakThis.lock()))
+            self->ShowPictures(lines, pageNumber);
     };
     RunDetachedTask("BlockLabel3D::LoadPictures", std::move(load));
+}
+
+// Lays the page out again, now with its pictures. Does nothing if another text has replaced the page: that has a new
+// number.
+void BlockLabel3D::ShowPictures(const MessageBlocks& lines, unsigned pageNumber)
+{
+    const auto blocks = LayOutLines(lines);
+    page.Change([&](Page& current) {
+        const bool isSamePage = current.number == pageNumber;
+        if (isSamePage)
+            current = {blocks, pageNumber};
+    });
 }
 
 // Returns the transform from the page's pixels, with y growing downwards, to the panel's metres. It depends on how far
@@ -102,6 +120,17 @@ glm::mat4 BlockLabel3D::GetContentMatrix(const MessageBlocks& blocks) const
 
 // --- The pointer
 
+// Returns the block at this point of the panel, or null. It is an element of `blocks`, so it only exists as long as
+// they do.
+const MessageBlock* BlockLabel3D::FindBlockAt(const MessageBlocks& blocks, const glm::vec2& pointOnPanel) const
+{
+    const glm::vec4 pointOnPage = glm::inverse(GetContentMatrix(blocks)) * glm::vec4(pointOnPanel, 0, 1);
+    const auto block = FindBlock(blocks, pointOnPage.y);
+    const bool isOnBlock =
+        block != blocks.end() && pointOnPage.y >= block->top && pointOnPage.x >= 0 && pointOnPage.x <= block->width;
+    return isOnBlock ? &*block : nullptr;
+}
+
 // Moves the crosshair, and remembers at which block of the page the device points, if any. Returns false if it points
 // past the panel.
 bool BlockLabel3D::UpdateHoveredBlock(const DevicePose& pose)
@@ -110,13 +139,11 @@ bool BlockLabel3D::UpdateHoveredBlock(const DevicePose& pose)
     if (!pointOnPanel)
         return false;
     const auto blocks = GetBlocks();
-    const glm::vec4 pointOnPage = glm::inverse(GetContentMatrix(*blocks)) * glm::vec4(*pointOnPanel, 0, 1);
-    const auto block = FindBlock(*blocks, pointOnPage.y);
-    const bool isOnBlock =
-        block != blocks->end() && pointOnPage.y >= block->top && pointOnPage.x >= 0 && pointOnPage.x <= block->width;
+    const MessageBlock* const hovered = FindBlockAt(*blocks, *pointOnPanel);
     page.Change([&](Page& current) {
-        const bool isSamePage = current.blocks == blocks;   // another thread may have replaced it
-        current.hovered = isOnBlock && isSamePage ? &*block : nullptr;
+        // Another thread may have replaced the page. Its new blocks would not keep the hovered one alive.
+        const bool isSamePage = current.blocks == blocks;
+        current.hovered = isSamePage ? hovered : nullptr;
     });
     return true;
 }
@@ -128,10 +155,10 @@ bool BlockLabel3D::OnControllerState(int device, const ControllerState& state)
     const Page current = page.Get();   // also keeps the hovered block alive
     const bool isOnLink = current.hovered && IsLink(*current.hovered);
     if (state.IsPressed(TriggerButton) && isOnLink) {
-        if (!hasClicked[size_t(device)]) {
-            hasClicked[size_t(device)] = true;
+        const bool isNewPress = !hasClicked[size_t(device)];
+        hasClicked[size_t(device)] = true;   // until UpdateReleasedTriggers
+        if (isNewPress)
             OpenLink(*current.hovered);
-        }
         return true;
     }
     if (!state.IsPressed(TouchpadButton))
@@ -172,10 +199,10 @@ void BlockLabel3D::DrawSelf(const glm::mat4& world)
     const MessageBlocks& blocks = *pageInFrame.blocks;
     if (blocks.empty())
         return;
-    BeginStencilClip([&] { DrawBackground(world); });
+    const StencilClip insidePanel([&] { DrawBackground(world); });
     glDepthMask(GL_FALSE);   // neighbouring letters overlap, and must not hide each other
     const PushedMatrix savedMatrix;
-    glMultMatrixf(glm::value_ptr(world * contentMatrixInFrame));
+    glMultMatrixf(glm::value_ptr(world * contentMatrixInFrame));   // DrawBlock draws in pixels of the page
 
     // The panel's edges in pixels of the page.
     const glm::vec4 panelTop(0, height / 2, 0, 1);
@@ -183,29 +210,31 @@ void BlockLabel3D::DrawSelf(const glm::mat4& world)
     const float bottom = top + height / PixelMetres();
     for (auto block = FindBlock(blocks, top); block != blocks.end() && block->top < bottom; ++block)
         DrawBlock(*block);
-    glPopAttrib();   // ends the clip
 }
 
-// Draws a picture, or a line of text. A rule is a text, too, with a line below it. Positions are in pixels of the page.
+// Links are blue. The block at which a device points gets linkColour, which is brighter, even if it is no link.
+Color BlockLabel3D::GetTextColour(const MessageBlock& block) const
+{
+    const bool isHovered = &block == pageInFrame.hovered && block.kind != PageBlock::Rule;
+    if (isHovered)
+        return ToColor(linkColour);
+    return IsLink(block) ? Color(127, 127, 255) : ToColor(textColour);
+}
+
+// Draws a picture, or a line of text. A rule is a text, too, with a line below it. DrawSelf has set the matrix, so that
+// positions are in pixels of the page, with y growing downwards.
 void BlockLabel3D::DrawBlock(const MessageBlock& block) const
 {
     const float middle = block.width / 2, bottom = block.top + block.height;
     if (block.picture) {
-        // Drawn upside down, because y grows downwards here.
-        const glm::vec2 size(block.width, -block.height), centre(middle, bottom - block.height / 2);
+        const glm::vec2 size(block.width, -block.height);   // negative, because DrawPicture expects y to grow upwards
+        const glm::vec2 centre(middle, bottom - block.height / 2);
         DrawPicture(*block.picture, MakeCorners(glm::mat4(1), size, centre));
         return;
     }
-
-    const bool isRule = block.kind == PageBlock::Rule;
-    if (isRule)
+    if (block.kind == PageBlock::Rule)
         DrawLine({-middle, bottom, 0}, {middle, bottom, 0}, glm::vec4(1));
-
-    Color colourOfText = IsLink(block) ? Color(127, 127, 255) : ToColor(textColour);
-    const bool isHovered = &block == pageInFrame.hovered;
-    if (isHovered && !isRule)
-        colourOfText = ToColor(linkColour);
-    font->DrawText(colourOfText, 0, block.top, block.text);
+    font->DrawText(GetTextColour(block), 0, block.top, block.text);
 }
 
 }

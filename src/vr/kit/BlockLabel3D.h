@@ -38,10 +38,14 @@ private:
 
     float PixelMetres() const { return MetresPerPoint / scale; }
     std::shared_ptr<const MessageBlocks> LayOutLines(const MessageBlocks& lines) const;
+    unsigned ReplacePage(const std::shared_ptr<const MessageBlocks>& blocks);
     void LoadPicturesInBackground(MessageBlocks lines, unsigned pageNumber);
+    void ShowPictures(const MessageBlocks& lines, unsigned pageNumber);
     glm::mat4 GetContentMatrix(const MessageBlocks& blocks) const;   // from the page's pixels to the panel
+    Color GetTextColour(const MessageBlock& block) const;
     void DrawBlock(const MessageBlock& block) const;
 
+    const MessageBlock* FindBlockAt(const MessageBlocks& blocks, const glm::vec2& pointOnPanel) const;
     bool UpdateHoveredBlock(const DevicePose& pose);
     bool OnControllerState(int device, const ControllerState& state);
     void Scroll(float thumbHeight);

@@ -5,7 +5,7 @@
 #include "vr/kit/PrimaryControl3D.h"
 #include "vr/kit/Programs3D.h"
 
-#include <utility>
+#include <optional>
 
 namespace osmara {
 
@@ -30,17 +30,19 @@ bool Button3D::IsPressed(const ControllerState& state) const
     return state.IsPressed(TouchpadButton) && isTouchpadInUse && IsHovered();
 }
 
-// Called in every input pass while the button is pressed. Returns true, which consumes the input, even if it is too
-// early for the next click. The first press since the program's start only clicks once it was held for as long.
+// Called in every input pass while the button is pressed. Clicks twice a second, but the very first press since the
+// program's start only clicks after half a second. Returns true, which consumes the input, even if it doesn't click.
 bool Button3D::ClickRepeatedly() const
 {
     constexpr int64_t repeatMilliseconds = 500;
     const int64_t now = Interaction3D::Instance()->passStart;
-    const auto pointer = PrimaryControl3D::Instance();   // which all buttons share
-    if (!pointer->lastClickTime)
-        pointer->lastClickTime = now;
-    if (now - *pointer->lastClickTime > repeatMilliseconds) {
-        pointer->lastClickTime = now;
+    // All buttons share this time, so that a held touchpad doesn't click every button that the ray crosses.
+    const auto pointer = PrimaryControl3D::Instance();
+    std::optional<int64_t>& lastClickTime = pointer->lastClickTime;
+    if (!lastClickTime)
+        lastClickTime = now;
+    if (now - *lastClickTime > repeatMilliseconds) {
+        lastClickTime = now;
         onClick();
     }
     return true;
@@ -53,11 +55,12 @@ bool Button3D::ClickByGaze() const
     constexpr int64_t gazeMilliseconds = 2000;
     const auto pointer = PrimaryControl3D::Instance();
     const bool isLongEnough = pointer->GetHoverTime() > gazeMilliseconds;
-    const bool hasClicked = std::exchange(pointer->hasGazeClicked, isLongEnough);   // for the hovered button
-    if (!isLongEnough || hasClicked)
-        return false;
-    onClick();
-    return true;
+    const bool clicksNow = isLongEnough && !pointer->hasGazeClicked;
+    // The hover time begins again when the gaze moves to another control. So this is reset by the next button.
+    pointer->hasGazeClicked = isLongEnough;
+    if (clicksNow)
+        onClick();
+    return clicksNow;
 }
 
 // Both pictures get the size of the hovered one, so that the button doesn't change its size.

@@ -69,12 +69,14 @@ void Control3D::SetPosition(const glm::vec3& position)
     SetTransform(Translation(position));
 }
 
-// If the control belongs to a tracked device, the device alone determines `placement`.
+// The control's matrix is `transform` times `placement`. If the control belongs to a tracked device, its placement is
+// always the device's pose, so only the transform changes.
 void Control3D::SetBothMatrices(const glm::mat4& transform, const glm::mat4& placement)
 {
+    const bool hasDevice = deviceIndex != NoDevice;
     location.Change([&](Location& current) {
         current.transform = transform;
-        if (deviceIndex == NoDevice)
+        if (!hasDevice)
             current.placement = placement;
     });
 }
@@ -84,15 +86,17 @@ glm::mat4 Translation(const glm::vec3& offset)
     return glm::translate(glm::mat4(1), offset);
 }
 
-// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis. The
-// three axes are only perpendicular if the position's x or y is 0.
+// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis.
+// Caution: the control is skewed if neither x nor y of the position is 0, because xAxis and yAxis are not perpendicular
+// then.
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position)
 {
     if (!control)
         return;
+    const glm::vec3 up(0, 1, 0), right(1, 0, 0);
     const glm::vec3 zAxis = glm::normalize(-position);
-    const glm::vec3 xAxis = glm::normalize(glm::cross({0, 1, 0}, zAxis));
-    const glm::vec3 yAxis = glm::normalize(glm::cross(zAxis, {1, 0, 0}));
+    const glm::vec3 xAxis = glm::normalize(glm::cross(up, zAxis));
+    const glm::vec3 yAxis = glm::normalize(glm::cross(zAxis, right));
     control->SetBothMatrices(Translation(position), glm::mat4(glm::mat3(xAxis, yAxis, zAxis)));
 }
 

@@ -24,15 +24,16 @@ void Controller3D::OnFrame()
     isRayVisible = pointing && ShowControllerRays;
 }
 
+// Draws the handle, and the ray along which the device points, its own -z axis.
 void Controller3D::DrawSelf(const glm::mat4& world)
 {
     if (isModelVisible)
-        LoadRenderModel()->Draw(world);
+        LoadRenderModel()->Draw(world);   // only loaded at the first call
     if (!isRayVisible)
         return;
 
     constexpr float rayMetres = 5;
-    const glm::vec4 rayStart = world[3], rayEnd = world * glm::vec4(0, 0, -rayMetres, 1);   // a device points along -z
+    const glm::vec4 rayStart = world[3], rayEnd = world * glm::vec4(0, 0, -rayMetres, 1);
     const PushedAttributes savedLineWidth(GL_LINE_BIT);
     glLineWidth(1.5f);
     DrawLine(rayStart, rayEnd, colour.Get());

@@ -10,19 +10,19 @@ std::shared_ptr<FontLibrary> FontLibrary::Instance()
     return SharedInstance<FontLibrary>();
 }
 
-// `faces` are typefaces to try in turn, separated by "^". A tab is `tabCharacters` characters wide; callers that share
-// a typeface and a size must agree on that.
+// `faces` are typefaces to try in turn, separated by "^". A tab is `tabCharacters` characters wide. This only counts in
+// the first call for a typeface and size: later callers get the same font. If loading fails, the next call tries again.
 std::shared_ptr<Font> FontLibrary::GetFont(const String& faces, int pixelSize, int tabCharacters)
 {
-    const String key = faces + pixelSize;
+    const String facesAndSize = faces + pixelSize;
     const MutexLock guard(lock);
-    if (const auto known = fonts.find(key); known != fonts.end())
+    if (const auto known = fonts.find(facesAndSize); known != fonts.end())
         return known->second;
 
     const auto font = std::make_shared<Font>();
-    const int gapCharacters = tabCharacters / 4;   // the smallest gap that a tab leaves
-    if (font->Load(faces, pixelSize, tabCharacters, gapCharacters))
-        fonts[key] = font;
+    const int smallestTabGap = tabCharacters / 4;   // in characters
+    if (font->Load(faces, pixelSize, tabCharacters, smallestTabGap))
+        fonts[facesAndSize] = font;
     return font;
 }
 

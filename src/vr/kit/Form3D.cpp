@@ -4,6 +4,7 @@
 
 namespace osmara {
 
+// Adds the handler by which a controller moves the form.
 void Form3D::Connect()
 {
     Menu3D::Connect();
@@ -49,31 +50,28 @@ Control3D::Hits Form3D::HitTest(int device, const glm::mat4& parentMatrix, const
 bool Form3D::OnControllerState(int device, const DevicePose& pose, const ControllerState& state)
 {
     const auto pointOnHandle = FindPointOnHandle(GetWorldMatrix(), Ray(pose));
-    if (pointOnHandle)
+    HighlightHandle(device, pointOnHandle.has_value());
+    if (IsNewTriggerPress(device, state))
+        OnTriggerPress(pose, pointOnHandle);
+
+    const bool isHoldingTrigger = device == grabDevice;
+    const bool isMoving = PrimaryControl3D::Instance()->locked && isHoldingTrigger;
+    if (isMoving)
+        SetBothMatrices(glm::mat4(1), PoseToMatrix(pose) * grabOffset);
+    return isMoving;
+}
+
+// The form's border is dark while any device points at the handle.
+void Form3D::HighlightHandle(int device, bool isPointingAtHandle)
+{
+    if (isPointingAtHandle)
         deviceOnHandle = device;
     else if (deviceOnHandle == device)
         deviceOnHandle = NoDevice;
-
-    EndGrabOfLostDevice();
-    const bool isPressed = state.IsPressed(TriggerButton);
-    if (isPressed && grabDevice == NoDevice) {
-        // Remember the device until it releases the trigger. Otherwise the press that unlocks the pointer would begin a
-        // new move in the next pass.
-        grabDevice = device;
-        OnTriggerPress(pose, pointOnHandle);
-    } else if (!isPressed && grabDevice == device) {
-        grabDevice = NoDevice;
-    }
-
-    const bool isMoving = PrimaryControl3D::Instance()->locked && device == grabDevice;
-    if (!isMoving)
-        return false;
-    SetBothMatrices(glm::mat4(1), PoseToMatrix(pose) * grabOffset);
-    return true;
 }
 
-// Begins to move the form if the controller points at its handle. If the pointer is still locked to the form since the
-// last move, only unlocks it.
+// A press on the handle begins to move the form, and locks the pointer to it. When the trigger is released, the pointer
+// stays locked: the next press only unlocks it, wherever the controller points.
 void Form3D::OnTriggerPress(const DevicePose& pose, const std::optional<glm::vec3>& pointOnHandle)
 {
     const auto pointer = PrimaryControl3D::Instance();

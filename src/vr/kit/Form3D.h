@@ -19,6 +19,7 @@ private:
     glm::vec2 HandleCentre() const;
     std::optional<glm::vec3> FindPointOnHandle(const glm::mat4& world, const Ray& ray) const;
     bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
+    void HighlightHandle(int device, bool isPointingAtHandle);
     void OnTriggerPress(const DevicePose& pose, const std::optional<glm::vec3>& pointOnHandle);
 
     Relaxed<int> deviceOnHandle{NoDevice};

@@ -17,7 +17,7 @@ void Frame3D::SetTexture(unsigned id)
     constexpr int level = 0;
     glGetTextureLevelParameteriv(id, level, GL_TEXTURE_WIDTH, &textureWidth);
     glGetTextureLevelParameteriv(id, level, GL_TEXTURE_HEIGHT, &textureHeight);
-    int samples = 0;
+    int samples = 0;   // for each pixel; 0 in all textures but multisample ones
     glGetTextureLevelParameteriv(id, level, GL_TEXTURE_SAMPLES, &samples);
     textureTarget = samples > 0 ? GL_TEXTURE_2D_MULTISAMPLE : GetTextureTarget(id);
 }
@@ -30,16 +30,17 @@ void Frame3D::DrawSelf(const glm::mat4& world)
     const bool canDraw = textureId && (isMultisample || textureTarget == GL_TEXTURE_2D);
     if (!canDraw)
         return;
-    auto program = isMultisample ? &Programs3D::MultisampleQuadProgram : &Programs3D::QuadTextureProgram;
-    if (fullWindow)
-        program = isMultisample ? &Programs3D::ScreenMultisampleProgram : &Programs3D::ScreenTextureProgram;
-
-    const glm::vec2 size = FitSize({textureWidth, textureHeight}, GetSize());
-    const Corners corners = MakeCorners(world * Translation({0, 0, ContentOffset}), size);
-    constexpr unsigned textureUnit = 0;   // as in the programs' shaders
+    constexpr unsigned textureUnit = 0, noTexture = 0;   // the unit is the one that the shaders read
     glBindTextureUnit(textureUnit, textureId);
-    DrawTextureQuad(program, corners, invert);
-    glBindTextureUnit(textureUnit, 0);
+    if (fullWindow) {
+        DrawTextureOverEye(isMultisample, invert);
+    } else if (isMultisample) {
+        DrawMultisampleSquare();
+    } else {
+        const glm::vec2 size = FitSize({textureWidth, textureHeight}, GetSize());
+        DrawTextureQuad(MakeCorners(world * Translation({0, 0, ContentOffset}), size), invert);
+    }
+    glBindTextureUnit(textureUnit, noTexture);
 }
 
 }

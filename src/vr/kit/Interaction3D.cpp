@@ -20,13 +20,14 @@ TrackedDevice Interaction3D::GetDevice(int index) const
     return device;
 }
 
-// Called on the input thread before the handlers of a pass. `now` is a time from Milliseconds().
+// Stores the devices' state for the handlers of this pass, and calls those that run in every pass. Input thread. `now`
+// is a time from Milliseconds().
 void Interaction3D::BeginPass(const TrackedDevices& current, int64_t now)
 {
     devices.Set(current);
     const bool isFirstPass = passNumber == 0;
     if (isFirstPass)
-        lastPassEnd = now;   // no time has passed
+        lastPassEnd = now;   // so that SecondsSinceLastPass returns 0
     passNumber += 1;
     passStart = now;
     EveryPassHandlers.Call(current);

@@ -19,11 +19,12 @@ glm::vec2 Label3D::GetTextSize() const
     return font ? glm::vec2(font->GetTextWidth(text), font->GetLineHeight()) * MetresPerPoint / scale : glm::vec2(0);
 }
 
-// Draws the text in the middle of the panel. The font draws in pixels, with y growing downwards.
+// Draws the text in the middle of the panel.
 void Label3D::DrawSelf(const glm::mat4& world)
 {
     if (!font)
         return;
+    // The font draws in pixels, downwards from the origin. So y is mirrored, and the text moved up by half a line.
     const PushedMatrix savedMatrix;
     const float pixelMetres = MetresPerPoint / scale;
     const float halfLine = float(font->GetLineHeight()) / 2;

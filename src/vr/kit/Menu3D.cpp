@@ -7,17 +7,17 @@ namespace osmara {
 
 Menu3D::Menu3D(Control3D* parent, const glm::mat4& transform) : Control3D(parent, transform, NoDevice) {}
 
-// Keeps the crosshair where the hovered panel is pointed at: by a controller, or else by the gaze.
+// Adds handlers that keep the crosshair where the hovered panel is pointed at: by a controller, or else by the gaze.
 void Menu3D::Connect()
 {
     Control3D::Connect();
-    Listen(&Interaction3D::GazeHandlers, PanelPriority,
-           [this](int, const DevicePose& pose) { return IsHovered() && MoveCrosshair(pose); });
+    const auto onGaze = [this](int, const DevicePose& pose) { return IsHovered() && MoveCrosshair(pose); };
     const auto onController = [this](int device, const DevicePose& pose, const ControllerState&) {
         if (IsHovered() && !IsOnlyOtherHandUsed(device))
             MoveCrosshair(pose);
-        return false;   // doesn't consume the input
+        return false;   // doesn't consume the input: the other controller is then handled, too
     };
+    Listen(&Interaction3D::GazeHandlers, PanelPriority, onGaze);
     Listen(&Interaction3D::ControllerHandlers, PanelPriority, onController);
 }
 
@@ -64,10 +64,22 @@ std::optional<glm::vec2> Menu3D::MoveCrosshair(const DevicePose& pose) const
     return glm::inverse(world) * glm::vec4(*point, 1);
 }
 
-void Menu3D::EndGrabOfLostDevice()
+// Call this in every input pass for each controller. Returns true once for each press of the trigger. While a device
+// holds its trigger, presses on other devices don't count.
+bool Menu3D::IsNewTriggerPress(int device, const ControllerState& state)
 {
-    if (grabDevice != NoDevice && !GetStateWithPose(grabDevice))
+    const bool isHolderLost = grabDevice != NoDevice && !GetStateWithPose(grabDevice);
+    if (isHolderLost)   // such as a device that was switched off, and so never releases its trigger
         grabDevice = NoDevice;
+
+    const bool isPressed = state.IsPressed(TriggerButton);
+    const bool isNewPress = isPressed && grabDevice == NoDevice;
+    const bool isReleased = !isPressed && grabDevice == device;
+    if (isNewPress)
+        grabDevice = device;
+    if (isReleased)
+        grabDevice = NoDevice;
+    return isNewPress;
 }
 
 // --- Drawing

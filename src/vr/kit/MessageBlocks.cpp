@@ -8,11 +8,11 @@
 
 namespace osmara {
 
-// Returns a block for each line of the page, not yet measured. Several tabs in a row count as one.
+// Returns a block for each line of the page, not yet measured. Two to four tabs in a row count as one.
 MessageBlocks ParseMessage(const String& text)
 {
     String page = text.ReplaceAll("\t\t\t", "\t").ReplaceAll("\t\t", "\t");
-    for (const char* lineBreak : {"<BR>", "<br>", "<Br>", "<bR>"})
+    for (const char* lineBreak : {"<BR>", "<br>", "<Br>", "<bR>"})   // ReplaceAll distinguishes upper and lower case
         page = page.ReplaceAll(lineBreak, "\n");
 
     MessageBlocks lines;

@@ -35,31 +35,35 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
     return isChange;
 }
 
-// `control` is null if the device points at nothing. Input thread.
+// Moves the pointer to the control at which the device points; null if it points at nothing. If that is another one
+// than before, the hover time begins again, and the device vibrates. Input thread.
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
     hoverDevice = device;
-    const bool isNewTarget = UpdateTarget(device, control.get());
+    const bool isNewForDevice = UpdateTarget(device, control.get());   // in every pass, even if nothing else changes
     const auto previous = GetHover();
     if (control == previous)
         return;
+
     if (previous)
         previous->OnHoverEnd(device);
     hoverClock = Interaction3D::Instance()->passStart;
     hover.Set(control);
-    if (control && isNewTarget)
+    if (control && isNewForDevice)
         control->TriggerHapticPulse(device);
 }
 
-// Remembers at what the device points, and returns whether it pointed at something else in the previous pass. If one
-// controller points while a button is held on the other, the pointer may jump between them in every pass. The
-// controllers must not vibrate each time, so each one's own target counts.
+// Stores at what the device points in this pass. Returns false if it already pointed there in the previous one, so that
+// it doesn't vibrate again. Comparing with the hovered control would not be enough: if one controller points while a
+// button is held on the other, the hovered control may change in every pass.
 bool PrimaryControl3D::UpdateTarget(int device, const Control3D* control)
 {
     const int64_t pass = Interaction3D::Instance()->passNumber;
     const Target previous = targets[device];
     targets[device] = {control, pass};
-    return previous.control != control || previous.pass != pass - 1;
+    const bool wasPointingInPreviousPass = previous.pass == pass - 1;
+    const bool isSameTarget = wasPointingInPreviousPass && previous.control == control;
+    return !isSameTarget;
 }
 
 // Draws the room and the crosshair. The root is at the room's origin, so it needs no matrix.
@@ -76,27 +80,40 @@ void PrimaryControl3D::DrawSelf(const glm::mat4&)
     }
 }
 
-// Draws a chequered floor that gets darker towards its edge, and a dome of lines above it.
+// Called at the first draw, because this needs OpenGL.
+void PrimaryControl3D::CreateRoom()
+{
+    constexpr double radiusMetres = 5;
+    const glm::dvec3 belowTheSeat(0, -1.5, 0), up(0, 1, 0);
+    floor = MakeDiscObject(belowTheSeat, up, radiusMetres);
+    dome = MakeConeObject(belowTheSeat, up, radiusMetres);   // despite its name, half a sphere
+    floor->CreateBuffers();
+    dome->CreateBuffers();
+}
+
+// Draws a chequered floor that gets darker towards its edge. The locations are those in the shaders
+// 810-headset-floor.vert and 811-headset-floor.frag.
+void PrimaryControl3D::DrawFloor() const
+{
+    constexpr int colourLocation = 4, squaresPerMetreLocation = 10, radiusLocation = 20;
+    constexpr float squaresPerMetre = 2, blackRadiusMetres = 4.5f;
+    const ProgramInUse program(*Programs3D::Instance()->FloorProgram);
+    if (!program)
+        return;
+    glUniform4f(colourLocation, 0.5f, 0.5f, 0.6f, 1);
+    glUniform1f(squaresPerMetreLocation, squaresPerMetre);
+    glUniform1f(radiusLocation, blackRadiusMetres);
+    floor->DrawTriangles();
+}
+
+// Draws the floor, and a dome of lines above it.
 void PrimaryControl3D::DrawRoom()
 {
-    if (!floor) {   // created here, because this needs OpenGL
-        constexpr double radiusMetres = 5;
-        const glm::dvec3 belowTheSeat(0, -1.5, 0), up(0, 1, 0);
-        floor = MakeDiscObject(belowTheSeat, up, radiusMetres);
-        dome = MakeConeObject(belowTheSeat, up, radiusMetres);   // despite its name, half a sphere
-        floor->CreateBuffers();
-        dome->CreateBuffers();
-    }
-
+    if (!floor)
+        CreateRoom();
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
     BeginPrimitiveRestart();
-    if (const ProgramInUse program(&Programs3D::FloorProgram); program) {
-        constexpr int colourLocation = 4, squaresPerMetreLocation = 10, radiusLocation = 20;   // as in its shaders
-        glUniform4f(colourLocation, 0.5f, 0.5f, 0.6f, 1);
-        glUniform1f(squaresPerMetreLocation, 2);
-        glUniform1f(radiusLocation, 4.5f);   // where the floor is black, in metres
-        floor->DrawTriangles();
-    }
+    DrawFloor();
     glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
     glColor4f(0.1f, 0.1f, 0.1f, 1);
     glLineWidth(2);

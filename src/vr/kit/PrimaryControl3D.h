@@ -34,6 +34,8 @@ protected:
     void DrawSelf(const glm::mat4& world) override;
 
 private:
+    void CreateRoom();
+    void DrawFloor() const;
     void DrawRoom();
     bool UpdateTarget(int device, const Control3D* control);
 

@@ -26,18 +26,12 @@ void Track3D::SetFunctions(Getter getter, Setter setter)
 bool Track3D::OnControllerState(int device, const ControllerState& state)
 {
     const auto pointer = PrimaryControl3D::Instance();
-    EndGrabOfLostDevice();
-    if (state.IsPressed(TriggerButton)) {
-        const bool isNewPress = grabDevice == NoDevice;
-        if (isNewPress) {
-            grabDevice = device;
-            pointer->locked = !pointer->locked;
-            ShowControllerRays = !pointer->locked;
-        }
-        return true;
+    if (IsNewTriggerPress(device, state)) {
+        pointer->locked = !pointer->locked;
+        ShowControllerRays = !pointer->locked;
     }
-    if (device == grabDevice)
-        grabDevice = NoDevice;
+    if (state.IsPressed(TriggerButton))
+        return true;
 
     const bool isMovingKnob = pointer->locked && state.IsPressed(TouchpadButton);
     if (isMovingKnob)
@@ -68,12 +62,13 @@ void Track3D::OnFrame()
     valueInFrame = getValue ? std::clamp(getValue(), 0.0f, 1.0f) : 0;
 }
 
-// Draws the knob, as a black frame. The track itself is the panel's background.
+// Draws the knob, as a black frame across the track. The track itself is the panel's background.
 void Track3D::DrawSelf(const glm::mat4& world)
 {
     constexpr float metresBeforeTrack = 0.0025f;
-    // Along the track, the knob has its own thickness; across, it is as wide as the track.
-    const glm::vec2 size = glm::mix(GetSize(), glm::vec2(thickness), glm::abs(direction));
+    const bool isHorizontal = direction.x != 0;
+    const glm::vec2 trackSize = GetSize();
+    const glm::vec2 size = isHorizontal ? glm::vec2(thickness, trackSize.y) : glm::vec2(trackSize.x, thickness);
     const glm::vec2 centre = direction * (valueInFrame - 0.5f) * LengthMetres();
     const Corners corners = MakeCorners(world * Translation({0, 0, metresBeforeTrack}), size, centre);
 

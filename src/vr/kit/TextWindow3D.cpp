@@ -15,43 +15,61 @@ void TextWindow3D::BuildControls()
     AddPictureButton(*this, {-0.6, 0.725, ContentOffset}, backPicture, [this] { PreviousPage(); });
     AddPictureButton(*this, {-0.35, 0.725, ContentOffset}, nextPicture, [this] { NextPage(); });
 
-    const float pageHeight = height - 0.35f, pageCentreY = -0.125f;
-    const auto getScroll = [this] { return float(scrollPosition); };
-    label = MakeControl3D<BlockLabel3D>(this, Translation({-0.025, pageCentreY, ContentOffset}));
-    label->SetSize({1.35, pageHeight});
+    const float pageHeight = height - 0.35f, pageCentreY = -0.125f;   // leaves room for the buttons
+    AddPage({-0.025, pageCentreY, ContentOffset}, {1.35, pageHeight});
+    AddScroller({0.675, pageCentreY, ContentOffset}, {0.05, pageHeight});
+}
+
+// The page and the scroller share scrollPosition, from 0 at the top to 1 at the bottom.
+void TextWindow3D::AddPage(const glm::vec3& centre, const glm::vec2& size)
+{
+    label = MakeControl3D<BlockLabel3D>(this, Translation(centre));
+    label->SetSize(size);
     label->colour.Set({0.1, 0.1, 0.1, 1});
     label->font = FontLibrary::Instance()->GetFont("Verdana", 24, 4);
-    label->getScroll = getScroll;
+    label->getScroll = [this] { return float(scrollPosition); };
     label->setScroll = [this](float position) { scrollPosition = std::clamp(position, 0.0f, 1.0f); };
     AddChild(label);
+}
 
-    const auto scroller = MakeControl3D<Scroller3D>(this, Translation({0.675, pageCentreY, ContentOffset}));
-    scroller->SetSize({0.05, pageHeight});
-    scroller->SetFunctions(getScroll, [this](float position, float) { scrollPosition = position; });
+void TextWindow3D::AddScroller(const glm::vec3& centre, const glm::vec2& size)
+{
+    const auto scroller = MakeControl3D<Scroller3D>(this, Translation(centre));
+    scroller->SetSize(size);
+    const auto getScroll = [this] { return float(scrollPosition); };
+    const auto setScroll = [this](float position, float /*change*/) { scrollPosition = position; };
+    scroller->SetFunctions(getScroll, setScroll);
     AddChild(scroller);
 }
 
-// Adds a page behind the present one, which removes those that the wearer could turn forward to. If the text is already
-// on the last page, shows that page again instead. `check` may be empty.
+// Shows a new page with this text. If the text is already on the last page, shows that page again instead, with the new
+// check. `check` may be empty.
 void TextWindow3D::SetText(const String& text, PageCheck check)
 {
     const auto page = std::make_shared<const Page>(Page{text, std::move(check)});
     const MutexLock guard(pagesLock);
     const bool isOnLastPage = !pages.empty() && pages.back()->text == text;
-    if (isOnLastPage) {
-        pages.back() = page;   // with the new check
-        const bool isShown = pageIndex + 1 == int(pages.size());
-        if (isShown)
-            return;
-    } else {
-        constexpr size_t maxPages = 10;
-        pages.resize(size_t(pageIndex + 1));
-        pages.push_back(page);
-        if (pages.size() > maxPages)
-            pages.erase(pages.begin());
-    }
+    const bool isShown = isOnLastPage && pageIndex + 1 == int(pages.size());
+    if (isOnLastPage)
+        pages.back() = page;
+    else
+        AppendPage(page);
+    if (isShown)
+        return;   // so that the wearer can continue to read: UpdateLabel would scroll to the top
     pageIndex = int(pages.size()) - 1;
     UpdateLabel();
+}
+
+// Adds the page behind the one that is shown, and removes those to which the wearer could turn forward. Also removes
+// the oldest page if there are too many. The caller must then update pageIndex.
+void TextWindow3D::AppendPage(const PagePtr& page)
+{
+    constexpr size_t maxPages = 10;
+    const auto pagesUntilShown = size_t(pageIndex + 1);   // 0 if there are no pages
+    pages.resize(pagesUntilShown);
+    pages.push_back(page);
+    if (pages.size() > maxPages)
+        pages.erase(pages.begin());
 }
 
 // Shows the page at pageIndex, or an empty one if there are no pages. Call this while pagesLock is held.
@@ -81,15 +99,23 @@ void TextWindow3D::OnFrame()
             continue;
 
         const bool isOutdated = !newWarning;
-        if (!isOutdated) {
-            if (*newWarning != warning)
-                UpdateLabel(*newWarning);
-            return;
+        if (isOutdated) {
+            RemoveShownPage();
+            continue;
         }
-        pages.erase(pages.begin() + pageIndex);
-        pageIndex = std::min(pageIndex, int(pages.size()) - 1);   // -1 if no page is left
-        UpdateLabel();
+        if (*newWarning != warning)
+            UpdateLabel(*newWarning);
+        return;
     }
+}
+
+// Then shows the next page or, if it was the last one, the page before. Call this while pagesLock is held.
+void TextWindow3D::RemoveShownPage()
+{
+    pages.erase(pages.begin() + pageIndex);
+    const int lastPage = int(pages.size()) - 1;   // -1 if no page is left
+    pageIndex = std::min(pageIndex, lastPage);
+    UpdateLabel();
 }
 
 // Stays on the first or last page if there is none beyond it.

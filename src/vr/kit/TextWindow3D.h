@@ -38,10 +38,14 @@ private:
     };
     using PagePtr = std::shared_ptr<const Page>;
 
+    void AddPage(const glm::vec3& centre, const glm::vec2& size);
+    void AddScroller(const glm::vec3& centre, const glm::vec2& size);
     void TurnPages(int pageCount);   // forward, or back if negative
     PagePtr GetPage() const;         // the one that is shown; null if there are no pages
     // Call these while pagesLock is held.
     PagePtr GetPageWhileLocked() const { return pageIndex < 0 ? nullptr : pages[size_t(pageIndex)]; }
+    void AppendPage(const PagePtr& page);
+    void RemoveShownPage();
     void UpdateLabel(const String& newWarning = {});
 
     Relaxed<float> scrollPosition{0};

@@ -10,14 +10,15 @@ bool Tooltip3D::IsHidden() const
     return ElementManager::GetSelectedText().empty();
 }
 
-// Keeps the tooltip in front of the wearer's eyes, above the middle of the view.
+// Fits the tooltip to the name of the selected structure, and keeps it in front of the wearer's eyes, above the middle
+// of the view. All lengths are in metres.
 void Tooltip3D::OnFrame()
 {
-    constexpr float marginMetres = 0.02f, distanceMetres = 0.85f;
+    constexpr float margin = 0.02f, distanceFromEyes = 0.85f;
     text = ElementManager::GetSelectedText();
-    SetSize(GetTextSize() + marginMetres);
-    const float centreAboveEyes = 0.25f - height;   // metres
-    SetTransform(CurrentHeadPose * Translation({0, centreAboveEyes, -distanceMetres}));
+    SetSize(GetTextSize() + margin);
+    const float centreAboveEyes = 0.25f - height;
+    SetTransform(CurrentHeadPose * Translation({0, centreAboveEyes, -distanceFromEyes}));
 }
 
 }

@@ -33,8 +33,8 @@ private:
     void EndDragOfReleasedTrigger();
 
     enum class LeftButton { Released, Pressed };
-    // Returns false if there is no slice, or the other controller is dragging on it.
     bool MoveMouse(int device, const glm::vec2& pointOnPanel, LeftButton button);
+    void SendToSlice(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture, MouseEventArgs event) const;
     glm::dvec3 ToViewPosition(const BodyArea& area, const FrameBufferObject& target,
                               const glm::vec2& pointOnPanel) const;
     void DrawSlice(BodyArea& area);

@@ -8,12 +8,12 @@
 
 namespace osmara {
 
-// Switches the cut off in the form "Volume Visualization".
+// Switches the cut off in WindowingForm, which is the desktop's form "Volume Visualization".
 static void SelectNoDirection()
 {
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr bool notify = true;
-        form->clipDirection->SelectFirst(notify);   // "None"
+        form->clipDirection->SelectFirst(notify);   // the first item is "None"
         form->UpdateClip();
     }
 }
@@ -22,14 +22,16 @@ static void SelectNoDirection()
 // peeled layer is measured from the eye or from the body's surface.
 void ClipCommands::TurnOffOrToggleTrim()
 {
-    if (ClipMode == NoClip) {
+    const bool isOff = ClipMode == NoClip;
+    if (isOff) {
         UseObliqueFlag = !UseObliqueFlag;
         return;
     }
     ClipMode = NoClip;
     if (const auto form = WindowingFormInstance.Get()) {
+        constexpr float noPeeling = 0;
         constexpr bool notify = true;
-        form->sBandSlider->SetPosition(0, notify);   // ends peeling
+        form->sBandSlider->SetPosition(noPeeling, notify);
     }
     SelectNoDirection();
 }
@@ -55,10 +57,12 @@ static const char* FindClipDirection(ClipCommands::Mode axis, bool isFlipped)
     }
 }
 
-// Cuts across this axis. If that is on already, cuts off the other half instead.
+// Cuts off one half of the scan across this axis. If that is done already, cuts off the other half instead. ClipFlip
+// says which half, and stays the same for the next axis.
 void ClipCommands::Cut(Mode axis)
 {
-    if (ClipMode == axis)
+    const bool isCutAlready = ClipMode == axis;
+    if (isCutAlready)
         ClipFlip = !ClipFlip;
     ClipMode = axis;
     if (const auto scan = GetSelectedVolume())
@@ -70,10 +74,12 @@ void ClipCommands::Cut(Mode axis)
     }
 }
 
-// Returns the position of the panel's slider, from 0 to 1: how much is peeled or cut off.
+// Returns the position of the panel's slider, from 0 to 1: how much is peeled or cut off. A value from SetValue counts
+// at once, even while it is still waiting for the main thread.
 float ClipCommands::GetValue() const
 {
-    if (!DataSynkInstance.Get())
+    const bool hasScene = DataSynkInstance.Get() != nullptr;
+    if (!hasScene)
         return 0;
     if (const auto value = pendingValue.Get())
         return *value;
@@ -94,23 +100,28 @@ void ClipCommands::SetValue(float value)
     PostToGuiThreadUnique("ClipCommands::ApplyValue", [self = shared_from_this()] { self->ApplyValue(); });
 }
 
-// Main thread. The slider may set another value in the meantime.
+// Peels or cuts off this much, from 0 to 1, depending on what is switched on. Main thread.
+void ClipCommands::PeelOrCut(float value)
+{
+    if (ClipMode == SBand) {
+        UseObliqueFlag = true;   // the peeled layer is measured from the eye, not from the body's surface
+        if (const auto scan = GetSelectedVolume())
+            scan->band = value;
+    } else if (const auto form = WindowingFormInstance.Get()) {
+        form->clipAmount = value;
+        form->UpdateClip();
+    }
+}
+
+// Applies the value that SetValue has stored last. Main thread.
 void ClipCommands::ApplyValue()
 {
     const std::optional<float> value = pendingValue.Get();
     if (!value)
         return;
-    if (ClipMode == SBand) {
-        UseObliqueFlag = true;
-        if (const auto scan = GetSelectedVolume())
-            scan->band = *value;
-    } else if (const auto form = WindowingFormInstance.Get()) {
-        form->clipAmount = *value;
-        form->UpdateClip();
-    }
-
+    PeelOrCut(*value);
     pendingValue.Change([&](std::optional<float>& latest) {
-        const bool isNewerPending = latest != value;   // a task for it is posted already
+        const bool isNewerPending = latest != value;   // SetValue has posted another task for it
         if (!isNewerPending)
             latest.reset();
     });

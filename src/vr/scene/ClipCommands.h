@@ -24,6 +24,7 @@ public:
     void SetValue(float value);
 
 private:
+    void PeelOrCut(float value);
     void ApplyValue();
 
     Relaxed<Mode> ClipMode{NoClip};

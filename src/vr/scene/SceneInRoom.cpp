@@ -23,6 +23,12 @@ bool HasLookedLongEnough()
     return Interaction3D::Instance()->passStart - ElementManager::LastSelectionTime() > enoughMilliseconds;
 }
 
+bool IsOtherDevicePointing(int device, int lastPointingDevice)
+{
+    return device != lastPointingDevice &&
+           Interaction3D::Instance()->GetDevice(lastPointingDevice).state.IsTouched(TouchpadButton);
+}
+
 void DragClickPosition(BodyArea& area, const glm::dvec3& pointInView)
 {
     area.placement.Change([&](TemplatePlacement& placement) { placement.clickPosition = {pointInView, 1}; });
@@ -76,29 +82,48 @@ std::optional<glm::dvec3> SegmentBoxIntersect(const glm::dvec3& start, const glm
     return start + entryFraction * direction;
 }
 
-// The "second view" is how the headset shows the anatomy. `previous` and `current` are positions of the controller in
-// template space. Called in every input pass, so the limit for a step is a speed limit.
+// Shortens the step, if necessary, so that it moves by `limit` at most along each axis. Its direction stays.
+static glm::dvec3 LimitStep(const glm::dvec3& step, double limit)
+{
+    const double largestPart = std::max({std::abs(step.x), std::abs(step.y), std::abs(step.z)});
+    return largestPart > limit ? step * (limit / largestPart) : step;
+}
+
+// Rotates a step from template space to the headset's view space. With the vector on the left, the inverse matrix
+// rotates as the matrix itself would, but divides by the scale instead of multiplying. Not finite if there is no
+// inverse.
+static glm::dvec3 RotateToSecondView(const glm::dvec3& stepInTemplate, const TemplateMatrices& matrices)
+{
+    const glm::dmat3 viewFromTemplate(matrices.secondViewMatrix * matrices.ViewFromTemplate());
+    return stepInTemplate * glm::inverse(viewFromTemplate);
+}
+
+// Moves the anatomy in the headset, whose view is the "second view". `previous` and `current` are positions of the
+// controller in template space. Called in every input pass, so the limit for a step is a speed limit.
 glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& matrices, const glm::dvec3& previous,
                          const glm::dvec3& current)
 {
     // At life size and without zoom, a slow movement of the controller moves the anatomy ten times as far.
     const double gain = 10 * LifeSize / VRSceneScaleDivisor * placement.secondViewScale;
     constexpr double maxStepMm = 0.25;
-    const glm::dvec3 wantedStep = (previous - current) * gain;
-    const double largestPart = std::max({std::abs(wantedStep.x), std::abs(wantedStep.y), std::abs(wantedStep.z)});
-    const glm::dvec3 step = largestPart > maxStepMm ? wantedStep * (maxStepMm / largestPart) : wantedStep;
-
-    // With the vector on the left, the inverse rotates the step from template space to view space, as the matrix itself
-    // would, but divides by the scale.
-    const glm::dmat3 viewFromTemplate(matrices.secondViewMatrix * matrices.ViewFromTemplate());
-    const glm::dvec3 stepInView = step * glm::inverse(viewFromTemplate);
+    const glm::dvec3 step = LimitStep((previous - current) * gain, maxStepMm);
+    const glm::dvec3 stepInView = RotateToSecondView(step, matrices);
     const bool isFinite = std::isfinite(stepInView.x + stepInView.y + stepInView.z);
     if (isFinite)
         placement.secondViewTranslate -= glm::dvec4(stepInView, 0);
     return step;
 }
 
-// `previous` and `current` lead from the right controller to the left one, in view space.
+// Returns the rotation from `previous` towards `current`, by twice the angle between them. Both are in millimetres, and
+// not equal. If they were 1 long, the added 1 would make this the angle itself. But as they are much longer, it has
+// hardly any effect.
+static glm::dquat TurnTwiceAsFar(const glm::dvec3& previous, const glm::dvec3& current)
+{
+    return glm::normalize(glm::dquat(-(glm::dot(previous, current) + 1), glm::cross(current, previous)));
+}
+
+// Rotates and zooms the anatomy in the headset. `previous` and `current` lead from the right controller to the left
+// one, in view space. Returns nullopt, and changes nothing, if one of them is 0 long.
 std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, const glm::dvec3& previous,
                                                  const glm::dvec3& current)
 {
@@ -110,10 +135,7 @@ std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, c
     constexpr double maxZoomPerStep = 2;
     TwoHandStep step{{}, std::clamp(lengthRatio, 1 / maxZoomPerStep, maxZoomPerStep)};
     if (current != previous) {
-        // This rotates by twice the angle between the two vectors. As they are in millimetres, the 1 has hardly any
-        // effect.
-        const glm::dquat turn(-(glm::dot(previous, current) + 1), glm::cross(current, previous));
-        step.turn = glm::normalize(turn);
+        step.turn = TurnTwiceAsFar(previous, current);
         placement.secondViewRotate *= glm::mat4_cast(*step.turn);
     }
     placement.secondViewScale = std::clamp(placement.secondViewScale / step.factor, SmallestZoom, LargestZoom);

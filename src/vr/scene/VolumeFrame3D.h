@@ -62,7 +62,10 @@ private:
 
     enum class PointerAction { Hover, Click };
     std::shared_ptr<Element> SelectStructure(BodyArea& area, int device, const RaySegment& ray, PointerAction action);
+    void ClearOwnSelection(int device) const;
+    static void MovePointer(BodyArea& area, const glm::dvec4& pointInView, PointerAction action);
     void ShowRayOnDesktop(const BodyArea& area, int device, const RaySegment& ray);
+    void PostRaysOnDesktop() const;
     static void UpdateControllerPointer(BodyArea& area, int device, const RaySegment& ray);
     static void DrawAnatomy(BodyArea& area, const std::shared_ptr<Camera>& camera, const CameraPose& eyePose,
                             const std::shared_ptr<FrameBufferObject>& target);
