@@ -144,9 +144,9 @@ std::shared_ptr<ComplexObject> Element::GetReferenceObject() const
     return referenceMesh;
 }
 
-// Returns the meshes for drawing. If the user has deformed the template, `referenceMesh` is the deformed copy of
-// `sourceMesh`, and is drawn in its place. But with `isDisplaced`, the shader itself deforms what it draws, and so
-// needs the original.
+// Returns the meshes for drawing. If the user has imprinted a deformation on the template, `referenceMesh` is the
+// deformed copy of `sourceMesh`, and is drawn in its place. But with `isDisplaced`, the shader deforms what it draws,
+// and so needs the original.
 Element::Shape Element::GetShape(bool isDisplaced) const
 {
     MutexLock guard(lock);

@@ -7,6 +7,8 @@
 #include "structures/ElementShaders.h"
 #include "structures/SectionArea.h"
 
+#include <optional>
+
 namespace osmara {
 
 namespace {
@@ -28,18 +30,23 @@ bool EnableShader(const std::shared_ptr<Shader>& program)
     return true;
 }
 
-// The cross-section of a structure, and the shader's flags for it.
+// How a structure is drawn where the cut plane crosses it.
+struct SectionStyle {
+    bool canBeFilled;   // otherwise it gets only an outline
+    Color fillColour, outlineColour;
+    bool highlight, showLeft, showRight;   // for SetElementUniforms
+};
+
 struct Section {
     const std::shared_ptr<ComplexObject>& mesh;
     PixelArea area;   // contains the whole cross-section
     bool isFilled;
-    Color fillColour, outlineColour;
-    bool highlight, showLeft, showRight;
+    SectionStyle style;
 };
 
 void SendUniforms(const Section& section)
 {
-    SetElementUniforms(section.highlight, section.showLeft, section.showRight);
+    SetElementUniforms(section.style.highlight, section.style.showLeft, section.style.showRight);
 }
 
 // Counts at each pixel of the mask how many surfaces of the solid are below the cut plane, and how many are above. Both
@@ -68,22 +75,27 @@ void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObj
     FrameBufferObject::Unbind();
 }
 
-// Fills the pixels where the cut plane is inside the solid. The shader finds them by the counts that DrawInsideMask has
-// written into the mask.
+// Lets the shader in use read the counts that DrawInsideMask has written. Call this after SendUniforms, which may bind
+// another texture to the same unit.
+void BindInsideMask(const FrameBufferObject& mask)
+{
+    constexpr int textureUnit = 0, layer = 0;
+    glUniform2f(CurrentShader->GetUniformLocation("FrameSize"), float(mask.Width()), float(mask.Height()));
+    glUniform1i(CurrentShader->GetUniformLocation("FrontTex"), textureUnit);
+    glActiveTexture(GL_TEXTURE0 + textureUnit);
+    mask.BindColorTexture(layer);
+}
+
+// Fills the pixels where the cut plane is inside the solid. The shader finds them by the counts in the mask.
 void FillSection(const Section& section, const FrameBufferObject& mask)
 {
-    GLAttribScope clip;
+    GLAttribScope clip;   // limits the drawing to the pixels of the section
     clip.BeginScissorRect(section.area.x, section.area.y, section.area.width, section.area.height);
     if (!EnableShader(ElementShaders.fill))
         return;
     SendUniforms(section);
-    CurrentShader->SetUniformColor("SolidColor", section.fillColour);
-    glUniform2f(CurrentShader->GetUniformLocation("FrameSize"), float(mask.Width()), float(mask.Height()));
-
-    constexpr int textureUnit = 0, maskLayer = 0;
-    glUniform1i(CurrentShader->GetUniformLocation("FrontTex"), textureUnit);
-    glActiveTexture(GL_TEXTURE0 + textureUnit);   // only now, because SendUniforms binds another texture to this unit
-    mask.BindColorTexture(maskLayer);
+    CurrentShader->SetUniformColor("SolidColor", section.style.fillColour);
+    BindInsideMask(mask);
     DrawUnitQuad();
     Shader::Disable();
 }
@@ -96,19 +108,29 @@ void DrawOutline(const Section& section, const String& viewName)
         if (!EnableShader(ElementShaders.crossSection))
             return;
         SendUniforms(section);
-        section.mesh->Draw(section.outlineColour);
+        section.mesh->Draw(section.style.outlineColour);
         return;
     }
     // The processor cuts the mesh. The result is kept by the view's name, until the plane or the alignment changes.
     if (!EnableShader(ElementShaders.precutOutline))
         return;
     SendUniforms(section);
-    section.mesh->DrawSection(viewName, section.outlineColour, CurrentElementShaderState.alignmentMatrix,
+    section.mesh->DrawSection(viewName, section.style.outlineColour, CurrentElementShaderState.alignmentMatrix,
                               CurrentElementShaderState.cutPlane);
 }
 
-// Draws into the view's second layer, which is for structures. The graphics card counts the pixels in `pixelQuery`,
-// unless that is 0.
+// Sets how structures are drawn over what is in the view already, whatever its depth.
+void BlendOverView()
+{
+    glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
+    glDisable(GL_DEPTH_TEST);
+    glDepthMask(GL_FALSE);
+    glEnable(GL_BLEND);
+    glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+}
+
+// Draws the section into the view's second layer, which is for structures. The graphics card counts the pixels in
+// `pixelQuery`, unless that is 0.
 void DrawIntoView(FrameBufferObject& view, const Section& section, const FrameBufferObject& mask, unsigned pixelQuery)
 {
     constexpr int structureLayer = 1;
@@ -117,11 +139,7 @@ void DrawIntoView(FrameBufferObject& view, const Section& section, const FrameBu
     view.SelectTarget(structureLayer, clearNothing);
     {
         const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-        glDisable(GL_LINE_SMOOTH);   // Mesa draws very short smooth lines to infinity, and outlines are full of them
-        glDisable(GL_DEPTH_TEST);
-        glDepthMask(GL_FALSE);
-        glEnable(GL_BLEND);
-        glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+        BlendOverView();
         if (pixelQuery)
             glBeginQuery(GL_SAMPLES_PASSED, pixelQuery);
         if (section.isFilled)
@@ -144,52 +162,74 @@ void GetElementFBO()
                                         std::max(TileHeight(), LargestView.y), GL_TEXTURE_2D);
 }
 
-// Returns the framebuffer for DrawInsideMask, and enlarges it first if it is smaller than the view. Null before the
-// first call of GetElementFBO.
-static std::shared_ptr<FrameBufferObject> GetInsideMask(const FrameBufferObject& view)
+// Returns the framebuffer in which DrawInsideMask counts; null before the first frame. It has the size of the window.
+// If the view is larger than that, the framebuffer is made again, and is never smaller than this view from then on.
+static std::shared_ptr<FrameBufferObject> MakeMaskForView(const FrameBufferObject& view)
 {
     const auto mask = InsideMask.lock();
     const bool isTooSmall = mask && (mask->Width() < view.Width() || mask->Height() < view.Height());
     if (!isTooSmall)
         return mask;
     LargestView = glm::max(LargestView, {view.Width(), view.Height()});
-    GetElementFBO();   // makes it at least as large as LargestView
+    GetElementFBO();   // replaces InsideMask
     return InsideMask.lock();
+}
+
+// Returns nullopt if the element is not drawn. A hidden element is drawn if it is selected, or if it is an outer
+// structure in WireframeMode: it then gets an outline on both halves of the screen.
+static std::optional<SectionStyle> FindSectionStyle(const Element& element)
+{
+    const bool isSelected = element.selected;
+    if (element.IsShown())
+        return SectionStyle{.canBeFilled = true,
+                            .fillColour = isSelected ? SelectedFill : Color(element.colour),
+                            .outlineColour = isSelected ? SelectedOutline : Color(element.outlineColour),
+                            .highlight = isSelected,
+                            .showLeft = element.showLeft,
+                            .showRight = element.showRight};
+    const bool isInWireframeMode = WireframeMode && element.category == WireframeCategory;
+    if (!isSelected && !isInWireframeMode)
+        return std::nullopt;
+    return SectionStyle{.canBeFilled = false,
+                        .fillColour = {},
+                        .outlineColour = isSelected ? SelectedOutline : WireframeOutline,
+                        .highlight = true,
+                        .showLeft = true,
+                        .showRight = true};
+}
+
+// Returns the pixels in which the current cut plane may cross a mesh; none if it misses the mesh. `surface` is drawn,
+// and `solid` determines what is inside.
+static PixelArea FindCrossedPixels(const ComplexObject& surface, const ComplexObject& solid)
+{
+    const ElementShaderState& state = CurrentElementShaderState;
+    // A grid may move the surface into the plane even if the plane misses `solid`. FindSectionArea allows for that.
+    const bool isDisplaced = bool(state.displacementGrid);
+    if (!isDisplaced && !solid.CrossesPlane(state.alignmentMatrix, state.cutPlane))
+        return {};
+    return FindSectionArea(surface.GetBounds());
 }
 
 // Draws the cross-section in the current cut plane into the view: an outline, and a filled area if the mesh is closed.
 // With `withQuery`, the graphics card counts the pixels for GetQueryResult.
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
-    const auto mask = view ? GetInsideMask(*view) : nullptr;
-    const ElementShaderState& state = CurrentElementShaderState;
-    const bool isDisplaced = bool(state.displacementGrid);   // a grid deforms the mesh in the shader
+    const auto mask = view ? MakeMaskForView(*view) : nullptr;
+    const std::optional<SectionStyle> style = FindSectionStyle(*this);
+    const bool isDisplaced = bool(CurrentElementShaderState.displacementGrid);   // the shader deforms the mesh
     const auto [surface, solid] = GetShape(isDisplaced);
-    const bool isShown = IsShown(), isSelected = selected;
-    const bool isInWireframeMode = WireframeMode && category == WireframeCategory;
-    if (!isShown && !isSelected && !isInWireframeMode)
+    if (!mask || !style || !surface || !solid)
         return;
-    const bool isPositionUnknown = state.unregistered.Contains(scanIdentity);   // relative to the visible scan
-    if (!mask || !surface || !solid || isPositionUnknown)
+    const bool isPositionUnknown = CurrentElementShaderState.unregistered.Contains(scanIdentity);
+    if (isPositionUnknown)
         return;
-    // A displaced mesh may cross the plane even if `solid` doesn't. FindSectionArea takes this into account.
-    if (!isDisplaced && !solid->CrossesPlane(state.alignmentMatrix, state.cutPlane))
-        return;
-    const PixelArea area = FindSectionArea(surface->GetBounds());
+    const PixelArea area = FindCrossedPixels(*surface, *solid);
     if (area.IsEmpty())
         return;
 
-    // A hidden structure that is selected or in WireframeMode gets an outline on both sides, but is not filled.
-    const Color unselectedOutline = isShown ? Color(outlineColour) : WireframeOutline;
-    const Section section{.mesh = surface,
-                          .area = area,
-                          .isFilled = isShown && solid->IsClosed(),
-                          .fillColour = isSelected ? SelectedFill : Color(colour),
-                          .outlineColour = isSelected ? SelectedOutline : unselectedOutline,
-                          .highlight = !isShown || isSelected,
-                          .showLeft = !isShown || showLeft,
-                          .showRight = !isShown || showRight};
-    if (section.isFilled)
+    const bool isFilled = style->canBeFilled && solid->IsClosed();
+    const Section section{.mesh = surface, .area = area, .isFilled = isFilled, .style = *style};
+    if (isFilled)
         DrawInsideMask(section, *solid, *mask);
 
     constexpr unsigned noQuery = 0;

@@ -77,6 +77,7 @@ private:
 
         bool IsCurrent() const;
     };
+    bool Store(const std::shared_ptr<Element>& element);
     DrawList GetDrawList(const FrameBufferObject& view) const;
     Elements GetDrawCandidates() const;
     void DrawVisibleMembers(const std::shared_ptr<FrameBufferObject>& view);

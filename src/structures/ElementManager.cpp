@@ -409,6 +409,20 @@ static std::shared_ptr<Element> FindInGroup(const String& groupName, const Strin
     return group != groups.end() ? group->second->FindByName(name, createIfMissing) : nullptr;
 }
 
+// Finds an element that isn't in the library by its group and its name, and a plan's structure also by the UID of its
+// structure set, which is null for other elements.
+static std::shared_ptr<Element> FindToolElement(const String& groupName, const String& name, const char* structureSet)
+{
+    const auto element = FindInGroup(groupName, name);
+    const bool isOfListedPlan = !structureSet || (element && StructureSetOf(*element) == structureSet);
+    if (isOfListedPlan)
+        return element;
+    // Plans' groups are numbered in the order of import, so the group with this name may now belong to another plan.
+    // Its structure of the same name is only returned if the listed plan isn't loaded.
+    const auto listedStructure = FindPlanStructure(structureSet, name);
+    return listedStructure ? listedStructure : element;
+}
+
 // Finds the element that an "Object" of a saved visibility list refers to. If it doesn't exist any more, returns null,
 // and adds its name to `missing`, unless that is null.
 static std::shared_ptr<Element> FindListedElement(const tinyxml2::XMLElement& object, std::set<String>* missing)
@@ -422,15 +436,7 @@ static std::shared_ptr<Element> FindListedElement(const tinyxml2::XMLElement& ob
     if (!groupName || !nameInUtf8)
         return nullptr;   // from an older list, which has only ids, and these belong to other elements by now
     const String name = FromUtf8(nameInUtf8);
-    const auto element = FindInGroup(FromUtf8(groupName), name);
-
-    // Plans' groups are numbered in the order of import, so the group with this name may now belong to another plan.
-    // Its structure of the same name is only returned if the listed plan isn't loaded.
-    const char* const structureSet = object.Attribute("StructureSet");   // null if it is not a plan's structure
-    const bool isOfOtherPlan = structureSet && (!element || StructureSetOf(*element) != structureSet);
-    if (isOfOtherPlan)
-        if (const auto listedStructure = FindPlanStructure(structureSet, name))
-            return listedStructure;
+    const auto element = FindToolElement(FromUtf8(groupName), name, object.Attribute("StructureSet"));
     if (!element && missing)
         missing->insert(name);
     return element;
@@ -488,7 +494,7 @@ bool HasHighlights()
     return !HighlightedElements.empty();
 }
 
-// Returns the elements that are shown or highlighted, by their ids.
+// Returns the elements that are shown, and those that are highlighted even if they are hidden. The keys are their ids.
 ElementMap GetShownIds()
 {
     ElementMap elements = CopyOf(RegistryLock, VisibleElements);   // may contain some that are hidden by now

@@ -45,6 +45,20 @@ void Set(const char* uniform, const glm::mat4& value)
     glUniformMatrix4fv(LocationOf(uniform), 1, GL_FALSE, glm::value_ptr(value));
 }
 
+// Sends the grid by which the shader deforms a mesh; without one, the shader draws the mesh as it is. The grid's
+// texture stays bound to unit 0.
+void SendDisplacement(const DisplacementGrid& grid, const glm::dvec3& templateSizeMm)
+{
+    Set("ShouldDisplace", bool(grid));
+    Set("VolumeSize", glm::vec3(templateSizeMm));
+    if (!grid)
+        return;
+    constexpr int textureUnit = 0;
+    glUniform1i(LocationOf("Displacement"), textureUnit);
+    glActiveTexture(GL_TEXTURE0 + textureUnit);
+    glBindTexture(grid.is2D ? GL_TEXTURE_2D : GL_TEXTURE_3D, grid.texture);
+}
+
 }
 
 void SetElementShaderState(const ElementShaderState& state)
@@ -54,37 +68,29 @@ void SetElementShaderState(const ElementShaderState& state)
         SetElementUniforms(true, true, true);
 }
 
-// Sends CurrentElementShaderState and the flags of one structure to the shader in use; does nothing with the fixed
-// pipeline. `highlight` shows the structure on both sides, whatever the other flags. Each shader for structures
-// declares only some of these uniforms, and OpenGL ignores the others.
+// Sends the flags of one structure to the shader in use, together with what the view has set for all structures in
+// CurrentElementShaderState. Does nothing with the fixed pipeline. `highlight` shows the structure on both sides,
+// whatever the other flags. A shader needs to declare only those uniforms that it uses.
 void SetElementUniforms(bool highlight, bool showLeft, bool showRight)
 {
     const bool hasShader = CurrentShader || CurrentProgram;
     if (!hasShader)
         return;
+    Set("Highlight", highlight);
+    Set("ShowLeftSide", showLeft);
+    Set("ShowRightSide", showRight);
+
     const ElementShaderState& state = CurrentElementShaderState;
     Set("Position", glm::vec4(state.cutPlane.point));
     Set("Normal", glm::vec4(state.cutPlane.normal));
     Set("Alignment", glm::mat4(state.alignmentMatrix));
-    Set("Highlight", highlight);
-    Set("ShowLeftSide", showLeft);
-    Set("ShowRightSide", showRight);
     Set("Opacity", state.opacity);
     Set("LeftOpacity", state.leftOpacity);
     Set("RightOpacity", state.rightOpacity);
-    Set("DepthScale", DepthScale);
     Set("MidlinePlane", glm::vec4(state.midline));
+    Set("DepthScale", DepthScale);
     Set("OutlineThickness", OutlineThickness);
-
-    // A texture with displacements deforms the mesh.
-    Set("ShouldDisplace", bool(state.displacementGrid));
-    Set("VolumeSize", glm::vec3(state.volumeSize));
-    if (state.displacementGrid) {
-        constexpr int textureUnit = 0;
-        glUniform1i(LocationOf("Displacement"), textureUnit);
-        glActiveTexture(GL_TEXTURE0 + textureUnit);
-        glBindTexture(state.displacementGrid.is2D ? GL_TEXTURE_2D : GL_TEXTURE_3D, state.displacementGrid.texture);
-    }
+    SendDisplacement(state.displacementGrid, state.volumeSize);
 }
 
 // Takes the programs from the shader library. Called in every frame, but only does this once, as soon as the library

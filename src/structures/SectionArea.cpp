@@ -86,29 +86,44 @@ PixelArea ToPixels(const DeviceRectangle& rectangle, const PixelArea& viewport)
 
 }
 
-// Returns the part of the viewport in which the cut plane may cross a structure within `box`, which is in the
-// structure's own space. Reads OpenGL's current matrices and the CurrentElementShaderState, so set these first.
-PixelArea FindSectionArea(vtkBoundingBox box)
+static PixelArea GetCurrentViewport()
+{
+    int values[4];   // x, y, width, height
+    glGetIntegerv(GL_VIEWPORT, values);
+    return {values[0], values[1], values[2], values[3]};
+}
+
+// Returns the matrix from the view's space to clip coordinates, as OpenGL uses it at the moment.
+static glm::dmat4 GetCurrentClipFromView()
 {
     glm::dmat4 modelView, projection;
-    int viewportValues[4];   // x, y, width, height
     glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(modelView));
     glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection));
-    glGetIntegerv(GL_VIEWPORT, viewportValues);
-    const PixelArea viewport{viewportValues[0], viewportValues[1], viewportValues[2], viewportValues[3]};
+    return projection * modelView;
+}
 
-    // A grid may move the structure's surface out of its box.
-    const ElementShaderState& state = CurrentElementShaderState;
+// Returns a box that contains the structure even after a grid has moved its surface.
+static vtkBoundingBox ExtendByDisplacement(vtkBoundingBox box, const ElementShaderState& state)
+{
     if (state.displacementGrid) {
         const glm::dvec3 displacementMm = state.displacementGrid.largestDisplacement * state.volumeSize;
         box.Inflate(displacementMm.x, displacementMm.y, displacementMm.z);
     }
+    return box;
+}
 
-    const std::vector<glm::dvec3> crossings = CutEdges(PlaceCorners(box, state.alignmentMatrix), state.cutPlane);
+// Returns the part of the viewport in which the cut plane may cross a structure within `box`, which is in the
+// structure's own space. Call this while OpenGL's matrices and CurrentElementShaderState are those for the structure.
+PixelArea FindSectionArea(vtkBoundingBox box)
+{
+    const ElementShaderState& state = CurrentElementShaderState;
+    const Corners corners = PlaceCorners(ExtendByDisplacement(box, state), state.alignmentMatrix);
+    const std::vector<glm::dvec3> crossings = CutEdges(corners, state.cutPlane);
     if (crossings.empty())
         return {};
-    const auto rectangle = FindRectangleAround(crossings, projection * modelView);
-    return rectangle ? ToPixels(*rectangle, viewport) : viewport;
+    const PixelArea viewport = GetCurrentViewport();
+    const auto rectangle = FindRectangleAround(crossings, GetCurrentClipFromView());
+    return rectangle ? ToPixels(*rectangle, viewport) : viewport;   // all of it if a part is behind the eye
 }
 
 }

@@ -87,7 +87,8 @@ private:
 constexpr int ProgressStepsPerMesh = 3;   // LoadObject increments the progress this often
 
 // Gives the mesh to its structure, and adds the structure to the group. A structure with several meshes gets them
-// joined. Runs on several threads at once.
+// joined. Runs on several threads at once. Increments the progress ProgressStepsPerMesh times; less often only for a
+// mesh that can't be used.
 void LoadObject(ElementGroup& group, ProgressIndicator& progress, const MeshBundle::Entry& entry)
 {
     progress.Increment();   // the mesh's text was read
