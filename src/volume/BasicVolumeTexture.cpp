@@ -25,7 +25,9 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <span>
+#include <utility>
 
 namespace osmara {
 
@@ -65,8 +67,16 @@ static bool ScaleToUnitRange(std::vector<float>& values)
     return scale > 0;
 }
 
-// Scales the voxels to 0..1, and uploads them: now, or with the next frame if this thread has no OpenGL context. But a
-// volume that was uploaded before keeps its texture, and so is still drawn with its previous voxels.
+// Makes the next Prepare compute again where the voxels are visible. But after the upload the result must stay as it
+// is: it describes the texture, which still contains the previous voxels. Call this while you hold textureLock.
+void BasicVolumeTexture::VoxelsHaveChanged()
+{
+    if (!uploaded)
+        octree = nullptr;
+}
+
+// Scales the voxels to 0..1, and uploads them: now, or with the next frame if this thread has no OpenGL context. A
+// volume is uploaded only once. If this has happened before, it is still drawn with its previous voxels.
 void BasicVolumeTexture::UpdateFromVoxels()
 {
     {
@@ -78,8 +88,7 @@ void BasicVolumeTexture::UpdateFromVoxels()
         minimum = 0;
         maximum = hasContrast ? 1 : 0;
         histogramBins = hasContrast ? ManyHistogramBins : binsWithoutContrast;
-        if (!uploaded)   // otherwise the octree must stay that of the texture
-            octree = nullptr;
+        VoxelsHaveChanged();
     }
     if (IsContextCurrent())
         Upload();
@@ -118,6 +127,17 @@ String BasicVolumeTexture::GetDataHash()
     return hash;
 }
 
+// Returns the indices of the first and the last value above the limit; nullopt if there are none.
+static std::optional<std::pair<size_t, size_t>> FindValuesAbove(float limit, std::span<const float> values)
+{
+    const auto isAbove = [limit](float value) { return value > limit; };
+    const auto first = std::ranges::find_if(values, isAbove);
+    if (first == values.end())
+        return std::nullopt;
+    const auto last = std::find_if(values.rbegin(), values.rend(), isAbove);   // from the end backwards
+    return std::pair(first - values.begin(), values.rend() - last - 1);
+}
+
 // Returns the smallest box that encloses all voxels above the threshold; the whole grid if there are none.
 BasicVolumeTexture::VoxelBox BasicVolumeTexture::FindVisibleVoxels() const
 {
@@ -129,19 +149,16 @@ BasicVolumeTexture::VoxelBox BasicVolumeTexture::FindVisibleVoxels() const
         return wholeGrid;
 
     const float limit = threshold;
-    const auto isVisible = [limit](float value) { return value > limit; };
     VoxelBox box{dimensions, glm::ivec3(-1)};
     for (int z = 0; z < dimensions.z; ++z)
         for (int y = 0; y < dimensions.y; ++y) {
             const size_t rowIndex = size_t(z) * dimensions.y + y;
             const std::span row(&voxels[rowIndex * valuesPerRow], valuesPerRow);
-            const auto first = std::ranges::find_if(row, isVisible);
-            if (first == row.end())
-                continue;
-            const auto last = std::find_if(row.rbegin(), row.rend(), isVisible);   // from the end backwards
-            const size_t firstX = (first - row.begin()) / channels, lastX = (row.rend() - last - 1) / channels;
-            box.first = glm::min(box.first, {firstX, y, z});
-            box.last = glm::max(box.last, {lastX, y, z});
+            if (const auto visible = FindValuesAbove(limit, row)) {
+                const auto [first, last] = *visible;
+                box.first = glm::min(box.first, {first / channels, y, z});
+                box.last = glm::max(box.last, {last / channels, y, z});
+            }
         }
     const bool isAnyVisible = box.last.z >= 0;
     return isAnyVisible ? box : wholeGrid;
@@ -167,8 +184,8 @@ bool BasicVolumeTexture::SaveSetFile(const String& path, const std::shared_ptr<B
     return WriteSetFile(path, *volume, volume->voxels.data(), volume->voxels.size());
 }
 
-// Reads voxels and all fields of SetFileHeader, which is a base class of the volume. Doesn't upload them: a texture
-// that exists already keeps its previous voxels. If this fails, the volume doesn't change.
+// Reads the voxels, and all fields that the volume inherits from SetFileHeader. Doesn't upload them: a texture that
+// exists already keeps its previous voxels. If this fails, the volume doesn't change.
 bool BasicVolumeTexture::LoadSetFile(const String& path, const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     if (!volume)
@@ -176,8 +193,7 @@ bool BasicVolumeTexture::LoadSetFile(const String& path, const std::shared_ptr<B
     MutexLock guard(volume->textureLock);
     if (!ReadSetFile(path, *volume, volume->voxels))
         return false;
-    if (!volume->uploaded)   // otherwise the octree must stay that of the texture
-        volume->octree = nullptr;
+    volume->VoxelsHaveChanged();
     return true;
 }
 
@@ -325,40 +341,62 @@ static Histogram::Bins AmplifyRareValues(Histogram::Bins bins)
     return bins;
 }
 
-// Computes from the voxels what drawing needs: where they are visible (`octree` and `blockMaxima`), and the histogram.
-// This takes long, and so is done before Upload, which would delay a frame. Does nothing if it was done already. If
-// there are fewer voxels than the dimensions require, `octree` stays null, and Upload fails.
+// Whether there are enough voxels for the volume's dimensions.
+static bool AreVoxelsComplete(const BasicVolumeTexture& volume)
+{
+    const glm::ivec3 size = glm::max(volume.dimensions, 1);
+    const size_t completeSlices = volume.voxels.size() / volume.GetChannelCount() / size.x / size.y;
+    return completeSlices >= size_t(size.z);
+}
+
+// Computes what drawing needs besides the texture: where voxels are visible (`octree` and `blockMaxima`), and the
+// histogram. This takes long, and so is done before Upload, which would delay a frame. Does nothing if it was done
+// already. If there are too few voxels, `octree` stays null, and Upload fails.
 void BasicVolumeTexture::Prepare()
 {
     MutexLock guard(textureLock);
     if (octree)
         return;
-    blockMaxima = std::make_unique<BlockMaxima>();   // for unknown values
+    blockMaxima = std::make_unique<BlockMaxima>();   // as long as the voxels are unknown: any value may be anywhere
     const bool willFilterWriteTexture = voxels.empty();
     if (willFilterWriteTexture) {
-        octree = std::make_unique<VolumeOctree>();   // for unknown values, too
+        octree = std::make_unique<VolumeOctree>();   // also for unknown voxels
         return;
     }
-    const int channels = GetChannelCount();
-    const glm::ivec3 size = glm::max(dimensions, 1);
-    const size_t completeSlices = voxels.size() / channels / size.x / size.y;
-    if (completeSlices < size_t(size.z))
+    if (!AreVoxelsComplete(*this))
         return;
-    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
+    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, GetChannelCount());
 
-    // A texture of floats will contain exactly these voxels. Other formats round them, so that Upload reads the
-    // histogram from the texture.
+    // Textures of other formats will contain rounded voxels, so that Upload reads the histogram from the texture.
     const bool isFloatTexture = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
-    if (!isFloatTexture)
-        return;
+    if (isFloatTexture)
+        AnalyseVoxels();
+}
+
+// Computes `blockMaxima` and the histogram from the voxels in memory.
+void BasicVolumeTexture::AnalyseVoxels()
+{
+    const int channels = GetChannelCount();
     blockMaxima = std::make_unique<BlockMaxima>(voxels.data(), dimensions, channels);
     Histogram::Bins bins;
     if (Histogram::Count(voxels.data(), dimensions, channels, bins, HistogramBinCount(), Histogram::DivideByLargest))
         SetHistogram(AmplifyRareValues(std::move(bins)));
 }
 
-// Creates the texture; later calls return true at once. Without voxels, the texture is empty, and a filter writes it.
-// Returns false without dimensions, with too few voxels, and if the graphics card has no room.
+// Uploads the voxels, and sets `uploaded` if the graphics card has room for them. Without voxels, the texture is empty.
+void BasicVolumeTexture::CreateTexture()
+{
+    const float* const data = voxels.empty() ? nullptr : voxels.data();
+    uploaded = volumeTexture.Upload3D(data, dimensions.x, dimensions.y, dimensions.z, pixelType, pixelFormat,
+                                      internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
+    const bool needsHistogram = histogram.empty() && !voxels.empty();
+    if (uploaded && needsHistogram)
+        ComputeHistogram();
+}
+
+// Creates the texture, and all that drawing needs; later calls return true at once. Without voxels, the texture is
+// empty, and a filter writes it. Returns false without dimensions, with too few voxels, and if the graphics card has no
+// room.
 bool BasicVolumeTexture::Upload()
 {
     {
@@ -372,12 +410,7 @@ bool BasicVolumeTexture::Upload()
             Log("Volume " + name + ": too few voxels for its dimensions");
             return false;
         }
-        const float* const data = voxels.empty() ? nullptr : voxels.data();
-        uploaded = volumeTexture.Upload3D(data, dimensions.x, dimensions.y, dimensions.z, pixelType, pixelFormat,
-                                          internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
-        const bool needsHistogram = histogram.empty() && !voxels.empty();
-        if (uploaded && needsHistogram)
-            ComputeHistogram();
+        CreateTexture();
     }
     UpdateTransferFunction();
     if (!voxels.empty())   // a filter's result gets its bounding box when it joins a set
@@ -467,6 +500,25 @@ std::shared_ptr<BasicVolumeTexture> BasicVolumeTexture::CreateScratch(const Stri
     return scratch;
 }
 
+// The next frame makes a new one, if the volume is in the scene.
+void BasicVolumeTexture::RemoveBoundingBox()
+{
+    const bool existed = hasBoundingBox.exchange(false);
+    const bool createIfMissing = false;
+    if (existed)
+        elementGroup->RemoveElement(elementGroup->FindByName(BoxFrameName, createIfMissing));
+}
+
+// Removes the voxels, and everything that was computed from them.
+void BasicVolumeTexture::ForgetVoxels()
+{
+    voxels.clear();
+    hash.clear();
+    histogram.clear();
+    octree = nullptr;   // Prepare then also replaces `blockMaxima`
+    boxBuffer.Reset();
+}
+
 // Empties this volume, and gives it the voxel grid and the format of the other one, but not its placement. Returns
 // false, and changes nothing, if the graphics card has no room for it.
 bool BasicVolumeTexture::CopyGridFrom(const BasicVolumeTexture& other)
@@ -476,12 +528,10 @@ bool BasicVolumeTexture::CopyGridFrom(const BasicVolumeTexture& other)
     if (!newTexture.Upload3D(noData, other.dimensions.x, other.dimensions.y, other.dimensions.z, other.pixelType,
                              other.pixelFormat, other.internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER))
         return false;
-    if (hasBoundingBox.exchange(false)) {   // the next frame makes one with the new extent
-        const bool createIfMissing = false;
-        elementGroup->RemoveElement(elementGroup->FindByName(BoxFrameName, createIfMissing));
-    }
+    RemoveBoundingBox();   // before the lock is taken, because this sends a signal
 
-    MutexLock guard(textureLock);   // only now, because removing the bounding box sends a signal
+    MutexLock guard(textureLock);
+    ForgetVoxels();
     spacingMm = other.spacingMm;
     dimensions = other.dimensions;
     pixelType = other.pixelType;
@@ -489,13 +539,6 @@ bool BasicVolumeTexture::CopyGridFrom(const BasicVolumeTexture& other)
     internalFormat = other.internalFormat;
     histogramBins = other.histogramBins;
     shaderKind = int(other.shaderKind);
-
-    // All that was computed from the old voxels.
-    voxels.clear();
-    hash.clear();
-    histogram.clear();
-    octree = nullptr;
-    boxBuffer.Reset();
 
     volumeTexture = std::move(newTexture);
     uploaded = false;

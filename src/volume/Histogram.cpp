@@ -98,33 +98,43 @@ static ChannelCounts CreateChannelCounts(int binCount)
     return counts;
 }
 
-// Counts the values of each channel. Returns false if the program doesn't compile.
+// Counts the values of each channel, and adds them to `counts`. Returns false if the program doesn't compile.
 static bool CountOnGraphicsCard(unsigned texture, unsigned target, int channels, int binCount,
                                 const ChannelCounts& counts)
 {
     const glm::ivec3 groups = WholeGroups(GetTextureDimensions(texture), GroupSize(target));
-    MutexLock guard(programLock);   // until the program has run, because all threads share its uniform
     const int dimensions = target == GL_TEXTURE_3D ? 3 : 2;
+    const int lastBin = binCount - 1;
+    const unsigned images[] = {texture, counts[0], counts[1], counts[2], counts[3]};   // the order in the program
+    constexpr int firstBinding = 0, imageCount = std::size(images);
+
+    MutexLock guard(programLock);   // until the program has run, because all threads share its uniform
     const auto program = GetCountingProgram(dimensions, channels);
     if (!program->IsCompiled())
         return false;
-    // In the order of the program's bindings.
-    const unsigned images[] = {texture, counts[0], counts[1], counts[2], counts[3]};
-    constexpr int firstBinding = 0, imageCount = std::size(images);
-    const int lastBin = binCount - 1;
     UseProgram(program->Program());
     glUniform1i(glGetUniformLocation(program->Program(), "Bins"), lastBin);
     glBindImageTextures(firstBinding, imageCount, images);
-    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);   // a filter may have written the texture
     glDispatchCompute(groups.x, groups.y, groups.z);
-    glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    glMemoryBarrier(GL_ALL_BARRIER_BITS);   // the counts are read next
     glBindImageTextures(firstBinding, imageCount, nullptr);
     ReleaseComputeProgram();
     return true;
 }
 
+// Returns the counts of one channel.
+static std::vector<unsigned> ReadCounts(unsigned texture, int binCount)
+{
+    constexpr int level = 0;
+    std::vector<unsigned> counts(binCount);
+    glGetTextureImage(texture, level, GL_RED_INTEGER, GL_UNSIGNED_INT, binCount * sizeof(unsigned), counts.data());
+    return counts;
+}
+
 // Counts the values of a texture with 1, 2 or 4 channels, and scales the counts as the flags say. Returns false for
-// other textures. Needs a current OpenGL context. Count does the same with voxels in memory: keep both in step.
+// other textures. Needs a current OpenGL context. Count must return the same for voxels in memory: HistogramTest
+// compares them.
 bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
 {
     if (texture == 0 || binCount < 1)
@@ -134,17 +144,13 @@ bool Compute(unsigned texture, Bins& bins, int binCount, int flags)
     const bool isTargetSupported = target == GL_TEXTURE_2D || target == GL_TEXTURE_3D;
     if (!isTargetSupported || !IsChannelCountSupported(channels))
         return false;
-
     const ChannelCounts counts = CreateChannelCounts(binCount);
     if (!CountOnGraphicsCard(texture, target, channels, binCount, counts))
         return false;
 
     bins.resize(binCount);
-    std::vector<unsigned> countsOfChannel(binCount);
     for (int channel = 0; channel < channels; ++channel) {
-        constexpr int level = 0;
-        glGetTextureImage(counts[channel], level, GL_RED_INTEGER, GL_UNSIGNED_INT, binCount * sizeof(unsigned),
-                          countsOfChannel.data());
+        const std::vector<unsigned> countsOfChannel = ReadCounts(counts[channel], binCount);
         for (int i = 0; i < binCount; ++i)
             bins[i][channel] = static_cast<float>(countsOfChannel[i]);
     }
@@ -172,6 +178,26 @@ static uint64_t VoxelCount(const glm::ivec3& end)
     return uint64_t(end.x) * end.y * end.z;
 }
 
+// Counts the voxels from (0, 0, 0) to `end`. The result consists of several tables, whose sum is the count.
+static std::vector<CountTable> CountInParallel(const float* voxels, const glm::ivec3& size, const glm::ivec3& end,
+                                               int channels, int binCount)
+{
+    constexpr int maxTasks = 32;   // more would need much memory, because each task has a table of its own
+    const int taskCount = std::min(end.z, maxTasks);
+    std::vector<CountTable> tables(taskCount);
+    const auto countSlices = [&](size_t task) {
+        CountTable table(size_t(binCount) * channels);
+        for (int z = static_cast<int>(task); z < end.z; z += taskCount)   // the tasks take turns with the slices
+            for (int y = 0; y < end.y; ++y) {
+                const size_t rowIndex = size_t(z) * size.y + y;
+                CountRow(voxels + rowIndex * size.x * channels, end.x * channels, channels, binCount, table);
+            }
+        tables[task] = std::move(table);
+    };
+    RunParallel(taskCount, countSlices);
+    return tables;
+}
+
 // Returns the same counts as Compute, but from voxels in memory. So it also leaves out what is beyond the last whole
 // group of voxels, and pads a smaller volume with zeros.
 bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins, int binCount, int flags)
@@ -181,27 +207,13 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
     const glm::ivec3 groupSize = GroupSize(GL_TEXTURE_3D);
     const glm::ivec3 paddedEnd = WholeGroups(size, groupSize) * groupSize;
     const glm::ivec3 end = glm::min(paddedEnd, size);
+    const std::vector<CountTable> tables = CountInParallel(voxels, size, end, channels, binCount);
+    const uint64_t paddingVoxels = VoxelCount(paddedEnd) - VoxelCount(end);
 
-    // The slices are divided among a few tasks. More would need much memory, because each has a table of its own.
-    constexpr int maxTasks = 32;
-    const int taskCount = std::min(end.z, maxTasks);
-    std::vector<CountTable> tables(taskCount);
-    const auto countSlices = [&](size_t task) {
-        CountTable table(size_t(binCount) * channels);
-        for (int z = static_cast<int>(task); z < end.z; z += taskCount)
-            for (int y = 0; y < end.y; ++y) {
-                const size_t rowIndex = size_t(z) * size.y + y;
-                CountRow(voxels + rowIndex * size.x * channels, end.x * channels, channels, binCount, table);
-            }
-        tables[task] = std::move(table);
-    };
-    RunParallel(taskCount, countSlices);
-
-    const uint64_t paddingVoxels = VoxelCount(paddedEnd) - VoxelCount(end);   // these have the value 0
     bins.resize(binCount);
     for (int i = 0; i < binCount; ++i)
         for (int channel = 0; channel < channels; ++channel) {
-            uint64_t sum = i == 0 ? paddingVoxels : 0;
+            uint64_t sum = i == 0 ? paddingVoxels : 0;   // the padding has the value 0
             for (const CountTable& table : tables)
                 sum += table[size_t(i) * channels + channel];
             bins[i][channel] = static_cast<float>(sum);

@@ -6,6 +6,16 @@
 
 namespace osmara {
 
+// Restricts drawing to the component of the colour that stands for this channel: red, green or blue. The last channel
+// is drawn in all of them, so that a single channel gets its whole colour.
+static void SelectColourOfChannel(int channel, int channels)
+{
+    const bool isLast = channel == channels - 1;
+    const bool drawRed = channel == 0 || isLast, drawGreen = channel == 1 || isLast, drawBlue = channel == 2 || isLast;
+    constexpr bool drawAlpha = true;
+    glColorMask(drawRed, drawGreen, drawBlue, drawAlpha);
+}
+
 // Each bar has the colour that `colors`, a texture with one row, has at its position.
 void HistogramPlot::DrawBars(GLTexture& colors) const
 {
@@ -17,12 +27,7 @@ void HistogramPlot::DrawBars(GLTexture& colors) const
     colors.Bind(textureUnit);
     const float count = static_cast<float>(bins->size());
     for (int channel = 0; channel < channels; ++channel) {
-        // Each channel is drawn in one component of the colour, and the last channel in all of them.
-        const bool isLast = channel == channels - 1;
-        const auto isDrawnIn = [&](int component) { return channel == component || isLast; };
-        constexpr int red = 0, green = 1, blue = 2;
-        constexpr bool drawAlpha = true;
-        glColorMask(isDrawnIn(red), isDrawnIn(green), isDrawnIn(blue), drawAlpha);
+        SelectColourOfChannel(channel, channels);
         glBegin(GL_LINES);
         for (size_t i = 0; i < bins->size(); ++i) {
             const float x = i / count, height = (*bins)[i][channel];

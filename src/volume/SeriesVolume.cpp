@@ -120,22 +120,32 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
     StoreVolumeFromPatient();   // last, because it is computed from all of the above
 }
 
-// Sets what depends on the range of the image's values: `minimum`, `maximum`, the number of bins, the threshold and the
-// value window. Returns true if the values can be used as voxels unchanged: they are within 0..1, and fill at least
-// half of it. `minimum` and `maximum` are then 0 and 1.
-bool SeriesVolume::SetValueRange(float lowest, float highest)
+// Whether the values can be used as voxels unchanged: they are within 0..1, and fill at least half of it.
+static bool IsNormalised(float lowest, float highest)
 {
+    return lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
+}
+
+// Returns the normalised value up to which voxels are air: the lowest hundredth of a range of this length. But metal
+// can extend the range so much that this would include the lungs. Then it is a hundredth of a 12-bit range.
+static float FindAirThreshold(double range)
+{
+    constexpr double range12Bit = 4095, hundredth = 0.01;
+    return static_cast<float>(hundredth * std::min(1.0, range12Bit / range));
+}
+
+// Sets what depends on the lowest and the highest value of an image: the raw values that the voxels 0 and 1 stand for,
+// the number of bins, and the threshold. The value window then contains all values.
+void SeriesVolume::SetValueRange(float lowest, float highest)
+{
+    const bool areVoxelsUnchanged = IsNormalised(lowest, highest);
+    minimum = areVoxelsUnchanged ? 0 : lowest;
+    maximum = areVoxelsUnchanged ? 1 : highest;
+
     const double range = std::abs(double(highest) - lowest);
     histogramBins = CountBins(range);
-    // The lowest hundredth of the values counts as air. But metal can extend the range so much that this would include
-    // the lungs. In this case, a hundredth of a 12-bit range counts as air.
-    constexpr double range12Bit = 4095, hundredth = 0.01;
-    threshold = static_cast<float>(hundredth * std::min(1.0, range12Bit / range));
+    threshold = FindAirThreshold(range);
     SetWindow(0, 1);
-    const bool areNormalised = lowest >= 0 && highest <= 1 && highest - lowest >= 0.5f;
-    minimum = areNormalised ? 0 : lowest;
-    maximum = areNormalised ? 1 : highest;
-    return areNormalised;
 }
 
 // Each Load function calls this when it has filled the voxels. The formats are OpenGL's, for the voxels in memory and
@@ -169,9 +179,9 @@ bool SeriesVolume::LoadFloatImage(const String& newName, ImagePointer<float> ima
     return true;
 }
 
-// Divides the values by the largest one of their type. The value window and the threshold are set to the values that
-// occur, but bytes keep the whole range, and are hidden until the user lowers the threshold. Returns false for a null
-// image.
+// Divides the values by the largest one of their type, so that the voxels are up to 1. The value window and the
+// threshold are set to the values that occur. But bytes keep the whole range, and are invisible to rays until the user
+// lowers the threshold. Returns false for a null image.
 template <class Pixel>
 bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image)
 {
@@ -179,22 +189,17 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
         return false;
     constexpr Pixel largest = std::numeric_limits<Pixel>::max();
     const size_t count = CountPixels(*image);
-    minimum = 0;
-    maximum = largest;
     voxels = ConvertPixels(image->GetBufferPointer(), count, [](Pixel pixel) { return pixel / float(largest); });
+    minimum = 0;   // the raw values for the voxels 0 and 1
+    maximum = largest;
 
     constexpr bool hasBytes = sizeof(Pixel) == 1;
-    if constexpr (hasBytes) {
-        constexpr float hideAll = 1;
-        histogramBins = 256;
-        threshold = hideAll;
-        SetWindow(0, 1);
-    } else {
-        const ValueRange range = FindRange(voxels.data(), count);
-        histogramBins = largest;
-        threshold = range.minimum;
-        SetWindow(range.minimum, range.maximum);
-    }
+    const ValueRange shown = hasBytes ? ValueRange{0, 1} : FindRange(voxels.data(), count);
+    constexpr float hideAll = 1;
+    threshold = hasBytes ? hideAll : shown.minimum;
+    histogramBins = hasBytes ? 256 : largest;
+    SetWindow(shown.minimum, shown.maximum);
+
     SetGeometryFromImage(*image);
     FinishLoading(newName, GL_RED, GL_R32F);
     return true;
@@ -215,9 +220,19 @@ bool SeriesVolume::LoadUCharImage(const String& newName, ImagePointer<unsigned c
     return LoadIntegerImage<unsigned char>(newName, image);
 }
 
+// Returns the first component of each voxel.
+static std::vector<float> ReadFirstComponents(vtkDataArray& scalars)
+{
+    constexpr int component = 0;
+    std::vector<float> values(scalars.GetNumberOfTuples());
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = static_cast<float>(scalars.GetComponent(i, component));
+    return values;
+}
+
 // Takes over the first component's values, and the grid but not the position. `normalise` is for masks, whose values
-// are 0 and any other number: these become 0 and 1 (or -1), unless they are within 0..1 and fill at least half of it.
-// Returns false for an image without values.
+// are 0 and any other number: these become 0 and 1 (or -1), unless they can be used unchanged. Returns false for an
+// image without values.
 bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise)
 {
     vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;
@@ -231,13 +246,10 @@ bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageD
     image->GetSpacing(spacing);
     spacingMm = {spacing[0], spacing[1], spacing[2]};
 
-    constexpr int component = 0;
-    voxels.resize(scalars->GetNumberOfTuples());
-    for (size_t i = 0; i < voxels.size(); ++i)
-        voxels[i] = static_cast<float>(scalars->GetComponent(i, component));
+    voxels = ReadFirstComponents(*scalars);
     const ValueRange range = FindRange(voxels.data(), voxels.size());
-    const bool areNormalised = SetValueRange(range.minimum, range.maximum);
-    if (normalise && !areNormalised)
+    SetValueRange(range.minimum, range.maximum);
+    if (normalise && !IsNormalised(range.minimum, range.maximum))
         for (float& voxel : voxels)
             voxel = voxel == 0 ? 0 : std::copysign(1.0f, voxel);
     FinishLoading(newName, GL_RED, GL_R32F);

@@ -163,6 +163,35 @@ void ClearTexture(unsigned texture)
     glClearTexImage(texture, 0, isInteger ? GL_RGBA_INTEGER : GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
 }
 
+// Creates a texture that contains zeros. `target` is its kind, such as GL_TEXTURE_3D. Kinds with fewer dimensions
+// ignore the rest of the size.
+static TextureName CreateEmptyTexture(unsigned target, unsigned internalFormat, const glm::ivec3& size)
+{
+    unsigned name = 0;
+    constexpr int textureCount = 1, levels = 1;
+    glCreateTextures(target, textureCount, &name);
+    TextureName texture(name);
+    if (target == GL_TEXTURE_1D)
+        glTextureStorage1D(texture, levels, internalFormat, size.x);
+    else if (target == GL_TEXTURE_3D || target == GL_TEXTURE_2D_ARRAY)
+        glTextureStorage3D(texture, levels, internalFormat, size.x, size.y, size.z);
+    else
+        glTextureStorage2D(texture, levels, internalFormat, size.x, size.y);
+    ClearTexture(texture);
+    return texture;
+}
+
+static void CopyFilterAndWrapSettings(unsigned source, unsigned destination)
+{
+    for (const unsigned parameter :
+         {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A, GL_TEXTURE_MAG_FILTER,
+          GL_TEXTURE_MIN_FILTER, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) {
+        int value = 0;
+        glGetTextureParameteriv(source, parameter, &value);
+        glTextureParameteri(destination, parameter, value);
+    }
+}
+
 // Creates an empty texture with the filter and wrap settings of `source`. It also has its format if `internalFormat` is
 // 0, and its size if one of the dimensions in `size` is 0. With a given depth of 1, it has 2 dimensions even if
 // `source` has 3.
@@ -171,30 +200,10 @@ TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const gl
     const unsigned sourceTarget = GetTextureTarget(source);
     const bool isSizeGiven = size.x != 0 && size.y != 0 && size.z != 0;
     const bool isFlat = isSizeGiven && size.z == 1 && sourceTarget == GL_TEXTURE_3D;
-    const unsigned target = isFlat ? GL_TEXTURE_2D : sourceTarget;
-    const glm::ivec3 newSize = isSizeGiven ? size : GetTextureDimensions(source);
-    if (internalFormat == 0)
-        internalFormat = GetTextureFormat(source);
-
-    unsigned name = 0;
-    constexpr int textureCount = 1, levels = 1;
-    glCreateTextures(target, textureCount, &name);
-    TextureName texture(name);
-    if (target == GL_TEXTURE_1D)
-        glTextureStorage1D(texture, levels, internalFormat, newSize.x);
-    else if (target == GL_TEXTURE_3D || target == GL_TEXTURE_2D_ARRAY)
-        glTextureStorage3D(texture, levels, internalFormat, newSize.x, newSize.y, newSize.z);
-    else
-        glTextureStorage2D(texture, levels, internalFormat, newSize.x, newSize.y);
-    ClearTexture(texture);
-
-    for (const unsigned parameter :
-         {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A, GL_TEXTURE_MAG_FILTER,
-          GL_TEXTURE_MIN_FILTER, GL_TEXTURE_WRAP_R, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) {
-        int value = 0;
-        glGetTextureParameteriv(source, parameter, &value);
-        glTextureParameteri(texture, parameter, value);
-    }
+    TextureName texture = CreateEmptyTexture(isFlat ? GL_TEXTURE_2D : sourceTarget,
+                                             internalFormat != 0 ? internalFormat : GetTextureFormat(source),
+                                             isSizeGiven ? size : GetTextureDimensions(source));
+    CopyFilterAndWrapSettings(source, texture);
     return texture;
 }
 
@@ -214,7 +223,8 @@ std::vector<float> ReadTexture(unsigned texture)
     return values;
 }
 
-// Returns the sum of all texels and channels, as they are stored; 0 for unsupported formats.
+// Returns the sum of all texels and channels, as they are stored; 0 for unsupported formats. There is a case for each
+// type that FindComponentType can return.
 double SumTexture(unsigned texture)
 {
     const auto [type, isInteger] = FindComponentType(GetTextureFormat(texture));

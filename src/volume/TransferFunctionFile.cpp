@@ -9,6 +9,7 @@
 
 #include <cmath>
 #include <optional>
+#include <vector>
 
 namespace osmara {
 namespace {
@@ -88,37 +89,47 @@ static const tinyxml2::XMLElement* FindFirstPoint(const tinyxml2::XMLDocument& d
     return element;
 }
 
-// The file contains raw values, so that it also fits scans with another value range. The first point above this
-// volume's range is moved to its greatest value, and those after it are ignored. Returns false, and changes nothing, if
-// the file is missing or damaged.
+// Reads the points from `first` on, but stops after the first one above the scan's greatest value: what follows can't
+// be visible. Returns an empty list if one of these points is damaged.
+static std::vector<FilePoint> ReadPoints(const tinyxml2::XMLElement& first, double greatestValue)
+{
+    std::vector<FilePoint> points;
+    for (const auto* element = &first; element; element = element->NextSiblingElement()) {
+        const std::optional<FilePoint> point = ReadPoint(*element);
+        if (!point)
+            return {};
+        points.push_back(*point);
+        if (point->rawValue > greatestValue)
+            break;
+    }
+    return points;
+}
+
+// The file contains raw values, so that it also fits scans with another value range. If its colours extend beyond this
+// scan's values, they are cut off there. Returns false, and changes nothing, if the file is missing or damaged.
 bool BasicVolumeTexture::LoadTransferFunction(const String& path)
 {
     tinyxml2::XMLDocument document;
     if (path.empty() || document.LoadFile(NativePath(path).c_str()) != tinyxml2::XML_SUCCESS)
         return false;
-    const tinyxml2::XMLElement* element = FindFirstPoint(document);
-    if (!element)
+    const tinyxml2::XMLElement* const first = FindFirstPoint(document);
+    std::vector<FilePoint> points = first ? ReadPoints(*first, maximum) : std::vector<FilePoint>();
+    if (points.empty())
         return false;
 
+    const bool isLastAboveRange = points.back().rawValue > maximum;
+    if (isLastAboveRange && points.size() > 1)
+        points.back() = InterpolateAt(maximum, points[points.size() - 2], points.back());
     Presets presets;
-    std::optional<FilePoint> previous;
-    bool isAboveRange = false;
-    for (; element && !isAboveRange; element = element->NextSiblingElement()) {
-        std::optional<FilePoint> point = ReadPoint(*element);
-        if (!point)
-            return false;
-        isAboveRange = point->rawValue > maximum;
-        if (isAboveRange && previous)
-            point = InterpolateAt(maximum, *previous, *point);
-        const float location = isAboveRange ? 1 : ToNormalizedValue(point->rawValue);
-        presets.push_back(std::make_shared<TransferFunctionPreset>(location, point->alpha, point->colour));
-        previous = point;
-    }
+    for (const auto& [rawValue, alpha, colour] : points)
+        presets.push_back(std::make_shared<TransferFunctionPreset>(ToNormalizedValue(rawValue), alpha, colour));
+    if (isLastAboveRange)
+        presets.back()->Location = 1;
 
     // If even the first point is above all values of the scan, the whole scan is transparent. This needs two presets,
     // because a single one has no effect. So a file with a single point has none here either.
-    const bool isFirstAboveRange = isAboveRange && presets.size() == 1;
-    const bool hasFurtherPoints = element != nullptr;
+    const bool isFirstAboveRange = isLastAboveRange && points.size() == 1;
+    const bool hasFurtherPoints = first->NextSiblingElement() != nullptr;
     if (isFirstAboveRange && hasFurtherPoints) {
         presets[0]->Alpha = 0;
         presets.push_back(std::make_shared<TransferFunctionPreset>(0.0f, 0.0f, presets[0]->Colour));

@@ -5,8 +5,8 @@
 
 namespace osmara {
 
-// Gives the volume the colours and the value window of the other one.
-static void CopyWindow(BasicVolumeTexture& from, BasicVolumeTexture& to)
+// Shows `to` as `from` is shown: with the same colours, value window, threshold and band.
+static void CopyColoursAndWindow(BasicVolumeTexture& from, BasicVolumeTexture& to)
 {
     to.band = from.band;
     to.threshold = from.threshold;
@@ -15,29 +15,33 @@ static void CopyWindow(BasicVolumeTexture& from, BasicVolumeTexture& to)
     to.UpdateTransferFunction();
 }
 
-// Called in every frame while the cine is playing: shows one volume and hides the others, and changes to the next one
-// when its time has come. The user may change the cine's fields at any time.
+static void ShowOnly(int shownIndex, const VolumeTexture::Volumes& volumes)
+{
+    for (int i = 0; i < static_cast<int>(volumes.size()); ++i)
+        volumes[i]->hidden = i != shownIndex;
+}
+
+// Called in every frame while the cine is playing: shows the volume with the index `cine.frame`, and chooses the next
+// one when its time has come. That is shown from the next frame on.
 void VolumeTexture::StepCine()
 {
-    static int64_t lastStep = Milliseconds();   // one clock for all sets: only the scene's set ever plays
+    static int64_t lastChange = Milliseconds();   // one clock for all sets: only the scene's set ever plays
     const Volumes volumes = GetTextures();
     if (volumes.empty())
         return;
-
-    const int count = static_cast<int>(volumes.size()), shownIndex = cine.frame;
-    for (int i = 0; i < count; ++i)
-        volumes[i]->hidden = i != shownIndex;
+    const int shownIndex = cine.frame;   // read once, because the user may change it at any time
+    ShowOnly(shownIndex, volumes);
 
     const int64_t now = Milliseconds();
-    const double millisecondsPerFrame = 1000 / cine.framesPerSecond;
-    const bool isNextDue = now - lastStep > millisecondsPerFrame;
+    const double millisecondsPerVolume = 1000 / cine.framesPerSecond;
+    const bool isNextDue = now - lastChange > millisecondsPerVolume;
     if (!isNextDue)
         return;
-    lastStep = now;
-    const int nextIndex = (shownIndex + 1) % count;
+    lastChange = now;
+    const int nextIndex = (shownIndex + 1) % static_cast<int>(volumes.size());
     cine.frame = nextIndex;
     if (nextIndex > 0 && cine.synchroniseWindows)
-        CopyWindow(*volumes[0], *volumes[nextIndex]);
+        CopyColoursAndWindow(*volumes[0], *volumes[nextIndex]);
 }
 
 }

@@ -42,9 +42,13 @@ private:
         Box GetBox(const glm::ivec3& cell) const;
     };
     enum class Visibility { Hidden, Partial, Complete };
+    static Visibility FindVisibility(const Range& range, float lowest, float highest);
 
+    void DivideIntoCells(const glm::ivec3& size);
     static void ScanVoxels(Level& level, const float* voxels, const glm::ivec3& size, int channels);
     static void JoinCells(const Level& fine, Level& coarse);
+    Visibility CollectBoxesOfParts(size_t depth, const glm::ivec3& cell, float lowest, float highest,
+                                   std::vector<Box>& boxes) const;
     Visibility CollectVisibleBoxes(size_t depth, const glm::ivec3& cell, float lowest, float highest,
                                    std::vector<Box>& boxes) const;
 

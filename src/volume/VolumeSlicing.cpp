@@ -47,6 +47,19 @@ static void AppendTriangles(const std::vector<glm::dvec4>& polygon, const glm::d
             vertices.emplace_back(boxFromEye * point);
 }
 
+// The depths of the corners of a box that are nearest to the eye and farthest from it.
+struct CornerDepths {
+    double nearest, farthest;
+};
+
+static CornerDepths FindDepths(const BoxCorners& corners)
+{
+    // The eye may be inside the box, with corners in front of it and behind it. So the sign of z is ignored.
+    const auto isNearer = [](const glm::dvec4& a, const glm::dvec4& b) { return std::abs(a.z) < std::abs(b.z); };
+    const auto [nearest, farthest] = std::minmax_element(corners.begin(), corners.end(), isNearer);
+    return {nearest->z, farthest->z};
+}
+
 // Cuts the box into slices that face the viewer, about one for every two millimetres of its diagonal, the farthest
 // first. `eyeFromBox` maps the box to the space of the eye. The slices are in the box's space; there are none for an
 // infinite or huge box.
@@ -61,15 +74,14 @@ ViewSlices MakeViewSlices(const vtkBoundingBox& box, const glm::dmat4& eyeFromBo
     BoxCorners corners = BoundingBoxCorners(box);
     for (glm::dvec4& corner : corners)
         corner = eyeFromBox * corner;
-    // The eye may be inside the box, with corners in front of it and behind it. So the sign of z is ignored.
-    const auto isNearer = [](const glm::dvec4& a, const glm::dvec4& b) { return std::abs(a.z) < std::abs(b.z); };
-    const auto [nearest, farthest] = std::minmax_element(corners.begin(), corners.end(), isNearer);
-    const double spacing = (farthest->z - nearest->z) / count;
+    const auto [nearest, farthest] = FindDepths(corners);
+    const double spacing = (farthest - nearest) / count;
 
     ViewSlices slices;
     const glm::dmat4 boxFromEye = glm::inverse(eyeFromBox);
-    for (int slice = 1; slice < count + 1; ++slice) {
-        AppendTriangles(FindCrossSection(corners, farthest->z - slice * spacing), boxFromEye, slices.vertices);
+    for (int slice = 1; slice < count + 1; ++slice) {   // slice 0 would only touch the box
+        const double depth = farthest - slice * spacing;
+        AppendTriangles(FindCrossSection(corners, depth), boxFromEye, slices.vertices);
         slices.planeEnds.push_back(static_cast<int>(slices.vertices.size()));
     }
     return slices;

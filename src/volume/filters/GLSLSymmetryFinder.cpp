@@ -19,8 +19,9 @@ bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 an
         return false;
     const glm::ivec3 dimensions = GetTextureDimensions(volume);
     const glm::vec3 spacingMm(spacing[0], spacing[1], spacing[2]);
-    // Outside the volume, whatever the direction: its diagonal is at most the product of these two lengths.
-    const auto cameraDistanceMm = static_cast<float>(glm::length(glm::vec3(dimensions)) * glm::length(spacingMm) / 1.5);
+    // The camera must be outside the volume, whatever the direction: more than half of the diagonal from its centre.
+    const float largestDiagonalMm = glm::length(glm::vec3(dimensions)) * glm::length(spacingMm);
+    const auto cameraDistanceMm = static_cast<float>(largestDiagonalMm / 1.5);
     return RunFilterPass(program, images,
                          {{"Resolution", glm::ivec2(GetTextureDimensions(image))},
                           {"Dimensions", dimensions},
