@@ -126,18 +126,18 @@ void PACSPatientForm::Hide()
         }
 }
 
-// First shows the windows that Hide has hidden, so that they are behind the browser.
+// First shows the windows that Hide has hidden, so that they are behind the browser. The lock is held until all of them
+// are visible. Otherwise Hide, which another thread may call at the same time, would find them still hidden, and leave
+// the previous patient's windows on the screen.
 void PACSPatientForm::Show(bool raise)
 {
-    Windows reappearing;
     {
         MutexLock guard(windowsLock);
-        reappearing.swap(hiddenWindows);
+        constexpr bool raiseWindow = false;
+        for (const auto& weakWindow : std::exchange(hiddenWindows, {}))
+            if (const auto window = weakWindow.lock())
+                window->Show(raiseWindow);
     }
-    constexpr bool raiseWindow = false;
-    for (const auto& weakWindow : reappearing)
-        if (const auto window = weakWindow.lock())
-            window->Show(raiseWindow);
     Form::Show(raise);
 }
 
