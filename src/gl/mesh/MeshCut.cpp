@@ -30,9 +30,10 @@ public:
         int found = 0;
         for (int i = 0; i < 3; ++i) {
             const int a = ids[i], b = ids[(i + 1) % 3];
-            const bool isBelowA = distances[a] < 0, isBelowB = distances[b] < 0;
-            if (isBelowA != isBelowB) {
-                ends[found] = isBelowA ? FindOrAddCrossing(a, b) : FindOrAddCrossing(b, a);
+            // The same comparison as in CutPolyData: `< 0` would treat a corner at NaN as above.
+            const bool isAboveA = distances[a] >= 0, isAboveB = distances[b] >= 0;
+            if (isAboveA != isAboveB) {
+                ends[found] = isAboveB ? FindOrAddCrossing(a, b) : FindOrAddCrossing(b, a);
                 ++found;
             }
         }

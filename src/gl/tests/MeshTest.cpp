@@ -452,6 +452,27 @@ TEST(Mesh, PlaneCutsARotatedMeshWhereItIsPlaced)
     }
 }
 
+TEST(Mesh, DamagedCornerBesideThePlaneAddsNoLine)
+{
+    constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+    vtkNew<vtkPoints> points;
+    points->InsertNextPoint(0, 0, 0);
+    points->InsertNextPoint(10, 0, 0);
+    points->InsertNextPoint(10, 10, 0);
+    points->InsertNextPoint(nan, nan, nan);
+    vtkNew<vtkCellArray> triangles;
+    triangles->InsertNextCell({0, 1, 2});
+    triangles->InsertNextCell({1, 2, 3});
+    vtkNew<vtkPolyData> damaged;
+    damaged->SetPoints(points);
+    damaged->SetPolys(triangles);
+
+    const auto cut = CutPolyData(damaged, glm::dmat4(1), {{5, 0, 0, 1}, {1, 0, 0, 0}});
+    ASSERT_TRUE(cut);
+    EXPECT_EQ(cut->GetNumberOfPoints(), 2);
+    EXPECT_EQ(cut->GetNumberOfLines(), 1);
+}
+
 TEST(Mesh, CrossesPlanesThatCutItsBoundingBox)
 {
     const auto box = MakeBox({0, 0, 0}, {10, 10, 10});
