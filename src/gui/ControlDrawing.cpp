@@ -81,19 +81,10 @@ void Control::DrawTexture(const int& textureId)
     glEnd();
 }
 
-// Returns the control's top left corner in GUI pixels, measured from the top left of the GUI. Returns (0, 0) for a
-// control that is not below the root, and nullopt if there is no root.
-static std::optional<glm::ivec2> FindCornerInGui(const std::shared_ptr<Control>& control)
+// Returns (0, 0) for a control that is not below the root.
+static glm::ivec2 FindCornerBelowRoot(HeadControl& root, const std::shared_ptr<Control>& control)
 {
-    // The position of the control that is being drawn is known without a search.
-    const ControlDrawingScope* const scope = ControlDrawingScope::Current();
-    if (scope && &scope->control == control.get())
-        return glm::ivec2(scope->x, scope->y);
-
-    const auto root = RootControl.Get();
-    if (!root)
-        return {};
-    const auto path = root->GetPathTo(control);
+    const auto path = root.GetPathTo(control);
     if (path.empty())
         return glm::ivec2(0);
     // ToChildCoordinates converts positions only as part of a mouse event. The corner of the GUI is at (0, 0), and so
@@ -101,6 +92,19 @@ static std::optional<glm::ivec2> FindCornerInGui(const std::shared_ptr<Control>&
     const MouseEventArgs guiCorner(0, 0);
     const MouseEventArgs guiCornerInParent = Control::ToChildCoordinates(guiCorner, path, control);
     return glm::ivec2(control->GetLeft() - int(guiCornerInParent.x), control->GetTop() - int(guiCornerInParent.y));
+}
+
+// Returns the control's top left corner in GUI pixels, measured from the top left of the GUI, or nullopt if there is no
+// root.
+static std::optional<glm::ivec2> FindCornerInGui(const std::shared_ptr<Control>& control)
+{
+    const ControlDrawingScope* const scope = ControlDrawingScope::Current();
+    const bool isBeingDrawn = scope && &scope->control == control.get();
+    if (isBeingDrawn)
+        return glm::ivec2(scope->x, scope->y);   // known without a search
+    if (const auto root = RootControl.Get())
+        return FindCornerBelowRoot(*root, control);
+    return {};
 }
 
 int GetControlWindowX(const std::shared_ptr<Control>& control)

@@ -14,16 +14,22 @@ ControlDrawingScope::ControlDrawingScope(const Control& control)
 {
 }
 
-// Moves OpenGL's origin by (left, top) until this object is destroyed. The scopes of a thread are nested: the outer one
-// is that in which the parent is being drawn. Its position and its visible area are converted to the new origin.
-// Without an outer scope, everything counts as visible.
+// What is visible while the parent is being drawn, measured from the parent's origin. Without a parent, that is
+// everything.
+ControlDrawingScope::Visible ControlDrawingScope::VisibleInParent(const ControlDrawingScope* parentScope)
+{
+    constexpr int unlimited = 1 << 30;   // an offset can still be added without an overflow
+    return parentScope ? parentScope->visible : Visible{-unlimited, -unlimited, unlimited, unlimited};
+}
+
+// Moves OpenGL's origin by (left, top) until this object is destroyed. The scopes of a thread are nested: `outer` is
+// that in which the parent is being drawn, or null.
 ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int top)
     : control(control), x(currentScope ? currentScope->x + left : left), y(currentScope ? currentScope->y + top : top),
       outer(currentScope)
 {
-    constexpr int unlimited = 1 << 30;   // an offset can still be added without an overflow
-    const Visible outerArea = outer ? outer->visible : Visible{-unlimited, -unlimited, unlimited, unlimited};
-    visible = {outerArea.left - left, outerArea.top - top, outerArea.right - left, outerArea.bottom - top};
+    const Visible area = VisibleInParent(outer);
+    visible = {area.left - left, area.top - top, area.right - left, area.bottom - top};
     glTranslated(left, top, 0);   // `matrix` undoes this
     currentScope = this;
 }

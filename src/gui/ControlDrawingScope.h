@@ -32,6 +32,7 @@ private:
     struct Visible {
         int left, top, right, bottom;
     } visible;
+    static Visible VisibleInParent(const ControlDrawingScope* parentScope);
     const PushedMatrix matrix;
 };
 

@@ -12,8 +12,8 @@ ControlGroup::ControlGroup(String name, int top, int left, int width, int height
 {
 }
 
-// Adds a member at the end of the row or column. If the member is a layout, AttachTo makes only the widgets in it
-// children of the group, but not the layout itself. See AddAsChild for the other case.
+// Adds a member at the end of the row or column. If the member is a layout, the widgets in it become children of the
+// group, but not the layout itself.
 void ControlGroup::Add(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -23,13 +23,12 @@ void ControlGroup::Add(const std::shared_ptr<Control>& member)
     Relayout();
 }
 
-// Adds a member at the end of the row or column, and makes it a child of the group. For a widget, Add does the same.
-// But of a layout, Add makes only the widgets children.
+// Adds a member at the end of the row or column. Even a layout becomes a child of the group itself, unlike in Add.
 void ControlGroup::AddAsChild(const std::shared_ptr<Control>& member)
 {
     if (!member)
         return;
-    AddToLayout(member);   // decides where the member is placed
+    AddToLayout(member);
     AddChild(member);
     Relayout();
 }
@@ -59,19 +58,23 @@ void ControlGroup::Relayout()
 }
 
 // Sorts the children with sortFunction. Without one, they keep the order in which they were added. `layout` places the
-// members in the order of its own list, so that list must be sorted in the same way.
+// members in the order of its own list, so that list must get the same order.
 void ControlGroup::Sort()
 {
     MutexLock guard(lock);
     if (!sortFunction)
         return;
     SortChildren(sortFunction);
-    if (direct) {   // the layout's list contains the children themselves
-        layout->SortChildren(sortFunction);
-        return;
-    }
-    // The layout's list contains a stretching layout around each child. sortFunction can't compare these, so they are
-    // made again.
+    if (direct)
+        layout->SortChildren(sortFunction);   // its list contains the children themselves
+    else
+        RefillLayout();
+}
+
+// The list of `layout` contains a stretching layout around each child. sortFunction can't compare these, so they are
+// made again, in the order of the children.
+void ControlGroup::RefillLayout()
+{
     layout->RemoveAllChildren();
     for (const auto& child : GetChildren())
         layout->AddChild(Stretched(child));

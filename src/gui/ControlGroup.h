@@ -53,6 +53,7 @@ protected:
 private:
     void AddToLayout(const std::shared_ptr<Control>& member);
     void Sort();
+    void RefillLayout();
 
     Mutex lock;   // guards sortFunction and the sorting
     Order sortFunction;

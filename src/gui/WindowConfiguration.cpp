@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 #include <sstream>
 
 namespace osmara {
@@ -29,41 +30,53 @@ static String ConfigFilePath()
     return BaseDirectory + "\\config.cfg";
 }
 
-// Reads the numbers from "config.cfg", one per line, in the order in which WriteConfigFile writes them. Scale and
-// monitor keep their values if they are missing, but width and height become 0. If only earlier versions have written
-// the file, into another folder, this writes it again into the current one.
+// Reads numbers that are separated by line ends or spaces. Those that are missing in the file keep their values.
+static void ReadNumbers(const String& path, std::initializer_list<int*> numbers)
+{
+    std::istringstream file(BytesToString(ReadFileBytes(path)));
+    for (int* value : numbers)
+        if (int number = 0; file >> number)
+            *value = number;
+}
+
+// If width or height is missing in the file, it becomes 0. A missing scale or monitor keeps its value. If only an
+// earlier version has written the file, into another folder, this also writes it into the current one.
 void ReadConfigFile(int& width, int& height, int& scalePercent, int& monitor)
 {
     width = height = 0;
-    const String path = ConfigFilePath();
-    const String formerPath = BaseDirectory + "\\Viewer\\config.cfg";
-    const bool exists = GetFileSize(path) > 0;
-    if (!exists && !FileExists(formerPath))
+    if (GetFileSize(ConfigFilePath()) > 0) {
+        ReadNumbers(ConfigFilePath(), {&width, &height, &scalePercent, &monitor});
         return;
-
-    std::istringstream file(BytesToString(ReadFileBytes(exists ? path : formerPath)));
-    for (int* value : {&width, &height, &scalePercent, &monitor})
-        if (int number = 0; file >> number)
-            *value = number;
-    if (!exists)
+    }
+    const String formerPath = BaseDirectory + "\\Viewer\\config.cfg";
+    if (FileExists(formerPath)) {
+        ReadNumbers(formerPath, {&width, &height, &scalePercent, &monitor});
         WriteConfigFile(width, height, scalePercent, monitor);
+    }
 }
 
-// ReadConfigFile expects the same order.
+// ReadConfigFile reads the numbers in the same order.
 bool WriteConfigFile(int width, int height, int scalePercent, int monitor)
 {
     return ReplaceFile(ConfigFilePath(),
                        String::Format("%d\r\n%d\r\n%d\r\n%d\r\n", width, height, scalePercent, monitor));
 }
 
-// Returns the area that a window can fill on this monitor, or on the first one if this one isn't connected. The first
-// call detects all monitors, for the whole run of the program. If there is none, the area is that of a small screen.
+// Returns the area without the panels of the desktop. If this monitor isn't connected, it is that of the first one, and
+// without any monitor that of a small screen.
+static Area WorkAreaOf(int monitor)
+{
+    if (monitors.empty())
+        return {0, 0, 1024, 768};
+    return monitors[IsConnected(monitor) ? monitor : 0];
+}
+
+// The first call detects the monitors, for the whole run of the program.
 void GetMonitorWorkArea(int& left, int& top, int& width, int& height, int monitor)
 {
     if (monitors.empty())
         monitors = MonitorAreas();
-    const Area smallScreen{0, 0, 1024, 768};
-    const Area area = monitors.empty() ? smallScreen : monitors[IsConnected(monitor) ? monitor : 0];
+    const Area area = WorkAreaOf(monitor);
     left = area.left;
     top = area.top;
     width = area.width / 4 * 4;   // the window's width must be a multiple of 4
@@ -94,42 +107,35 @@ static int ScaleToFit(int guiPixels, int windowPixels)
     return (100 * guiPixels + windowPixels - 1) / windowPixels;   // rounded up
 }
 
-// The scale is in GUI pixels per 100 window pixels: a higher value makes all controls smaller. Returns the configured
-// scale, `percent`, or a higher one if the toolbar would otherwise be cut off.
+// Each eye gets one half of the screen, so the toolbar must fit into 960 of 1920 pixels.
+static int ScaleForPassiveStereo(int viewWidth)
+{
+    constexpr int toolbarWidth = 960;
+    return std::max(100, ScaleToFit(toolbarWidth, std::max(viewWidth, 1)));
+}
+
+// Returns `percent`, or a higher scale if the toolbar would otherwise be cut off.
+static int ScaleForFullScreen(int percent, int viewWidth)
+{
+    if (viewWidth <= 0)
+        return percent;
+    constexpr int roomForToolbar = 1024;
+    const int neededWidth = std::min(roomForToolbar, viewWidth);   // a narrower screen doesn't need more than 100 %
+    return std::max(percent, ScaleToFit(neededWidth, viewWidth));
+}
+
+// The scale is in GUI pixels per 100 window pixels: a higher value makes all controls smaller. `percent` is the
+// configured scale.
 int FitGuiScale(int percent, int windowWidth)
 {
     if (IsThinClient())
         return 100;
     const int tileWidth = windowWidth / std::max<int>(Settings::TileCountX, 1);   // the GUI is drawn into each tile
-    if (Settings::StereoMode == Settings::PassiveStereo) {
-        constexpr int toolbarWidth = 960;   // fits into half of a screen with 1920 pixels
-        return std::max(100, ScaleToFit(toolbarWidth, std::max(tileWidth, 1)));
-    }
-
-    const bool canUserWidenWindow = !Settings::FullScreen;
-    if (canUserWidenWindow || tileWidth <= 0)
-        return percent;
-    constexpr int roomForToolbar = 1024;
-    const int neededWidth = std::min(roomForToolbar, tileWidth);   // a narrower window gets a scale of 100
-    return std::max(percent, ScaleToFit(neededWidth, tileWidth));
-}
-
-static bool HasSize(int width, int height)
-{
-    return width > 0 && height > 0;
-}
-
-// Decides whether the window is to fill the screen instead of having the configured size. If this size is valid, but
-// not that of the screen, this asks the user, and waits for the answer.
-static bool DecideToFillScreen(int width, int height, const Area& workArea)
-{
-    if (!HasSize(width, height))
-        return true;
-    const bool hasSizeOption = Settings::WindowWidth || Settings::WindowHeight;   // on the command line
-    const bool shouldFillScreen = Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !hasSizeOption;
-    const bool fillsScreen = width == workArea.width && height == workArea.height;
-    const bool isWrongSize = shouldFillScreen && !fillsScreen;
-    return isWrongSize && !IsDebuggerPresent() && AskToFixWindowSize();
+    if (Settings::StereoMode == Settings::PassiveStereo)
+        return ScaleForPassiveStereo(tileWidth);
+    if (Settings::FullScreen)
+        return ScaleForFullScreen(percent, tileWidth);
+    return percent;   // if the toolbar is cut off, the user can widen the window
 }
 
 namespace {
@@ -155,27 +161,63 @@ static void AdaptToComputer(ConfiguredWindow& window, const Area& workArea)
         window.scalePercent = static_cast<int>(std::lround(100 / DesktopTextScale()));
 }
 
-// Gives the window the size of the screen, and writes this into "config.cfg".
-static void FillScreen(ConfiguredWindow& window, const Area& workArea)
+// Whether the configured size is an error: the window should fill the screen, and doesn't.
+static bool IsSizeWrong(const ConfiguredWindow& window, const Area& workArea)
 {
-    // A file without a size may contain something that the user wants back, so it is renamed.
-    const bool mayWrite = HasSize(window.width, window.height) || MoveUnusableSettingsAside(ConfigFilePath());
+    const bool hasSizeOption = Settings::WindowWidth || Settings::WindowHeight;   // on the command line
+    const bool shouldFillScreen = Settings::FullScreen && Settings::StereoMode == Settings::NoStereo && !hasSizeOption;
+    const bool fillsScreen = window.width == workArea.width && window.height == workArea.height;
+    return shouldFillScreen && !fillsScreen;
+}
+
+static void UseAndSaveScreenSize(ConfiguredWindow& window, const Area& workArea, bool mayWriteFile)
+{
     window.width = workArea.width;
     window.height = workArea.height;
-    if (mayWrite && !WriteConfigFile(window.width, window.height, window.scalePercent, window.monitor))
+    if (mayWriteFile && !WriteConfigFile(window.width, window.height, window.scalePercent, window.monitor))
         Log("config.cfg could not be written");
 }
 
-// Stores where the window will be made. If the command line has a size, that is in the settings already, and is kept.
+// Gives the window the size of the screen if no size is configured, or if the configured one is wrong and the user
+// agrees. Waits for the answer.
+static void CorrectWindowSize(ConfiguredWindow& window, const Area& workArea)
+{
+    const bool isSizeConfigured = window.width > 0 && window.height > 0;
+    if (!isSizeConfigured) {
+        // The file may contain something that the user wants back. It is only overwritten if it could be renamed.
+        const bool mayWriteFile = MoveUnusableSettingsAside(ConfigFilePath());
+        UseAndSaveScreenSize(window, workArea, mayWriteFile);
+    } else if (IsSizeWrong(window, workArea) && !IsDebuggerPresent() && AskToFixWindowSize()) {
+        constexpr bool mayWriteFile = true;
+        UseAndSaveScreenSize(window, workArea, mayWriteFile);
+    }
+}
+
+// If the window's monitor is missing, the window is moved to another one, and may become smaller. "config.cfg" keeps
+// the old size, for when the monitor is connected again.
+static Area ChooseWindowArea(const ConfiguredWindow& window, const Area& workArea)
+{
+    const Area area{workArea.left, workArea.top, window.width, window.height};
+    return Settings::FullScreen ? area : KeepOnMonitors(area, monitors);
+}
+
+// The settings already contain the size from the command line, or 0. That size has priority over the one in `area`.
 static void StoreWindowArea(const Area& area)
 {
-    const auto chooseLength = [](int option, int configured) {
-        return std::min(option ? option : configured, largestSize);
+    const auto chooseLength = [](int fromCommandLine, int configured) {
+        return std::min(fromCommandLine ? fromCommandLine : configured, largestSize);
     };
     Settings::WindowLeft = area.left;
     Settings::WindowTop = area.top;
     Settings::WindowWidth = chooseLength(Settings::WindowWidth, area.width);
     Settings::WindowHeight = chooseLength(Settings::WindowHeight, area.height);
+}
+
+static void LogWindow(const Area& workArea)
+{
+    Log(String("Program Start (Left=") + workArea.left + ", Top=" + workArea.top +
+        ", Width=" + int(Settings::WindowWidth) + ", Height=" + int(Settings::WindowHeight) +
+        ", Scale=" + int(Settings::GuiScalePercent) + ")");
 }
 
 // Called once, before the window is made. Decides its position, size, scale and monitor from "config.cfg", the command
@@ -187,18 +229,12 @@ void LoadWindowConfiguration()
     Area workArea;
     GetMonitorWorkArea(workArea.left, workArea.top, workArea.width, workArea.height, window.monitor);
     AdaptToComputer(window, workArea);
-    if (DecideToFillScreen(window.width, window.height, workArea))
-        FillScreen(window, workArea);
+    CorrectWindowSize(window, workArea);
 
-    // If a monitor is missing, the window is moved to another one, and may become smaller. "config.cfg" keeps the old
-    // size, for when the monitor is connected again.
-    const Area windowArea{workArea.left, workArea.top, window.width, window.height};
-    StoreWindowArea(Settings::FullScreen ? windowArea : KeepOnMonitors(windowArea, monitors));
+    StoreWindowArea(ChooseWindowArea(window, workArea));
     Settings::GuiScalePercent = FitGuiScale(window.scalePercent, Settings::WindowWidth);
     Settings::MonitorIndex = window.monitor;
-    Log(String("Program Start (Left=") + workArea.left + ", Top=" + workArea.top +
-        ", Width=" + int(Settings::WindowWidth) + ", Height=" + int(Settings::WindowHeight) +
-        ", Scale=" + int(Settings::GuiScalePercent) + ")");
+    LogWindow(workArea);
 }
 
 }

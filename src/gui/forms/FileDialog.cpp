@@ -54,6 +54,13 @@ void RunSaving(String taskName, std::function<void()> save)
     RunDetachedTask(std::move(taskName), [save = std::move(save), countedUntilDestroyed] { save(); });
 }
 
+// For the task that shows the dialog. When that task is destroyed, even if it was never run or has thrown, the deleter
+// of this pointer ends `busy`. The pointer also keeps this object alive until then.
+std::shared_ptr<void> FileDialog::BusyUntilDestroyed()
+{
+    return {nullptr, [self = shared_from_this()](void*) { self->busy = false; }};
+}
+
 // Returns at once: the dialog is shown on a thread of its own, because showing it waits for the user. Does nothing if
 // the dialog is still busy.
 void FileDialog::Start()
@@ -61,28 +68,30 @@ void FileDialog::Start()
     const bool wasBusy = busy.exchange(true);
     if (wasBusy)
         return;
-    // The task owns this pointer. Its deleter runs when the task is destroyed, even if the task was never run or has
-    // thrown. It also keeps this object alive until then.
-    const std::shared_ptr<void> busyUntilDestroyed(nullptr, [self = shared_from_this()](void*) { self->busy = false; });
     const bool isSaving = kind.kind == FileDialogRequest::Save;
     const auto runTask = isSaving ? RunSaving : RunDetachedTask;
-    runTask(kind.taskName, [this, busyUntilDestroyed] { Show(); });
+    runTask(kind.taskName, [this, busyUntilDestroyed = BusyUntilDestroyed()] { Show(); });
 }
 
-// The dialog begins with what the user has chosen last, otherwise in the folder from SetUp. After a change of patient,
-// it suggests only the folder of the last file: the user might otherwise replace the previous patient's file by
-// mistake.
+// Returns what the user has chosen last, otherwise the folder from SetUp. The dialog recognises a folder by the
+// backslash at the end. The caller must hold the lock.
+String FileDialog::StartPath() const
+{
+    if (result.empty())
+        return folder + "\\";
+    if (kind.kind == FileDialogRequest::Folder)
+        return result + "\\";
+    if (!sessionOfResult.HasEnded())
+        return result;
+    // Only the folder of the previous patient's file: the user might otherwise replace that file by mistake.
+    return result.Substring(0, result.size() - GetFileName(result).size());
+}
+
 FileDialogRequest FileDialog::MakeRequest() const
 {
     MutexLock guard(lock);
     const bool choosesFolder = kind.kind == FileDialogRequest::Folder;
-    const bool startsInFolder = result.empty() || choosesFolder;
-    String start = result.empty() ? folder : result;
-    if (startsInFolder)
-        start += "\\";   // the dialog recognises a folder by this
-    if (sessionOfResult.HasEnded())
-        start = start.Substring(0, start.size() - GetFileName(start).size());
-    return {kind.kind, ToUtf8(title), choosesFolder ? std::vector<FileFilter>() : filters, NativePath(start)};
+    return {kind.kind, ToUtf8(title), choosesFolder ? std::vector<FileFilter>() : filters, NativePath(StartPath())};
 }
 
 // Informs the user only the first time.

@@ -35,8 +35,10 @@ protected:
     FileDialog(const Kind& kind, Callback callback);
 
 private:
+    std::shared_ptr<void> BusyUntilDestroyed();
     void Show();
     FileDialogRequest MakeRequest() const;
+    String StartPath() const;
     Callback StoreResult(const String& path, const PatientSession& session);
 
     const Kind kind;

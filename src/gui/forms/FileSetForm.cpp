@@ -137,32 +137,36 @@ FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& p
     return file;
 }
 
-// Runs the second step of loading or saving a file. The first one, which Begin has run, has returned `finish`. That is
-// empty if the first step has failed, and then contains the reason. An exception also counts as a failure.
+// Runs the second step of loading or saving a file, `finish`, which the first step has returned. It is empty if the
+// first step has failed, and an exception counts as a failure, too.
 static FileResult FinishFile(const String& path, const FileStep& finish)
 {
-    FileResult result(false, finish.reason);
-    if (finish)
-        RunCatchingExceptions(path, [&] { result = finish(); });
+    if (!finish)
+        return {false, finish.reason};
+    FileResult result(false);   // remains if there is an exception
+    RunCatchingExceptions(path, [&] { result = finish(); });
     return result;
 }
 
-// Finishes loading or saving these files, and describes for the user what has become of them.
+// Adds the file to the texts for the user.
+void FileSetForm::Outcome::Add(const String& path, const FileResult& result)
+{
+    String& fileList = result.isGood ? success : failure;
+    fileList += (fileList.empty() ? "" : ", ") + PathForDisplay(path);
+
+    const bool isNewRemark = remarks.Find(result.remark) == String::npos;   // several files may have the same remark
+    if (isNewRemark)
+        remarks += "\n" + result.remark;
+    if (!result.isGood && result.remark.empty())
+        areFailuresExplained = false;
+}
+
+// Runs the second step of loading or saving for each of these files.
 FileSetForm::Outcome FileSetForm::Finish(const Files& files)
 {
     Outcome outcome;
-    for (const File& file : files) {
-        const FileResult result = FinishFile(file.path, file.finish);
-        String& fileList = result.isGood ? outcome.success : outcome.failure;
-        fileList += (fileList.empty() ? "" : ", ") + PathForDisplay(file.path);
-
-        const bool isNewRemark = outcome.remarks.Find(result.remark) == String::npos;   // several files may share one
-        if (isNewRemark)
-            outcome.remarks += "\n" + result.remark;
-        const bool isUnexplainedFailure = !result.isGood && result.remark.empty();
-        if (isUnexplainedFailure)
-            outcome.areFailuresExplained = false;
-    }
+    for (const File& file : files)
+        outcome.Add(file.path, FinishFile(file.path, file.finish));
     return outcome;
 }
 

@@ -44,8 +44,8 @@ void LoadForm::AddLoadType(const String& typeName, const String& description, co
 {
     FileType type;
     type.extension = extension;
-    static_assert(Append == 0 && Replace == 1);   // ReadFiles uses the LoadMode as the index
-    type.handlers = {std::move(append), std::move(replace)};
+    type.append = std::move(append);
+    type.replace = std::move(replace);
     type.makeLossQuestion = std::move(makeLossQuestion);
     AddType(typeName, description, std::move(type));
 }
@@ -87,6 +87,13 @@ void LoadForm::Load(const FileTypes& types, const String& path, LoadMode mode)
     PostToGuiThread("LoadForm::Finish", [fileSet, sessionAtChoice] { AskAndPutIntoScene(fileSet, sessionAtChoice); });
 }
 
+// If a file is missing or empty, its handler may fetch a file with the same name from a server. That may be another
+// patient's. So the handler is then only called for the file that the user has chosen.
+static bool MayCallHandler(const String& path, const String& chosenFile)
+{
+    return path == chosenFile || GetFileSize(path) > 0;
+}
+
 // Reads the file of each type whose path is `base` with the type's extension. This doesn't change the scene yet.
 LoadForm::FileSet LoadForm::ReadFiles(const FileTypes& types, const String& base, const String& chosenFile,
                                       LoadMode mode)
@@ -94,13 +101,10 @@ LoadForm::FileSet LoadForm::ReadFiles(const FileTypes& types, const String& base
     FileSet fileSet;
     for (const FileType& type : types) {
         const String path = base + type.extension;
-        // If a file is missing or empty, its handler may fetch a file with the same name from a server. That may be
-        // another patient's. So the handler is then only called for the file that the user has chosen.
-        const bool mayCallHandler = path == chosenFile || GetFileSize(path) > 0;
-        if (mayCallHandler) {
-            fileSet.files.push_back(Begin(type.handlers[mode], path));
-            const bool replacesContent = mode == Replace && fileSet.files.back().IsReady();
-            if (replacesContent && type.makeLossQuestion)
+        if (MayCallHandler(path, chosenFile)) {
+            fileSet.files.push_back(Begin(mode == Replace ? type.replace : type.append, path));
+            const bool willReplaceContent = mode == Replace && fileSet.files.back().IsReady();
+            if (willReplaceContent && type.makeLossQuestion)
                 fileSet.lossQuestions.push_back(type.makeLossQuestion);
         } else if (FileExists(path)) {
             fileSet.files.push_back({path});   // an empty file, which is reported as a failure
@@ -120,34 +124,41 @@ String LoadForm::MakeLossQuestion(const FileSet& fileSet, const PatientSession& 
     return question;
 }
 
-// Runs on the main thread. If unsaved work would be replaced, nothing is changed until the user has agreed.
+// Runs on the main thread. If unsaved work would be replaced, nothing is changed until the user has agreed. After this
+// question, a message is only necessary if something went wrong.
 void LoadForm::AskAndPutIntoScene(const FileSet& fileSet, const PatientSession& session)
 {
     const String question = MakeLossQuestion(fileSet, session);
     if (question.empty()) {
-        constexpr bool wasAsked = false;
-        PutIntoScene(fileSet.files, session, wasAsked);
+        if (const auto outcome = PutIntoScene(fileSet.files, session))
+            ShowOutcome(*outcome);
         return;
     }
-    ShowMessageBox("Replace?", question, YesButton | NoButton, [files = fileSet.files, session](int answer) {
-        constexpr bool wasAsked = true;
+    const auto loadConfirmed = [files = fileSet.files, session] {
+        const auto outcome = PutIntoScene(files, session);
+        if (outcome && !outcome->IsCompleteSuccess())
+            ShowOutcome(*outcome);
+    };
+    ShowMessageBox("Replace?", question, YesButton | NoButton, [loadConfirmed](int answer) {
         if (answer == YesAnswer)
-            RunOnGuiThread("LoadForm::Finish", [files, session] { PutIntoScene(files, session, wasAsked); });
+            RunOnGuiThread("LoadForm::Finish", loadConfirmed);
     });
 }
 
-// Finishes the loading on the main thread, unless the patient for whom the files were chosen has been closed. Then
-// tells the user what was loaded. After a question (`wasAsked`), that is only necessary if something went wrong.
-void LoadForm::PutIntoScene(const Files& files, const PatientSession& session, bool wasAsked)
+// Finishes the loading on the main thread. Returns nullopt, and changes nothing, if the patient for whom the files were
+// chosen has been closed.
+std::optional<LoadForm::Outcome> LoadForm::PutIntoScene(const Files& files, const PatientSession& session)
 {
     if (session.HasEnded()) {
         Log("The files were read too late for their patient");
-        return;
+        return {};
     }
-    const Outcome outcome = Finish(files);
-    const bool mustNotify = !wasAsked || !outcome.IsCompleteSuccess();
-    if (mustNotify)
-        ShowMessageBox("Load Notification", (Describe(outcome) + outcome.remarks).Trim());
+    return Finish(files);
+}
+
+void LoadForm::ShowOutcome(const Outcome& outcome)
+{
+    ShowMessageBox("Load Notification", (Describe(outcome) + outcome.remarks).Trim());
 }
 
 // Tells the user which files were loaded, and which were not. The text is empty if the remarks say everything.

@@ -34,7 +34,8 @@ private:
     static FileSet ReadFiles(const FileTypes& types, const String& base, const String& chosenFile, LoadMode mode);
     static String MakeLossQuestion(const FileSet& fileSet, const PatientSession& session);
     static void AskAndPutIntoScene(const FileSet& fileSet, const PatientSession& session);
-    static void PutIntoScene(const Files& files, const PatientSession& session, bool wasAsked);
+    static std::optional<Outcome> PutIntoScene(const Files& files, const PatientSession& session);
+    static void ShowOutcome(const Outcome& outcome);
     static String Describe(const Outcome& outcome);
 
     LoadForm(String name, std::shared_ptr<PictureButton> appendButton, std::shared_ptr<PictureButton> replaceButton);

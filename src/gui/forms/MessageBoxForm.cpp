@@ -106,24 +106,37 @@ void MessageBoxForm::Show(String caption, String message, int shownButtons, Call
     RunOnGuiThread("MessageBoxForm::Show", BindWeak(this, &MessageBoxForm::Add, std::move(newMessage)));
 }
 
-// Runs on the main thread, once for each call of Show. Shows the message at once if no other one is shown, or if both
-// are notices (they ask nothing) and the user can't have read the other one yet. Otherwise the message waits.
+// Runs on the main thread, once for each call of Show. Shows the message now if that is possible, otherwise later. A
+// message with the same texts as an earlier one takes its place.
 void MessageBoxForm::Add(Message message)
 {
     --messagesToAdd;
     std::erase_if(queuedMessages, [&](const Message& queued) { return queued.HasTextsOf(message); });
     const bool isAlreadyShown = !hidden && shown.HasTextsOf(message);
     if (isAlreadyShown) {
-        MutexLock guard(lock);
-        std::swap(shown, message);   // now the latest caller gets the answer
-        return;
+        ReplaceShown(std::move(message));   // now the latest caller gets the answer
+    } else if (CanJoinShown(message)) {
+        Present(Join(shown, message));
+    } else {
+        AddToQueue(std::move(message));
+        PresentNext();
     }
+}
 
+// Whether one notice can show both texts: neither message asks anything, and the user can't have read the shown one
+// yet.
+bool MessageBoxForm::CanJoinShown(const Message& message) const
+{
     const bool isShownUnread = !hidden && !WasDrawn() && queuedMessages.empty();
-    if (isShownUnread && shown.IsNotice() && message.IsNotice())
-        return Present(Join(shown, message));
-    AddToQueue(std::move(message));
-    PresentNext();
+    return isShownUnread && shown.IsNotice() && message.IsNotice();
+}
+
+// The mouse input thread uses `shown` when the user presses a button, so it is only changed under the lock. The old
+// message, which is then in `message`, is destroyed after the lock is released.
+void MessageBoxForm::ReplaceShown(Message message)
+{
+    MutexLock guard(lock);
+    std::swap(shown, message);
 }
 
 // Notices that follow one another are joined, so that the user can close them with one click.
@@ -158,8 +171,7 @@ void MessageBoxForm::PresentNext()
     Present(std::move(next));
 }
 
-// Replaces the shown message by this one. Runs on the main thread. The mouse input thread uses `shown` when the user
-// presses a button, so it is only changed under the lock.
+// Replaces the shown message by this one. Runs on the main thread.
 void MessageBoxForm::Present(Message message)
 {
     SetText(message.caption);
@@ -167,10 +179,7 @@ void MessageBoxForm::Present(Message message)
     MakeButtons(message.buttons);   // first, because FitMessage needs the height of the buttons
     Arrange(FitMessage(message.text));
     CentreInWindow();
-    {
-        MutexLock guard(lock);
-        std::swap(shown, message);   // the old message is destroyed only after the lock is released
-    }
+    ReplaceShown(std::move(message));
     CurrentPopup.Set(nullptr);   // closes an open menu
     constexpr bool raise = true;
     Show(raise);
@@ -200,29 +209,35 @@ static bool FitIntoHeight(Label& label, const String& message, std::initializer_
     return false;
 }
 
-// Returns the control that shows the message: the label, or a scroller with the label if the message doesn't fit into
-// the window. The buttons below it must remain visible.
+// Puts the label into the scroller, which becomes as wide as the label and its scroll bar.
+void MessageBoxForm::PutLabelIntoScroller(int labelWidth, int height)
+{
+    constexpr int gapBesideScrollbar = 2;
+    scroller->SetContent(label);
+    scroller->SetBounds(0, 0, labelWidth + scroller->verticalScrollbar->width + gapBesideScrollbar, height);
+    scroller->ResetScroll();
+}
+
+// Adds and returns the control that shows the message: the label, or a scroller with the label if the message doesn't
+// fit into the window. The buttons below it must remain visible.
 std::shared_ptr<Control> MessageBoxForm::FitMessage(const String& message)
 {
     constexpr int roomForScrollbar = 52, heightAroundMessage = 80;   // with gaps to the edges of the window
     const int maxWidth = GuiWidth() - widthBesideMessage - roomForScrollbar;
     const int maxHeight = GuiHeight() - buttons[0]->height - heightAroundMessage;
-    scroller->SetContent(nullptr);
+    scroller->SetContent(nullptr);   // the previous message may have needed it
     RemoveChild(scroller);
     RemoveChild(label);
 
     constexpr int minWidth = 100;
     const int usualWidth = std::max(GuiWidth() / 4 - widthBesideMessage, minWidth);
-    if (FitIntoHeight(*label, message, {usualWidth, GuiWidth() / 2, maxWidth}, maxHeight)) {
-        AddChild(label);
-        return label;
+    std::shared_ptr<Control> shownMessage = label;
+    if (!FitIntoHeight(*label, message, {usualWidth, GuiWidth() / 2, maxWidth}, maxHeight)) {
+        PutLabelIntoScroller(maxWidth, maxHeight);
+        shownMessage = scroller;
     }
-    constexpr int gapBesideScrollbar = 2;
-    scroller->SetContent(label);
-    scroller->SetBounds(0, 0, maxWidth + scroller->verticalScrollbar->width + gapBesideScrollbar, maxHeight);
-    scroller->ResetScroll();
-    AddChild(scroller);
-    return scroller;
+    AddChild(shownMessage);
+    return shownMessage;
 }
 
 // A row of the buttons that aren't hidden, with gaps around each.

@@ -54,12 +54,15 @@ private:
         bool HasTextsOf(const Message& other) const { return caption == other.caption && text == other.text; }
     };
     void Add(Message message);
+    bool CanJoinShown(const Message& message) const;
+    void ReplaceShown(Message message);
     void AddToQueue(Message message);
     static Message Join(const Message& first, const Message& second);
     void PresentNext();
     void Present(Message message);
     void MakeButtons(int shownButtons);
     std::shared_ptr<Control> FitMessage(const String& message);
+    void PutLabelIntoScroller(int labelWidth, int height);
     void Arrange(const std::shared_ptr<Control>& shownMessage);
     void OnButton(int answer);
 

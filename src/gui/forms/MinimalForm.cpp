@@ -72,17 +72,17 @@ bool MinimalForm::GetAutoHide() const
 }
 
 // Docks the form at an edge of the window, or nowhere (Undocked). A docked form hides by itself, and has a tab with a
-// check box that keeps it open. `slide` should let the user move the form along its edge, but has no lasting effect:
-// the next OnUpdate makes every docked form immovable.
-void MinimalForm::SetDockSide(int side, bool slide)
+// check box that keeps it open.
+void MinimalForm::SetDockSide(int side, bool canSlideAlongEdge)
 {
     dockSide = side;
     SetAutoHide(side != Undocked);
     RemoveChild(keepOpenBox);   // it may be there from an earlier call
     if (side == Undocked)
         return;
-    movableHorizontally = slide && IsDockedAtTopOrBottom();
-    movableVertically = slide && !IsDockedAtTopOrBottom();
+    // This has no lasting effect: the next OnUpdate makes every docked form immovable.
+    movableHorizontally = canSlideAlongEdge && IsDockedAtTopOrBottom();
+    movableVertically = canSlideAlongEdge && !IsDockedAtTopOrBottom();
     PlaceKeepOpenBox();
     AddChild(keepOpenBox);
 }
@@ -261,18 +261,23 @@ bool MinimalForm::UpdateHideDelay()
     return nowMs - lastHoverMs > hideDelayMs;
 }
 
-// Decides whether the docked form begins to slide out of the window or into it, and moves it.
-void MinimalForm::UpdateDocked()
+// Begins a slide if the form is hidden and should be open, or the other way round.
+void MinimalForm::StartSlideIfNeeded(bool hidesByItself)
 {
-    const bool hidesByItself = GetAutoHide();
-    if (hidesByItself)
-        PlaceKeepOpenBox();
     const bool isDelayOver = UpdateHideDelay();
     if (dockState == Collapsed && !hidesByItself)
         Expand();
     else if (dockState == Expanded && hidesByItself && isDelayOver && !IsAnyPopupOpen())
         StartSlide(Collapsing);
+}
 
+// Runs in each frame while the form is docked: hides it or brings it back, and places it and its tab.
+void MinimalForm::UpdateDocked()
+{
+    const bool hidesByItself = GetAutoHide();
+    if (hidesByItself)
+        PlaceKeepOpenBox();
+    StartSlideIfNeeded(hidesByItself);
     const bool isSliding = dockState == Collapsing || dockState == Expanding;
     if (isSliding)
         Slide();
@@ -395,19 +400,20 @@ void MinimalForm::DragAlongEdge(const MouseEventArgs& event)
     KeepPartInWindow();
 }
 
-// `heldHandle` is the part of the form that is being dragged, or 0 before the first event of a drag. If that is the
-// tab, it remains so until the button is released, wherever the pointer moves.
+// A drag that begins on the tab moves the docked form along its edge until the button is released, wherever the pointer
+// is. All other drags are those of an ordinary form.
 void MinimalForm::OnLeftDrag(MouseEventArgs& event)
 {
-    const bool startsOnTab = !floating && !event.handled && !heldHandle && IsOnTab(event);
-    if (startsOnTab)
+    const bool isFirstEvent = !heldHandle;   // the part of the form that is being dragged
+    if (isFirstEvent && !floating && !event.handled && IsOnTab(event))
         heldHandle = TabHandle;
-    if (heldHandle != TabHandle) {
+
+    if (heldHandle == TabHandle) {
+        DragAlongEdge(event);
+        event.handled = true;
+    } else {
         Form::OnLeftDrag(event);
-        return;
     }
-    DragAlongEdge(event);
-    event.handled = true;
 }
 
 // The docked form has a menu with a single item, which makes the form floating.

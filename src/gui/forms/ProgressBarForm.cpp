@@ -23,17 +23,22 @@ void ProgressBarControl::SetMessage(String message)
     StoreText(std::move(message));
 }
 
-// If the total is unknown, the bar moves by itself, a step every 10 milliseconds. All such bars share the time of the
-// last step, so that each moves more slowly if there are several.
-void ProgressBarControl::OnUpdate()
+// Returns true once every 10 milliseconds, for only one of all callers. So if several bars move, each moves more
+// slowly.
+static bool ClaimNextStep()
 {
     constexpr int stepMs = 10;
     static std::atomic<int64_t> lastStepMs = 0;
     const int64_t nowMs = Milliseconds();
     int64_t previousStepMs = lastStepMs;
-    const bool isDue = GetTotal() == 0 && nowMs - previousStepMs > stepMs;
-    // This exchange fails if another thread has made a step since lastStepMs was read.
-    if (isDue && lastStepMs.compare_exchange_strong(previousStepMs, nowMs))
+    const bool isDue = nowMs - previousStepMs > stepMs;
+    return isDue && lastStepMs.compare_exchange_strong(previousStepMs, nowMs);   // fails if another thread was faster
+}
+
+void ProgressBarControl::OnUpdate()
+{
+    const bool movesByItself = GetTotal() == 0;   // the total is unknown
+    if (movesByItself && ClaimNextStep())
         Increment();
 }
 
@@ -83,20 +88,25 @@ void ProgressBarControl::Draw()
         GuiFont->DrawTextCentered(Color::White, width / 2, barHeight + gapToMessage, GetText());
 }
 
-// Each new form is a text line further down and to the right than the one before, because several jobs may run at once.
-// The given position is in the middle of this diagonal.
+// Several jobs may run at once, so each new form is a text line further down and to the right than the one before.
+// After 21 forms, the next one begins at the upper left again. Returns the distance from the middle of this diagonal.
+static int DiagonalOffset(unsigned formNumber)
+{
+    constexpr int positionCount = 21;
+    const int linesFromMiddle = int(formNumber % positionCount) - positionCount / 2;
+    return linesFromMiddle * GuiMetrics().GetLineHeight();
+}
+
 ProgressBarForm::ProgressBarForm(String name, int newTop, int newLeft)
     : Form(std::move(name), newTop, newLeft, 300, 2 * GuiMetrics().GetLineHeight() + 50, WithoutCloseBox),
       bar(MakeControl<ProgressBarControl>("Progress"))
 {
     static std::atomic<unsigned> formCount = 0;
-    const unsigned number = formCount++;
-    constexpr int positionCount = 21;   // after these, the next form begins at the upper left again
-    const int linesFromMiddle = int(number % positionCount) - positionCount / 2;
-    top += linesFromMiddle * GuiMetrics().GetLineHeight();
-    left += linesFromMiddle * GuiMetrics().GetLineHeight();
+    const unsigned formNumber = formCount++;
+    top += DiagonalOffset(formNumber);
+    left += DiagonalOffset(formNumber);
     constexpr int lowestLayer = 2;   // in front of all ordinary forms, which are in layer 0
-    layer = int(number) + lowestLayer;
+    layer = int(formNumber) + lowestLayer;
     StoreText("Loading, Please Wait...");
 }
 
@@ -120,14 +130,18 @@ void ProgressBarForm::Step()
     bar->Increment();
 }
 
-// Widens the form for a long message, and never makes it narrower. If the message is longer than the window, only the
-// remainder of the division counts, so that the form still fits into the window.
+// If the message is longer than the window, only the remainder of the division counts, so that the form still fits.
+static int FitIntoWindow(int neededWidth)
+{
+    const int windowWidth = GuiWidth();
+    return windowWidth > 0 ? neededWidth % windowWidth : neededWidth;
+}
+
+// Widens the form for a long message, and never makes it narrower.
 void ProgressBarForm::SetMessage(String message)
 {
     bar->SetMessage(std::move(message));   // also makes the bar as wide as the message
-    const int neededWidth = bar->width + 2 * margin, windowWidth = GuiWidth();
-    const bool hasWindow = windowWidth > 0;
-    width = std::max<int>(width, hasWindow ? neededWidth % windowWidth : neededWidth);
+    width = std::max<int>(width, FitIntoWindow(bar->width + 2 * margin));
     Relayout();
 }
 
