@@ -141,10 +141,13 @@ private:
     // The newer format says how many pieces and points follow. If it says 0, they are skipped.
     void BeginDrawing(const Text& rootName, const Attributes& attributes)
     {
-        isOldFormat = rootName == "Slices";
-        isDrawing = isOldFormat || rootName == "Segments";
-        readsPieces = isOldFormat || (isDrawing && ReadNumber(attributes, "Count") > 0);
         bodyArea = ReadNumber(attributes, "BodyArea");
+        if (rootName == "Slices") {
+            isDrawing = isOldFormat = readsPieces = true;
+        } else if (rootName == "Segments") {
+            isDrawing = true;
+            readsPieces = ReadNumber(attributes, "Count") > 0;
+        }
     }
     void BeginPiece(const Attributes& attributes)
     {
@@ -153,23 +156,22 @@ private:
             strokes.emplace_back();
     }
 
-    // Adds a point to the last stroke. Skips it if its size is invalid; in the older format, this ends the drawing.
+    // Adds a point to the last stroke, unless its size is invalid.
     void AddPoint(const Attributes& attributes)
     {
         const String size = attributes.getValue("PointSize");
-        if (!size.IsDouble()) {
-            if (isOldFormat)
-                readsPieces = readsPoints = false;
-            return;
-        }
+        if (size.IsDouble())
+            AppendIfValid(strokes.back(), ParsePoint(attributes, size.ToFloat()));
+        else if (isOldFormat)
+            readsPieces = readsPoints = false;   // ends the drawing: all further points are skipped
+    }
+    DrawPoint ParsePoint(const Attributes& attributes, float size) const
+    {
         const Color color(String(attributes.getValue("Color")).Substring(0, 6));   // without the opacity
-        DrawPoint point;
-        point.color = glm::dvec4(color.r, color.g, color.b, 255) / 255.0;
-        point.location = ParseLocation(attributes.getValue("Location").c_str());
-        point.size = size.ToFloat();
-        if (isOldFormat)
-            point.location = FromOldFormat(point.location);
-        AppendIfValid(strokes.back(), point);
+        const glm::vec3 location = ParseLocation(attributes.getValue("Location").c_str());
+        return {.color = glm::dvec4(color.r, color.g, color.b, 255) / 255.0,
+                .location = isOldFormat ? FromOldFormat(location) : location,
+                .size = size};
     }
 
     // The position is a fraction of the template's size. Larger numbers are pixels of its 512 x 512 images.

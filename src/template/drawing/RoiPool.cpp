@@ -18,8 +18,17 @@ static String FindUnusedName(const RoiPool::Elements& regions)
     return name;
 }
 
-// Makes a flat solid of the outline, as thick as the longest side of a voxel. Null if the outline encloses nothing. Two
-// regions must not be created at the same time: they could get the same name.
+static void ShowSolid(const std::shared_ptr<Element>& element, const std::shared_ptr<ComplexObject>& solid,
+                      const Color& colour)
+{
+    element->SetColor(colour);
+    ElementManager::AssignObject(element, solid);
+    constexpr bool onBothHalves = true;
+    element->SetVisible(onBothHalves);
+}
+
+// Makes a flat solid of the outline, as thick as the longest side of a voxel, and adds it to the pool. Null if the
+// outline encloses nothing. Two regions must not be created at the same time: they could get the same name.
 std::shared_ptr<Element> RoiPool::Create(const std::vector<glm::dvec3>& outline, const glm::dvec3& voxelSizeMm,
                                          const Color& colour, const std::shared_ptr<const ScanIdentity>& scan)
 {
@@ -29,11 +38,8 @@ std::shared_ptr<Element> RoiPool::Create(const std::vector<glm::dvec3>& outline,
         return nullptr;
 
     const auto region = ElementManager::CreateToolElement(FindUnusedName(GetElements()));
-    region->scanIdentity = scan;
-    region->SetColor(colour);
-    ElementManager::AssignObject(region, solid);
-    constexpr bool onBothHalves = true;
-    region->SetVisible(onBothHalves);
+    region->scanIdentity = scan;   // without a scan, the region belongs to the template
+    ShowSolid(region, solid, colour);
 
     MutexLock guard(lock);
     elements.push_back(region);
