@@ -19,6 +19,8 @@
 #include <optional>
 #include <vector>
 
+class vtkBoundingBox;
+
 namespace osmara {
 
 class BasicVolumeTexture;
@@ -236,6 +238,7 @@ private:
     void StepSlice(int direction);
     void StepAxialSlice(int direction);
     void GoToTemplateImage();
+    glm::dvec4 MiddleOfVoxelInside(const vtkBoundingBox& bounds, const glm::dvec4& positionInView) const;
     void ResetSlices();
     void UpdateMatrices();
     void UpdateMain3DView();

@@ -110,25 +110,36 @@ bool AlignmentFiles::WriteAll()
     return areAllWritten;
 }
 
-// Only WriteAll calls this, while it has locked `writing`. If the file can't be written, its text is kept for a retry:
-// otherwise the scan would return to its previous position.
+// Only WriteAll calls this, while it has locked `writing`. If the file can't be written, its text stays in
+// unwrittenTexts for a retry: otherwise the scan would return to its previous position.
 bool AlignmentFiles::WriteOne(const String& path, const String& text)
 {
-    constexpr int64_t retryDelayMs = 10000;
     MakeDirectories(path);
     const bool isWritten = ReplaceFile(path, text);
-    MutexLock guard(lock);
-    if (!isWritten) {
+    if (isWritten) {
+        ForgetWrittenText(path, text);
+    } else {
         Log("Alignment could not be written: " + path);
-        nextWriteMs = Milliseconds() + retryDelayMs;
-        return false;
+        DelayNextWrite();
     }
-    const bool wasSavedAgain = unwrittenTexts.at(path) != text;   // while the file was written
-    if (!wasSavedAgain) {
-        unwrittenTexts.erase(path);
-        knownFiles.erase(path);   // so that the next Read reads the file
-    }
-    return true;
+    return isWritten;
+}
+
+// Keeps the text if another one was saved for the same path while this one was written.
+void AlignmentFiles::ForgetWrittenText(const String& path, const String& writtenText)
+{
+    MutexLock guard(lock);
+    if (unwrittenTexts.at(path) != writtenText)
+        return;
+    unwrittenTexts.erase(path);
+    knownFiles.erase(path);   // so that the next Read reads the file
+}
+
+void AlignmentFiles::DelayNextWrite()
+{
+    constexpr int64_t retryDelayMs = 10000;
+    MutexLock guard(lock);
+    nextWriteMs = Milliseconds() + retryDelayMs;
 }
 
 }

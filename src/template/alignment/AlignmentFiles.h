@@ -38,6 +38,8 @@ private:
     static void ReadIfChanged(const String& path, File& file);
     bool WriteAll();   // false if a file could not be written: its text then stays in unwrittenTexts
     bool WriteOne(const String& path, const String& text);
+    void ForgetWrittenText(const String& path, const String& writtenText);
+    void DelayNextWrite();
 
     mutable Mutex lock;                          // guards all below
     std::map<String, String> unwrittenTexts;     // by path

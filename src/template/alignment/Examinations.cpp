@@ -63,37 +63,47 @@ Examinations::Match Examinations::ComparePositions(const ImagePositions& stored,
     return match;
 }
 
-// A repair is an import of the same images with corrected positions. This finds the repair that gave the images their
-// current positions, as an index of the history. The result is 0 for the original positions, and history.size() for a
-// new repair. Images that are not stored yet belong to the latest repair.
+// A repair is an import of the same images with corrected positions. The history contains the original positions, and
+// then those after each repair. Returns the index of the entry to which the current positions belong; history.size()
+// means that they need a new entry.
 size_t Examinations::FindRepair(const RepairHistory& history, const ImagePositions& current)
 {
-    if (history.empty())
-        return 0;
     for (size_t i = history.size(); i-- > 0;)   // the latest one first
         if (ComparePositions(history[i], current) == Match::SamePositions)
             return i;
-    const bool isNewRepair = ComparePositions(history.back(), current) == Match::OtherPositions;
-    return isNewRepair ? history.size() : history.size() - 1;
+    const bool needsNewEntry = history.empty() || ComparePositions(history.back(), current) == Match::OtherPositions;
+    // Images that were never stored belong to the latest entry.
+    return needsNewEntry ? history.size() : history.size() - 1;
 }
 
-// Returns the name of the examination, and stores the positions of its images, to recognise a later repair. Each repair
-// has a name of its own: the number of the repair is added to the name.
-String Examinations::IdentifyExamination(const BasicVolumeTexture& scan) const
+static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std::map<String, glm::dmat4>& images)
+{
+    return std::ranges::all_of(images, [&](const auto& image) { return stored.contains(image.first); });
+}
+
+// Adds the images to the history, which has one entry for their original positions and one for each repair. `repair` is
+// the index of the images' entry, as FindRepair returns it. Images that it already contains are not changed.
+void Examinations::StoreImages(const String& path, size_t repair, const ImagePositions& images) const
+{
+    const RepairHistory& stored = histories.Read(path);
+    const bool isNewEntry = repair == stored.size();
+    if (!isNewEntry && ContainsImages(stored[repair], images))
+        return;
+    RepairHistory history = stored;
+    if (isNewEntry)
+        history.emplace_back();
+    history[repair].insert(images.begin(), images.end());
+    files.Save(path, ToXml(history));
+}
+
+// Stores where the scan's images are, and returns the name of its examination. If the same images are imported again
+// with corrected positions (a repair), they become another examination: the number of the repair is added to the name.
+String Examinations::StoreImagesAndFindName(const BasicVolumeTexture& scan) const
 {
     const String nameWithoutRepairs = NameWithoutRepairs(scan), path = PathOfHistory(nameWithoutRepairs);
-    const ImagePositions positions = FindImagePositions(scan);
-    const RepairHistory& stored = histories.Read(path);
-    const size_t repair = FindRepair(stored, positions);
-
-    const auto isStored = [&](const auto& image) { return stored[repair].contains(image.first); };
-    const bool areAllStored = repair < stored.size() && std::ranges::all_of(positions, isStored);
-    if (!areAllStored) {
-        RepairHistory history = stored;
-        history.resize(std::max(history.size(), repair + 1));
-        history[repair].insert(positions.begin(), positions.end());   // keeps those that are stored already
-        files.Save(path, ToXml(history));
-    }
+    const ImagePositions images = FindImagePositions(scan);
+    const size_t repair = FindRepair(histories.Read(path), images);   // 0 for the original positions
+    StoreImages(path, repair, images);
     return repair > 0 ? nameWithoutRepairs + "." + String(int(repair)) : nameWithoutRepairs;
 }
 

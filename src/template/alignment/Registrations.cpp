@@ -34,22 +34,30 @@ const Registrations::Neighbours& Registrations::ReadNeighbours(const String& nam
     return neighbourFiles.Read(RegistrationFile(name));
 }
 
-// Returns the examination itself and all that are connected to it, the nearest first. A volume file, such as an atlas,
-// may be registered to several patients, and must not connect them: no path leads through it, and none from it to a
-// patient.
+// The neighbours to which a path of registrations may continue. A volume file, such as an atlas, may be registered to
+// several patients, and must not connect them: no path leads through it, and none from it to a patient.
+Registrations::Neighbours Registrations::FindNextOnPath(const String& name, bool isStartOfPath) const
+{
+    const bool isPatient = !Examinations::IsVolumeFile(name);
+    if (isPatient)
+        return ReadNeighbours(name);
+    if (!isStartOfPath)
+        return {};
+    Neighbours volumeFiles = ReadNeighbours(name);
+    std::erase_if(volumeFiles, [](const auto& neighbour) { return !Examinations::IsVolumeFile(neighbour.first); });
+    return volumeFiles;
+}
+
+// Returns the examination itself and all that are connected to it by registrations, the nearest first.
 std::vector<Registrations::ConnectedExamination> Registrations::FindConnected(const String& examination) const
 {
     std::vector<ConnectedExamination> found{{examination}};
     for (size_t i = 0; i < found.size(); ++i) {          // the list grows in the loop
         const ConnectedExamination current = found[i];   // a copy, because push_back may move the elements
-        const bool isStart = i == 0, isVolumeFile = Examinations::IsVolumeFile(current.name);
-        const bool isEndOfPath = isVolumeFile && !isStart;
-        if (isEndOfPath)
-            continue;
-        for (const auto& [neighbour, transform] : ReadNeighbours(current.name)) {
+        const bool isStart = i == 0;
+        for (const auto& [neighbour, transform] : FindNextOnPath(current.name, isStart)) {
             const bool isKnown = std::ranges::count(found, neighbour, &ConnectedExamination::name) > 0;
-            const bool leadsFromFileToPatient = isVolumeFile && !Examinations::IsVolumeFile(neighbour);
-            if (isKnown || leadsFromFileToPatient)
+            if (isKnown)
                 continue;
             const String firstNeighbour = isStart ? neighbour : current.firstNeighbour;
             found.push_back({neighbour, transform * current.transform, firstNeighbour});

@@ -41,6 +41,7 @@ private:
     static Neighbours Parse(const String& text);
     static String ToXml(const Neighbours& neighbours);
     const Neighbours& ReadNeighbours(const String& name) const;
+    Neighbours FindNextOnPath(const String& name, bool isStartOfPath) const;
     std::optional<glm::dmat4> FindDirectTransform(const String& name, const String& neighbour) const;
     void SaveNeighbour(const String& name, const String& neighbour, const std::optional<glm::dmat4>& transform) const;
 

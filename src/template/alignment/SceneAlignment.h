@@ -49,16 +49,24 @@ private:
     void UpdateScene(const SceneState& current);
     bool WasPlaced(const Volume& scan) const;
     void SaveChangedValueWindows(const SceneState& current) const;
-    void PlaceScans(const SceneState& current) const;
+    VolumeTexture::Volumes FindNewScans(const SceneState& current) const;   // those that were not placed yet
+    void PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans) const;
+    Alignment FindLastView(const SceneState& current) const;
     void RestoreView(const SceneState& current) const;
+    static TemplatePlacement FindTemplatePlacement(const SceneState& current, const Alignment& alignment);
     void PlaceTemplate(const SceneState& current) const;
     void MoveVolume(const SceneState& current, const BasicVolumeTexture& moved, const std::function<void()>& change);
+    void ChangeAndSave(const SceneState& current, const std::function<void()>& change) const;
     void SaveChanges(const SceneState& current) const;
+    bool IsPlacedAsStored(const SceneState& current) const;
     void SaveTemplateAlignment(const SceneState& current, const Alignment& alignment) const;
 
     Alignment FindAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
     std::optional<Alignment> FindConnectedAlignment(const String& examination, int bodyArea) const;
     std::optional<Alignment> FindRelatedAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
+    bool IsRelatedToTemplateScan(const SceneState& current, const BasicVolumeTexture& volume) const;
+    bool HaveSameAlignment(const SceneState& current, const BasicVolumeTexture& scan,
+                           const glm::dmat4& templateScanFromScan) const;
     void MigrateEarlierAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
 
     const DataSynk& scene;

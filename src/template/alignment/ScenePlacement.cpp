@@ -76,19 +76,25 @@ static glm::dmat3 FindShear(const glm::dmat3& matrix, const ScaledRotation& part
     return glm::inverse(ScaleMatrix(parts.scale) * parts.rotation) * matrix;
 }
 
-// Applies the transform to the template, and stores the result as translation, scale, rotation and shear. A stretched
-// template may need a shear after a rotation.
+// Finds a scale and a rotation for the template after the transform. `wanted` is its new matrix, without translation.
+// Usually the two express the whole matrix. If they don't, as after the rotation of a stretched template, this only
+// rotates the former scale and rotation, and a shear must express the rest.
+static ScaledRotation FindTemplateScaleAndRotation(const TemplatePlacement& former, const glm::dmat3& transform,
+                                                   const glm::dmat3& wanted)
+{
+    const ScaledRotation parts = SplitIntoScaleAndRotation(wanted);
+    const bool needsShear = !IsNearIdentity(FindShear(wanted, parts));
+    const bool isMirrored = glm::determinant(parts.rotation) < 0;
+    return needsShear || isMirrored ? RotatePlacement(former, transform) : parts;
+}
+
+// Applies the transform to the template, and stores the result as translation, scale, rotation and shear.
 void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm, const glm::dmat4& transform)
 {
     const glm::dmat4 wanted = transform * placement.PlacementMatrix(extentMm);
     const glm::dvec3 centre = extentMm / 2.0, newCentre = wanted * glm::dvec4(centre, 1);
     const glm::dmat3 withoutTranslation(wanted);
-
-    ScaledRotation parts = SplitIntoScaleAndRotation(withoutTranslation);
-    const bool needsShear = !IsNearIdentity(FindShear(withoutTranslation, parts));
-    const bool isMirrored = glm::determinant(parts.rotation) < 0;
-    if (needsShear || isMirrored)
-        parts = RotatePlacement(placement, glm::dmat3(transform));   // and leave the rest to the shear
+    const ScaledRotation parts = FindTemplateScaleAndRotation(placement, glm::dmat3(transform), withoutTranslation);
     const glm::dmat3 shear = FindShear(withoutTranslation, parts);
 
     placement.templateTranslate = {newCentre - centre, placement.templateTranslate.w};

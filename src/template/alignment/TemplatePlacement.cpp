@@ -11,14 +11,20 @@
 namespace osmara {
 
 // Keeps the orientation of the 2D view and the two points, which belong to what the user is looking at.
-void TemplatePlacement::ResetTransforms()
+void TemplatePlacement::SetTransforms(const TemplatePlacement& transforms)
 {
     const TemplatePlacement former = *this;
-    *this = {};   // the default values
-    viewTranslate = secondViewTranslate = glm::dvec4(0);
+    *this = transforms;
     viewOrientation = former.viewOrientation;
     clickPosition = former.clickPosition;
     hoverPosition = former.hoverPosition;
+}
+
+void TemplatePlacement::ResetTransforms()
+{
+    TemplatePlacement initial;
+    initial.viewTranslate = initial.secondViewTranslate = glm::dvec4(0);
+    SetTransforms(initial);
 }
 
 // Keeps all matrices invertible, even if a file contains invalid scales.
