@@ -292,10 +292,15 @@ void AutoRegistrationForm::OnElementClicked(int elementId)
     for (const int id : {formerElement, elementId})
         if (id > 0)   // 0 if none was selected before
             HideStructure(id);
+    HighlightRow(elementId);
+    ShowEntropy();
+}
+
+void AutoRegistrationForm::HighlightRow(int elementId)
+{
     for (const auto& child : rows->GetChildren())
         if (const auto row = std::dynamic_pointer_cast<ListItemControl>(child))   // not a spacer
             row->SetHighlighted(row->value == String(elementId));
-    ShowEntropy();
 }
 
 // Shows the histogram of the chosen volume's values at the structure's surface, and its entropy in the title. Both are

@@ -57,6 +57,7 @@ private:
     void ListStructures(const std::vector<std::shared_ptr<Element>>& structures);
     void ListVolumes();
     void AddRegistrationGrid(const BodyArea& area);
+    void HighlightRow(int elementId);
     void OnTexturesModified();
     void OnPatientClosed();
     void ClearResult();

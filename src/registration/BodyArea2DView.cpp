@@ -62,16 +62,23 @@ void BodyArea2DView::DrawPicture(const FrameBufferObject& picture) const
 
 // --- The mouse
 
-// Replaces the position of the event, in GUI pixels, by the point of the slice that is shown there. In spite of the
-// function's name, this point is in view space, not in template space.
-MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
+// Returns the point of the slice, in view space, that is shown at this position in the window.
+glm::dvec3 BodyArea2DView::FindPointUnder(const glm::dvec2& positionInGui) const
 {
     const auto area = GetOpenBodyArea();
     const double pixelsPerMm = area ? area->GetFitScale(width, height) * zoomFactor : 1;
-    const glm::dvec2 pixelsFromMiddle(event.x - left - width / 2.0, event.y - top - height / 2.0);
     const bool hasSize = pixelsPerMm > 0;
-    const glm::dvec3 pointInView =
-        hasSize ? plane.PointAt(pixelsFromMiddle / pixelsPerMm, GetClickPosition()) : glm::dvec3(0);
+    if (!hasSize)
+        return glm::dvec3(0);
+    const glm::dvec2 pixelsFromMiddle(positionInGui.x - left - width / 2.0, positionInGui.y - top - height / 2.0);
+    return plane.PointAt(pixelsFromMiddle / pixelsPerMm, GetClickPosition());
+}
+
+// Replaces the event's position in the window by the point of the slice there. In spite of the function's name, this
+// point is in view space, not in template space.
+MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
+{
+    const glm::dvec3 pointInView = FindPointUnder({event.x, event.y});
     event.x = pointInView.x;
     event.y = pointInView.y;
     event.z = pointInView.z;

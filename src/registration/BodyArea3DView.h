@@ -26,7 +26,8 @@ private:
     glm::dvec2 GetPictureSize() const;
     glm::dvec2 GetPictureCorner() const;
     void DrawPicture(const FrameBufferObject& picture) const override;
-    bool MustDeferRendering();
+    void StartOrEndPause(int64_t now);
+    bool IsPausing(int64_t now) const;
     void Forward(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool));
 
     // Only used on the main thread. All times are in milliseconds.

@@ -227,18 +227,29 @@ void BodyAreaSelectionForm::OnBack()
     UpdateStep();
 }
 
-// Goes to the page of the next step. A body area that was chosen earlier stays chosen, but a tumour doesn't.
 void BodyAreaSelectionForm::Next()
 {
-    step = std::min(step + 1, int(Tumor));
-    if (step == BodyArea) {
-        if (!areas->GetSelected())
-            Reset();                  // clears the choices from this step on
-        EnableAvailableBodyAreas();   // this depends on the sex
-    } else {
-        ClearTumor();
-    }
+    if (step == Sex)
+        BeginBodyAreaStep();
+    else
+        BeginTumorStep();
     UpdateStep();
+}
+
+// A body area that was chosen earlier stays chosen.
+void BodyAreaSelectionForm::BeginBodyAreaStep()
+{
+    step = BodyArea;
+    if (!areas->GetSelected())
+        Reset();                  // clears the choices from this step on
+    EnableAvailableBodyAreas();   // this depends on the sex
+}
+
+// A tumour that was chosen earlier doesn't stay chosen.
+void BodyAreaSelectionForm::BeginTumorStep()
+{
+    step = Tumor;
+    ClearTumor();
 }
 
 void BodyAreaSelectionForm::OnSexChanged()
@@ -322,23 +333,29 @@ void BodyAreaSelectionForm::Reset()
     ClearTumor();
 }
 
-// Shows the page of the current step.
+// Shows the page of the current step. If nothing is chosen on it, the choices of later steps are cleared, because they
+// depend on it.
 void BodyAreaSelectionForm::UpdateStep()
 {
     for (const auto& page : pages)
         page->Hide();
-    const bool isStepComplete = HasChoiceForStep();
-    resetButton->disabled = false;
-    backButton->disabled = restartButton->disabled = step == Sex;
-    nextButton->disabled = step == Tumor || !isStepComplete;
-    finishButton->disabled = step == Sex || !isStepComplete;
-    if (!isStepComplete)
-        Reset();   // the choices of later steps depend on the missing one
+    EnableButtonsForStep();
+    if (!HasChoiceForStep())
+        Reset();
 
     content = pages[step];
     content->Show(InFront);
     UpdateStepTexts();
     Relayout();
+}
+
+void BodyAreaSelectionForm::EnableButtonsForStep()
+{
+    const bool isStepComplete = HasChoiceForStep();
+    resetButton->disabled = false;
+    backButton->disabled = restartButton->disabled = step == Sex;
+    nextButton->disabled = step == Tumor || !isStepComplete;
+    finishButton->disabled = step == Sex || !isStepComplete;
 }
 
 bool BodyAreaSelectionForm::HasChoiceForStep() const

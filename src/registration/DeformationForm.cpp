@@ -269,14 +269,15 @@ void DeformationForm::Show(bool raise)
                    [self = SharedFromThisAs<DeformationForm>()] { self->OnShown(); });
 }
 
-// Also shows the deformation again that was visible when the form was closed.
+// Called on the main thread when the form was opened. Shows the deformation again that OnHidden has hidden.
 void DeformationForm::OnShown()
 {
     lacksMemoryForGrid = false;   // there may be enough now
     UpdatePreview();
-    // Without the first condition, this would also show an old grid if the other tool's imprint has replaced its
-    // imprint.
-    if (hasChangedSinceImprint && HasChangesToImprint())
+    // After an imprint by the other tool, HasChangesToImprint is also true for a grid that this tool has imprinted
+    // before. That one must stay hidden, and has not changed since.
+    const bool hasUnfinishedDeformation = hasChangedSinceImprint && HasChangesToImprint();
+    if (hasUnfinishedDeformation)
         ShowDeformation();
 }
 
@@ -366,10 +367,15 @@ void DeformationForm::OnTemplateReset(const DeformationForm* resetBy)
     if (grid && !grid->IsEmpty())
         grid->Clear();
     hasChangedSinceImprint = false;
-    if (resetBy != this) {   // in the tool that was reset, OnReset has cancelled the change already
-        isGridChangePending = false;
-        CancelGridChange();
-    }
+    const bool wasResetByOtherTool = resetBy != this;
+    if (wasResetByOtherTool)   // this tool's own reset has cancelled the change when it was requested, in OnReset
+        CancelPendingGridChange();
+}
+
+void DeformationForm::CancelPendingGridChange()
+{
+    isGridChangePending = false;
+    CancelGridChange();
 }
 
 // --- The imprint: it deforms the meshes of the structures as the grid has only deformed their drawing until then
@@ -403,15 +409,11 @@ static bool ImprintUnlessClosed(const ElementGroup& structures, const std::share
     return succeeded;
 }
 
-// Until FinishImprint is called, IsImprinting prevents both tools from changing their grids.
+// The worker reads the grid until FinishImprint is called. IsImprinting prevents both tools from changing it meanwhile.
 void DeformationForm::StartImprint(const BodyArea& area)
 {
     IsImprinting = true;
-    wasOnBeforeImprint = onOff->GetState();
-    onOff->Uncheck(WithoutSignal);
-    onOff->Disable();
-    resetButton->Disable();
-
+    DisableButtonsForImprint();
     const auto imprint = [self = SharedFromThisAs<DeformationForm>(), structures = area.anatomicalStructures,
                           volume = grid->volume, extentMm = grid->extentMm, session = PatientSession()] {
         const bool succeeded = ImprintUnlessClosed(*structures, volume, extentMm, session);
@@ -420,30 +422,44 @@ void DeformationForm::StartImprint(const BodyArea& area)
     PostBackgroundOpenGLTask(String(texts.taskPrefix) + "::DoPerformStamp", imprint);
 }
 
+void DeformationForm::DisableButtonsForImprint()
+{
+    wasOnBeforeImprint = onOff->GetState();
+    onOff->Uncheck(WithoutSignal);
+    onOff->Disable();
+    resetButton->Disable();
+}
+
 // Called on the main thread. `session` has ended if another patient or body area was opened since StartImprint.
 void DeformationForm::FinishImprint(bool succeeded, const PatientSession& session)
 {
     IsImprinting = false;
+    EnableButtonsAfterImprint();
+    if (!session.HasEnded()) {
+        if (succeeded)
+            OnImprinted();
+        else
+            ShowMessageBox(texts.messageCaption,
+                           "The deformation could not be imprinted.  The structures are measured as they were before.");
+        ElementManager::ClearAllGroupCaches();
+    }
+    ImprintFinished();   // both tools now apply the changes that have waited
+}
+
+void DeformationForm::EnableButtonsAfterImprint()
+{
     if (wasOnBeforeImprint)
         onOff->Check(WithoutSignal);
     onOff->Enable();
     resetButton->Enable();
-    if (!session.HasEnded())
-        ShowImprint(succeeded);
-    ImprintFinished();   // both tools now apply the changes that have waited
 }
 
-void DeformationForm::ShowImprint(bool succeeded)
+// The meshes of the structures are deformed now, so they must no longer be drawn deformed by the grid, too.
+void DeformationForm::OnImprinted()
 {
-    if (succeeded) {
-        LastImprinter = SharedFromThisAs<DeformationForm>();
-        hasChangedSinceImprint = false;
-        HideDeformation();   // otherwise the deformed meshes would be drawn deformed again
-    } else {
-        ShowMessageBox(texts.messageCaption,
-                       "The deformation could not be imprinted.  The structures are measured as they were before.");
-    }
-    ElementManager::ClearAllGroupCaches();
+    LastImprinter = SharedFromThisAs<DeformationForm>();
+    hasChangedSinceImprint = false;
+    HideDeformation();
 }
 
 }

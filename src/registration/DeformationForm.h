@@ -71,10 +71,13 @@ private:
     void OnReset();
     void ResetTemplate();
     void OnTemplateReset(const DeformationForm* resetBy);
+    void CancelPendingGridChange();
     void OnStamp();
     void StartImprint(const BodyArea& area);
     void FinishImprint(bool succeeded, const PatientSession& session);
-    void ShowImprint(bool succeeded);
+    void OnImprinted();
+    void DisableButtonsForImprint();
+    void EnableButtonsAfterImprint();
     void OnBodyAreaClosed();
     void OnPatientClosed();
     void Post(const char* taskName, void (DeformationForm::*method)());

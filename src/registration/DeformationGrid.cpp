@@ -191,19 +191,25 @@ bool DeformationGrid::Smudge(const std::vector<Push>& pushes, const Strength& st
     return true;
 }
 
-// Runs the shader "Smudge" once, for at most PushesAtOnce pushes. `largestDisplacement` must not be less than what the
-// shader stores: otherwise, parts of the deformed structures would be missing in the slices.
+// Returns a limit that no displacement in the grid exceeds after these pushes. If it were too low, parts of the
+// deformed structures would be missing in the slices.
+double DeformationGrid::LimitDisplacementAfter(std::span<const Push> pushes, const Strength& strength) const
+{
+    double limit = largestDisplacement;
+    for (const Push& push : pushes)
+        limit += AmplitudeOf(strength) * glm::length((push.to - push.from) / extentMm);
+    return limit * HalfFloatError;   // the shader rounds all stored displacements again
+}
+
+// Runs the shader "Smudge" once, for at most PushesAtOnce pushes.
 bool DeformationGrid::AddPushes(std::span<const Push> pushes, const Strength& strength)
 {
+    largestDisplacement = LimitDisplacementAfter(pushes, strength);
     std::vector<glm::vec3> ends, directions;
     for (const Push& push : pushes) {
-        const glm::dvec3 direction = push.to - push.from;
         ends.emplace_back(push.to);
-        directions.emplace_back(direction);
-        largestDisplacement += AmplitudeOf(strength) * glm::length(direction / extentMm);
+        directions.emplace_back(push.to - push.from);
     }
-    largestDisplacement *= HalfFloatError;   // the shader rounds all stored displacements again
-
     const FilterUniforms uniforms{{"PushCount", int(pushes.size())},
                                   {"CurrentPosition", std::span<const glm::vec3>(ends)},
                                   {"CurrentVector", std::span<const glm::vec3>(directions)}};

@@ -24,20 +24,30 @@ namespace osmara::ElementMetric {
 // declares.
 constexpr uint16_t MetricShader = 963;
 
-// Returns false if a filter fails. Each filter reads the result of the one before, so `results.edges` contains the
-// smoothed scan in the meantime.
-static bool FindEdges(const std::shared_ptr<BasicVolumeTexture>& scan, const ScanEdges& results)
+// Smooths the scan, but keeps its edges. The numbers are the defaults of this filter in tools/filters/ScanFilters.cpp.
+static bool Smooth(const std::shared_ptr<BasicVolumeTexture>& scan, const std::shared_ptr<BasicVolumeTexture>& smoothed)
 {
-    // The defaults of the same filters in "Volumes": see tools/filters/ScanFilters.cpp.
-    constexpr int smoothingSteps = 32, growingSteps = 128;
+    constexpr int steps = 32;
     constexpr float stepSize = 0.15f, keptDifference = 0.025f;   // greater differences of values are smoothed less
-    constexpr float strongEdge = 0.75f, weakEdge = 0.25f;        // weak edges only count if they continue strong ones
+    return Diffusion::Diffuse(scan, smoothed, Diffusion::TukeyBiweight, steps, stepSize, keptDifference);
+}
 
-    const auto &edges = results.edges, &equalised = results.equalised, &gradients = results.gradientFlow;
-    return Diffusion::Diffuse(scan, edges, Diffusion::TukeyBiweight, smoothingSteps, stepSize, keptDifference) &&
-           GLSLGradient::CreateGradientPrograms().Gradient(edges, gradients) &&
-           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), gradients, edges) &&
-           Histogram::Equalization(Histogram::CreateEqualizationProgram(), edges, equalised) &&
+// Replaces the smoothed scan by thin lines where its values change most. Also stores its gradients.
+static bool ReplaceByThinEdges(const std::shared_ptr<BasicVolumeTexture>& smoothedScan,
+                               const std::shared_ptr<BasicVolumeTexture>& gradients)
+{
+    return GLSLGradient::CreateGradientPrograms().Gradient(smoothedScan, gradients) &&
+           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), gradients, smoothedScan);
+}
+
+// Keeps the strong edges, and those weak ones that continue them. `equalised` gets the equalised strengths of all. The
+// numbers are the defaults of this filter in tools/filters/ScanFilters.cpp.
+static bool RemoveWeakEdges(const std::shared_ptr<BasicVolumeTexture>& edges,
+                            const std::shared_ptr<BasicVolumeTexture>& equalised)
+{
+    constexpr int growingSteps = 128;
+    constexpr float strongEdge = 0.75f, weakEdge = 0.25f;
+    return Histogram::Equalization(Histogram::CreateEqualizationProgram(), edges, equalised) &&
            Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), equalised, edges, growingSteps, strongEdge,
                                     weakEdge);
 }
@@ -61,7 +71,9 @@ std::optional<ScanEdges> ComputeScanEdges(const std::shared_ptr<BasicVolumeTextu
     const ScanEdges results{.edges = scan->CreateScratch("(Scratch 1)", GL_R32F),
                             .equalised = scan->CreateScratch("(Scratch 2)", GL_R32F),
                             .gradientFlow = scan->CreateScratch("Gradients", GL_RGBA32F)};
-    const bool isComplete = FindEdges(scan, results) && SpreadGradients(results);
+    // Each step changes the result of the one before, so `edges` first contains the smoothed scan.
+    const bool isComplete = Smooth(scan, results.edges) && ReplaceByThinEdges(results.edges, results.gradientFlow) &&
+                            RemoveWeakEdges(results.edges, results.equalised) && SpreadGradients(results);
     return isComplete ? std::optional(results) : std::nullopt;
 }
 
@@ -162,27 +174,37 @@ static std::vector<unsigned> CountValuesAtPoints(const BodyArea& area, const Ele
     return counts;
 }
 
-// Makes a histogram of the values that `volume` has at the surface of the structure, which the grid deforms. `flags`
-// are those of Histogram. Returns false if anything is missing that this needs.
+static bool IsUploaded(const std::shared_ptr<BasicVolumeTexture>& volume)
+{
+    return volume && volume->IsUploaded();
+}
+
+// `flags` are those of Histogram, such as DivideByLargest.
+static void StoreCounts(const std::vector<unsigned>& counts, Histogram::Bins& bins, int flags, double pointCount)
+{
+    bins.resize(counts.size(), glm::vec4(0));
+    for (size_t i = 0; i < bins.size(); ++i)
+        bins[i].x = float(counts[i]);
+    constexpr int channels = 1;   // the other components of the bins are not used
+    Histogram::ApplyFlags(bins, channels, flags, pointCount);
+}
+
+// Makes a histogram of the values that `volume` has at the surface of the structure, which the grid deforms. Returns
+// false, and leaves `bins` as they were, if anything is missing that this needs.
 bool CalculateSimilarity(const std::shared_ptr<Element>& structure, const std::shared_ptr<BasicVolumeTexture>& grid,
                          const std::shared_ptr<BasicVolumeTexture>& volume, Histogram::Bins& bins, unsigned binCount,
                          int flags)
 {
     const auto area = GetOpenBodyArea();
     const auto mesh = structure ? structure->GetDisplayObject() : nullptr;
+    const bool isSceneOpen = area && area->sceneVolume.Get();
     const bool hasPoints = mesh && mesh->GetNumberOfPoints() > 0;
-    const auto isReady = [](const auto& texture) { return texture && texture->IsUploaded(); };
-    if (!area || !area->sceneVolume.Get() || !hasPoints || !isReady(grid) || !isReady(volume) || binCount == 0)
+    if (!isSceneOpen || !hasPoints || !IsUploaded(grid) || !IsUploaded(volume) || binCount == 0)
         return false;
     const std::vector<unsigned> counts = CountValuesAtPoints(*area, *structure, *mesh, *grid, *volume, int(binCount));
-    if (counts.empty())
+    if (counts.empty())   // the shader didn't compile
         return false;
-
-    bins.resize(binCount, glm::vec4(0));
-    for (size_t i = 0; i < bins.size(); ++i)
-        bins[i].x = float(counts[i]);
-    constexpr int channels = 1;   // the other components of the bins are not used
-    Histogram::ApplyFlags(bins, channels, flags, double(mesh->GetNumberOfPoints()));
+    StoreCounts(counts, bins, flags, double(mesh->GetNumberOfPoints()));
     return true;
 }
 

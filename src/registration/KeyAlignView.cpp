@@ -116,10 +116,12 @@ void MoveViewsBack(const ViewPlane& plane)
     });
 }
 
+// The angle is proportional to the horizontal plus the vertical part of the drag.
 void RotateViews(const ViewPlane& plane, const glm::dvec2& drag)
 {
-    const glm::dvec2 parts = plane.InPlane(drag);
-    const glm::dmat4 rotation = DragMapping(plane).ToRotation((parts.x + parts.y) / PixelsPerDegree);
+    const glm::dvec2 dragInPlane = plane.InPlane(drag);   // y may be flipped
+    const double degrees = (dragInPlane.x + dragInPlane.y) / PixelsPerDegree;
+    const glm::dmat4 rotation = DragMapping(plane).ToRotation(degrees);
     ChangeTemplateOrViews(
         Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewRotate = rotation * placement.viewRotate; });
 }

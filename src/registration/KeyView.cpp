@@ -96,7 +96,10 @@ bool KeyView::AcceptsTools() const
     if (!scene || showsAllVolumes)
         return true;
     const auto scanUnderTemplate = scene->FindScanUnderTemplate();
-    return !scanUnderTemplate || !DataSynk::FindUnregisteredScans(onlyVolume).Contains(scanUnderTemplate->scanIdentity);
+    if (!scanUnderTemplate)
+        return true;
+    const auto unregisteredScans = DataSynk::FindUnregisteredScans(onlyVolume);   // not registered to `onlyVolume`
+    return !unregisteredScans.Contains(scanUnderTemplate->scanIdentity);
 }
 
 bool KeyView::StartsDragImmediately() const

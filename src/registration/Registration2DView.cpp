@@ -52,13 +52,18 @@ public:
     void ResetRotation(VolumePlacement& placement) const { SetRotation(placement, unregisteredRotation); }
 
 private:
-    // How far the middle of the scan is from its unregistered position. The fourth component is 0.
-    glm::dvec4 GetOffset(const VolumePlacement& placement) const
+    // How far the placement moves the middle of the scan. It rotates and scales the scan about `rotationCentre`, and
+    // then translates it.
+    glm::dvec3 GetTranslationOfMiddle(const VolumePlacement& placement) const
     {
         const glm::dvec3 fromCentre = glm::dmat3(placement.rotation) * (unplacedMiddle - rotationCentre);
         const glm::dvec3 rotatedMiddle = rotationCentre + glm::dvec3(placement.scale) * fromCentre;
-        const glm::dvec3 translation = rotatedMiddle - unplacedMiddle + glm::dvec3(placement.translation);
-        return {translation - unregisteredTranslation, 0};
+        return rotatedMiddle - unplacedMiddle + glm::dvec3(placement.translation);
+    }
+    // How far the middle of the scan is from where it would be if the user had never registered the scan.
+    glm::dvec4 GetOffset(const VolumePlacement& placement) const
+    {
+        return {GetTranslationOfMiddle(placement) - unregisteredTranslation, 0};
     }
     void SetOffset(VolumePlacement& placement, const glm::dvec4& offset) const
     {

@@ -49,6 +49,12 @@ static bool IsLeftButtonUsed(const MouseEventArgs& event)
     return event.leftDown || event.leftChanged;
 }
 
+static bool IsDrag(const MouseEventArgs& event)
+{
+    const bool hasMoved = event.dx != 0 || event.dy != 0;
+    return IsLeftButtonUsed(event) && hasMoved;
+}
+
 // Returns the movement of the mouse since the last event. It has no length if a new stroke begins here.
 Push SmudgeForm::Stroke::MoveTo(const glm::dvec3& newPosition, const MouseEventArgs& event)
 {
@@ -59,31 +65,35 @@ Push SmudgeForm::Stroke::MoveTo(const glm::dvec3& newPosition, const MouseEventA
     return movement;
 }
 
-// Called on the mouse input thread for all mouse events in the views. Stores how the mouse pushes the template; the
-// main thread then deforms it, in ChangeGrid.
+// Called on the mouse input thread for all mouse events in the views. Only stores how the mouse pushes the template:
+// the main thread then deforms it, in ChangeGrid.
 void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto area = GetOpenBodyArea();
     if (!area)
         return;
     const glm::dvec4 positionInTemplate = area->InverseTransformPoint(positionInView);
-    const bool hasMoved = event.dx != 0 || event.dy != 0;
     const bool isForThisTool = !event.handled && IsActive();
-    const bool pushesTemplate = isForThisTool && IsLeftButtonUsed(event) && hasMoved;
-
-    Push movement{};
-    stroke.Change([&](Stroke& current) {
-        movement = current.MoveTo(positionInTemplate, event);
-        if (pushesTemplate && movement.from != movement.to)
-            current.pendingPushes.push_back(movement);
-    });
-    ShowMovement(movement);
+    const bool pushesTemplate = isForThisTool && IsDrag(event);
+    ShowMovement(FollowMouse(positionInTemplate, event, pushesTemplate));
     if (pushesTemplate) {
         Log(VectorToText("%x\\%y\\%z\\%w", positionInTemplate));
         PostGridChange("PerformSmudge");
     }
     if (isForThisTool)
         event.handled = true;
+}
+
+// Returns the movement of the mouse since the last event, and stores it for ChangeGrid if it pushes the template.
+Push SmudgeForm::FollowMouse(const glm::dvec3& positionInTemplate, const MouseEventArgs& event, bool pushesTemplate)
+{
+    Push movement{};
+    stroke.Change([&](Stroke& current) {
+        movement = current.MoveTo(positionInTemplate, event);
+        if (pushesTemplate && movement.from != movement.to)
+            current.pendingPushes.push_back(movement);
+    });
+    return movement;
 }
 
 void SmudgeForm::ShowMovement(const Push& movement)

@@ -20,6 +20,7 @@ public:
     void OnUpdate() override;
 
 private:
+    Push FollowMouse(const glm::dvec3& positionInTemplate, const MouseEventArgs& event, bool pushesTemplate);
     void ShowMovement(const Push& movement);
     bool ChangeGrid(DeformationGrid& grid) override;
     bool AccumulatesChanges() const override { return true; }   // each imprint contains all strokes

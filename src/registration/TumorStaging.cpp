@@ -120,8 +120,7 @@ int TumorChoices::GetSide() const
     return answers[Side] == "Left" ? 0 : answers[Side] == "Right" ? 1 : answers[Side] == "Midline" ? 2 : -1;
 }
 
-// Finds the sites of this body area, and the answers that the table contains for the chosen site. Each answer limits
-// the records for the questions after it.
+// Finds the tumour sites of this body area, the possible answers for the chosen site, and the record that fits them.
 TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& made) : choices(made)
 {
     const bool isBodyAreaChosen = choices.bodyArea >= 0;
@@ -135,22 +134,32 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
         std::erase_if(possibleRecords, [&](const TumorStage* record) { return record->site != choices.site; });
     bool arePreviousAnswered = isSiteChosen;
     for (int question = 0; question < QuestionCount; ++question) {
-        const std::vector<String> items = ListPossibleAnswers(possibleRecords, question);
-        offers[question] = {.items = items, .enabled = arePreviousAnswered && items.size() != 1};
-        String& answer = choices.answers[question];
-        answer = FindValidAnswer(items, answer);
-        if (answer.empty())
-            arePreviousAnswered = false;
-        else
-            RemoveImpossible(possibleRecords, question, answer);
+        OfferAnswers(question, ListPossibleAnswers(possibleRecords, question), arePreviousAnswered);
+        const String& answer = choices.answers[question];
+        if (!answer.empty())
+            RemoveImpossible(possibleRecords, question, answer);   // each answer limits those to later questions
+        arePreviousAnswered = arePreviousAnswered && !answer.empty();
     }
 
-    const TumorStage* const record = FindChosenRecord(possibleRecords, choices);
     const bool isSexChosen = choices.sex != TumorChoices::Either;
-    if (record && isSiteChosen && isSexChosen) {
-        riskKey = record->riskKey;
-        targetId = record->targetId;
-    }
+    if (isSiteChosen && isSexChosen)
+        SetTarget(FindChosenRecord(possibleRecords, choices));
+}
+
+// Also answers the question if there is only one possible answer, and clears an answer that is no longer possible.
+void TumorStaging::OfferAnswers(int question, const std::vector<String>& possibleAnswers, bool arePreviousAnswered)
+{
+    const bool hasChoice = possibleAnswers.size() != 1;
+    offers[question] = {.items = possibleAnswers, .enabled = arePreviousAnswered && hasChoice};
+    choices.answers[question] = FindValidAnswer(possibleAnswers, choices.answers[question]);
+}
+
+void TumorStaging::SetTarget(const TumorStage* chosenRecord)
+{
+    if (!chosenRecord)   // none fits all choices
+        return;
+    riskKey = chosenRecord->riskKey;
+    targetId = chosenRecord->targetId;
 }
 
 }

@@ -33,6 +33,10 @@ struct TumorStaging {
     };
     std::array<Offer, TumorChoices::QuestionCount> offers;
     int riskKey = -1, targetId = 1;   // those of the first record that fits all choices
+
+private:
+    void OfferAnswers(int question, const std::vector<String>& possibleAnswers, bool arePreviousAnswered);
+    void SetTarget(const TumorStage* chosenRecord);
 };
 
 }

@@ -121,7 +121,7 @@ void VolumeRegistrationForm::BeginRegistration(const std::shared_ptr<BasicVolume
             visibleBefore.push_back(volume);
     ShowOnlyRegisteredScans(volumes);
 
-    areSomeFarApart = false;
+    wereSomeFarApart = false;
     MoveViewsToDistantScans();
 }
 
@@ -161,8 +161,7 @@ void VolumeRegistrationForm::ShowOnlyRegisteredScans(const Volumes& volumes)
     ColourRegisteredScans(*movedScan);
 }
 
-// Shows the volumes that were visible before the registration, except for those that the user has hidden since then,
-// and also those that he has shown. Does nothing if no volume would be visible.
+// Called at the end of a registration. Does nothing if no volume would be visible.
 void VolumeRegistrationForm::RestoreVisibility(const VolumeTexture& set)
 {
     const auto movedScan = GetMovedScan();
@@ -170,16 +169,26 @@ void VolumeRegistrationForm::RestoreVisibility(const VolumeTexture& set)
     const auto volumes = set.GetTextures();
     Volumes visibleVolumes;
     for (const auto& volume : volumes) {
-        const bool isVisible = !volume->hidden;
-        const bool wasShownByThisForm = volume == movedScan || volume == reference;   // it has hidden all others
-        const bool hasUserChangedIt = isVisible != wasShownByThisForm;
-        if (hasUserChangedIt ? isVisible : WasVisibleBefore(volume))
+        const bool isRegisteredScan = volume == movedScan || volume == reference;
+        if (MustStayVisible(volume, isRegisteredScan))
             visibleVolumes.push_back(volume);
     }
     if (visibleVolumes.empty())
         return;
     for (const auto& volume : volumes)
         volume->hidden = std::ranges::find(visibleVolumes, volume) == visibleVolumes.end();
+}
+
+// Whether the volume is visible after the registration. This form has shown the two registered scans, and hidden all
+// others. Where that is no longer so, the user has changed it, and his choice stays. The rest is as it was before.
+bool VolumeRegistrationForm::MustStayVisible(const std::shared_ptr<BasicVolumeTexture>& volume,
+                                             bool isRegisteredScan) const
+{
+    const bool isVisible = !volume->hidden;
+    const bool hasUserChangedIt = isVisible != isRegisteredScan;
+    if (hasUserChangedIt)
+        return isVisible;
+    return WasVisibleBefore(volume);
 }
 
 bool VolumeRegistrationForm::WasVisibleBefore(const std::shared_ptr<BasicVolumeTexture>& volume) const
@@ -297,10 +306,10 @@ void VolumeRegistrationForm::ZoomOutToDistantScans()
 
     const Volumes visibleVolumes = set->GetShownTextures();
     const Volumes distantVolumes = FindDistantVolumes(visibleVolumes, *GetMovedScan(), *area);
-    const bool wereSomeFarApart = areSomeFarApart;   // in the last frame
-    areSomeFarApart = !distantVolumes.empty();
+    const bool areSomeFarApart = !distantVolumes.empty();
     if (areSomeFarApart && !wereSomeFarApart)
         ResetUserZoom(*area);
+    wereSomeFarApart = areSomeFarApart;
 
     const double zoom = FindZoomToShowAll(distantVolumes, *area);
     const bool zoomsInAgain = zoom == 1 && views.front()->zoomFactor < 1;

@@ -35,6 +35,7 @@ private:
     void ShowOnlyRegisteredScans(const Volumes& volumes);
     void KeepOnlyRegisteredScansVisible(const Volumes& volumes);
     void RestoreVisibility(const VolumeTexture& set);
+    bool MustStayVisible(const std::shared_ptr<BasicVolumeTexture>& volume, bool isRegisteredScan) const;
     bool WasVisibleBefore(const std::shared_ptr<BasicVolumeTexture>& volume) const;
     void ColourRegisteredScans(BasicVolumeTexture& movedScan);
     void MoveViewsToDistantScans();
@@ -47,7 +48,7 @@ private:
     SettingsBindings bindings;
 
     // Only used on the main thread
-    bool areSomeFarApart = false;                        // some visible scans are far from the moved one
+    bool wereSomeFarApart = false;   // in the last frame, some visible scans were far from the moved one
     std::array<unsigned, 2> colourTableVersions{};       // shows whether ColourRegisteredScans must be called again
     std::vector<const BasicVolumeTexture*> volumeList;   // at the last ShowOnlyRegisteredScans; never dereferenced
     std::vector<std::weak_ptr<BasicVolumeTexture>> visibleBefore;   // the registration began
