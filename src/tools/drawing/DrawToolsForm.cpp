@@ -201,6 +201,16 @@ static void CopyToServer(const String& path)
         servers->SaveFiles(wait, path);
 }
 
+// Shows the name on the main thread, unless the patient was closed in the meantime: the name may identify the patient,
+// so the next one's title must not show it.
+void DrawToolsForm::PostFileName(const String& path, const PatientSession& session)
+{
+    RunOnGuiThread("DrawToolsForm::ShowFileName", [self = SharedFromThisAs<DrawToolsForm>(), path, session] {
+        if (!session.HasEnded())
+            self->ShowFileName(path);
+    });
+}
+
 // The first of two steps copies the drawing. It returns the second one, which writes the copy and may wait for the
 // server, so neither runs on the main thread. The second step is empty if there is nothing to save.
 FileStep DrawToolsForm::OnSaveDrawFile(String path)
@@ -216,10 +226,7 @@ FileStep DrawToolsForm::OnSaveDrawFile(String path)
             warning = WarnIfNotAligned(area->drawing), session = PatientSession()]() -> FileResult {
         if (!WriteDrawing(path, copy, *area, version))
             return {false, LastWriteError()};
-        RunOnGuiThread("DrawToolsForm::ShowFileName", [self, path, session] {
-            if (!session.HasEnded())   // the name may identify the patient, so the next one's title must not show it
-                self->ShowFileName(path);
-        });
+        self->PostFileName(path, session);
         CopyToServer(path);
         return {true, warning};
     };

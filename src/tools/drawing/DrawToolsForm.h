@@ -9,6 +9,7 @@ namespace osmara {
 class BodyArea;
 class ColorExample;
 class DrawMode;
+class PatientSession;
 
 // "Draw": the user draws on the slices with a pen and an eraser, and saves the drawing in ".draw" files.
 class DrawToolsForm : public Form {
@@ -32,6 +33,7 @@ private:
     FileStep Load(const String& path, bool append);
     FileResult PutIntoDrawing(const String& path, const DrawMode& loaded, BodyArea& area, bool append);
     void ShowFileName(const String& path);
+    void PostFileName(const String& path, const PatientSession& session);
 
     const std::shared_ptr<ColorExample> swatch;
     SettingsBindings bindings;
