@@ -9,6 +9,7 @@
 #include "gui/input/CameraInput.h"
 #include "gui/input/Cursor.h"
 #include "gui/input/KeyboardState.h"
+#include "structures/ElementGroup.h"
 #include "structures/ElementManager.h"
 #include "template/ChangeDrawSettings.h"
 #include "template/DataSynk.h"
@@ -105,6 +106,66 @@ void SelectPicked(const std::vector<std::shared_ptr<Element>>& picked)
         ElementManager::Select(picked.front(), AsSelectedText, SendSignal);
 }
 
+// Selects the clicked structures, the most likely one first, and notifies that one.
+void SelectClicked(const ElementGroup::Elements& picked, MouseEventArgs& event,
+                   void (Element::*notifyClicked)(MouseEventArgs&))
+{
+    if (picked.empty())
+        return;
+    SelectPicked(picked);
+    (*picked.front().*notifyClicked)(event);
+}
+
+// Selects the structures under the pointer, the most likely one first, and notifies that one.
+void SelectHovered(const ElementGroup::Elements& picked, MouseEventArgs& event)
+{
+    if (picked.empty())
+        return;
+    const auto& mostLikely = picked.front();
+    const bool isSelectedAlready = AreExactlySelected(HighlightMultipleFlag ? picked : std::vector{mostLikely});
+    if (!isSelectedAlready)
+        SelectPicked(picked);
+    mostLikely->NotifyHovered(event);
+}
+
+// Whether a drag with the left button draws: an outline of a region of interest, or free-hand.
+bool IsAnyDrawingModeOn(const CurrentDrawSettings& settings)
+{
+    return settings.RoiDrawMode || settings.DrawingMode;
+}
+
+// The press of the button begins the outline, and each further event of the drag continues it.
+void DrawOutline(DrawMode& outline, const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
+{
+    const bool wasJustPressed = event.leftChanged;
+    if (wasJustPressed)
+        outline.BeginStroke(pointInTemplate);
+    else
+        outline.AddPoint(pointInTemplate, outline.currentColor, OutlinePenWidth);
+}
+
+// The press of the button begins a stroke, and each further event of the drag continues it. The eraser works at once.
+void DrawFreehand(DrawMode& drawing, const MouseEventArgs& event, const glm::dvec4& pointInTemplate,
+                  const CurrentDrawSettings& settings)
+{
+    const bool wasJustPressed = event.leftChanged;
+    const bool isErasing = settings.EraseMode || IsHeld(Key::Shift);
+    if (wasJustPressed)
+        drawing.BeginStroke(pointInTemplate);
+    if (isErasing)
+        drawing.EraseTo(pointInTemplate);
+    else if (!wasJustPressed)
+        drawing.AddPoint(pointInTemplate, drawing.currentColor, settings.PenWidth);
+}
+
+void PanMainView(const MouseEventArgs& drag)
+{
+    ChangeDrawSettings([x = drag.dx, y = drag.dy](CurrentDrawSettings& current) {
+        current.ViewOffsetX += x;
+        current.ViewOffsetY += y;
+    });
+}
+
 // What the mouse wheel does in a 2D view.
 enum class WheelAction { None, Rotate, Zoom, PageThroughSlices, MoveSlice, MoveSliceAndClearCaption };
 
@@ -144,53 +205,27 @@ void ZoomMainView(bool zoomIn)
 
 // --- Both views
 
-// Moves the click position at once, but centres the views on it ("Track") only in the destructor. Until then, the
-// functions that handle the click need the matrices with which its point was computed. If a tool has handled the click,
-// the views stay where they are: the user may click another point next, for example to measure a distance.
-class BodyArea::TrackedClick {
-public:
-    TrackedClick(BodyArea& area, const glm::dvec4& positionInView) : area(area)
-    {
-        if (IsInTemplateOrScan(area, positionInView))
-            area.SetClickWithoutCentring(positionInView);
-    }
-    ~TrackedClick()
-    {
-        if (!wasHandledByTool)
-            area.CentreOnClickIfTracking();
-    }
-    TrackedClick(const TrackedClick&) = delete;
-
-    bool wasHandledByTool = false;
-
-private:
-    BodyArea& area;
-};
-
-// Draws or erases while the left button is pressed, if a drawing mode is on. Returns whether one is, even if nothing
-// was drawn: then the event must not do anything else. The first event of a stroke only stores where it begins, but the
-// eraser works at once. EndReleasedStroke ends the stroke, and releases the lock.
-bool BodyArea::DrawOrErase(DrawingLock::Device device, const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
+// Moves the slices of all planes to the point, if there is something to show. The views aren't centred on it yet.
+void BodyArea::MoveSlicesIfInside(const glm::dvec4& positionInView)
 {
-    const CurrentDrawSettings settings = GetSettings();
-    const bool isOutline = settings.RoiDrawMode;   // of a region of interest; otherwise a free-hand drawing
-    const bool isDrawingModeOn = isOutline || settings.DrawingMode;
-    if (!isDrawingModeOn || !event.leftDown)
-        return isDrawingModeOn;
-    const bool isOtherDeviceDrawing = !drawingLock.TryAcquire(device);
-    if (isOtherDeviceDrawing)
-        return isDrawingModeOn;
+    if (IsInTemplateOrScan(*this, positionInView))
+        SetClickWithoutCentring(positionInView);
+}
 
-    DrawMode& strokes = isOutline ? roiStrokes : drawing;
-    const bool wasJustPressed = event.leftChanged;
-    const bool isErasing = !isOutline && (settings.EraseMode || IsHeld(Key::Shift));
-    if (wasJustPressed)
-        strokes.BeginStroke(pointInTemplate);
-    if (isErasing)
-        strokes.EraseTo(pointInTemplate);
-    else if (!wasJustPressed)
-        strokes.AddPoint(pointInTemplate, strokes.currentColor, isOutline ? OutlinePenWidth : settings.PenWidth);
-    return isDrawingModeOn;
+// Handles a click or drag in a drawing mode. Does nothing if the left button isn't pressed, or while another input
+// device has the drawing lock, because it draws. EndReleasedStroke ends the stroke, and releases the lock.
+void BodyArea::DrawOrErase(DrawingLock::Device device, const MouseEventArgs& event, const glm::dvec4& pointInTemplate,
+                           const CurrentDrawSettings& settings)
+{
+    if (!IsAnyDrawingModeOn(settings) || !event.leftDown)
+        return;
+    const bool hasLock = drawingLock.TryAcquire(device);
+    if (!hasLock)
+        return;
+    if (settings.RoiDrawMode)
+        DrawOutline(roiStrokes, event, pointInTemplate);
+    else
+        DrawFreehand(drawing, event, pointInTemplate, settings);
 }
 
 // Ends the stroke that DrawOrErase has begun, once the button is released, and makes a region of interest from a new
@@ -212,8 +247,9 @@ bool BodyArea::EndReleasedStroke(DrawingLock::Device device, const MouseEventArg
     return hasOutline;
 }
 
-// Notifies the tools of a position, and returns whether one of them has handled the event. While one input device draws
-// or deforms, it holds the drawing lock, and the tools aren't notified of the others. EndReleasedStroke releases it.
+// Notifies the tools of a position, and returns whether one of them has used the event. Each tool that does so sets
+// `event.handled`, which the next ones can see. While one input device draws or deforms, it has the drawing lock, and
+// the tools aren't notified of the others. EndReleasedStroke releases the lock.
 bool BodyArea::NotifyTools(DrawingLock::Device device, MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto scene = DataSynkInstance.Get();
@@ -237,95 +273,96 @@ bool BodyArea::NotifyTools(DrawingLock::Device device, MouseEventArgs& event, co
 // them has used the event, it sets `handled`, and the others then leave the event alone. In the end, this is copied
 // back.
 
-// Selects the structure under the pointer, and notifies it by calling `notify`, a method such as NotifyHovered.
-void BodyArea::SelectAt2D(const SliceView& view, MouseEventArgs& eventInTemplate, ElementNotice notify) const
+// Returns the structures under the pointer, the most likely one first.
+ElementGroup::Elements BodyArea::PickAt2D(const SliceView& view, const MouseEventArgs& eventInTemplate) const
 {
     const double justBelowOnePixelMm = 0.99 / std::max(GetSettings().ViewZoom, 0.01f);
     const glm::dvec4 midline = FindMidline(glm::dmat4(1), GetExtentMm());
-    const auto picked =
-        anatomicalStructures->PickAt(view.picture, PositionOf(eventInTemplate), justBelowOnePixelMm, midline);
-    if (picked.empty())
-        return;
-    const auto& mostLikely = picked.front();
-    const bool isHover = notify == &Element::NotifyHovered;
-    const bool isSelectedAlready =
-        isHover && AreExactlySelected(HighlightMultipleFlag ? picked : std::vector{mostLikely});
-    if (!isSelectedAlready)
-        SelectPicked(picked);
-    (*mostLikely.*notify)(eventInTemplate);
+    return anatomicalStructures->PickAt(view.picture, PositionOf(eventInTemplate), justBelowOnePixelMm, midline);
 }
 
-// Moves the slices of all planes to the clicked point, and notifies the structure there and the tools. While the user
-// outlines a region, clicks are not for the structures, unless a modifier key is held.
-void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
+// Moves the slices of all planes to the clicked point. The views aren't centred on it yet.
+void BodyArea::MoveSlicesToClick2D(const MouseEventArgs& event)
 {
     const glm::dvec4 positionInView = PositionOf(event);
-    TrackedClick click(*this, positionInView);   // its destructor centres the views, after all that follows
+    MoveSlicesIfInside(positionInView);
     SetHoverPosition(positionInView);
-    if (event.handled)
-        return;
-    transitionActive = false;   // otherwise the animation to a preset would move the views on
-    if (!view.picksStructures)
-        return;
+    if (!event.handled)
+        transitionActive = false;   // otherwise the animation to a preset would move the views on
+}
 
+// Passes a click to the structure under the pointer, and then to the tools. Returns whether a tool has used it. While
+// the user outlines a region, clicks are not for the structures, unless a modifier key is held.
+bool BodyArea::NotifyLeftClicked2D(const SliceView& view, MouseEventArgs& event)
+{
+    const glm::dvec4 positionInView = PositionOf(event);
     MouseEventArgs eventInTemplate = WithPosition(event, GetDrawnMatrices().ToTemplate(positionInView));
     EndReleasedStroke(view.device, event);
     const bool isOutlining = GetSettings().RoiDrawMode && !IsModifierHeld();
     if (isOutlining)
         eventInTemplate.handled = true;
     else
-        SelectAt2D(view, eventInTemplate, &Element::NotifyLeftClicked);
+        SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyLeftClicked);
     ClearSelectionAndCursor();
     ClickCaption.Set({});   // before the tools are notified, which may set a new one
-    click.wasHandledByTool = NotifyTools(view.device, eventInTemplate, positionInView);
+    const bool wasUsedByTool = NotifyTools(view.device, eventInTemplate, positionInView);
     event.handled = eventInTemplate.handled;
+    return wasUsedByTool;
 }
 
-// Moves the slices of all planes to the clicked point, and opens the menu of the structure there.
-void BodyArea::OnRightClick2D(const SliceView& view, MouseEventArgs& event)
+// Moves the slices of all planes to the clicked point, and notifies the structure there and the tools. The views are
+// centred on the point last, because the tools need the matrices with which it was computed. If a tool has used the
+// click, the views stay where they are: the user may click another point next, for example to measure a distance.
+void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
 {
-    const glm::dvec4 positionInView = PositionOf(event);
-    const TrackedClick click(*this, positionInView);   // its destructor centres the views, after all that follows
-    SetHoverPosition(positionInView);
-    if (event.handled)
-        return;
-    transitionActive = false;   // otherwise the animation to a preset would move the views on
-    if (!view.picksStructures)
-        return;
+    MoveSlicesToClick2D(event);
+    bool wasUsedByTool = false;
+    if (!event.handled && view.picksStructures)
+        wasUsedByTool = NotifyLeftClicked2D(view, event);
+    if (!wasUsedByTool)
+        CentreOnClickIfTracking();
+}
 
-    MouseEventArgs eventInTemplate = WithPosition(event, GetDrawnMatrices().ToTemplate(positionInView));
-    SelectAt2D(view, eventInTemplate, &Element::NotifyRightClicked);
+// Lets the structure under the pointer open its menu.
+void BodyArea::NotifyRightClicked2D(const SliceView& view, MouseEventArgs& event) const
+{
+    MouseEventArgs eventInTemplate = WithPosition(event, GetDrawnMatrices().ToTemplate(PositionOf(event)));
+    SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyRightClicked);
     const bool isMenuOpen = CurrentPopup.Get() != nullptr;
     if (!isMenuOpen)   // the structure of an open menu stays selected
         ClearSelectionAndCursor();
     event.handled = eventInTemplate.handled;
 }
 
-// Draws if a drawing mode is on, lets the tools handle the drag, or pans the main view. `event` is marked as handled if
-// one of these has happened.
-void BodyArea::DrawOrPan2D(const SliceView& view, MouseEventArgs& event)
+// Moves the slices of all planes to the clicked point, and opens the menu of the structure there.
+void BodyArea::OnRightClick2D(const SliceView& view, MouseEventArgs& event)
+{
+    MoveSlicesToClick2D(event);
+    if (!event.handled && view.picksStructures)
+        NotifyRightClicked2D(view, event);
+    CentreOnClickIfTracking();   // last, because the menu needs the matrices with which the point was computed
+}
+
+// Draws if a drawing mode is on, and notifies the tools. Returns whether the drag was used for one of these.
+bool BodyArea::DrawOrUseTools2D(const SliceView& view, const MouseEventArgs& event)
 {
     const glm::dvec4 positionInView = PositionOf(event);
     const glm::dvec4 pointInTemplate = GetDrawnMatrices().ToTemplate(positionInView);
-    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
     EndReleasedStroke(view.device, event);
-    const bool isDrawingModeOn = DrawOrErase(view.device, event, pointInTemplate);
-    if (isDrawingModeOn) {
+    const CurrentDrawSettings settings = GetSettings();
+    DrawOrErase(view.device, event, pointInTemplate, settings);
+    const bool isDrawing = IsAnyDrawingModeOn(settings);
+    if (isDrawing)
         ElementManager::ClearSelection(SendSignal);
-        eventInTemplate.handled = true;
-    }
-    NotifyTools(view.device, eventInTemplate, positionInView);
 
-    const bool pansView = !eventInTemplate.handled && GetSettings().Show2DView && IsMouseOnMainView(view);
-    if (pansView)
-        ChangeDrawSettings([x = event.dx, y = event.dy](CurrentDrawSettings& current) {
-            current.ViewOffsetX += x;
-            current.ViewOffsetY += y;
-        });
-    event.handled = eventInTemplate.handled || pansView;
+    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
+    eventInTemplate.handled = isDrawing;
+    NotifyTools(view.device, eventInTemplate, positionInView);
+    return eventInTemplate.handled;
 }
 
-// If the drag doesn't draw or pan, and no tool uses it, the slices of the other planes follow the pointer.
+// A drag draws, moves a tool, or pans the main view. If it does none of these, the slices of the other planes follow
+// the pointer.
 void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 positionInView = PositionOf(event);
@@ -333,13 +370,18 @@ void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
     if (event.handled)
         return;
     transitionActive = false;   // otherwise the animation to a preset would move the views on
-    if (view.picksStructures)
-        DrawOrPan2D(view, event);
+    if (view.picksStructures) {
+        event.handled = DrawOrUseTools2D(view, event);
+        const bool pansView = !event.handled && GetSettings().Show2DView && IsMouseOnMainView(view);
+        if (pansView) {
+            PanMainView(event);
+            event.handled = true;
+        }
+    }
     if (event.handled)
         return;
 
-    if (IsInTemplateOrScan(*this, positionInView))
-        SetClickWithoutCentring(positionInView);
+    MoveSlicesIfInside(positionInView);
     const bool isEndOfDrag = !event.leftDown;
     if (isEndOfDrag)   // not earlier: the picture would move under the pointer
         CentreOnClickIfTracking();
@@ -371,25 +413,34 @@ void BodyArea::OnRightDrag2D(const SliceView& view, MouseEventArgs& event)
     event.handled = true;
 }
 
-// Selects the structure under the pointer, unless a drawing mode is on, and notifies the tools. `event` is marked as
-// handled if a structure, a tool or the drawing has used it.
+// Selects the structure under the pointer, and notifies it. The structure then marks the event as handled. If there is
+// none, the selection is cleared.
+void BodyArea::UpdateHoveredStructure2D(const SliceView& view, MouseEventArgs& eventInTemplate) const
+{
+    // In the headset, a click ends with this event. It is meant for the tools, but a structure would handle it first.
+    const bool isForTools = eventInTemplate.type == MouseEventArgs::LeftReleased;
+    if (!isForTools)
+        SelectHovered(PickAt2D(view, eventInTemplate), eventInTemplate);
+    SetCursorShape(ArrowCursor);
+    if (!eventInTemplate.handled)
+        ElementManager::ClearSelection(SendSignal);
+}
+
+// Draws in a drawing mode, or else selects the structure under the pointer. The tools are notified in both cases.
 void BodyArea::Hover2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 positionInView = PositionOf(event);
     const glm::dvec4 pointInTemplate = GetDrawnMatrices().ToTemplate(positionInView);
-    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
     const bool hasFinishedOutline = EndReleasedStroke(view.device, event);
-    eventInTemplate.handled = hasFinishedOutline || GetSettings().DrawingMode;
-    DrawOrErase(view.device, event, pointInTemplate);   // begins a stroke if the button was just pressed
+    const CurrentDrawSettings settings = GetSettings();
+    DrawOrErase(view.device, event, pointInTemplate, settings);   // begins a stroke if the button was just pressed
 
-    // In the headset a click ends with a LeftReleased event. That is meant for the tools, but a structure would handle
-    // it first.
-    const bool isForStructures = !eventInTemplate.handled && event.type != MouseEventArgs::LeftReleased;
-    if (isForStructures)
-        SelectAt2D(view, eventInTemplate, &Element::NotifyHovered);
-    SetCursorShape(ArrowCursor);
-    if (!eventInTemplate.handled)   // no structure has used the event
-        ElementManager::ClearSelection(SendSignal);
+    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
+    eventInTemplate.handled = hasFinishedOutline || settings.DrawingMode;
+    if (eventInTemplate.handled)
+        SetCursorShape(ArrowCursor);
+    else
+        UpdateHoveredStructure2D(view, eventInTemplate);
     NotifyTools(view.device, eventInTemplate, positionInView);
     event.handled = eventInTemplate.handled;
 }
@@ -449,43 +500,49 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
 //
 // The position of these events is in GUI pixels. `enabled` is false if a view must not pick structures.
 
-// Moves the slices to the clicked structure, and selects it. Before that, `notify` passes the click to the structure
-// and the tools. It must return whether a tool has used the click: then the views aren't centred on the clicked point.
-template <class Notify>
-void BodyArea::Click3D(MouseEventArgs& event, bool enabled, Notify notify)
+// Moves the slices to the structure under the pointer, and returns it. The views aren't centred on it yet.
+BodyArea::Picked BodyArea::MoveSlicesToClick3D(const MouseEventArgs& event)
+{
+    EndReleasedStroke(DrawingLock::Mouse, event);
+    const Picked picked = PickAtScreenPoint(event);
+    if (picked.element)
+        MoveSlicesIfInside(picked.point);
+    return picked;
+}
+
+// The structure gets the click first, and may use it to open its page. Otherwise the tools get it. The views are
+// centred on the clicked point last, and only if no tool has used it: see OnLeftClick2D.
+void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
 {
     if (event.handled || !enabled)
         return;
-    EndReleasedStroke(DrawingLock::Mouse, event);
-    const Picked picked = PickAtScreenPoint(event);
+    const Picked picked = MoveSlicesToClick3D(event);
     if (!picked.element)
         return;
-    TrackedClick click(*this, picked.point);   // its destructor centres the views, after all that follows
-    click.wasHandledByTool = notify(picked);
+    picked.element->NotifyLeftClicked(event);
+    bool wasUsedByTool = false;
+    if (!event.handled) {
+        ClickCaption.Set({});   // before the tools are notified, which may set a new one
+        wasUsedByTool = NotifyTools(DrawingLock::Mouse, event, picked.point);
+    }
     ElementManager::Select(picked.element, AsSelectedText, WithoutSignal);
     event.handled = true;
+    if (!wasUsedByTool)
+        CentreOnClickIfTracking();
 }
 
-void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
-{
-    // Returns whether a tool has used the click. The structure gets it first, and may use it to open its page.
-    const auto notifyStructureAndTools = [&](const Picked& picked) {
-        picked.element->NotifyLeftClicked(event);
-        if (event.handled)
-            return false;
-        ClickCaption.Set({});
-        return NotifyTools(DrawingLock::Mouse, event, picked.point);
-    };
-    Click3D(event, enabled, notifyStructureAndTools);
-}
-
+// Moves the slices to the clicked structure, and opens its menu.
 void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
 {
-    Click3D(event, enabled, [&](const Picked& picked) {
-        picked.element->NotifyRightClicked(event);
-        constexpr bool wasHandledByTool = false;   // tools aren't notified of right clicks
-        return wasHandledByTool;
-    });
+    if (event.handled || !enabled)
+        return;
+    const Picked picked = MoveSlicesToClick3D(event);
+    if (!picked.element)
+        return;
+    picked.element->NotifyRightClicked(event);
+    ElementManager::Select(picked.element, AsSelectedText, WithoutSignal);
+    event.handled = true;
+    CentreOnClickIfTracking();
 }
 
 // Draws on the structure under the pointer or, if no drawing mode is on, notifies the tools. If no tool handles the
@@ -498,10 +555,11 @@ void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
     const Picked picked = PickAtScreenPoint(event);
     if (!picked.element)
         return;
-    const bool isOutliningPaused = GetSettings().RoiDrawMode && IsModifierHeld();
-    const glm::dvec4 pointInTemplate = GetDrawnMatrices().ToTemplate(picked.point);
-    const bool isDrawing = !isOutliningPaused && DrawOrErase(DrawingLock::Mouse, event, pointInTemplate);
+    const CurrentDrawSettings settings = GetSettings();
+    const bool isOutliningPaused = settings.RoiDrawMode && IsModifierHeld();
+    const bool isDrawing = IsAnyDrawingModeOn(settings) && !isOutliningPaused;
     if (isDrawing) {
+        DrawOrErase(DrawingLock::Mouse, event, GetDrawnMatrices().ToTemplate(picked.point), settings);
         event.handled = true;
         return;
     }
@@ -540,7 +598,7 @@ void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
             ClearSelectionAndCursor();
         return;
     }
-    DrawOrErase(DrawingLock::Mouse, event, GetDrawnMatrices().ToTemplate(picked.point));
+    DrawOrErase(DrawingLock::Mouse, event, GetDrawnMatrices().ToTemplate(picked.point), GetSettings());
     SetHoverPosition(picked.point);
     if (!AreExactlySelected({picked.element})) {
         ElementManager::ClearSelection(SendSignal);

@@ -116,37 +116,54 @@ static void UpdateMarker(Element& marker, const TrackedDeviceState& device, cons
     marker.SetColor(isAnyButtonPressed ? Color::Green : Color::LightBlue);
 }
 
-// Devices whose "point" button is pressed select structures. One device whose "grab" button is pressed drags the
-// headset's view, and two turn and scale it; more than two do nothing. May run on any thread.
+// While the device points, selects the structure that its ray hits. When the device has moved, its marker follows.
+static void PointWithDevice(BodyArea& area, const TrackedDeviceState& device, const DeviceRay& ray,
+                            const String& markerName)
+{
+    const glm::dvec3 tip = ray.movement.tip;
+    const bool isPointing = device.IsPressed(TrackedDeviceState::PointButton);
+    const glm::dvec3 visibleEnd = isPointing ? SelectHitStructure(area, tip, ray.end) : ray.end;
+    const bool hasMoved = tip != ray.movement.previousTip;
+    if (!hasMoved)
+        return;
+    constexpr bool createIfMissing = true;
+    const auto marker = area.bodyAreaTools->FindByName(markerName, createIfMissing);
+    UpdateMarker(*marker, device, tip, visibleEnd);
+}
+
+// One device drags the headset's view, and two turn and scale it; more than two do nothing.
+static void MoveSecondView(TemplatePlacement& placement, const std::vector<TipMovement>& grabbingDevices,
+                           const glm::dmat4& posesFromTemplate)
+{
+    if (grabbingDevices.size() == 1)
+        DragSecondView(placement, grabbingDevices[0], posesFromTemplate);
+    else if (grabbingDevices.size() == 2)
+        TurnAndScaleSecondView(placement, grabbingDevices[0], grabbingDevices[1]);
+}
+
+// Devices whose "point" button is pressed select structures, and those whose "grab" button is pressed move the
+// headset's view. May run on any thread.
 void BodyArea::UpdateTrackedObjects(const std::vector<TrackedDeviceState>& devices, const glm::dmat4& poseSpace)
 {
     const TemplateMatrices matrices = GetDrawnMatrices();
-    std::vector<TipMovement> grabbing;
+    std::vector<TipMovement> grabbingDevices;
+    bool isGrabbingDeviceLost = false;
     for (size_t i = 0; i < devices.size(); ++i) {
         const TrackedDeviceState& device = devices[i];
-        DeviceRay ray = FindRay(*this, device, matrices.secondViewMatrix);
-        if (device.hidden || !ray.IsFinite())
-            continue;
-        if (device.IsPressed(TrackedDeviceState::PointButton))
-            ray.end = SelectHitStructure(*this, ray.movement.tip, ray.end);
-        if (ray.movement.tip != ray.movement.previousTip) {
-            constexpr bool createIfMissing = true;
-            const auto marker = bodyAreaTools->FindByName("Tracked Object " + String(i + 1), createIfMissing);
-            UpdateMarker(*marker, device, ray.movement.tip, ray.end);
-        }
-        if (device.IsPressed(TrackedDeviceState::GrabButton))
-            grabbing.push_back(ray.movement);
+        const DeviceRay ray = FindRay(*this, device, matrices.secondViewMatrix);
+        const bool isTracked = !device.hidden && ray.IsFinite();
+        const bool isGrabbing = device.IsPressed(TrackedDeviceState::GrabButton);
+        if (isTracked)
+            PointWithDevice(*this, device, ray, "Tracked Object " + String(i + 1));
+        if (isTracked && isGrabbing)
+            grabbingDevices.push_back(ray.movement);
+        if (!isTracked && isGrabbing)
+            isGrabbingDeviceLost = true;
     }
-
-    // A hidden device, or one whose position is unknown, also takes part in the gesture, which then can't be computed.
-    const auto isGrabbing = [](const auto& device) { return device.IsPressed(TrackedDeviceState::GrabButton); };
-    if (std::ranges::count_if(devices, isGrabbing) != std::ssize(grabbing))
+    if (isGrabbingDeviceLost)   // it takes part in the gesture, which can't be computed without its position
         return;
     placement.Change([&](TemplatePlacement& current) {
-        if (grabbing.size() == 1)
-            DragSecondView(current, grabbing[0], poseSpace * matrices.ViewFromTemplate());
-        else if (grabbing.size() == 2)
-            TurnAndScaleSecondView(current, grabbing[0], grabbing[1]);
+        MoveSecondView(current, grabbingDevices, poseSpace * matrices.ViewFromTemplate());
     });
 }
 

@@ -90,6 +90,27 @@ void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, con
     transitionActive = true;
 }
 
+// Returns whether the desktop's camera has arrived.
+static bool StepMainCameraTowards(const CameraPose& target, double maxStep)
+{
+    bool hasArrived = false;
+    CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) {
+        hasArrived = StepCameraTowards(pose, target, maxStep);
+    });
+    return hasArrived;
+}
+
+// Returns whether the click position has arrived. The views aren't centred on it: that would also move the target in
+// view space, and the animation would never end.
+bool BodyArea::StepClickTowards(const glm::dvec3& targetInTemplate, double maxStep)
+{
+    glm::dvec4 click = GetClickPosition();
+    const glm::dvec4 target = GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(targetInTemplate, 1);
+    const bool hasArrived = StepPointTowards(click, target, maxStep);
+    SetClickWithoutCentring(click);
+    return hasArrived;
+}
+
 // Moves the camera, the click position and the draw settings one step towards the stored view that the user has chosen.
 // Called in every frame; does nothing unless such a transition is active. It ends when all three have arrived.
 void BodyArea::StepViewTransition()
@@ -105,20 +126,12 @@ void BodyArea::StepViewTransition()
     constexpr double changePerSecond = 25;   // in millimetres, degrees, pixels or the unit of the setting
     const double maxStep =
         transitionImmediate ? std::numeric_limits<float>::max() : changePerSecond * Settings::FrameSeconds;
-    bool hasCameraArrived = false;
-    CameraMap.FindOrMake("MainView")->Change([&](CameraPose& pose) {
-        hasCameraArrived = StepCameraTowards(pose, stored.camera, maxStep);
-    });
-
-    glm::dvec4 click = GetClickPosition();
-    const glm::dvec4 targetClick = GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(stored.clickInTemplate, 1);
-    const bool hasClickArrived = StepPointTowards(click, targetClick, maxStep);
-    // SetClickPosition may also move the views, and with them `targetClick`: the animation would never end.
-    SetClickWithoutCentring(click);
-
+    const bool hasCameraArrived = StepMainCameraTowards(stored.camera, maxStep);
+    const bool hasClickArrived = StepClickTowards(stored.clickInTemplate, maxStep);
     const bool haveSettingsArrived = StepSettingsTowards(*current, target, maxStep) || transitionImmediate;
     if (!hasCameraArrived || !hasClickArrived || !haveSettingsArrived)
         return;
+
     *current = target;   // including everything that is not animated
     transitionActive = false;
     const bool wasCentredOnClick = stored.settings.FollowClick;

@@ -62,20 +62,22 @@ MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event)
     return event;
 }
 
-// The offset in pixels (x and y) and the zoom (z) with which the template and the labels around it fit into the free
-// area, in all three planes.
-static glm::dvec3 FindFittedSlice(const glm::dvec3& extentMm)
+// The zoom with which the template and the labels around it fit into the free area, in all three planes.
+static double FindFittedZoom(const FreeArea& area, const glm::dvec3& extentMm)
 {
-    // TemplateMatrices adds 0.5 to Magnify2DX and Magnify2DY, which are 1 until the user changes them.
-    constexpr double initialMagnification = 1.5;
-    const FreeArea area = FindFreeArea();
+    // At zoom 1, TemplateMatrices draws a millimetre 1.5 pixels wide, until the user changes Magnify2DX and Magnify2DY.
+    constexpr double pixelsPerMm = 1.5;
     const glm::dvec2 largestMm(std::max(extentMm.x, extentMm.y), std::max(extentMm.y, extentMm.z));
     const glm::dvec2 largestWithLabelsMm = largestMm + 2 * LabelDistanceMm;
-    const glm::dvec2 zoom = (area.to - area.from) / largestWithLabelsMm / initialMagnification;
+    const glm::dvec2 zoom = (area.to - area.from) / largestWithLabelsMm / pixelsPerMm;
+    return std::max(std::min(zoom.x, zoom.y), SmallestViewZoom);
+}
 
+// The offset of the slice, in pixels, with which the template's middle is in the middle of the free area.
+static glm::dvec2 FindFittedOffset(const FreeArea& area, const glm::dvec3& extentMm)
+{
     // TemplateMatrices zooms about the template's middle. So at any zoom, that is extentMm / 2 pixels from the offset.
-    const glm::dvec2 offset = (area.from + area.to - glm::dvec2(extentMm)) / 2.0;
-    return {offset, std::max(std::min(zoom.x, zoom.y), SmallestViewZoom)};
+    return (area.from + area.to - glm::dvec2(extentMm)) / 2.0;
 }
 
 // Called in every frame. When the free area has changed, moves and zooms the slice with it. The user's own pan and zoom
@@ -84,7 +86,8 @@ void FitSliceToFreeArea(CurrentDrawSettings& settings, const glm::dvec3& extentM
 {
     if (Settings::FullScreen)
         return;
-    const glm::dvec3 fitted = FindFittedSlice(extentMm);
+    const FreeArea area = FindFreeArea();
+    const glm::dvec3 fitted(FindFittedOffset(area, extentMm), FindFittedZoom(area, extentMm));   // x, y and zoom
     const glm::dvec3 previous = std::exchange(settings.FittedSlice, fitted);
     if (fitted == previous)
         return;
