@@ -64,6 +64,18 @@ std::shared_ptr<Control> DrillForm::End::MakeRow() const
     return Stretched(MakeControl<RightPriorityLayout>(texts, selectButton, spacing));
 }
 
+// False if the end isn't set, and while the channel's scan is not visible: see UpdateCoordinates.
+bool DrillForm::End::ShowsCoordinates() const
+{
+    return !position->GetText().empty();
+}
+
+// Returns nullopt if the end isn't set, or if its scan was closed.
+std::optional<glm::dvec3> DrillForm::End::GetPointInScene(const BodyArea& area) const
+{
+    return point ? point->GetPointInScene(area) : std::nullopt;
+}
+
 void DrillForm::ListenToEnd(const End& end, const End& other)
 {
     const auto onSelect = [this, &end, &other](auto...) { OnSelect(end, other); };
@@ -93,8 +105,8 @@ void DrillForm::Connect()
     Listen(PatientClosed, [this] { ForgetPatient(); });
 }
 
-// Called when the patient is closed. The points aren't removed here: UpdateEnd does that in the next frame, because
-// their scan is closed, too.
+// Called when the patient is closed. The points aren't removed here: RemoveClosedPoints does that in the next frame,
+// because their scan is closed, too.
 void DrillForm::ForgetPatient()
 {
     for (const End* end : {&origin, &destination})
@@ -108,6 +120,17 @@ void DrillForm::ForgetPatient()
 
 // --- What the user does
 
+// Returns the text that tells the user what to do next, or null if the previous one still applies. `picksOrigin` and
+// `picksDestination` tell which end the next click in the views sets. The texts call the channel "probe".
+static const char* NextInstruction(bool picksOrigin, bool picksDestination, bool wasDestinationClicked)
+{
+    if (picksDestination)
+        return "Please select a location for the destination of the probe.";
+    if (wasDestinationClicked)
+        return "Please click Report to pull up the intersections.";
+    return picksOrigin ? "Please select a location for the origin of the probe." : nullptr;
+}
+
 // Called when the user clicks the caption or the coordinates of an end, or toggles its button. At most one of the two
 // buttons is on: while it is, a click in the views sets that end.
 void DrillForm::OnSelect(const End& end, const End& other)
@@ -115,14 +138,11 @@ void DrillForm::OnSelect(const End& end, const End& other)
     if (end.selectButton->GetState())
         other.selectButton->Uncheck(WithoutSignal);
 
-    // The texts call the channel "probe".
-    const bool isOriginNext = origin.selectButton->GetState(), isDestinationNext = destination.selectButton->GetState();
-    if (isDestinationNext)
-        instructions->SetText("Please select a location for the destination of the probe.");
-    else if (&end == &destination)   // the button was switched off, or a text beside it clicked
-        instructions->SetText("Please click Report to pull up the intersections.");
-    else if (isOriginNext)
-        instructions->SetText("Please select a location for the origin of the probe.");
+    const bool wasDestinationClicked = &end == &destination;
+    const char* const instruction =
+        NextInstruction(origin.selectButton->GetState(), destination.selectButton->GetState(), wasDestinationClicked);
+    if (instruction)
+        instructions->SetText(instruction);
     RunOnGuiThread("DrillForm::Relayout", [self = shared_from_this()] { self->Relayout(); });
 }
 
@@ -136,8 +156,8 @@ void DrillForm::OnPick(End& end, MouseEventArgs& event, const glm::dvec4& pointI
     event.handled = true;
 }
 
-// The whole channel belongs to one scan, or to none. A click on any other scan leaves a complete channel as it is, but
-// replaces a single point. Any thread.
+// Sets one end of the channel. Both ends belong to the same scan, or to none: a click on another scan replaces a single
+// point there, but leaves a complete channel as it is. Any thread.
 void DrillForm::SetPoint(End& end, const glm::dvec4& pointInView)
 {
     Log(PointRecord(pointInView));
@@ -147,25 +167,28 @@ void DrillForm::SetPoint(End& end, const glm::dvec4& pointInView)
     const auto scene = DataSynkInstance.Get();
     const auto clickedScan = scene ? scene->FindScanUnderTemplate() : nullptr;
     const auto channelScan = FindChannelScan();
-    const bool isOnOtherScan = IsOnOtherScan(clickedScan, channelScan);
-    if (isOnOtherScan && AreBothEndsSet()) {
+    if (!IsOnOtherScan(clickedScan, channelScan)) {
+        StorePoint(end, area, pointInView, channelScan ? channelScan : clickedScan);
+        return;
+    }
+    if (AreBothEndsSet()) {
         ShowMessageBox("Drill Tool", "There is a path already, but it doesn't belong to this scan. Press \"New\" "
                                      "to remove it and to begin another one here.");
         return;
     }
-    if (isOnOtherScan)
-        OnReset();   // removes the single point
-
-    const bool continuesChannel = channelScan && !isOnOtherScan;
-    std::optional<DrillPoint> point;
-    if (area)
-        point.emplace(*area, pointInView, continuesChannel ? channelScan : clickedScan);
-    StorePoint(end, point, PointCaption(pointInView));
+    OnReset();   // removes the single point on the other scan
+    StorePoint(end, area, pointInView, clickedScan);
 }
 
-// The next frame shows the point. `coordinates` is the text for it until then.
-void DrillForm::StorePoint(End& end, const std::optional<DrillPoint>& point, const String& coordinates)
+// Stores the point relative to the scan, with which it then moves; `scan` may be null. The next frame shows the point.
+void DrillForm::StorePoint(End& end, const std::shared_ptr<BodyArea>& area, const glm::dvec4& pointInView,
+                           const BodyArea::Scan& scan)
 {
+    std::optional<DrillPoint> point;
+    if (area)
+        point.emplace(*area, pointInView, scan);
+    const String coordinates = PointCaption(pointInView);
+
     MutexLock guard(pointsLock);
     end.point = point;
     ++pointChanges;
@@ -173,13 +196,13 @@ void DrillForm::StorePoint(End& end, const std::optional<DrillPoint>& point, con
     RequestFrame();
 }
 
-// Whether the clicked scan is another one than that of the channel, and not registered to it. Both scans may be null.
+// Whether a point on the clicked scan can't belong to the channel. Scans that are registered to each other, which means
+// that their positions correspond, count as the same one. Both scans may be null.
 bool DrillForm::IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const
 {
     if (channelScan)
         return DataSynk::FindUnregisteredScans(clickedScan).Contains(channelScan->scanIdentity);
-    // A point without a scan always has its coordinates beside it.
-    const bool hasPointWithoutScan = !origin.position->GetText().empty() || !destination.position->GetText().empty();
+    const bool hasPointWithoutScan = origin.ShowsCoordinates() || destination.ShowsCoordinates();
     return clickedScan && hasPointWithoutScan;
 }
 
@@ -218,9 +241,8 @@ void DrillForm::RequestReport()
     UpdateLength();   // the user may have changed the channel after the last frame
     const auto area = GetOpenBodyArea();
     const auto channel = area ? area->GetDrillTool() : nullptr;
-    // UpdateEnd shows no coordinates for a point that isn't set, nor while the channel's scan is not visible.
-    const bool hasBothCoordinates = !origin.position->GetText().empty() && !destination.position->GetText().empty();
-    if (!channel || !hasBothCoordinates) {
+    const bool isChannelVisible = channel && origin.ShowsCoordinates() && destination.ShowsCoordinates();
+    if (!isChannelVisible) {
         ShowMessageBox("Drill Tool", "Please select an origin and a destination before requesting a report.");
         return;
     }
@@ -261,22 +283,27 @@ void DrillForm::OnUpdate()
         radiusCaption->SetText(RadiusText(radiusMm));
 }
 
-// Returns the position of an end in the scene, or nullopt if it isn't set, and displays its coordinates. If its scan
-// was closed, removes the point, and the length from the title.
-std::optional<glm::dvec3> DrillForm::UpdateEnd(End& end, const BodyArea& area, bool isScanVisible)
+// Removes the points whose scan or body area was closed, and then the length from the title.
+void DrillForm::RemoveClosedPoints(const BodyArea& area)
 {
-    MutexLock guard(pointsLock);   // for the whole function, so that no other thread changes the point before its text
-    if (!end.point)
-        return std::nullopt;
-    const std::optional<glm::dvec3> pointInScene = end.point->GetPointInScene(area);
-    if (!pointInScene) {
-        RemovePoint(end);
-        SetText(TitleWithoutLength);
-        return std::nullopt;
+    MutexLock guard(pointsLock);
+    for (End* end : {&origin, &destination}) {
+        const bool isClosed = end->point && !end->GetPointInScene(area);
+        if (isClosed) {
+            RemovePoint(*end);
+            SetText(TitleWithoutLength);
+        }
     }
-    // The views may have been rotated since the point was picked.
-    end.position->SetText(isScanVisible ? PointCaption(area.GetDrawnMatrices().ToView(*pointInScene)) : String());
-    return pointInScene;
+}
+
+// Shows where the ends are in the views, which the user may have rotated since the last frame.
+void DrillForm::UpdateCoordinates(const BodyArea& area, bool isScanVisible)
+{
+    MutexLock guard(pointsLock);
+    for (const End* end : {&origin, &destination})
+        if (const auto pointInScene = end->GetPointInScene(area))
+            end->position->SetText(isScanVisible ? PointCaption(area.GetDrawnMatrices().ToView(*pointInScene))
+                                                 : String());
 }
 
 // Whether both transforms stretch a mesh in the same way, however they rotate and move it.
@@ -316,14 +343,14 @@ bool DrillForm::Channel::HasSameShapeAs(const Channel& other) const
            StretchEqually(sceneFromScan, other.sceneFromScan, tolerance);
 }
 
-// Updates both ends, and returns the channel between them. `scan` is the one to which it belongs; it may be null.
-DrillForm::Channel DrillForm::UpdateChannel(const BodyArea& area, const BodyArea::Scan& scan, bool isScanVisible)
+// Returns the channel as it is now. `scan` is the one to which it belongs; it may be null.
+DrillForm::Channel DrillForm::GetChannel(const BodyArea& area, const BodyArea::Scan& scan)
 {
+    MutexLock guard(pointsLock);
     Channel channel;
-    // Read before the points: if another thread changes them now, the next frame notices it.
     channel.pointChanges = pointChanges;
-    channel.origin = UpdateEnd(origin, area, isScanVisible);
-    channel.destination = UpdateEnd(destination, area, isScanVisible);
+    channel.origin = origin.GetPointInScene(area);
+    channel.destination = destination.GetPointInScene(area);
     if (channel.origin || channel.destination) {
         channel.radiusMm = radiusMm;
         channel.sceneFromScan = scan ? SceneFromVolume(area, *scan) : SceneFromTemplate(area);
@@ -341,7 +368,8 @@ void DrillForm::HideOutdatedReport(const Channel& newChannel)
         HideReport();
 }
 
-// Runs once a frame, also while the form is hidden, because the channel moves with its scan.
+// Updates the coordinates, the length in the title, and the mesh in the scene. Runs once a frame, also while the form
+// is hidden, because the channel moves with its scan.
 void DrillForm::UpdateLength()
 {
     const auto area = GetOpenBodyArea();
@@ -350,12 +378,15 @@ void DrillForm::UpdateLength()
         return;
     }
     const auto scan = FindChannelScan();
+    const Channel channel = GetChannel(*area, scan);
     const bool isScanVisible = !scan || !DataSynk::FindUnregisteredScans().Contains(scan->scanIdentity);
-    const Channel channel = UpdateChannel(*area, scan, isScanVisible);
+    RemoveClosedPoints(*area);
+    UpdateCoordinates(*area, isScanVisible);
     if (channel.origin && channel.destination) {
         const double lengthMm = glm::distance(*channel.origin, *channel.destination);
         SetText(isScanVisible ? "Length: " + String(lengthMm) : TitleWithoutLength);
     }
+
     if (channel.HasSameShapeAs(shownChannel))
         return;
     HideOutdatedReport(channel);

@@ -42,6 +42,8 @@ private:
     struct End {
         End(const String& word, const String& tooltip);
         std::shared_ptr<Control> MakeRow() const;
+        bool ShowsCoordinates() const;
+        std::optional<glm::dvec3> GetPointInScene(const BodyArea& area) const;   // call this while pointsLock is held
 
         const std::shared_ptr<Label> caption, position;
         const std::shared_ptr<CheckBox> selectButton;   // while it is on, a click in the views sets this end
@@ -62,12 +64,14 @@ private:
     void OnSelect(const End& end, const End& other);
     void OnPick(End& end, MouseEventArgs& event, const glm::dvec4& pointInView);
     void SetPoint(End& end, const glm::dvec4& pointInView);
-    void StorePoint(End& end, const std::optional<DrillPoint>& point, const String& coordinates);
+    void StorePoint(End& end, const std::shared_ptr<BodyArea>& area, const glm::dvec4& pointInView,
+                    const BodyArea::Scan& scan);
     static void RemovePoint(End& end);
     bool IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const;
     void RequestReport();
-    std::optional<glm::dvec3> UpdateEnd(End& end, const BodyArea& area, bool isScanVisible);
-    Channel UpdateChannel(const BodyArea& area, const BodyArea::Scan& scan, bool isScanVisible);
+    void RemoveClosedPoints(const BodyArea& area);
+    void UpdateCoordinates(const BodyArea& area, bool isScanVisible);
+    Channel GetChannel(const BodyArea& area, const BodyArea::Scan& scan);
     void HideOutdatedReport(const Channel& newChannel);
     void ShowChannel(BodyArea& area, const Channel& channel, const BodyArea::Scan& scan);
     BodyArea::Scan FindChannelScan();

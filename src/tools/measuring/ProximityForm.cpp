@@ -102,19 +102,30 @@ void ProximityForm::OnReset()
     });
 }
 
-// Called once a frame, even while the form is hidden, because the scene still shows the point. The first two steps also
-// update the warning and the layout.
+// Called once a frame, even while the form is hidden, because the scene still shows the point.
 void ProximityForm::Update()
 {
-    const bool isOutdated = measurement && !measurement->basis.IsStillValid();
-    if (isOutdated)
-        ShowMeasurement(std::nullopt);
-    else if (!hidden && FindVisibleNeighbours() != listedNeighbours)   // another scan is visible now
-        FillList();
-    else if (UpdateWarning())
-        Relayout();
+    UpdateMeasurement();
     ShowPointCoordinates();
     Form::Update();
+}
+
+// Removes the measurement if the scene has changed since, and otherwise updates only what is outdated in the form.
+void ProximityForm::UpdateMeasurement()
+{
+    const bool isOutdated = measurement && !measurement->basis.IsStillValid();
+    if (isOutdated) {
+        ShowMeasurement(std::nullopt);
+        return;
+    }
+    const bool isListOutdated = !hidden && FindVisibleNeighbours() != listedNeighbours;   // another scan is visible now
+    if (isListOutdated) {
+        FillList();   // also updates the warning
+        return;
+    }
+    const bool hasWarningChanged = UpdateWarning();
+    if (hasWarningChanged)
+        Relayout();
 }
 
 std::vector<Neighbour> ProximityForm::FindVisibleNeighbours() const
@@ -181,9 +192,8 @@ void ProximityForm::Hide()
 // valid, removes list and marker.
 void ProximityForm::ShowMeasurement(std::optional<Measurement> newMeasurement)
 {
-    measurement = std::move(newMeasurement);
-    if (measurement && !measurement->basis.IsStillValid())
-        measurement.reset();
+    const bool isValid = newMeasurement && newMeasurement->basis.IsStillValid();
+    measurement = isValid ? std::move(newMeasurement) : std::nullopt;
 
     marker.Remove();
     if (const auto area = GetOpenBodyArea(); area && measurement && measurement->hasMarker)

@@ -47,6 +47,7 @@ private:
     // These run on the main thread.
     std::vector<Neighbour> FindVisibleNeighbours() const;   // without contours whose scan isn't visible at the moment
     void ShowMeasurement(std::optional<Measurement> newMeasurement);
+    void UpdateMeasurement();
     void ShowMarker(const BodyArea& area, const glm::dvec3& pointInScene);
     void FillList();   // also updates the caption beside the point
     void MakeRows(const std::vector<Neighbour>& neighbours);

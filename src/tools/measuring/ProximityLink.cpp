@@ -27,8 +27,7 @@ ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
     margin = 0;   // the rows of the list are close together
 }
 
-// The user's clicks go to the row itself, because GetControlAt never returns a label. Only PerformClick, which the
-// program calls, runs these handlers.
+// The labels only react to PerformClick: GetControlAt passes the user's clicks on to the row itself.
 void ProximityLink::Connect()
 {
     Panel::Connect();
