@@ -288,7 +288,7 @@ void PresentationForm::LoadPresets(const std::vector<PresetLine>& lines)
         for (const PresetLine& line : lines)
             AddPresetOf(line, *area, view);
     }
-    presets->Step(1);   // wraps around from the preset that was added last to the first one
+    presets->GoToFirst();   // Add has made the last one the current one
     ApplyCurrentPreset();
 }
 

@@ -34,14 +34,15 @@ struct PresentationSetting {
     glm::dmat4 mainPlane = AxialPlane, viewRotate{1};
     bool castsRays = false;
 
-    // A preset must not keep closed scans in memory. So the entries of `volumeState` contain no volumes, and `scans`
-    // describes the volume of each entry instead.
-    struct Scan {
+    // How a volume was shown. A preset must not keep closed scans in memory, so `display` contains no volume, and the
+    // other members describe it instead.
+    struct CapturedVolume {
         String digest;
         std::shared_ptr<const ScanIdentity> scanIdentity;
+        VolumeSetState::TextureState display;
     };
-    VolumeSetState volumeState;
-    std::vector<Scan> scans;
+    std::vector<CapturedVolume> capturedVolumes;
+    RendererClipState clip = VolumeSetState().clip;
 
 private:
     void CaptureVolumes(const VolumeTexture& volumes);
