@@ -151,20 +151,20 @@ void WindowHistogram::OnSavePresets()
 
 // --- One point
 
+// A point whose colour the user is changing in the colour form, and its scan.
 struct WindowHistogram::ColorEdit {
     Preset preset;
     std::weak_ptr<BasicVolumeTexture> scan;
 };
 
-// Opens the colour form for the point whose menu was opened. That form holds the only lasting pointer to `edit`, in its
-// callback. So `colorEdit` expires when the form is closed or used for something else.
+// Opens the colour form for the point whose menu was opened.
 void WindowHistogram::ChangePresetColor()
 {
     const auto form = ColorFormInstance.Get();
     if (!form || !menuPreset)
         return;
     const auto edit = std::make_shared<ColorEdit>(menuPreset, GetSelectedVolume());
-    colorEdit = edit;
+    colorEdit = edit;   // for IsColorFormOpenFor
     const auto showColour = [edit, weak = std::weak_ptr(SharedFromThisAs<WindowHistogram>())](Color colour) {
         if (const auto self = weak.lock())
             self->ShowPresetColor(*edit, colour);
@@ -172,13 +172,20 @@ void WindowHistogram::ChangePresetColor()
     form->Edit(menuPreset->Colour, showColour);
 }
 
-// Called for each colour that the user tries in the colour form. In the meantime, another scan may have been selected:
-// then the first update is for the scan of the point, and the second one for the selected scan.
+// The colour form's callback owns the ColorEdit. So `colorEdit` expires when that form is closed, or used for something
+// else.
+bool WindowHistogram::IsColorFormOpenFor(const Preset& preset) const
+{
+    const auto edit = colorEdit.lock();
+    return edit && edit->preset == preset;
+}
+
+// Called for each colour that the user tries in the colour form.
 void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
     edit.preset->Colour = color;
     if (const auto scanOfPoint = edit.scan.lock())
-        scanOfPoint->UpdateTransferFunction();
+        scanOfPoint->UpdateTransferFunction();   // the call below doesn't do this if another scan is selected by now
     UpdateTransferFunction();
 }
 
@@ -189,9 +196,7 @@ void WindowHistogram::RemovePreset()
     if (!scan || !menuPreset)
         return;
     const auto form = ColorFormInstance.Get();
-    const auto edit = colorEdit.lock();
-    const bool isColorShown = edit && edit->preset == menuPreset;
-    if (form && isColorShown)
+    if (form && IsColorFormOpenFor(menuPreset))
         form->Hide();
     scan->RemovePreset(menuPreset);
     // Otherwise the next drag or menu would still change the removed point.
@@ -226,24 +231,36 @@ static double ValueOfLine(const BasicVolumeTexture& scan, ValueLine line, double
     return otherwise;
 }
 
-// Describes what a drag would move: the line or point that OnMouseMove has found. If there is none, describes the value
-// `x`, from 0 to 1. The shape of the cursor also depends on this.
-void WindowHistogram::UpdateTooltip(double x)
+static String DescribePoint(const BasicVolumeTexture& scan, const TransferFunctionPreset& point)
+{
+    return ToHex(point.Colour) + " at " + scan.FormatRawValue(float(point.Location)) + " with " +
+           String(point.Alpha * 100.0) + "% opacity";
+}
+
+static String DescribeValue(const BasicVolumeTexture& scan, double value)
+{
+    return "At " + scan.FormatRawValue(float(value)) + " (" + String(value * 100) + "%)";
+}
+
+// Sets the tooltip and the shape of the cursor for what a drag would move: the line or point that OnMouseMove has
+// found. If there is none, the tooltip describes the value at the pointer, from 0 to 1.
+void WindowHistogram::UpdateTooltip(double valueAtPointer)
 {
     const auto scan = GetEditedScan();
     if (!scan)
         return;
     const ValueLine line = dragTarget;
-    const Preset preset = hoveredPreset.Get();
-    if (preset && line == ValueLine::None) {
+    const Preset point = hoveredPreset.Get();
+    if (line != ValueLine::None) {
+        SetCursorShape(SizeWECursor);
+        SetTooltip(DescribeValue(*scan, ValueOfLine(*scan, line, valueAtPointer)));
+    } else if (point) {
         SetCursorShape(SizeAllCursor);
-        SetTooltip(ToHex(preset->Colour) + " at " + scan->FormatRawValue(float(preset->Location)) + " with " +
-                   String(preset->Alpha * 100.0) + "% opacity");
-        return;
+        SetTooltip(DescribePoint(*scan, *point));
+    } else {
+        SetCursorShape(CrossCursor);
+        SetTooltip(DescribeValue(*scan, valueAtPointer));
     }
-    SetCursorShape(line == ValueLine::None ? CrossCursor : SizeWECursor);
-    const double value = ValueOfLine(*scan, line, x);
-    SetTooltip("At " + scan->FormatRawValue(float(value)) + " (" + String(value * 100) + "%)");
 }
 
 // The bounds of the value window can't be dragged in edit mode, nor when the points of the transfer function replace
@@ -252,6 +269,16 @@ ValueLine WindowHistogram::FindLineAt(BasicVolumeTexture& scan, double x) const
 {
     const bool hasValueWindow = scan.GetSortedPresets().size() < 2 && !editMode;
     return HitTestWindow({scan.GetLower(), scan.GetUpper(), scan.threshold, hasValueWindow}, x, width);
+}
+
+// Returns the line or, if there is none, the point of the transfer function at this position in the plot.
+WindowHistogram::Handle WindowHistogram::FindHandleAt(BasicVolumeTexture& scan, const glm::dvec2& position) const
+{
+    const ValueLine line = FindLineAt(scan, position.x);
+    if (line != ValueLine::None)
+        return {.line = line, .point = nullptr};
+    return {.line = ValueLine::None,
+            .point = FindPresetAt(scan.GetSortedPresets(), position, {int(width), int(height)})};
 }
 
 // Stores what is under the pointer: the scan and its line or point. The next drag, click or menu applies to this.
@@ -263,16 +290,15 @@ void WindowHistogram::OnMouseMove(MouseEventArgs& event)
     isDragging = false;
     const auto scan = GetSelectedVolume();
     const glm::dvec2 position = ToPlot(event);
-    const ValueLine line = scan ? FindLineAt(*scan, position.x) : ValueLine::None;
-    const bool canHoverPoint = scan && line == ValueLine::None;   // lines take precedence
+    const Handle handle = scan ? FindHandleAt(*scan, position) : Handle();
     hoveredScan.Set(scan);
-    dragTarget = line;
-    hoveredPreset.Set(canHoverPoint ? FindPresetAt(scan->GetSortedPresets(), position, {int(width), int(height)})
-                                    : nullptr);
+    dragTarget = handle.line;
+    hoveredPreset.Set(handle.point);
 
-    if (!scan)
+    if (scan)
+        UpdateTooltip(position.x);
+    else
         SetTooltip("");
-    UpdateTooltip(position.x);
     event.handled = true;
 }
 
@@ -305,15 +331,19 @@ void WindowHistogram::MoveDragTarget(const glm::vec2& position)
 void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
 {
     const bool hasTarget = dragTarget != ValueLine::None || hoveredPreset.Get();
-    isDragging = hasTarget;   // from now on, GetEditedScan returns the scan on which the drag began
     if (!hasTarget) {
+        isDragging = false;
         Control::OnLeftDrag(event);   // the end of such a drag counts as a click
         return;
     }
-    MoveDragTarget(glm::clamp(ToPlot(event), 0.0, 1.0));
-    constexpr double unusedPosition = 0;   // the tooltip describes the line or point
-    UpdateTooltip(unusedPosition);
-    isDragging = event.leftDown;   // only now, because the calls above still need that scan
+    isDragging = true;   // while this is set, all changes apply to the scan on which the drag began
+    const glm::dvec2 position = glm::clamp(ToPlot(event), 0.0, 1.0);
+    MoveDragTarget(position);
+    UpdateTooltip(position.x);
+
+    const bool wasReleased = !event.leftDown;
+    if (wasReleased)
+        isDragging = false;
     event.handled = true;
 }
 

@@ -181,19 +181,25 @@ static RendererClipState MakeClipState(const String& direction, float amount)
     return {.enabled = direction != "None", .normal = ClipDirectionNormal(direction), .amount = point};
 }
 
+// The user may close a drop-down list without a choice. Its value is then empty.
+static void SelectFirstIfEmpty(DropDownBox& list)
+{
+    if (list.GetSelectedValue().empty())
+        list.SelectFirst(WithoutSignal);
+}
+
 // Passes the selected direction and `clipAmount` on to the ray caster. After a change of the direction, the plane
 // begins in the middle of the volume. Any thread: the lock keeps controls and ray caster consistent.
 void WindowingForm::UpdateClip()
 {
     MutexLock guard(clipLock);
-    if (clipDirection->GetSelectedValue().empty())   // the drop-down list was closed without a choice
-        clipDirection->SelectFirst(WithoutSignal);
+    SelectFirstIfEmpty(*clipDirection);
     const String direction = clipDirection->GetSelectedValue();
-    const int index = ClipDirectionIndex(direction);
-    if (index != lastClipDirection)
+    const int directionIndex = ClipDirectionIndex(direction);
+    if (directionIndex != lastClipDirection) {
+        lastClipDirection = directionIndex;
         clipAmount = MiddleOfVolume;
-    lastClipDirection = index;
-
+    }
     shownClip = MakeClipState(direction, clipAmount);
     RendererClip.Set(shownClip);
     RequestFrame();
@@ -204,14 +210,19 @@ static bool IsSameClip(const RendererClipState& first, const RendererClipState& 
     return first.enabled == second.enabled && first.normal == second.normal && first.amount == second.amount;
 }
 
-// Called once a frame. The opposite of UpdateClip: presets change the ray caster's clip plane directly, and the
-// controls must then show which side is cut.
+// Shows in the controls which side the ray caster cuts. Called once a frame, because presets change the ray caster's
+// clip plane without these controls.
 void WindowingForm::UpdateClipControls()
 {
     MutexLock guard(clipLock);
     const RendererClipState clip = RendererClip.Get();
-    if (IsSameClip(clip, shownClip))
-        return;
+    if (!IsSameClip(clip, shownClip))
+        ShowClip(clip);
+}
+
+// Call this while clipLock is held.
+void WindowingForm::ShowClip(const RendererClipState& clip)
+{
     shownClip = clip;
     lastClipDirection = NearestClipDirection(clip);
     const bool isCut = lastClipDirection >= 0;

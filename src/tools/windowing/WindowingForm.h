@@ -44,6 +44,7 @@ private:
     void SetTooltips();
     void ConnectControls();
     void UpdateClipControls();
+    void ShowClip(const RendererClipState& clip);
     void EnableControls(bool isFilmPlaying);
     void OnBandChanged(float band);
     void OnTrimChanged(const String& value);
