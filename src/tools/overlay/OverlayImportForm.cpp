@@ -168,21 +168,30 @@ void OverlayImportForm::RemovePicture()
     UpdateRows();
 }
 
-// Without a picture, only the button "Open" is shown. The controls in `rows` are direct children of this form, so they
-// must be removed from it and attached to it again.
+// Without a picture, only the button "Open" is shown.
 void OverlayImportForm::UpdateRows()
 {
-    const bool hasPicture = picture != nullptr, showsPicture = HasChild(preview);
-    if (showsPicture != hasPicture) {
-        RemoveAllChildren();
-        AddChild(closeBox);   // this was removed with the others
-        rows->RemoveAllChildren();
-        rows->AddChild(hasPicture ? Column({Centred(Row({openButton, overlayToggle})), leftValue.MakeRow(),
-                                            topValue.MakeRow(), scaleValue.MakeRow(), FixedSize(preview)})
-                                  : Centred(openButton));
-        rows->AttachTo(shared_from_this());
-    }
+    const bool hasPicture = picture != nullptr;
+    const bool showsPictureControls = HasChild(preview);
+    if (showsPictureControls != hasPicture)
+        ReplaceRows(hasPicture);
     Relayout();
+}
+
+// The controls in `rows` are direct children of this form, so they are removed from it and attached to it again.
+void OverlayImportForm::ReplaceRows(bool hasPicture)
+{
+    RemoveAllChildren();
+    AddChild(closeBox);   // this was removed with the others
+    rows->RemoveAllChildren();
+    rows->AddChild(hasPicture ? MakePictureControls() : Centred(openButton));
+    rows->AttachTo(shared_from_this());
+}
+
+std::shared_ptr<Control> OverlayImportForm::MakePictureControls() const
+{
+    return Column({Centred(Row({openButton, overlayToggle})), leftValue.MakeRow(), topValue.MakeRow(),
+                   scaleValue.MakeRow(), FixedSize(preview)});
 }
 
 // --- Placing

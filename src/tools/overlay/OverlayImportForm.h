@@ -42,6 +42,8 @@ private:
     void ShowPicture(std::shared_ptr<GLTexture> newPicture);
     void RemovePicture();
     void UpdateRows();
+    void ReplaceRows(bool hasPicture);
+    std::shared_ptr<Control> MakePictureControls() const;
     void OnToggleOverlay();
     void OnSliderChanged();
     void OnTextChanged();
