@@ -111,21 +111,25 @@ void VolumeForm::Connect()
     Listen(TexturesModifiedSignal, [this] { OnTexturesModified(); });
 }
 
-// Fits the form into the window, below the toolbar. The steps depend on one another: the preview determines how much
-// width remains for the rows, and each row is arranged for that width.
+// Makes the preview as large as the window allows beside the buttons.
+void VolumeForm::FitPreview()
+{
+    constexpr int allSideMargins = 48;    // those of the form, and those between the preview and the buttons
+    constexpr int roomForToolbar = 120;   // as in AddViewTools, which makes the form
+    preview->ResizeViews(GuiHeight() - roomForToolbar, GuiWidth() - buttons->GetWidth() - allSideMargins);
+}
+
+// Fits the form into the window, below the toolbar.
 void VolumeForm::FillWindow()
 {
     fittedWindowSize = {GuiWidth(), GuiHeight()};   // OnUpdate compares this with the size of the window
-
-    constexpr int allSideMargins = 48;    // those of the form, and those between the preview and the buttons beside it
-    constexpr int roomForToolbar = 120;   // as in AddViewTools, which makes the form
-    preview->ResizeViews(GuiHeight() - roomForToolbar, GuiWidth() - buttons->GetWidth() - allSideMargins);
+    FitPreview();                                   // first, because the rows get the remaining width
 
     constexpr int belowToolbar = 128, sideMargin = 10, bottomMargin = 20;
     SetBounds(belowToolbar, sideMargin, GuiWidth() - 2 * sideMargin, GuiHeight() - belowToolbar - bottomMargin);
 
     const int scrollBarWidth = GuiMetrics().GetLineHeight();
-    MakeRows(rowScroller->width - scrollBarWidth);
+    MakeRows(rowScroller->width - scrollBarWidth);   // each row is arranged for this width
     Relayout();
 }
 

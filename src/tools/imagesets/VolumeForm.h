@@ -26,6 +26,7 @@ public:
 private:
     void OnTexturesModified();
     void FillWindow();
+    void FitPreview();
     void MakeRows(int rowWidth);
     void AddRowsOf(const VolumeTexture& volumes, int rowWidth);
     void AddRow(const std::shared_ptr<Control>& row);

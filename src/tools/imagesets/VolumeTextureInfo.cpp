@@ -131,15 +131,23 @@ static ControlPtr ArrangeInThreeLines(const VolumeLabels& texts)
                   TinySpacer());
 }
 
+// Each text gets its own line, and is wrapped to `textWidth`.
+static ControlPtr ArrangeInSingleLines(const VolumeLabels& texts, const ControlPtr& filterLine, int textWidth)
+{
+    const auto& [title, size, dimensions, valueRange, kind] = texts;
+    SetLabelWidths({title, size, dimensions, valueRange, kind}, textWidth);
+    return Column({title, size, dimensions, valueRange, kind, filterLine}, TinySpacer());
+}
+
 // Makes two of the texts narrower, by no more than their short contents allow.
-static void SaveWidth(const VolumeLabels& texts, int missingWidth)
+static void NarrowShortTexts(const VolumeLabels& texts, int missingWidth)
 {
     constexpr int greatestReduction = 160;
     SetLabelWidths({texts.dimensions, texts.kind}, texts.kind->width - std::clamp(missingWidth, 0, greatestReduction));
 }
 
-// Arranges the texts about the volume in three lines. If this is wider than `availableWidth`, each text gets its own
-// line. With an `availableWidth` of 0, the row may have any width.
+// Arranges the texts about the volume in three lines or, if this is wider than `availableWidth`, each in its own line.
+// With an `availableWidth` of 0, the row may have any width.
 std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeTexture& volume, int availableWidth) const
 {
     const VolumeLabels texts = MakeVolumeLabels(volume);
@@ -149,15 +157,13 @@ std::shared_ptr<Control> ScanVolumeTextureInfo::MakeLayout(const BasicVolumeText
         Row({buttons, ArrangeInThreeLines(texts), DoubleSpacer(), filter, DoubleSpacer()}, NullSpacer());
     if (availableWidth <= 0)
         return wideLayout;
-    SaveWidth(texts, wideLayout->GetWidth() - availableWidth);
+    NarrowShortTexts(texts, wideLayout->GetWidth() - availableWidth);
     if (wideLayout->GetWidth() <= availableWidth)
         return wideLayout;
 
-    const auto& [title, size, dimensions, valueRange, kind] = texts;
-    const int widthBesideButtons = availableWidth - buttons->GetWidth();
-    SetLabelWidths({title, size, dimensions, valueRange, kind}, std::max<int>(widthBesideButtons, filterList->width));
+    const int textWidth = std::max<int>(availableWidth - buttons->GetWidth(), filterList->width);
     const ControlPtr filterLine = Row({FixedSize(filterList), doFilter});
-    return Row({buttons, Column({title, size, dimensions, valueRange, kind, filterLine}, TinySpacer())}, NullSpacer());
+    return Row({buttons, ArrangeInSingleLines(texts, filterLine, textWidth)}, NullSpacer());
 }
 
 static String AlignmentText(const VolumeTexture& set, const BasicVolumeTexture& volume)
