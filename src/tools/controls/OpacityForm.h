@@ -32,11 +32,16 @@ private:
     ControlPtr MakeOpacitySliders();
     ControlPtr MakeToggles();
     std::vector<ControlPtr> MakeToolToggles();
+    ControlPtr MakeScrollToggle();
+    ControlPtr MakeWireframeToggle();
+    ControlPtr MakeProneToggle();
     ControlPtr MakeStretchSliders();
     ControlPtr MakeStretchSlider(const char* name, const char* caption, const char* tooltip,
                                  float CurrentDrawSettings::*stretch, float CurrentDrawSettings::*otherStretch);
     ControlPtr MakeLinkBox();
     std::vector<ControlPtr> MakeSliderRows();
+    std::shared_ptr<Slider> MakeOpacitySlider3D(const char* name, const char* tooltip,
+                                                float CurrentDrawSettings::*opacity);
     std::shared_ptr<Slider> MakeRotationSlider();
     void BindOpacity(const std::shared_ptr<Slider>& slider, float CurrentDrawSettings::*opacity);
     void MoveCameraWith(const std::shared_ptr<Slider>& slider, void (Camera::*setPosition)(double));

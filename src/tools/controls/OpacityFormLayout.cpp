@@ -127,26 +127,40 @@ ControlPtr OpacityForm::MakeOpacitySliders()
     return halves;
 }
 
+ControlPtr OpacityForm::MakeScrollToggle()
+{
+    const auto toggle = MakeToggle("ButtonUseMouseWheel", "Scroll", Icon::MouseWheel,
+                                   "Enables/Disables using the Mouse Wheel to change slices.");
+    bindings.Bind(toggle, &Field::WheelStepsSlices);
+    return toggle;
+}
+
+ControlPtr OpacityForm::MakeWireframeToggle()
+{
+    const auto toggle =
+        MakeToggle("ButtonWireframe", "Wire", Icon::Wireframe, "Turns the wireframe view for the axial slices On/Off.");
+    toggle->Bind(WireframeMode);
+    Listen(toggle->changed, [](auto, bool) { ElementStateChanged(); });   // redraws the views
+    return toggle;
+}
+
+ControlPtr OpacityForm::MakeProneToggle()
+{
+    const auto toggle = MakeToggle("ButtonProne", "Prone", Icon::Prone, "Turns Prone View of the axial slices On/Off.");
+    bindings.Bind(toggle, &Field::FlipAnteriorPosterior);
+    axialControls.push_back(toggle);
+    return toggle;
+}
+
 // Makes the row of buttons that change the views or open a tool.
 ControlPtr OpacityForm::MakeToggles()
 {
-    const auto scroll = MakeToggle("ButtonUseMouseWheel", "Scroll", Icon::MouseWheel,
-                                   "Enables/Disables using the Mouse Wheel to change slices.");
-    const auto wire =
-        MakeToggle("ButtonWireframe", "Wire", Icon::Wireframe, "Turns the wireframe view for the axial slices On/Off.");
-    const auto prone = MakeToggle("ButtonProne", "Prone", Icon::Prone, "Turns Prone View of the axial slices On/Off.");
-    bindings.Bind(scroll, &Field::WheelStepsSlices);
     bindings.Bind(Button2D, &Field::Show2DView);
     bindings.Bind(Button3D, &Field::Show3DView);
-    bindings.Bind(prone, &Field::FlipAnteriorPosterior);
-    axialControls.push_back(prone);
-    wire->Bind(WireframeMode);
-    Listen(wire->changed, [](auto, bool) { ElementStateChanged(); });   // redraws the views
-
     ConnectTool(ButtonAOI, ToolForm::AreaOfInterest);
-    std::vector<ControlPtr> row{scroll, ButtonAOI, wire, Button2D, Button3D};
+    std::vector<ControlPtr> row{MakeScrollToggle(), ButtonAOI, MakeWireframeToggle(), Button2D, Button3D};
     std::ranges::copy(MakeToolToggles(), std::back_inserter(row));
-    row.push_back(prone);
+    row.push_back(MakeProneToggle());
     return Centred(Row(row));
 }
 
@@ -244,23 +258,27 @@ std::shared_ptr<Slider> OpacityForm::MakeRotationSlider()
     return slider;
 }
 
+std::shared_ptr<Slider> OpacityForm::MakeOpacitySlider3D(const char* name, const char* tooltip, float Field::*opacity)
+{
+    const auto slider = MakeSlider<IncrementalSlider>(name, FullSliderWidth(width), tooltip);
+    BindOpacity(slider, opacity);
+    return slider;
+}
+
 // Makes a row for each slider that has its caption at the left.
 std::vector<ControlPtr> OpacityForm::MakeSliderRows()
 {
-    const int sliderWidth = FullSliderWidth(width);
-    const auto templateOpacity =
-        MakeSlider<IncrementalSlider>("Opacity3DBezier", sliderWidth, "Changes the opacity of the template in 3D.");
+    MoveCameraWith(CenterDistanceSlider, &Camera::SetDistanceSlider);
+    MoveCameraWith(SliderRoll, &Camera::SetRollSlider);
+    const auto templateOpacity = MakeOpacitySlider3D("Opacity3DBezier", "Changes the opacity of the template in 3D.",
+                                                     &Field::StructureOpacity3D);
     const auto scanOpacity =
-        MakeSlider<IncrementalSlider>("Opacity3DScan", sliderWidth, "Changes the opacity of the scans in 3D.");
+        MakeOpacitySlider3D("Opacity3DScan", "Changes the opacity of the scans in 3D.", &Field::SliceAlpha3D);
     const std::vector<SliderRow> table{{SliderRow::AxialView, "RotationLabel", "2D Rotate", MakeRotationSlider()},
                                        {SliderRow::View3D, "CenterDistanceLabel", "3D Distance", CenterDistanceSlider},
                                        {SliderRow::View3D, "LabelRoll", "3D Roll", SliderRoll},
                                        {SliderRow::View3D, "Opacity3DBezierLabel", "3D Brightness", templateOpacity},
                                        {SliderRow::View3D, "Opacity3DScanLabel", "3D Scans", scanOpacity}};
-    BindOpacity(templateOpacity, &Field::StructureOpacity3D);
-    BindOpacity(scanOpacity, &Field::SliceAlpha3D);
-    MoveCameraWith(CenterDistanceSlider, &Camera::SetDistanceSlider);
-    MoveCameraWith(SliderRoll, &Camera::SetRollSlider);
 
     std::vector<ControlPtr> rows;
     const int labelWidth = CommonLabelWidth(table);
