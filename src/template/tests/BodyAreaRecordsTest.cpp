@@ -48,10 +48,10 @@ TEST(BodyAreaRecords, InvalidRecordsAreSkipped)
     EXPECT_EQ(area.sliceThicknessMm, 2.5) << "the first record of a number counts";
     EXPECT_EQ(area.identifier, 77);
     EXPECT_EQ(area.unusedText1, "");
-    EXPECT_EQ(area.text2, "second");
+    EXPECT_EQ(area.unusedText2, "second");
     EXPECT_EQ(area.firstSlice, 3);
     EXPECT_EQ(area.lastSlice, 40);
     EXPECT_EQ(area.extentMm, glm::dvec3(181, 217, 95));
-    EXPECT_EQ(area.value5, 7);
+    EXPECT_EQ(area.unusedNumber5, 7);
     EXPECT_EQ(area.existingSlices, (std::set<int32_t>{3, 9}));
 }
