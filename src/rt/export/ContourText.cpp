@@ -92,23 +92,31 @@ public:
 private:
     struct Corner {
         size_t before, after;   // the nearest points that were not dropped
-        double area = 0;        // twice that of the triangle with them
+        double area = 0;        // see MeasureArea
         bool isDropped = false;
     };
 
-    // Call this when the point has got another neighbour. `candidates` is sorted by area, so the point leaves it before
-    // its area changes, and is then inserted again.
+    // Twice the area of the triangle that the point forms with its neighbours. Infinite for a point that occurs twice,
+    // so that it is dropped last.
+    double MeasureArea(size_t index) const
+    {
+        if (isRepeated[index])
+            return std::numeric_limits<double>::infinity();
+        const glm::dvec3 toBefore = points[corners[index].before] - points[index];
+        const glm::dvec3 toAfter = points[corners[index].after] - points[index];
+        return glm::length(glm::cross(toBefore, toAfter));
+    }
+
+    bool IsEndOfLine(size_t index) const { return !isClosed && (index == 0 || index + 1 == points.size()); }
+
+    // Call this for a new point, and when a point has got another neighbour.
     void UpdateArea(size_t index)
     {
-        Corner& corner = corners[index];
-        candidates.erase({corner.area, index});
-        const glm::dvec3 toBefore = points[corner.before] - points[index];
-        const glm::dvec3 toAfter = points[corner.after] - points[index];
-        corner.area = isRepeated[index] ? std::numeric_limits<double>::infinity()   // sorts it behind all others
-                                        : glm::length(glm::cross(toBefore, toAfter));
-        const bool isEndOfLine = !isClosed && (index == 0 || index + 1 == points.size());
-        if (!isEndOfLine)
-            candidates.emplace(corner.area, index);
+        double& area = corners[index].area;
+        candidates.erase({area, index});   // finds the point by its former area; a new point is not there yet
+        area = MeasureArea(index);
+        if (!IsEndOfLine(index))
+            candidates.emplace(area, index);
     }
 
     const std::vector<glm::dvec3>& points;

@@ -340,25 +340,44 @@ static String DescribeLostContours(const LostContours& lost, const StudyIdentity
     return text;
 }
 
+namespace {
+
+void ReportSuccess(const String& path, const String& notes)
+{
+    ShowMessageBox(SuccessCaption, "RT Struct Successfully Exported to file '" + PathForDisplay(path) + "'." + notes);
+}
+
+struct ExportResult {
+    String problem;   // for the user: why the file wasn't written; empty if it was
+    String notes;     // what the user must know about the written contours
+};
+
+// Writes the file, and lists it in its study, if that is still open.
+ExportResult WriteIntoStudy(const StructureSetExport& content, const String& path)
+{
+    LostContours lost;
+    const String problem = WriteStructureSet(content, path, &lost);
+    const String notes = DescribeLostContours(lost, content.study);
+    if (const auto study = content.study.study.lock(); study && problem.empty())
+        AddToStudy(study, path);
+    return {problem, notes};
+}
+
+}
+
 // Hides the form, and writes the file on a thread of its own. `wasAsked` means that the user has already confirmed the
-// path, so a success without notes isn't reported.
+// path.
 void RTExportConfigForm::WriteFile(const Export& content, const String& path, bool wasAsked)
 {
     Hide();
     RunSaving("RTExportConfigForm::OnButtonSave", [=, form = Self(), ticket = SceneTicket()] {
         const ShownProgress progress("RTExportProgressBarForm", "Exporting RT Structures...");
-        LostContours lost;
-        const String problem = WriteStructureSet(*content, path, &lost);   // empty if the file was written
-        const String notes = DescribeLostContours(lost, content->study);
-        if (const auto study = content->study.study.lock(); study && problem.empty())
-            AddToStudy(study, path);
-
+        const ExportResult result = WriteIntoStudy(*content, path);
         PostToGuiThread("RTExportConfigForm::OnSaved", [=] {
-            if (!problem.empty())
-                form->ReopenAfterFailure(problem, ticket);
-            else if (!wasAsked || !notes.empty())
-                ShowMessageBox(SuccessCaption,
-                               "RT Struct Successfully Exported to file '" + PathForDisplay(path) + "'." + notes);
+            if (!result.problem.empty())
+                form->ReopenAfterFailure(result.problem, ticket);
+            else if (!wasAsked || !result.notes.empty())   // a user who has confirmed the path needs no plain success
+                ReportSuccess(path, result.notes);
         });
     });
 }

@@ -142,6 +142,30 @@ static String FindWhyNotCounted(const PlanDose& volume, const StoredDose& dose)
                                                          : dose.otherMeaning;
 }
 
+// Gives the loaded dose its name, its scan and its colours, before it joins the scene. There must be a scan.
+static void PrepareDose(PlanDose& volume, const StoredDose& dose, const VolumeTexture& set,
+                        const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans)
+{
+    volume.name = FindFreeVolumeName(set, dose.Name());
+    const auto scan = FindBestScan(dose.referencedObjects, scans);
+    AssignToScan(*volume.scanIdentity, scan->scanIdentity, dose.referencedObjects);
+    volume.SetSamplingGrid(*scan);
+    ShowInDoseColours(volume);
+}
+
+// Imports the series, and returns whether that succeeded. SeriesImport::Add hides all other volumes. But a dose is
+// drawn over its scan, so this shows those again that were visible.
+static bool AddOverVisibleVolumes(SeriesImport& import, ImportDicomSeries& series, const SeriesImport::Options& options,
+                                  const VolumeTexture& set)
+{
+    auto visibleVolumes = set.GetTextures();
+    std::erase_if(visibleVolumes, [](const auto& volume) { return bool(volume->hidden); });
+    const bool isAdded = import.Add(series, options) != nullptr;
+    for (const auto& volume : visibleVolumes)
+        volume->Show();
+    return isAdded;
+}
+
 // Loads the dose and adds it to the scene, on the scan to which it belongs. Runs on the OpenGL worker, because the
 // volume is uploaded. Returns null if that fails, or if there are no scans.
 std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans,
@@ -155,20 +179,8 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
     SeriesImport::Options options;
     options.volume = volume;
     options.multiFrameImage = dose.image;
-    options.prepare = [&](SeriesVolume&) {   // when the voxels are loaded, before the volume joins the scene
-        volume->name = FindFreeVolumeName(*set, dose.Name());
-        const auto scan = AssignToScan(*volume->scanIdentity, dose.referencedObjects, scans);
-        volume->SetSamplingGrid(*scan);
-        ShowInDoseColours(*volume);
-    };
-
-    // The import hides all other volumes. But a dose is drawn over its scan, so show those again that were visible.
-    auto visibleVolumes = set->GetTextures();
-    std::erase_if(visibleVolumes, [](const auto& other) { return bool(other->hidden); });
-    const bool isLoaded = import.Add(*dose.series, options) != nullptr;
-    for (const auto& other : visibleVolumes)
-        other->Show();
-    if (!isLoaded)
+    options.prepare = [&](SeriesVolume&) { PrepareDose(*volume, dose, *set, scans); };
+    if (!AddOverVisibleVolumes(import, *dose.series, options, *set))
         return nullptr;
     if (const String reason = FindWhyNotCounted(*volume, dose); !reason.empty())
         import.AddFlaw("'" + volume->name + "' " + reason + ": it is never counted.");

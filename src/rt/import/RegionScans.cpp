@@ -12,20 +12,24 @@
 namespace osmara {
 
 // Creates the identity that each region's element will get, and finds its scan. The keys are ROI numbers.
-RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyReferences& references,
+RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyReferences& studyReferences,
                                  const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans)
 {
     RegionScans scansOfRegions;
     for (const auto& [number, region] : regions) {
-        const auto scanIdentity = std::make_shared<ScanIdentity>();
-        const auto scan = AssignToScan(*scanIdentity, references.OfRegion(region), scans);
+        const ReferencedObjects references = studyReferences.OfRegion(region);
+        const auto scan = FindBestScan(references, scans);
         if (!scan)   // there are no scans at all
             return {};
-        scansOfRegions[number] = {scan, scanIdentity};
+        const auto identity = std::make_shared<ScanIdentity>();
+        AssignToScan(*identity, scan->scanIdentity, references);
+        scansOfRegions[number] = {scan, identity};
     }
     return scansOfRegions;
 }
 
+// Warns of contours that may be at the wrong place, because the images on which they were drawn are not loaded. They
+// lie on another scan, whose coordinates may have another origin.
 void ReportMisplacedRegions(SeriesImport& import, const RTStructureMap& regions, const RegionScans& scansOfRegions)
 {
     std::map<String, std::vector<String>> misplacedByScan;   // names of scans and of regions
@@ -59,8 +63,18 @@ static bool IsDoseOfOtherPlan(const PlanDose& dose, const ScanIdentity& region, 
     return !setsOfDose.empty() && references.HasPlan(setOfRegion) && !isOfOwnPlan;
 }
 
-// Called after an import, which has shown all the doses that it has loaded. Leaves only one of them visible, because
-// the colours of several would mix: the one that the histograms of the plan's structures will use.
+// The import has shown all doses that it has loaded. Leaves only one of them visible, because their colours would mix.
+static void ShowOneDose(VolumeTexture& set, const std::vector<std::shared_ptr<PlanDose>>& loadedDoses,
+                        const std::shared_ptr<PlanDose>& shownDose)
+{
+    for (const auto& dose : loadedDoses)
+        if (dose != shownDose)
+            dose->Hide();
+    set.SelectTexture(shownDose);
+}
+
+// Called after an import. Of the loaded doses, shows the one that histograms of the plan's structures will count, and
+// warns if it belongs to another plan.
 void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loadedDoses,
                        const RegionScans& scansOfRegions, const StudyReferences& references)
 {
@@ -69,12 +83,8 @@ void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<P
         return;
     const auto region = FindRegionWithDose(*set, scansOfRegions);
     const auto histogramDose = FindDoseOf(*set, region);
-    const bool isNew = std::ranges::count(loadedDoses, histogramDose) > 0;   // false for one that was loaded earlier
-    const auto& shownDose = isNew ? histogramDose : loadedDoses.front();
-    for (const auto& dose : loadedDoses)
-        if (dose != shownDose)
-            dose->Hide();
-    set->SelectTexture(shownDose);
+    const bool wasLoadedNow = std::ranges::count(loadedDoses, histogramDose) > 0;   // and not by an earlier import
+    ShowOneDose(*set, loadedDoses, wasLoadedNow ? histogramDose : loadedDoses.front());
 
     if (histogramDose && region && IsDoseOfOtherPlan(*histogramDose, *region, references))
         import.AddFlaw("The dose of these structures' own plan is not there. Histograms count '" + histogramDose->name +

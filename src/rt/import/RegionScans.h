@@ -18,7 +18,7 @@ struct RegionScan {
 using RegionScans = std::map<int32_t, RegionScan>;   // by ROI number
 
 // Finds the scan of each region. `scans` must begin with the likeliest one. Empty if there are no scans.
-RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyReferences& references,
+RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyReferences& studyReferences,
                                  const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans);
 
 // Adds a warning to the message after the import, if the frame of reference of contours belongs to no scan.

@@ -9,8 +9,4 @@ namespace osmara {
 // this.
 void BuildStructureObjects(const RegionScans& scansOfRegions, RTStructureMap structures);
 
-// Sets the colour and the mesh of the element with the structure's name. The mesh consists of a slab for each plane of
-// contours, and is in the scan's volume space.
-void BuildStructureObject(const RegionScan& regionScan, const RTStructure& structure);
-
 }
