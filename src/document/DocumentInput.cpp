@@ -23,33 +23,42 @@ static bool IsInCaptureMode()
     return form && !form->IsHidden();
 }
 
-// Adapts the settings to the tools that are open. Runs in each frame, because the user can close a tool in many ways.
-static void UpdateDrawSettings()
+// Whether the picture of the 3D view is needed: by the view itself, or by another form that shows it, too.
+static bool Is3DPictureNeeded(const CurrentDrawSettings& settings)
 {
-    const auto settings = DrawSettings();
     const bool isIn3DPreview = Features.showsPreview3D && Features.showsPreview3D();
-    // These forms show the picture of the 3D view, too.
-    settings->Render3DView =
-        settings->Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) || isIn3DPreview;
-    if (!IsShown(ToolForm::DrawTools))
-        settings->DrawingMode = settings->EraseMode = false;   // the pen and the eraser
+    return settings.Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) || isIn3DPreview;
+}
+
+// Ends the modes in which the mouse draws, if their tool was closed. Runs in each frame, because the user can close a
+// tool in many ways.
+static void EndModesOfClosedTools(CurrentDrawSettings& settings)
+{
+    if (!IsShown(ToolForm::DrawTools)) {
+        settings.EraseMode = false;
+        settings.DrawingMode = false;
+    }
     if (!IsShown(ToolForm::AreaOfInterest))
-        settings->RoiDrawMode = false;   // the loops of the tool "QEV"
+        settings.RoiDrawMode = false;   // the loops of the tool "QEV"
+}
+
+static void SetHidden(ToolForm tool, bool isHidden)
+{
+    if (const auto form = FindForm(tool))
+        form->hidden = isHidden;
 }
 
 // Hides the panels "Key", "Controls" and "Info" while they would cover the quad view, the list of volumes or the image
-// of the frame grabber, and shows them otherwise. In full screen, the last two hide at the edges of the screen by
-// themselves.
+// of the frame grabber, and shows them otherwise.
 static void HidePanelsOverOtherViews()
 {
     const bool mustHide = IsSceneCovered() || IsInCaptureMode();
-    if (const auto keys = FindForm(ToolForm::Key))
-        keys->hidden = mustHide;
-    if (Settings::FullScreen)
+    SetHidden(ToolForm::Key, mustHide);
+    const bool hideByThemselves = Settings::FullScreen;   // at the edges of the screen
+    if (hideByThemselves)
         return;
-    for (const ToolForm panel : {ToolForm::Opacity, ToolForm::Info})   // "Controls" and "Info"
-        if (const auto form = FindForm(panel))
-            form->hidden = mustHide;
+    SetHidden(ToolForm::Opacity, mustHide);   // the panel "Controls"
+    SetHidden(ToolForm::Info, mustHide);
 }
 
 // Stores the name of the structure under the pointer. GLDocument::DrawStructureName draws it.
@@ -62,16 +71,25 @@ static void UpdateStructureName(String& drawnName)
     RequestFrame();
 }
 
-// Runs in each frame, before drawing. The scene is only updated while a body area is open.
+// Makes what structures are drawn with, as soon as that is possible: their shaders, when the shader library exists, and
+// a framebuffer as large as the window.
+static void PrepareToDrawStructures()
+{
+    MakeElementShaders();
+    GetElementFBO();
+}
+
+// Runs in each frame, before drawing.
 void GLDocument::OnUpdate()
 {
-    MakeElementShaders();   // does nothing until the shader library exists
-    GetElementFBO();        // makes the framebuffer for structures as large as the window
+    PrepareToDrawStructures();
     UpdateStructureName(currentStructureName);
-    UpdateDrawSettings();
+    const auto settings = DrawSettings();
+    settings->Render3DView = Is3DPictureNeeded(*settings);
+    EndModesOfClosedTools(*settings);
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
-    if (!bodyAreaActive)
+    if (!bodyAreaActive)   // the home screen is shown
         return;
     if (const auto scene = GetBackgroundControl())
         scene->OnUpdate();

@@ -6,31 +6,46 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <optional>
 
 namespace osmara {
+
+namespace {
+
+struct VariableInText {
+    String value;
+    size_t end;   // the position after the second "%"
+};
+
+}
+
+// Returns the environment variable, such as "%HOME%", that begins at this position of the text. Returns nothing if none
+// begins there, or if it is not set.
+static std::optional<VariableInText> FindVariableAt(const String& text, size_t start)
+{
+    const size_t secondPercent = text[start] == '%' ? text.find('%', start + 1) : String::npos;
+    if (secondPercent == String::npos)
+        return {};
+    const String name = text.substr(start + 1, secondPercent - start - 1);
+    const char* const value = std::getenv(name.c_str());
+    if (!value)
+        return {};
+    return VariableInText{FromNativePath(value), secondPercent + 1};
+}
 
 // Replaces environment variables, as in "%HOME%\Scans". A variable that is not set stays as it is written.
 static String ExpandVariables(const String& text)
 {
     String result;
-    size_t copied = 0;   // the text before this position is already in the result
-    for (;;) {
-        const size_t start = text.find('%', copied);
-        const size_t end = start == String::npos ? String::npos : text.find('%', start + 1);
-        if (end == String::npos)
-            break;
-
-        const String name = text.substr(start + 1, end - start - 1);
-        if (const char* const value = std::getenv(name.c_str())) {
-            result.append(text, copied, start - copied);
-            result.append(FromNativePath(value));
-            copied = end + 1;
+    size_t position = 0;
+    while (position < text.size())
+        if (const auto variable = FindVariableAt(text, position)) {
+            result.append(variable->value);
+            position = variable->end;
         } else {
-            result.append(text, copied, end - copied);
-            copied = end;   // the second "%" may begin the next variable
+            result.push_back(text[position]);
+            ++position;
         }
-    }
-    result.append(text, copied);
     return result;
 }
 

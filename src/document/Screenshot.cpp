@@ -42,14 +42,21 @@ static String FindFreeScreenshotPath(const String& folder, int number)
     return path;
 }
 
+// Without a file name, the screenshot is named after the time and its number.
+static String MakeScreenshotPath(const String& folder, const String& fileName, int number)
+{
+    const String usedFolder = folder.empty() ? BaseDirectory : folder;
+    if (fileName.empty())
+        return FindFreeScreenshotPath(usedFolder, number);
+    return usedFolder + "\\" + fileName + ".tiff";
+}
+
 // Writes a TIFF file, and returns its full path. A file with the given name is replaced. If the file can't be written,
 // returns an empty text, and the next screenshot gets the same number.
 String SaveScreenshot(const Picture& picture, const String& folder, const String& fileName)
 {
     const int number = ScreenshotCount + 1;
-    const String usedFolder = folder.empty() ? BaseDirectory : folder;
-    const String path =
-        fileName.empty() ? FindFreeScreenshotPath(usedFolder, number) : usedFolder + "\\" + fileName + ".tiff";
+    const String path = MakeScreenshotPath(folder, fileName, number);
     MakeDirectories(path);
     constexpr int channels = 3;   // red, green, blue
     if (!WriteTiffImage(path, picture.pixels.data(), picture.width, picture.height, channels)) {

@@ -38,8 +38,16 @@ static void ShowHomeScreen()
     Control::SetHoveredControl(nullptr);
 }
 
-// Called on the main thread with the user's answer to the licence agreement. If it is accepted, creates the scene and
-// all tools. Only the first call creates them.
+// Makes the scene and all tools, and shows those with which the user begins.
+static void MakeSceneAndTools(GLDocument& document)
+{
+    if (Features.makeScene)
+        document.SetBackgroundControl(Features.makeScene());
+    MakeToolForms(document);
+    ShowHomeScreen();
+}
+
+// Called on the main thread with the user's answer to the licence agreement. Ends the program if it is declined.
 void GLDocument::CreateForms(int answer)
 {
     if (answer == DeclineAnswer) {
@@ -48,13 +56,10 @@ void GLDocument::CreateForms(int answer)
         return;
     }
     Log("User accepted the terms of the agreement");
-    if (!hasToolForms) {
-        hasToolForms = true;
-        if (Features.makeScene)
-            SetBackgroundControl(Features.makeScene());
-        MakeToolForms(*this);
-        ShowHomeScreen();
-    }
+    const bool isFirstAnswer = !hasToolForms;
+    hasToolForms = true;
+    if (isFirstAnswer)
+        MakeSceneAndTools(*this);
     for (const auto& [listener, connectToScene] : Features.sceneListeners)   // tools that are notified of clicks there
         connectToScene();
     UseGeometryShaders = GLEW_VERSION_3_2;   // the first version of OpenGL that has them
