@@ -223,25 +223,21 @@ static void PressCancel(const Control& form)
     }
 }
 
-// Called when the user closes "Import". Also closes the tools that are opened from there: "DTI Import", "QuadView" and
-// "Rendering".
+// Closes the tools that are opened from "Import": "DTI Import", "QuadView" and "Rendering".
 static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))
         PressCancel(*FindForm(ToolForm::DTIImport));
-    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})
+    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})   // "QuadView" and "Rendering"
         if (IsShown(tool))
             FindForm(tool)->Hide();
 }
 
-// Called after a click on the tool's button, but before the tool's form is shown or hidden.
-static void OnToolClicked(ToolForm tool)
+// Called after a click on "Import", before its form is shown or hidden.
+static void OnImportClicked()
 {
-    const bool isStatus = tool == ToolForm::Tavrel, isImport = tool == ToolForm::PACSPatient;
-    if (isStatus)
-        Log("Network Button Hit");
-    const bool isClosing = IsShown(tool);
-    if (isImport && isClosing)
+    const bool isClosing = IsShown(ToolForm::PACSPatient);
+    if (isClosing)
         CloseImportTools();
 }
 
@@ -250,7 +246,10 @@ static void OnToolClicked(ToolForm tool)
 void SearchForm::ConnectTool(const ToolButton& tool)
 {
     const ToolForm id = tool.tool;
-    Listen(tool.button->changed, [id](auto, bool) { OnToolClicked(id); });
+    if (id == ToolForm::Tavrel)   // "Status"
+        Listen(tool.button->changed, [](auto, bool) { Log("Network Button Hit"); });
+    if (id == ToolForm::PACSPatient)   // "Import"
+        Listen(tool.button->changed, [](auto, bool) { OnImportClicked(); });
     Listen(tool.button->switchedOn, [id](auto, bool) {
         constexpr bool raise = true;
         if (const auto form = FindForm(id))
