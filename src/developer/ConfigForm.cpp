@@ -19,6 +19,7 @@
 #include <glm/vec2.hpp>
 
 #include <algorithm>
+#include <optional>
 
 namespace osmara {
 
@@ -178,27 +179,42 @@ static void ShowScaleNotice(int typedScale, int usedScale)
             String::Format("The GUI scale of %d %% holds from the next start of the program on.", usedScale));
 }
 
-// Resizes the window at once, and saves the settings. The GUI's scale only changes at the next start. Does nothing if a
-// box is empty.
-void ConfigForm::OnSave()
-{
-    for (const auto& box : {widthBox, heightBox, scaleBox})
-        if (!box->GetText().IsInteger())
-            return;
+namespace {
 
+struct TypedSettings {
+    glm::ivec2 windowSize;   // pixels
+    int scalePercent;        // of the GUI
+};
+
+}
+
+// Returns the numbers in the boxes, limited to the possible ranges. Returns nothing if a box is empty.
+static std::optional<TypedSettings> ReadSettings(const TextBox& width, const TextBox& height, const TextBox& scale)
+{
+    for (const TextBox* box : {&width, &height, &scale})
+        if (!box->GetText().IsInteger())
+            return {};
     constexpr int shortestSide = 512, longestSide = 16384;   // pixels; LoadWindowConfiguration has the same upper limit
     constexpr int lowestScale = 20, highestScale = 500;      // percent
-    const glm::ivec2 size = ResizeWindow(
-        {ReadNumber(*widthBox, shortestSide, longestSide), ReadNumber(*heightBox, shortestSide, longestSide)});
-    const int typedScale = ReadNumber(*scaleBox, lowestScale, highestScale);
-    const int usedScale = FitGuiScale(typedScale, size.x);   // differs if the toolbar would be too wide
-    if (!SaveWindowSettings(size.x, size.y, typedScale)) {
+    return TypedSettings{{ReadNumber(width, shortestSide, longestSide), ReadNumber(height, shortestSide, longestSide)},
+                         ReadNumber(scale, lowestScale, highestScale)};
+}
+
+// Resizes the window at once, and saves the settings. The GUI's scale only changes at the next start.
+void ConfigForm::OnSave()
+{
+    const auto typed = ReadSettings(*widthBox, *heightBox, *scaleBox);
+    if (!typed)
+        return;
+    const glm::ivec2 size = ResizeWindow(typed->windowSize);
+    if (!SaveWindowSettings(size.x, size.y, typed->scalePercent)) {
         ShowMessageBox("Save Notification", "The window settings could not be written to \"config.cfg\".");
         return;
     }
     Hide();
+    const int usedScale = FitGuiScale(typed->scalePercent, size.x);   // differs if the toolbar would be too wide
     scaleBox->SetText(String(usedScale));
-    ShowScaleNotice(typedScale, usedScale);
+    ShowScaleNotice(typed->scalePercent, usedScale);
 }
 
 }

@@ -93,25 +93,24 @@ std::shared_ptr<Control> FBOPreviewForm::MakeLayout()
 void FBOPreviewForm::OnUpdate()
 {
     if (targetList->GetItemCount() == 0)
-        RefreshList();
+        ListTargets();
 }
 
-// Lists the framebuffers that exist now. The list of layers stays empty until one of them is selected.
-void FBOPreviewForm::RefreshList()
+// Lists the framebuffers that exist now. The list then shows the first of them.
+void FBOPreviewForm::ListTargets()
 {
     targetList->Clear();
-    layerList->Clear();
     for (const String& targetName : FrameBufferObjects.Names())
         targetList->AddItem(targetName);
     constexpr bool notify = false;
     targetList->SelectFirst(notify);
 }
 
-// Shows the first layer of the framebuffer with this name, and lists its layers. RefreshList also adds new framebuffers
-// to the other list, and empties the list of layers. The other list then shows its first item, not `targetName`.
+// Shows the first layer of the framebuffer with this name, and lists its layers.
 void FBOPreviewForm::SelectTarget(const String& targetName)
 {
-    RefreshList();
+    ListTargets();   // there may be new ones by now
+    layerList->Clear();
     const auto target = targetName.empty() ? nullptr : FindFrameBufferObject(targetName).lock();
     if (!target)
         return;

@@ -32,7 +32,7 @@ public:
 
 private:
     std::shared_ptr<Control> MakeLayout();
-    void RefreshList();
+    void ListTargets();
     void SelectTarget(const String& targetName);
 
     const std::shared_ptr<DropDownBox> targetList, layerList;

@@ -119,39 +119,46 @@ void ShaderEditorForm::ShowText()
 
 // --- Apply
 
+static void DrawWholeFrame()
+{
+    constexpr bool update = true, render = true;
+    if (const auto document = Document.Get())
+        document->DrawFrame(update, render);
+}
+
 // Compiles the shaders with the text in the editor, and copies it to the clipboard. Compiling takes long and keeps the
 // main loop from drawing, so a whole frame is drawn before it and after it. Main thread, between two frames.
 void ShaderEditorForm::Apply()
 {
-    const auto drawFrame = [document = Document.Get()] {
-        constexpr bool update = true, render = true;
-        if (document)
-            document->DrawFrame(update, render);
-    };
     const auto settings = DrawSettings();
     const bool show2D = settings->Show2DView, show3D = settings->Show3DView;
-    drawFrame();
+    DrawWholeFrame();
     if (selected)
-        Rebuild();
+        Rebuild(*selected);
     SetClipboardText(editor->GetText());
-    drawFrame();
+    DrawWholeFrame();
     // The two frames must not change which views are shown.
     settings->Show2DView = show2D;
     settings->Show3DView = show3D;
 }
 
-// Stores the editor's text in the selected shader, and compiles the whole library, because other shaders may include
-// this one. Shows the compiler's errors.
-void ShaderEditorForm::Rebuild()
+// Shows the compiler's errors. A header is only included by other shaders, and can't be compiled by itself.
+static void ShowErrors(const ShaderManager::ShaderInfo& definition)
 {
-    String& sourceOfStage = selected->source.*ShownStage().text;   // of the fragment, vertex or geometry shader
-    sourceOfStage = editor->GetText();
-    GlobalShaderManager->CompileAll();
-
-    const bool isHeader = selected->type != ShaderManager::ShaderInfo::Full;   // can't be compiled by itself
-    const auto& shader = selected->shader;
+    const bool isHeader = definition.type != ShaderManager::ShaderInfo::Full;
+    const auto& shader = definition.shader;
     if (!isHeader && shader && !shader->IsLinked())
-        ShowMessageBox("Shader Init Error", selected->name + "\n\n" + shader->InfoLog());
+        ShowMessageBox("Shader Init Error", definition.name + "\n\n" + shader->InfoLog());
+}
+
+// Replaces the source that the editor shows, and compiles the whole library, because other shaders may include this
+// one.
+void ShaderEditorForm::Rebuild(ShaderManager::ShaderInfo& definition)
+{
+    String& shownSource = definition.source.*ShownStage().text;   // of the fragment, vertex or geometry shader
+    shownSource = editor->GetText();
+    GlobalShaderManager->CompileAll();
+    ShowErrors(definition);
 }
 
 }

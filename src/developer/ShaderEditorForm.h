@@ -31,7 +31,7 @@ private:
     void OnShaderSelected();
     void ShowText();
     void Apply();
-    void Rebuild();
+    void Rebuild(ShaderManager::ShaderInfo& definition);
 
     const Stage stages[3];   // exactly one of their toggles is on
     const std::shared_ptr<DropDownBox> shaderList;

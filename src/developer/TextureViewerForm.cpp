@@ -11,6 +11,9 @@
 #include "gui/widgets/TextBox.h"
 #include "views/TextureViewerControl.h"
 
+#include <algorithm>
+#include <optional>
+
 namespace osmara {
 
 static std::shared_ptr<ToggleButton> MakeToggle(const char* name, const char* text)
@@ -33,7 +36,7 @@ static std::shared_ptr<TextBox> MakeTextureNameBox()
     return MakeControl<TextBox>("TextTextureID", 0, 0, width, multiLine, wordWrap, TextEdit::KeepCase);
 }
 
-// Makes the controls. Connect then places them. ReadToggles relies on the order of the toggles for the channels.
+// Makes the controls. Connect then places them. ApplyToggles relies on the order of the toggles for the channels.
 TextureViewerForm::TextureViewerForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox), picture(MakeEnlargedPicture()),
       list(MakeControl<VerticalControlGroup>("TextureList", 0, 0, 0, 0, ControlGroup::Direct)),
@@ -105,27 +108,36 @@ std::shared_ptr<Control> TextureViewerForm::MakeLayout()
 
 void TextureViewerForm::OnUpdate()
 {
-    bool hasListChanged = FindNewTextures();
+    bool hasListChanged = AddNewTextures();
     for (const auto& thumbnail : thumbnails)
         hasListChanged |= thumbnail->TakeResized();   // must be called for all of them, because it resets their flags
     if (hasListChanged)
         Relayout();
     UpdateTitle();
-    ReadToggles();
+    ApplyToggles();
 }
 
-// Adds the textures that were created since the last call, and returns whether there are any. OpenGL can't list its
+// Returns the first texture whose OpenGL name is not below this one, or nothing if there is none. OpenGL can't list its
 // textures, but assigns their names, which are numbers, one after the other with small gaps.
-bool TextureViewerForm::FindNewTextures()
+static std::optional<unsigned> FindTexture(unsigned firstName)
 {
     constexpr unsigned largestGap = 5, largestName = 32766;
+    const unsigned lastName = std::min(firstName + largestGap, largestName);
+    for (unsigned name = firstName; name <= lastName; ++name)
+        if (GetTextureState(name) == TextureState::Usable)
+            return name;
+    return {};
+}
+
+// Adds the textures that were created since the last call. Returns whether there are any.
+bool TextureViewerForm::AddNewTextures()
+{
     const unsigned firstName = nextName;
-    const ControlGroup::LayoutPause pause(list);
-    for (unsigned name = nextName; name <= largestName && name <= nextName + largestGap; ++name)
-        if (GetTextureState(name) == TextureState::Usable) {
-            AddTexture(name);
-            nextName = name + 1;
-        }
+    const ControlGroup::LayoutPause pause(list);   // until the end of this function
+    while (const auto texture = FindTexture(nextName)) {
+        AddTexture(*texture);
+        nextName = *texture + 1;
+    }
     return nextName != firstName;
 }
 
@@ -202,19 +214,24 @@ void TextureViewerForm::UpdateTitle()
         SetText(DescribeTexture(texture, typed));
 }
 
-// Runs in each frame. Draws the enlarged texture as the toggles say.
-void TextureViewerForm::ReadToggles()
+// Returns the channel whose toggle is on: 0 to 3 for red, green, blue and alpha, or AllChannels if "All" is on.
+int TextureViewerForm::SelectedChannel() const
 {
-    TextureViewerControl::Options options;   // all channels, unless the toggle of a single one is on
     for (int channel = 0; channel < 4; ++channel) {
-        const auto& toggle = channelToggles[channel + 1];   // after "All" come red, green, blue and alpha
+        const auto& toggle = channelToggles[channel + 1];   // the first toggle is "All"
         if (toggle->GetState())
-            options.channel = channel;
+            return channel;
     }
-    options.blended = blendToggle->GetState();
-    options.upsideDown = flipToggle->GetState();
-    options.inTexels = texelToggle->GetState();
-    picture->options = options;
+    return ShownChannel::AllChannels;
+}
+
+// Runs in each frame, so that the enlarged texture is drawn as the toggles say.
+void TextureViewerForm::ApplyToggles()
+{
+    picture->options = {.channel = SelectedChannel(),
+                        .blended = blendToggle->GetState(),
+                        .upsideDown = flipToggle->GetState(),
+                        .inTexels = texelToggle->GetState()};
 }
 
 }

@@ -26,12 +26,13 @@ public:
 private:
     void ConnectChannelToggles();
     std::shared_ptr<Control> MakeLayout();
-    bool FindNewTextures();
+    bool AddNewTextures();
     void AddTexture(unsigned texture);
     std::shared_ptr<TextureViewerControl> MakeThumbnail(unsigned texture);
     void OnNameTyped();
     void UpdateTitle();
-    void ReadToggles();
+    int SelectedChannel() const;
+    void ApplyToggles();
 
     const std::shared_ptr<VerticalControlGroup> list;
     const std::shared_ptr<ScrollingControl> scroller;
