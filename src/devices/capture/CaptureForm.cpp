@@ -99,6 +99,16 @@ static int ReadNumber(const TextBox& box, int lowest = 0)
     return int(std::clamp<long long>(number, lowest, INT_MAX));
 }
 
+// Returns where the video is to be drawn in the window.
+VideoRectangle CaptureForm::ReadOutput() const
+{
+    constexpr int anyPosition = INT_MIN;   // the video may begin outside the window, at a negative position
+    return {.left = ReadNumber(*outputLeft, anyPosition),
+            .top = ReadNumber(*outputTop, anyPosition),
+            .width = unsigned(ReadNumber(*outputWidth)),
+            .height = unsigned(ReadNumber(*outputHeight))};
+}
+
 // Applies and saves the numbers in all boxes. Called after each key press.
 void CaptureForm::Apply()
 {
@@ -108,11 +118,7 @@ void CaptureForm::Apply()
     // Width and height are set one after the other, each together with the current value of the other one.
     grabber->SetCaptureSize(ReadNumber(*inputWidth), grabber->GetCaptureSize().y);
     grabber->SetCaptureSize(grabber->GetCaptureSize().x, ReadNumber(*inputHeight));
-    constexpr int anyPosition = INT_MIN;   // the video may begin outside the window, at a negative position
-    grabber->overlay.Set({.left = ReadNumber(*outputLeft, anyPosition),
-                          .top = ReadNumber(*outputTop, anyPosition),
-                          .width = unsigned(ReadNumber(*outputWidth)),
-                          .height = unsigned(ReadNumber(*outputHeight))});
+    grabber->overlay.Set(ReadOutput());
     grabber->SaveSettings();
 }
 

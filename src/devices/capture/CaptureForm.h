@@ -1,5 +1,6 @@
 #pragma once
 
+#include "devices/capture/CaptureBase.h"
 #include "foundation/Instance.h"
 #include "gui/forms/Form.h"
 
@@ -20,6 +21,7 @@ public:
 private:
     void ShowCurrentValues();
     std::shared_ptr<Control> MakeButtons();
+    VideoRectangle ReadOutput() const;
     void Apply();
     void RestartCapture();
 };

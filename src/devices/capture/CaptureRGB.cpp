@@ -93,7 +93,14 @@ bool CaptureRGB::Initialize()
     return true;
 }
 
-// Chooses the last input with a signal. If there is none, or after an error, chooses the first input.
+static bool IsUsableSignal(uint32_t signalType)
+{
+    constexpr uint32_t noSignal = 0, unusableSignal = 6;
+    return signalType != noSignal && signalType != unusableSignal;
+}
+
+// Chooses the last input with a signal. If there is none, or after an error, chooses the first input. The size in the
+// result is always that of the input about which the library was asked last.
 CaptureRGB::InputChoice CaptureRGB::SelectInput()
 {
     InputChoice choice;
@@ -110,8 +117,7 @@ CaptureRGB::InputChoice CaptureRGB::SelectInput()
             Log(String::Format("Unable to get Input Signal Types: %u iteration %u", count, index));
             return choice;
         }
-        constexpr uint32_t noSignal = 0, unusableSignal = 6;
-        if (signalType != noSignal && signalType != unusableSignal)
+        if (IsUsableSignal(signalType))
             lastWithSignal = index;
     }
     choice.index = lastWithSignal;
@@ -230,20 +236,24 @@ void CaptureRGB::RefreshCaptureInfo()
     library->RGBGetCaptureState(input, &captureState);
 }
 
-// Sets the size of the source, limited to the possible range. A width that the library calls impossible is ignored. If
-// the library refuses a width or height that should be possible, the capture stops.
+// Requests this size from the library. Returns false if the library refuses it. A width that the library calls
+// impossible beforehand is not requested, which doesn't count as refused.
+static bool RequestSize(const CaptureLibrary& library, RGBHandle input, uint32_t width, uint32_t height)
+{
+    const bool isWidthPossible = library.RGBTestCaptureWidth(input, width) == 0;
+    if (isWidthPossible && library.RGBSetCaptureWidth(input, width) != 0)
+        return false;
+    return library.RGBSetCaptureHeight(input, height) == 0;
+}
+
+// Sets the size of the source, limited to the possible range. If the library refuses it, the capture stops.
 void CaptureRGB::SetCaptureSize(uint32_t width, uint32_t height)
 {
     MutexLock guard(controlLock);
     if (!input)
         return;
-    const uint32_t possibleWidth = captureWidth.Limit(width), possibleHeight = captureHeight.Limit(height);
-    bool isRefused = false;
-    if (library->RGBTestCaptureWidth(input, possibleWidth) == 0)
-        isRefused = library->RGBSetCaptureWidth(input, possibleWidth) != 0;
-    if (!isRefused)
-        isRefused = library->RGBSetCaptureHeight(input, possibleHeight) != 0;
-    if (isRefused)
+    const bool isAccepted = RequestSize(*library, input, captureWidth.Limit(width), captureHeight.Limit(height));
+    if (!isAccepted)
         StopCapture();
     RefreshCaptureInfo();   // reads the size that the source has now
 }

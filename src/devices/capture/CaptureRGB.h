@@ -5,6 +5,10 @@
 
 #include <algorithm>
 
+namespace tinyxml2 {
+class XMLElement;
+}
+
 namespace osmara {
 
 class CaptureLibrary;
@@ -45,7 +49,7 @@ private:
     uint32_t RegisterCallbacks();
     uint32_t ChoosePixelFormat();
     void LoadSettings();
-    void ResetSettings(bool isFileOfAnotherProgram);
+    void ApplySettings(const tinyxml2::XMLElement& settings);
 
     static void OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* header, void* pixels, uintptr_t);
     static void OnNoSignal(uintptr_t, RGBHandle input, uintptr_t);

@@ -44,30 +44,31 @@ void CaptureRGB::SaveSettings()
         Log("The overlay's settings could not be saved: " + SettingsPath());
 }
 
-// Reads the file and applies it. The caller holds controlLock. Values that the file lacks stay as they are.
+// Values that the file lacks stay as they are.
+void CaptureRGB::ApplySettings(const tinyxml2::XMLElement& settings)
+{
+    VideoRectangle output = overlay.Get();
+    VisitAttributes(output, captureWidth.value, captureHeight.value,
+                    [&](const char* name, auto& value) { settings.QueryAttribute(name, &value); });
+    overlay.Set(output);
+    SetCaptureSize(captureWidth.value, captureHeight.value);
+}
+
+// Reads the file and applies it. Without a usable file, the video is drawn in its own size, in the upper left corner of
+// the window, and a new file is written. The caller holds controlLock.
 void CaptureRGB::LoadSettings()
 {
     RefreshCaptureInfo();
     tinyxml2::XMLDocument document;
     const bool isValidXml = document.LoadFile(NativePath(SettingsPath()).c_str()) == tinyxml2::XML_SUCCESS;
     const tinyxml2::XMLElement* const settings = document.FirstChildElement("Settings");
-    if (!isValidXml || !settings) {
-        const bool isFileOfAnotherProgram = isValidXml;   // it can be read, but contains something else
-        ResetSettings(isFileOfAnotherProgram);
+    if (isValidXml && settings) {
+        ApplySettings(*settings);
         return;
     }
-    VideoRectangle output = overlay.Get();
-    VisitAttributes(output, captureWidth.value, captureHeight.value,
-                    [&](const char* name, auto& value) { settings->QueryAttribute(name, &value); });
-    overlay.Set(output);
-    SetCaptureSize(captureWidth.value, captureHeight.value);
-}
 
-// Draws the video in its own size, in the upper left corner of the window. Writes a new settings file, unless there is
-// one that must stay. The caller holds controlLock.
-void CaptureRGB::ResetSettings(bool isFileOfAnotherProgram)
-{
     overlay.Set({.left = 0, .top = 0, .width = captureWidth.value, .height = captureHeight.value});
+    const bool isFileOfAnotherProgram = isValidXml;   // it can be read, but contains something else
     const bool mayWrite = MoveUnusableSettingsAside(SettingsPath(), isFileOfAnotherProgram);
     if (mayWrite)
         SaveSettings();

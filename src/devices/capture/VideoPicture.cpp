@@ -62,8 +62,8 @@ void VideoPicture::CopyFrame(const RGBFrameHeader& header, const void* pixels, F
     copy.pixels.assign(bytes, bytes + byteCount);
 }
 
-// Shows the test card, because the previous frame would look live. Only the first such frame is logged. The caller
-// holds fillingLock.
+// The previous frame would look live, so the test card is shown. Only the first bad frame is logged. The caller holds
+// fillingLock.
 void VideoPicture::DropBadFrame()
 {
     if (!hasLoggedBadFrame)
@@ -72,18 +72,10 @@ void VideoPicture::DropBadFrame()
     LoseSignal();
 }
 
-// Copies a frame of the grabber, and makes it the newest one. Returns false if it can't be used. Called on any thread.
-// Draw never waits for the copying, because the frame is copied into `filling`, and only then swapped with the newest
-// one. Where both locks are needed, fillingLock is taken first.
-bool VideoPicture::AddFrame(const RGBFrameHeader* header, const void* pixels)
+// Makes the frame in `filling` the newest one, which Draw shows. Returns false if the picture was closed. The caller
+// holds fillingLock, which is always taken before newestFrameLock.
+bool VideoPicture::PublishFilledFrame()
 {
-    MutexLock fillingGuard(fillingLock);
-    if (!header || !pixels || !IsUsable(*header)) {
-        DropBadFrame();
-        return false;
-    }
-    CopyFrame(*header, pixels, filling);
-
     MutexLock guard(newestFrameLock);
     if (!isOpen)
         return false;
@@ -92,6 +84,19 @@ bool VideoPicture::AddFrame(const RGBFrameHeader* header, const void* pixels)
     isNew = hasSignal = true;
     RequestFrameIfDrawn();
     return true;
+}
+
+// Copies a frame of the grabber, and has it drawn. Returns false if it can't be used. Any thread. Draw never waits for
+// the copying, which only locks `filling`.
+bool VideoPicture::AddFrame(const RGBFrameHeader* header, const void* pixels)
+{
+    MutexLock fillingGuard(fillingLock);
+    if (!header || !pixels || !IsUsable(*header)) {
+        DropBadFrame();
+        return false;
+    }
+    CopyFrame(*header, pixels, filling);
+    return PublishFilledFrame();
 }
 
 // --- To the screen

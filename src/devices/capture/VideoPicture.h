@@ -35,6 +35,7 @@ private:
 
     static void CopyFrame(const RGBFrameHeader& header, const void* pixels, Frame& copy);
     void DropBadFrame();
+    bool PublishFilledFrame();
     void RequestFrameIfDrawn();
     void DetectSignalLoss();
     bool MoveTestCard();
