@@ -137,7 +137,7 @@ void MeasurePaging(const std::string& folder)
         for (const auto& image : series->GetImages())
             LoadPictureSoon([&, image] {
                 RenderPicture(*image, {0, 1000});
-                series->KeepDecoded(image);
+                series->RegisterDecodedImage(image);
                 shown.count_down();
             });
         shown.wait();

@@ -51,7 +51,7 @@ int main()
 
     const auto chain = [&] {
         good &= FindEdgesAndTheirField(head);
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
     };
     Report("from scan to edges and their field, in copies", Seconds(chain, 1) / oneCopy, 900);
 

@@ -83,7 +83,7 @@ int main()
             texture.Upload2D(table.data(), 4096 + (changing && i % 2), 1, GL_FLOAT, GL_RGBA, GL_RGBA16,
                              GL_CLAMP_TO_EDGE);
         glFinish();
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
     };
     const double same = Seconds([&] { upload(false); }), changing = Seconds([&] { upload(true); });
     Report("1,000 uploads of one size, against changing ones", same / changing, 1);

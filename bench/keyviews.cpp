@@ -86,7 +86,7 @@ int main()
         return 1;
     const OffscreenScreen screen(TileWidth(), TileHeight());
     const auto form = MakeControl<KeyAlignForm>("KeyAlignForm", 10, 10, GuiWidth() - 20, GuiHeight() - 20);
-    Features.forms[ToolForm::KeyAlign].form.Set(form);
+    Features.forms[ToolForm::QuadView].form.Set(form);
     RootControl.Get()->AddChild(form);
     form->Show(true);
     DrawSettings()->Show2DView = DrawSettings()->AlignAnatomy = true;

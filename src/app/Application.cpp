@@ -160,7 +160,7 @@ static int64_t FindPassDurationMs(int64_t msSinceLastFrame)
 // Mouse and keyboard end the sleep immediately. Doesn't sleep if the time is over.
 static void SleepUntil(int64_t timeMs)
 {
-    MainWindow::Wait(static_cast<int>(timeMs - Milliseconds()));
+    MainWindow::WaitForEvents(static_cast<int>(timeMs - Milliseconds()));
 }
 
 // Handles messages, draws what is due in the headset and in the window, and sleeps until the next pass.

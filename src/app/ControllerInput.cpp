@@ -31,7 +31,7 @@ void ToggleQuadView()
 {
     RunOnGuiThread("ControllerInput::ToggleQuadView", [] {
         constexpr bool raise = true;
-        if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::KeyAlign)))
+        if (const auto form = std::dynamic_pointer_cast<Form>(FindForm(ToolForm::QuadView)))
             form->ToggleVisible(raise);
     });
 }
@@ -51,7 +51,7 @@ void StepPresets(void (PresentationForm::*step)())
 void ChangeRayDepth(double change)
 {
     const auto scan = GetSelectedVolume();
-    if (scan && FindForm(ToolForm::Windowing))
+    if (scan && FindForm(ToolForm::Rendering))
         scan->band = float(std::clamp(scan->band + change, 0.0, 1.0));
 }
 

@@ -161,8 +161,8 @@ void RenderFrame()
     MainWindow::SwapBuffers();
     if (savesScreenshot)
         SaveRequestedScreenshot(picture);
-    DeleteReleasedNames();   // OpenGL objects that are no longer used
-    RunTasksAfterFrame();    // last, because these tasks draw whole frames themselves
+    DeleteReleasedGLObjects();   // OpenGL objects that are no longer used
+    RunTasksAfterFrame();        // last, because these tasks draw whole frames themselves
 }
 
 namespace {

@@ -50,19 +50,20 @@ std::vector<SearchForm::ToolButton> SearchForm::MakeToolButtons()
         int picture;              // the number of a picture resource
         int pressedPicture = 0;   // likewise; 0 if the button looks the same while its tool is open
     } rows[] = {
-        {ToolForm::PACSPatient, "PACSPreviewButton", "Import", "Opens/Closes the form for importing patient files.",
-         always, 240},
+        {ToolForm::Import, "PACSPreviewButton", "Import", "Opens/Closes the form for importing patient files.", always,
+         240},
         {ToolForm::Volume, "VolumesButton", "Volumes",
          "Opens/Closes the form for arranging and viewing loaded volumes.", withScans, 245},
-        {ToolForm::Windowing, "VolumeRenderButton", "Rendering",
+        {ToolForm::Rendering, "VolumeRenderButton", "Rendering",
          "Opens/Closes the form for managing and controlling volume rendering.", withScans, 276},
-        {ToolForm::KeyAlign, "EnableAlignButton", "QuadView", "Open the alignment tool.", withScans, 162},
-        {ToolForm::Presentation, "TogglePresentation", "Presenter", "Opens/Closes the window for making presentations.",
+        {ToolForm::QuadView, "EnableAlignButton", "QuadView", "Open the alignment tool.", withScans, 162},
+        {ToolForm::Presenter, "TogglePresentation", "Presenter", "Opens/Closes the window for making presentations.",
          withScans, 277},
         {ToolForm::VRControl, "ToggleVR", "VR", "Opens/Closes the window for VR mode configurations.", always, 284},
         {ToolForm::IGTL, "NavigationButton", "Navigate", "Opens/Closes the form for surgical navigation.", always, 250},
-        {ToolForm::Logic, "LogicButton", "Expert", "Opens/Closes the form for intelligent analysis.", always, 235, 236},
-        {ToolForm::Tavrel, "NetworkButton", "Status", "Shows the current status for Updates and Text.", always, 260},
+        {ToolForm::Expert, "LogicButton", "Expert", "Opens/Closes the form for intelligent analysis.", always, 235,
+         236},
+        {ToolForm::Status, "NetworkButton", "Status", "Shows the current status for Updates and Text.", always, 260},
     };
     std::vector<ToolButton> tools;
     for (const auto& row : rows) {
@@ -160,7 +161,7 @@ std::shared_ptr<Control> SearchForm::MakeToolRow()
     if (!IsThinClient())
         buttons.push_back(captureButton);
     for (const ToolButton& tool : tools) {
-        const bool isStatus = tool.tool == ToolForm::Tavrel;   // the form that "Status" opens
+        const bool isStatus = tool.tool == ToolForm::Status;   // the form that "Status" opens
         if (isStatus && !IsThinClient())
             buttons.push_back(screenshotButton);
         buttons.push_back(tool.button);
@@ -228,7 +229,7 @@ static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))
         PressCancel(*FindForm(ToolForm::DTIImport));
-    for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})   // "QuadView" and "Rendering"
+    for (const ToolForm tool : {ToolForm::QuadView, ToolForm::Rendering})   // "QuadView" and "Rendering"
         if (IsShown(tool))
             FindForm(tool)->Hide();
 }
@@ -236,7 +237,7 @@ static void CloseImportTools()
 // Called after a click on "Import", before its form is shown or hidden.
 static void OnImportClicked()
 {
-    const bool isClosing = IsShown(ToolForm::PACSPatient);
+    const bool isClosing = IsShown(ToolForm::Import);
     if (isClosing)
         CloseImportTools();
 }
@@ -246,9 +247,9 @@ static void OnImportClicked()
 void SearchForm::ConnectTool(const ToolButton& tool)
 {
     const ToolForm id = tool.tool;
-    if (id == ToolForm::Tavrel)   // "Status"
+    if (id == ToolForm::Status)   // "Status"
         Listen(tool.button->changed, [](auto, bool) { Log("Network Button Hit"); });
-    if (id == ToolForm::PACSPatient)   // "Import"
+    if (id == ToolForm::Import)   // "Import"
         Listen(tool.button->changed, [](auto, bool) { OnImportClicked(); });
     Listen(tool.button->switchedOn, [id](auto, bool) {
         constexpr bool raise = true;
@@ -324,7 +325,7 @@ void SearchForm::AddMenus()
 {
     homeButton->contextMenu = MakeHomeMenu();
     captureButton->contextMenu = MakeOverlayMenu();
-    const auto renderingForm = FindForm(ToolForm::Windowing);
+    const auto renderingForm = FindForm(ToolForm::Rendering);
     for (const ToolButton& tool : tools)
         if (tool.tool == ToolForm::Volume && renderingForm)
             tool.button->contextMenu = MakeVolumesMenu(renderingForm);
@@ -382,8 +383,8 @@ int SearchForm::ButtonsEnd() const
 static void PlaceFormsBelow(const Control& toolbar)
 {
     constexpr int gap = 10;   // GUI pixels
-    for (const ToolForm tool : {ToolForm::Displacement, ToolForm::AreaOfInterest, ToolForm::HTML, ToolForm::Info,
-                                ToolForm::DTIImport, ToolForm::PACSPatient, ToolForm::DrawTools})
+    for (const ToolForm tool : {ToolForm::Displacement, ToolForm::QevTool, ToolForm::StructurePage, ToolForm::Info,
+                                ToolForm::DTIImport, ToolForm::Import, ToolForm::DrawTools})
         if (const auto form = FindForm(tool))
             form->SetTop(toolbar.Bottom() + gap);
 }
@@ -423,9 +424,9 @@ static void ShowToolbarOnHomeScreen()
 // Enters the toolbar into the feature table, whose functions are called later.
 void AddToolbar(FeatureTable& table)
 {
-    table.forms[ToolForm::Search].make = MakeToolbar;
-    table.forms[ToolForm::Search].attached = OnToolbarAdded;
-    table.goingHome[HomeStep::ShowSearch] = ShowToolbarOnHomeScreen;
+    table.forms[ToolForm::Toolbar].make = MakeToolbar;
+    table.forms[ToolForm::Toolbar].onAttached = OnToolbarAdded;
+    table.homeSteps[HomeStep::ShowSearch] = ShowToolbarOnHomeScreen;
 }
 
 }

@@ -60,7 +60,7 @@ static void HandleMessage(const WindowMessage& message)
 {
     lastMessageMs = Milliseconds();
     RequestFrame();
-    DispatchInput(message, MainWindow::Keys());   // handles mouse and keyboard, except for the keys below
+    DispatchInput(message, MainWindow::HeldKeys());   // handles mouse and keyboard, except for the keys below
     switch (message.number) {
     case Message::Size: {
         const int width = message.Low(), height = message.High();

@@ -110,7 +110,7 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
     const ShownProgress form("ArchiveProgressBarForm", "Anonymizing Study...");
     ArchiveProgress progress;
     progress.isCancelled = ProgramIsEnding;
-    progress.filesCopied = [&] { form->SetMessage("Saving Archive to File..."); };
+    progress.onFilesCopied = [&] { form->SetMessage("Saving Archive to File..."); };
 
     const bool isComplete = WaitUntilComplete(*study);
     const StudyFiles archivedFiles(study);   // before archiving, so that files that arrive during it count as new

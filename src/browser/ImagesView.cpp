@@ -162,7 +162,7 @@ ImagesView::LoadedPicture ImagesView::DecodeCurrentImage(const std::shared_ptr<I
     try {
         loaded.source.window = UpdateWindow(*shownSeries, loaded.source.window, *image);
         loaded.picture = RenderPicture(*image, loaded.source.window);
-        shownSeries->KeepDecoded(image);
+        shownSeries->RegisterDecodedImage(image);
         DecodeAhead(shownSeries);
     } catch (const std::exception& error) {   // DCMTK throws for some damaged images
         Log(String("An image cannot be shown: ") + error.what());
@@ -203,7 +203,7 @@ void ImagesView::DecodeAhead(const std::shared_ptr<ImportDicomSeries>& shownSeri
             continue;
         LoadPictureAhead([shownSeries, image] {
             image->GetDicomImage();   // decodes the image, and caches the result
-            shownSeries->KeepDecoded(image);
+            shownSeries->RegisterDecodedImage(image);
         });
     }
 }

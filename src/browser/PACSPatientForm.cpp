@@ -151,13 +151,13 @@ void PACSPatientForm::ForgetHiddenWindows()
 // with the previous patient's studies must not reappear.
 void AddPatientBrowser(FeatureTable& table)
 {
-    table.forms[ToolForm::PACSPatient].make = [] {
+    table.forms[ToolForm::Import].make = [] {
         constexpr int width = 1020, distanceFromTopAndBottom = 100;
         const int top = distanceFromTopAndBottom, left = (GuiWidth() - width) / 2;
         const int height = GuiHeight() - 2 * distanceFromTopAndBottom;
         return MakeForm(PACSPatientFormInstance, "PACSPreviewForm", top, left, width, height);
     };
-    table.goingHome[HomeStep::ForgetStudyWindows] = [] {
+    table.homeSteps[HomeStep::ForgetStudyWindows] = [] {
         if (const auto browser = PACSPatientFormInstance.Get())
             browser->ForgetHiddenWindows();
     };

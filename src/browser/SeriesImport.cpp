@@ -79,8 +79,8 @@ std::shared_ptr<SeriesVolume> SeriesImport::MakeVolume(const Part& part, const O
     if (!volume->LoadFloatImage(name, std::move(voxels)))
         return nullptr;
     SetOrigin(*volume, series, report);
-    if (options.prepare)
-        options.prepare(*volume);
+    if (options.adjustVolume)
+        options.adjustVolume(*volume);
     if (!volume->Upload()) {
         tooLargeVolumeName = volume->name;   // for the message of Finish
         return nullptr;
@@ -353,7 +353,7 @@ static size_t CountSlices(const ImageList& images)
 // The expected size of the volume in voxels, before its images are read; 0 if the typical image can't be read.
 static glm::ivec3 ExpectedSize(const ImportDicomSeries& series)
 {
-    const ImageList images = WithoutNonSlices(series.GetImages());
+    const ImageList images = WithoutNotesAndPages(series.GetImages());
     const auto typicalImage = series.FindTypicalImage();
     if (!typicalImage || !typicalImage->ReadGeometry())
         return glm::ivec3(0);
@@ -501,7 +501,7 @@ static DicomWindow FindWindowForVolume(ImportDicomSeries& series, const LoadRepo
 
     const auto middleImage = report.slices[report.slices.size() / 2].image;
     const DicomWindow window = ResolveWindow(seriesWindow, *middleImage);
-    series.KeepDecoded(middleImage);   // ResolveWindow may have decoded its pixels, which must be freed later
+    series.RegisterDecodedImage(middleImage);   // ResolveWindow may have decoded its pixels, which must be freed later
     return window;
 }
 

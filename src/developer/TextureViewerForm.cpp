@@ -110,7 +110,8 @@ void TextureViewerForm::OnUpdate()
 {
     bool hasListChanged = AddNewTextures();
     for (const auto& thumbnail : thumbnails)
-        hasListChanged |= thumbnail->TakeResized();   // must be called for all of them, because it resets their flags
+        hasListChanged |=
+            thumbnail->CheckAndClearResized();   // must be called for all of them, because it resets their flags
     if (hasListChanged)
         Relayout();
     UpdateTitle();
@@ -172,7 +173,7 @@ std::shared_ptr<TextureViewerControl> TextureViewerForm::MakeThumbnail(unsigned 
     constexpr bool keepsSize = false;   // it takes the proportions of the texture
     const auto thumbnail = MakeControl<TextureViewerControl>("Texture_" + String(texture), 0, 0, size, size, keepsSize);
     thumbnail->texture = texture;
-    thumbnail->Inspect();
+    thumbnail->ReadTextureInfo();
     Listen(thumbnail->chosen, [this](unsigned chosen) {
         nameBox->SetText(String(chosen));
         picture->texture = chosen;

@@ -171,7 +171,7 @@ Measurements GroupByMeasurement(const ImageList& images, DiffusionProgress& prog
 // Throws a DiffusionFailure unless each direction was measured at the same positions as b = 0.
 GradientImages LoadGradientImages(const ImageList& all, DiffusionProgress& progress)
 {
-    const Measurements measurements = GroupByMeasurement(WithoutNonSlices(WithoutOlderCopies(all)), progress);
+    const Measurements measurements = GroupByMeasurement(WithoutNotesAndPages(WithoutOlderCopies(all)), progress);
     const ImageGeometry grid = measurements.b0[0]->GetGeometry();
     GradientImages sorted;
     sorted.b0 = SortIntoSlices(measurements.b0, grid);

@@ -27,7 +27,7 @@ static bool IsInCaptureMode()
 static bool Is3DPictureNeeded(const CurrentDrawSettings& settings)
 {
     const bool isIn3DPreview = Features.showsPreview3D && Features.showsPreview3D();
-    return settings.Show3DView || IsShown(ToolForm::KeyAlign) || IsShown(ToolForm::BodyAreaTexture) || isIn3DPreview;
+    return settings.Show3DView || IsShown(ToolForm::QuadView) || IsShown(ToolForm::BodyAreaTexture) || isIn3DPreview;
 }
 
 // Ends the modes in which the mouse draws, if their tool was closed. Runs in each frame, because the user can close a
@@ -38,7 +38,7 @@ static void EndModesOfClosedTools(CurrentDrawSettings& settings)
         settings.EraseMode = false;
         settings.DrawingMode = false;
     }
-    if (!IsShown(ToolForm::AreaOfInterest))
+    if (!IsShown(ToolForm::QevTool))
         settings.RoiDrawMode = false;   // the loops of the tool "QEV"
 }
 
@@ -57,7 +57,7 @@ static void HidePanelsOverOtherViews()
     const bool hideByThemselves = Settings::FullScreen;   // at the edges of the screen
     if (hideByThemselves)
         return;
-    SetHidden(ToolForm::Opacity, mustHide);   // the panel "Controls"
+    SetHidden(ToolForm::Controls, mustHide);   // the panel "Controls"
     SetHidden(ToolForm::Info, mustHide);
 }
 

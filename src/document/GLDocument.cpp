@@ -146,8 +146,8 @@ bool GLDocument::IsBodyAreaAvailable(int bodyArea)
 static void RunOpeningSteps(std::initializer_list<OpeningStep> steps, int bodyArea)
 {
     for (const OpeningStep step : steps) {
-        const auto found = Features.opening.find(step);
-        if (found != Features.opening.end())
+        const auto found = Features.openingSteps.find(step);
+        if (found != Features.openingSteps.end())
             found->second(bodyArea);
     }
 }
@@ -217,7 +217,7 @@ void GLDocument::GoHome()
 {
     bodyAreaActive = false;
     HideAllButMessages(*this);
-    for (const auto& [step, closeOrReset] : Features.goingHome)   // in the order of the enum `HomeStep`
+    for (const auto& [step, closeOrReset] : Features.homeSteps)   // in the order of the enum `HomeStep`
         closeOrReset();
 
     // No tumour is chosen any more.
@@ -290,7 +290,8 @@ void GLDocument::AskToQuit()
 void GLDocument::NavigateToUID(int uid)
 {
     RunOnGuiThread("GLDocument::NavigateToUID", [self = SharedFromThisAs<GLDocument>(), uid] {
-        const bool isShown = self->pageText->IsCurrent(uid) && IsShown(ToolForm::HTML);   // the window for pages
+        const bool isShown =
+            self->pageText->IsCurrent(uid) && IsShown(ToolForm::StructurePage);   // the window for pages
         if (!isShown)
             self->FetchPage(uid);
     });
@@ -336,7 +337,7 @@ void GLDocument::LeavePage()
 void GLDocument::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     HeadControl::SetBounds(newTop, newLeft, newWidth, newHeight);
-    if (const auto toolbar = FindForm(ToolForm::Search)) {
+    if (const auto toolbar = FindForm(ToolForm::Toolbar)) {
         toolbar->SetWidth(GuiWidth());
         toolbar->Relayout();
     }

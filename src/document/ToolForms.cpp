@@ -21,8 +21,8 @@ static void MakeToolForms(GLDocument& document)
             continue;
         row.form.Set(form);   // from now on, FindForm returns it
         document.AddChild(form);
-        if (row.attached)
-            row.attached();
+        if (row.onAttached)
+            row.onAttached();
     }
 }
 
@@ -30,7 +30,7 @@ static void MakeToolForms(GLDocument& document)
 static void ShowHomeScreen()
 {
     constexpr bool raise = true;
-    if (const auto toolbar = FindForm(ToolForm::Search))
+    if (const auto toolbar = FindForm(ToolForm::Toolbar))
         toolbar->Show(raise);
     if (const auto selection = FindForm(ToolForm::BodyAreaSelection))
         selection->Show(raise);   // shown last, because it has to cover the toolbar in a low window

@@ -127,7 +127,7 @@ void AreaOfInterestForm::OnClearArea()
         area->RemoveRegions(area->GetVisibleRegions());   // sends RegionsOfInterestChanged, which removes the report
     else
         HideReport();
-    if (const auto pageViewer = FindForm(ToolForm::HTML))
+    if (const auto pageViewer = FindForm(ToolForm::StructurePage))
         pageViewer->Hide();
 }
 

@@ -39,10 +39,10 @@ static std::shared_ptr<Control> MakeExpertForm()
 // Called at the start. Enters how the three forms are made, and what they do at "Home" and in a structure's menu.
 void AddFindings(FeatureTable& table)
 {
-    table.forms[ToolForm::AreaOfInterest].make = MakeAreaOfInterestForm;
+    table.forms[ToolForm::QevTool].make = MakeAreaOfInterestForm;
     table.forms[ToolForm::Diagnostic].make = MakeReportForm;
-    table.forms[ToolForm::Logic].make = MakeExpertForm;
-    table.goingHome[HomeStep::HideAreaOfInterest] = [] {
+    table.forms[ToolForm::Expert].make = MakeExpertForm;
+    table.homeSteps[HomeStep::HideAreaOfInterest] = [] {
         constexpr bool hide = true;
         if (const auto tool = AreaOfInterestFormInstance.Get())
             tool->SetHidden(hide);

@@ -67,7 +67,7 @@ void ReleaseGL()
         const MutexLock guard(ShaderListLock);
         ShaderList.clear();
     }
-    DeleteReleasedNames();
+    DeleteReleasedGLObjects();
 }
 
 }

@@ -133,11 +133,11 @@ template class GLName<GLKind::Framebuffer>;
 template class GLName<GLKind::VertexArray>;
 template class GLName<GLKind::Query>;
 
-void DeleteReleasedNames()
+void DeleteReleasedGLObjects()
 {
     DeleteQueuedObjects(SharedObjects::Delete);
 }
-void DeleteReleasedNamesOfThread()
+void DeleteReleasedGLObjectsOfThread()
 {
     DeleteQueuedObjects(SharedObjects::Keep);
 }

@@ -42,12 +42,12 @@ using FramebufferName = GLName<GLKind::Framebuffer>;
 using VertexArrayName = GLName<GLKind::VertexArray>;
 using QueryName = GLName<GLKind::Query>;
 
-// These functions delete the objects whose owners were destroyed. The main thread calls DeleteReleasedNames in every
-// frame. Each other thread with a context calls DeleteReleasedNamesOfThread after each task.
+// These functions delete the objects whose owners were destroyed. The main thread calls DeleteReleasedGLObjects in
+// every frame. Each other thread with a context calls DeleteReleasedGLObjectsOfThread after each task.
 //
 // Textures, buffers, programs and shaders are shared between all contexts, and only the main thread deletes them.
 // Framebuffers, vertex arrays and queries exist in a single context, so the thread that created them deletes them.
-void DeleteReleasedNames();
-void DeleteReleasedNamesOfThread();
+void DeleteReleasedGLObjects();
+void DeleteReleasedGLObjectsOfThread();
 
 }

@@ -159,7 +159,7 @@ void HTMLForm::Refresh()
 // Adds the form, and the action "ShowText" of a structure's menu, which opens the structure's page.
 void AddPageViewer(FeatureTable& table)
 {
-    table.forms[ToolForm::HTML].make = [] {
+    table.forms[ToolForm::StructurePage].make = [] {
         constexpr int top = 110, left = 10, spaceBelow = 140;
         return MakeForm(HTMLFormInstance, "HTMLForm", top, left, GuiWidth() / 2, GuiHeight() - top - spaceBelow);
     };

@@ -316,8 +316,8 @@ void AddInformationPanel(FeatureTable& table)
         return MakeForm(InfoFormInstance, "InfoForm", initialPanelTop, GuiWidth() - width, width,
                         GuiHeight() - initialPanelTop - spaceBelow);
     };
-    table.opening[OpeningStep::ShowInformation] = ShowInformation;
-    table.goingHome[HomeStep::ResetInformation] = [] {
+    table.openingSteps[OpeningStep::ShowInformation] = ShowInformation;
+    table.homeSteps[HomeStep::ResetInformation] = [] {
         if (const auto form = InfoFormInstance.Get()) {
             form->ResetHierarchy();
             form->title.clear();

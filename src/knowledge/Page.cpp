@@ -68,8 +68,8 @@ static PageBlock ParseLine(std::string_view line)
 std::vector<PageBlock> ParsePage(const String& text)
 {
     std::vector<PageBlock> blocks;
-    std::string_view rest = std::string_view(text).substr(0, MostPageBytes);
-    while (!rest.empty() && blocks.size() < MostPageLines) {
+    std::string_view rest = std::string_view(text).substr(0, MaxPageBytes);
+    while (!rest.empty() && blocks.size() < MaxPageLines) {
         const size_t lineLength = rest.find('\n');
         const bool endsWithLineFeed = lineLength != rest.npos;
         std::string_view line = rest.substr(0, lineLength);
@@ -78,7 +78,7 @@ std::vector<PageBlock> ParsePage(const String& text)
             line.remove_suffix(1);
         blocks.push_back(ParseLine(line));
     }
-    const bool isCut = !rest.empty() || text.size() > MostPageBytes;
+    const bool isCut = !rest.empty() || text.size() > MaxPageBytes;
     if (isCut)
         blocks.push_back({PageBlock::Text, "This page is too long. It was cut here."});
     return blocks;

@@ -97,7 +97,7 @@ static std::optional<String> ReadText(const String& serverFolder, int structureI
 {
     if (serverFolder.empty())
         return {};
-    return ReadFileInside(serverFolder, "Texts\\" + String(structureId) + ".txt", MostPageFileBytes);
+    return ReadFileInside(serverFolder, "Texts\\" + String(structureId) + ".txt", MaxPageFileBytes);
 }
 
 // Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true, does this before

@@ -362,12 +362,12 @@ std::optional<WindowMessage> NextMessage()
     return message;
 }
 
-const KeyTable& Keys()
+const KeyTable& HeldKeys()
 {
-    return translator.Keys();
+    return translator.HeldKeys();
 }
 
-void Wait(int milliseconds)
+void WaitForEvents(int milliseconds)
 {
     if (messages.empty() && milliseconds > 0)
         SDL_WaitEventTimeout(nullptr, milliseconds);

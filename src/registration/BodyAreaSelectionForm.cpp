@@ -392,8 +392,8 @@ void AddBodyAreaSelection(FeatureTable& table)
         const int width = std::min(GuiWidth() - spaceBeside, maxWidth);
         return MakeForm(BodyAreaSelectionFormInstance, "BodyAreaSelectionForm", top, left, width, height);
     };
-    row.attached = [] { BodyAreaSelectionFormInstance.Get()->CentreInWindow(); };
-    table.goingHome[HomeStep::ShowSelection] = [] {
+    row.onAttached = [] { BodyAreaSelectionFormInstance.Get()->CentreInWindow(); };
+    table.homeSteps[HomeStep::ShowSelection] = [] {
         if (const auto form = BodyAreaSelectionFormInstance.Get()) {
             form->Show(InFront);
             form->Restart();

@@ -26,7 +26,7 @@ void BodyAreaTextureForm::Connect()
 void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {
-        const auto formAbove = FindForm(ToolForm::AreaOfInterest);
+        const auto formAbove = FindForm(ToolForm::QevTool);
         constexpr int gap = 10, left = 0;
         constexpr int size = 512;   // the user can resize the form
         const int top = (formAbove ? formAbove->Bottom() : 0) + gap;

@@ -246,7 +246,7 @@ void KeyAlignForm::Hide()
 // A toolbar that always stays visible would cover the first buttons and the handles, so the form then begins below it.
 void KeyAlignForm::FillWindow()
 {
-    const auto toolbar = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Search));
+    const auto toolbar = std::dynamic_pointer_cast<MinimalForm>(FindForm(ToolForm::Toolbar));
     const bool isToolbarFixed = toolbar && !toolbar->IsHidden() && !toolbar->GetAutoHide();
     const int newTop = isToolbarFixed ? std::max(toolbar->Bottom(), Margin) : Margin;
     const int newWidth = GuiWidth() - 2 * Margin, newHeight = GuiHeight() - newTop - Margin;

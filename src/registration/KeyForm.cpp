@@ -95,7 +95,7 @@ std::shared_ptr<Control> KeyForm::MakeButtonColumn()
 
 void KeyForm::OnQuadViewToggled(bool isOn)
 {
-    const auto form = FindForm(ToolForm::KeyAlign);
+    const auto form = FindForm(ToolForm::QuadView);
     if (!form)
         return;
     if (isOn)
@@ -158,7 +158,7 @@ void KeyForm::OnUpdate()
     const String selected = ElementManager::GetSelectedText();
     if (selected != structureName->GetFullText())
         structureName->SetText(selected);
-    quadView->SetState(IsShown(ToolForm::KeyAlign));
+    quadView->SetState(IsShown(ToolForm::QuadView));
     UpdatePlaneBox();
 
     const bool isAtLowerEdge = Bottom() == GuiHeight();
@@ -177,13 +177,13 @@ void AddKeyViews(FeatureTable& table)
         const int top = GuiHeight() - 200;   // until ShowKeys moves the panel to the lower edge of the window
         return MakeForm(KeyFormInstance, "KeyForm", top, left, width, height);
     };
-    table.forms[ToolForm::KeyAlign].make = [] {
+    table.forms[ToolForm::QuadView].make = [] {
         constexpr int margin = 10;   // until the first frame, in which the form fills the window by itself
         return MakeForm(KeyAlignFormInstance, "KeyAlignForm", margin, margin, GuiWidth() - 2 * margin,
                         GuiHeight() - 2 * margin);
     };
     // Called when the user has opened a body area; the panel is the same for all of them.
-    table.opening[OpeningStep::ShowKeys] = [](int /*bodyArea*/) {
+    table.openingSteps[OpeningStep::ShowKeys] = [](int /*bodyArea*/) {
         if (const auto form = KeyFormInstance.Get()) {
             form->Dock();                               // may change the height
             form->SetTop(GuiHeight() - form->height);   // at the lower edge of the window

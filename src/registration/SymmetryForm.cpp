@@ -159,7 +159,7 @@ void SymmetryForm::ShowStep(const std::shared_ptr<Step>& step)
     const bool isFirstPicture = !shownStep;
     shownStep = step;   // keeps the texture alive
     preview->texture = unsigned(step->picture);
-    preview->Inspect();   // reads the size of the picture
+    preview->ReadTextureInfo();   // reads the size of the picture
     Relayout();
     if (isFirstPicture)   // it has made the form larger
         BringIntoWindow();

@@ -278,7 +278,7 @@ void SearchBox::ClickList(MouseEventArgs& event)
     if (!element)   // the line below the rows, which says how many more there are
         return;
     if (KeyboardState::IsHeld(Key::Shift)) {
-        ToggleShown(element);
+        ToggleVisibility(element);
         return;
     }
     Choose(element->GetName(), element->id);

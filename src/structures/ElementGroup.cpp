@@ -50,10 +50,10 @@ ElementGroup::ElementGroup(String name, bool registerByName, int32_t representat
 ElementGroup::~ElementGroup()
 {
     ElementManager::UnregisterGroup(groupName);   // does nothing if a newer group has this name
-    ElementManager::ForgetToolElement(groupElement->id);
+    ElementManager::RemoveToolElement(groupElement->id);
     for (const auto& [category, elements] : categories)
         for (const auto& element : elements)
-            ElementManager::ForgetToolElement(element->id);
+            ElementManager::RemoveToolElement(element->id);
     if (!categories.empty())
         GroupChanged(this);   // receivers must not dereference the pointer
 }

@@ -53,7 +53,7 @@ namespace ElementManager {
 
 // Removes a tool's element from the registry, and from what is selected, shown or highlighted. Does nothing for the
 // library's structures, which have ids from 0.
-void ForgetToolElement(int32_t id)
+void RemoveToolElement(int32_t id)
 {
     ElementMap::node_type registered, visible, selected, highlighted;   // destroyed after the locks are released
     if (id >= 0)
@@ -556,7 +556,7 @@ void SelectOnly(const std::shared_ptr<Element>& structure)
 }
 
 // Hides the structure if it is shown on any half of the screen; otherwise shows it on both.
-void ToggleShown(const std::shared_ptr<Element>& structure)
+void ToggleVisibility(const std::shared_ptr<Element>& structure)
 {
     const bool show = structure && !structure->IsShown();
     ElementManager::SetVisible(structure, show);

@@ -529,7 +529,7 @@ static void FocusStructure(int id)
 }
 
 // Enters the scene's functions in the feature table, through which lower layers and other features call them. Called
-// once, when the program starts. `opening` lists what happens when a body area is opened, and `goingHome` what happens
+// once, when the program starts. `opening` lists what happens when a body area is opened, and `homeSteps` what happens
 // when the user presses "Home".
 void AddScene(FeatureTable& table)
 {
@@ -537,10 +537,10 @@ void AddScene(FeatureTable& table)
         Log("Make Synk");
         return MakeForm(DataSynkInstance);
     };
-    table.opening[OpeningStep::HideStructures] = [](int) { ElementManager::HideAll(); };
-    table.opening[OpeningStep::OpenBodyArea] = OpenChosenBodyArea;
-    table.opening[OpeningStep::FindSlice] = [](int) { ShowMiddleSlice(); };
-    table.goingHome[HomeStep::CloseBodyArea] = CloseBodyArea;
+    table.openingSteps[OpeningStep::HideStructures] = [](int) { ElementManager::HideAll(); };
+    table.openingSteps[OpeningStep::OpenBodyArea] = OpenChosenBodyArea;
+    table.openingSteps[OpeningStep::FindSlice] = [](int) { ShowMiddleSlice(); };
+    table.homeSteps[HomeStep::CloseBodyArea] = CloseBodyArea;
 
     table.focusStructure = FocusStructure;
     table.bodyAreaDiagonalMm = GetBodyAreaDiagonalMm;

@@ -32,7 +32,7 @@ void AddCaseTools(FeatureTable& table)
     forms[ToolForm::OverlayImport].make = [] {
         return MakeForm(OverlayImportFormInstance, "OverlayImportForm", 200, 200, 300, 300);
     };
-    forms[ToolForm::Presentation].make = [] {
+    forms[ToolForm::Presenter].make = [] {
         return MakeForm(PresentationFormInstance, "PresentationForm", 130, 0, 100, 100);
     };
     forms[ToolForm::DrawTools].make = [] { return MakeForm(DrawToolsFormInstance, "DrawToolsForm", 100, 10, 350, 0); };
@@ -54,7 +54,7 @@ void AddCaseTools(FeatureTable& table)
     table.sceneListeners[SceneListener::DrillDestination] = [] {
         ListenToScene(DrillFormInstance, &DrillForm::OnPickDestination);
     };
-    table.goingHome[HomeStep::HideDrill] = [] {
+    table.homeSteps[HomeStep::HideDrill] = [] {
         if (const auto drill = DrillFormInstance.Get())
             drill->Hide();
     };

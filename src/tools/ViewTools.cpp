@@ -18,10 +18,10 @@ void AddViewTools(FeatureTable& table)
         return MakeForm(LightingFormInstance, "LightingForm", 350, 350, 400, 100);
     };
     // Opens below the scan and its 3D view, and beside the buttons of the quad view and the rows of "Volumes".
-    table.forms[ToolForm::Windowing].make = [] {
+    table.forms[ToolForm::Rendering].make = [] {
         return MakeForm(WindowingFormInstance, "WindowForm", GuiHeight() - 270, 110, 600, 200);
     };
-    table.forms[ToolForm::Opacity].make = [] { return MakeForm(OpacityFormInstance, "OpacityForm", 0, 0, 400, 100); };
+    table.forms[ToolForm::Controls].make = [] { return MakeForm(OpacityFormInstance, "OpacityForm", 0, 0, 400, 100); };
     table.forms[ToolForm::Volume].make = [] {
         return MakeForm(VolumeFormInstance, "VolumeForm", 0, 0, GuiHeight() - 120, GuiHeight() - 120);
     };
@@ -30,16 +30,16 @@ void AddViewTools(FeatureTable& table)
         return volumes && volumes->IsShowing3DPreview();
     };
 
-    table.opening[OpeningStep::ShowOpacity] = [](int) {
+    table.openingSteps[OpeningStep::ShowOpacity] = [](int) {
         constexpr bool raise = true;
         if (const auto controls = OpacityFormInstance.Get())
             controls->Show(raise);
     };
-    table.opening[OpeningStep::ResetWindowing] = [](int) {
+    table.openingSteps[OpeningStep::ResetWindowing] = [](int) {
         if (const auto rendering = WindowingFormInstance.Get())
             rendering->histogramView->ClearTransferFunction();
     };
-    table.goingHome[HomeStep::HideWindowing] = [] {
+    table.homeSteps[HomeStep::HideWindowing] = [] {
         if (const auto rendering = WindowingFormInstance.Get())
             rendering->Hide();
     };

@@ -24,7 +24,7 @@ void DeselectStructures()
 void OpenPageOrToggleShown(const std::shared_ptr<Element>& structure)
 {
     if (KeyboardState::IsHeld(Key::Shift))
-        ToggleShown(structure);
+        ToggleVisibility(structure);
     else if (const auto document = Document.Get(); document && structure)
         document->NavigateToUID(structure->id);
 }

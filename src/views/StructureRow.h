@@ -6,7 +6,7 @@
 
 namespace osmara {
 
-// Mouse actions on a structure in a list (see also SelectOnly and ToggleShown). All accept null. Any thread.
+// Mouse actions on a structure in a list (see also SelectOnly and ToggleVisibility). All accept null. Any thread.
 void OpenPageOrToggleShown(
     const std::shared_ptr<Element>& structure);                      // opens its page; with Shift, shows or hides it
 void SelectAndShowName(const std::shared_ptr<Element>& structure);   // selects only this one, and shows its name

@@ -24,7 +24,7 @@ TextureViewerControl::TextureViewerControl(String name, int top, int left, int w
 // --- Size
 
 // Reads size and format of the texture, which others may change at any time.
-void TextureViewerControl::Inspect()
+void TextureViewerControl::ReadTextureInfo()
 {
     info = InspectTexture(texture);
     const int shownHeight = info.target == GL_TEXTURE_1D ? stripHeight : info.height;
@@ -32,7 +32,7 @@ void TextureViewerControl::Inspect()
         return;
     textureWidth = info.width;
     textureHeight = shownHeight;
-    resized = true;   // until TakeResized is called
+    resized = true;   // until CheckAndClearResized is called
 }
 
 // Unless the control keeps its size, it takes the aspect ratio of the texture, and is at most as wide as the texture.
@@ -91,7 +91,7 @@ static bool IsDrawable(const TextureInfo& info)
 // Draws the texture if possible, and updates the tooltip.
 void TextureViewerControl::Draw()
 {
-    Inspect();
+    ReadTextureInfo();
     if (!IsDrawable(info))
         return;
     const glm::dvec2 size = ShownSize();

@@ -28,8 +28,11 @@ public:
     };
     std::optional<Options> options;   // main thread; a thumbnail has none
 
-    bool TakeResized() { return resized.exchange(false); }   // whether the texture has another size since the last call
-    void Inspect();                                          // main thread
+    bool CheckAndClearResized()
+    {
+        return resized.exchange(false);
+    }                         // whether the texture has another size since the last call
+    void ReadTextureInfo();   // main thread
 
     void SetBounds(int top, int left, int width, int height) override;
     void Draw() override;

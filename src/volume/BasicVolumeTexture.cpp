@@ -352,7 +352,7 @@ static bool AreVoxelsComplete(const BasicVolumeTexture& volume)
 // Computes what drawing needs besides the texture: where voxels are visible (`octree` and `blockMaxima`), and the
 // histogram. This takes long, and so is done before Upload, which would delay a frame. Does nothing if it was done
 // already. If there are too few voxels, `octree` stays null, and Upload fails.
-void BasicVolumeTexture::Prepare()
+void BasicVolumeTexture::PrepareUpload()
 {
     MutexLock guard(textureLock);
     if (octree)
@@ -405,7 +405,7 @@ bool BasicVolumeTexture::Upload()
             return true;
         if (dimensions.x <= 0 || dimensions.y <= 0 || dimensions.z <= 0)
             return false;
-        Prepare();
+        PrepareUpload();
         if (!octree) {
             Log("Volume " + name + ": too few voxels for its dimensions");
             return false;

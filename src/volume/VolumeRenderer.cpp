@@ -219,7 +219,7 @@ void VolumeRenderer::SetMode(int newMode)
 }
 
 // Returns the first visible volume, but a dose only if nothing else is visible; null if all are hidden.
-std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindShown(const VolumeTexture& set)
+std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindVisibleVolume(const VolumeTexture& set)
 {
     auto visible = set.GetTextures();
     std::erase_if(visible, [](const auto& volume) { return bool(volume->hidden); });
@@ -228,8 +228,8 @@ std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindShown(const VolumeTextur
     return first == visible.end() ? nullptr : *first;
 }
 
-// Draws `volume`, or the result of FindShown if it is null. `view` maps the scene to the space that the camera sees,
-// and `target` is the point at which it looks.
+// Draws `volume`, or the result of FindVisibleVolume if it is null. `view` maps the scene to the space that the camera
+// sees, and `target` is the point at which it looks.
 void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& view,
                             const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
                             const std::shared_ptr<Camera>& camera, const glm::dvec3& target)
@@ -237,7 +237,7 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
     if (!framebuffer || !set || !camera)
         return;
     if (!volume)
-        volume = FindShown(*set);
+        volume = FindVisibleVolume(*set);
     if (!volume)
         return;
     const glm::dmat4 cameraSpaceFromVolume = view * SceneFromVolume(*set, *volume);

@@ -86,7 +86,7 @@ int64_t VolumeTexture::MoveToFront(const std::shared_ptr<BasicVolumeTexture>& vo
 bool VolumeTexture::PrepareNewVolume(BasicVolumeTexture& volume, bool hasContext)
 {
     volume.CompleteScanIdentity();
-    volume.Prepare();
+    volume.PrepareUpload();
     return !hasContext || volume.UploadWithHistogram();
 }
 

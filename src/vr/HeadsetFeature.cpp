@@ -26,7 +26,7 @@ static void AddHeadsetForm(FeatureTable& table)
         const bool isConnected = VRConnection.Get() != nullptr;
         return isConnected ? MakeForm(VRControlFormInstance, "VRControlForm", top, left, width, height) : nullptr;
     };
-    form.attached = [] {   // called once the form is among the window's controls
+    form.onAttached = [] {   // called once the form is among the window's controls
         constexpr bool inFront = true;
         VRControlFormInstance.Get()->Show(inFront);
     };

@@ -98,9 +98,9 @@ TEST_F(ClosedTools, DoNotChangeWhatTheMouseDoes)
         Texts lasting;
     };
     // `lasting` lists the effects that a tool may still have after it was closed.
-    const std::map<ToolForm, Opener> openers = {{ToolForm::KeyAlign, {nullptr, {"Track", "Rotate", MovesPicture}}},
+    const std::map<ToolForm, Opener> openers = {{ToolForm::QuadView, {nullptr, {"Track", "Rotate", MovesPicture}}},
                                                 {ToolForm::DrawTools, {"ButtonDraw", {}}},
-                                                {ToolForm::AreaOfInterest, {"ButtonAOI", {"Scroll"}}},
+                                                {ToolForm::QevTool, {"ButtonAOI", {"Scroll"}}},
                                                 {ToolForm::Drill, {"ButtonDrill", {"Scroll"}}},
                                                 {ToolForm::Proximity, {"ButtonProximity", {"Scroll"}}},
                                                 {ToolForm::Displacement, {"ButtonDeform", {"Scroll"}}},

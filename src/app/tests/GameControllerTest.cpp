@@ -30,7 +30,7 @@ protected:
         Settings::NoBodyArea = true;   // opens the body area without its structures
         DataSynkInstance.Set(MakeControl<DataSynk>());
         DataSynkInstance.Get()->OpenBodyArea(1, 0, 0);
-        for (const ToolForm tool : {ToolForm::KeyAlign, ToolForm::Windowing})
+        for (const ToolForm tool : {ToolForm::QuadView, ToolForm::Rendering})
             Features.forms[tool].form.Set(MakeControl<Form>("Form", 0, 0, 100, 100, true));
         RunGuiTasks();
 
@@ -83,7 +83,7 @@ TEST_F(GameController, NoPressIsLostInALongFrame)
         Press(button);
     RunGuiTasks();
     EXPECT_EQ(GetOpenBodyArea()->GetCurrentSliceNumber(), slice + 4);
-    EXPECT_TRUE(DrawSettings()->Show3DView && IsShown(ToolForm::KeyAlign));
+    EXPECT_TRUE(DrawSettings()->Show3DView && IsShown(ToolForm::QuadView));
     EXPECT_TRUE(VolumeRenderFlag);
     VolumeRenderFlag = false;
 

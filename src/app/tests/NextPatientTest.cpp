@@ -36,7 +36,7 @@ protected:
             if (!text.empty())
                 texts.insert(path + ": " + text.ReplaceAll(" (2)", "").ReplaceAll("(plan) 2", "(plan)"));
             for (const auto& child : control->GetChildren())
-                if (child != FindForm(ToolForm::PACSPatient) && child != FindForm(ToolForm::Tavrel))
+                if (child != FindForm(ToolForm::Import) && child != FindForm(ToolForm::Status))
                     self(self, child, path + "." + child->name);
         };
         read(read, document, "");

@@ -11,7 +11,7 @@ protected:
     Texts FindWarnedWindows()
     {
         Texts warned;
-        for (const ToolForm tool : {ToolForm::Key, ToolForm::KeyAlign, ToolForm::Volume, ToolForm::PACSPatient}) {
+        for (const ToolForm tool : {ToolForm::Key, ToolForm::QuadView, ToolForm::Volume, ToolForm::Import}) {
             const auto form = FindForm(tool);
             form->Show(true);
             Settle();

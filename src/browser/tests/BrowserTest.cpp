@@ -560,7 +560,7 @@ TEST_F(BrowserTest, StudyWindowsHideAndReappearWithThePatientBrowser)
     browser->Hide();
     FeatureTable table;
     AddPatientBrowser(table);
-    table.goingHome.at(HomeStep::ForgetStudyWindows)();
+    table.homeSteps.at(HomeStep::ForgetStudyWindows)();
     browser->Show(true);
     EXPECT_TRUE(open->hidden) << "the window shows the previous patient";
     ClearInstances();

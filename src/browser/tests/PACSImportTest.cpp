@@ -398,7 +398,7 @@ TEST_F(PACSImportTest, AsksBeforeDiscardingUnsavedWork)
         {"a drawing that a file holds",
          [&] {
              draw();
-             area->drawing.NoteSaved(area->drawing.GetVersion());
+             area->drawing.MarkAsSaved(area->drawing.GetVersion());
          },
          importAll, false},
     };

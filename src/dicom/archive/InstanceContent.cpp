@@ -89,7 +89,7 @@ bool AddBytes(SHA1& digest, DcmElement& element)
 // Adds compressed pixels as they are stored. Returns false if they cannot be read.
 bool AddPixels(SHA1& digest, DcmElement& pixels)
 {
-    DcmPixelSequence* const fragments = FindFragments(pixels);   // null if the pixels are not compressed
+    DcmPixelSequence* const fragments = FindCompressedFragments(pixels);   // null if the pixels are not compressed
     if (!fragments)
         return AddBytes(digest, pixels);
     for (unsigned long i = 0; i < fragments->card(); ++i) {

@@ -318,7 +318,7 @@ bool ImportDicomSeries::IsMultiFrame() const
 }
 
 // Called when a view has decoded the image. Remembers the latest of these, and frees the picture of the oldest one.
-void ImportDicomSeries::KeepDecoded(const std::shared_ptr<ImportDicomImage>& image)
+void ImportDicomSeries::RegisterDecodedImage(const std::shared_ptr<ImportDicomImage>& image)
 {
     constexpr size_t mostPictures = 32;   // in each series
     std::shared_ptr<ImportDicomImage> oldest;

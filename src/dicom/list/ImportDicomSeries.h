@@ -112,7 +112,7 @@ public:
                                                                  LoadReport* report = nullptr);
 
     // Call this when a view has decoded the image. Frees the oldest such picture if there are more than 32.
-    void KeepDecoded(const std::shared_ptr<ImportDicomImage>& image);
+    void RegisterDecodedImage(const std::shared_ptr<ImportDicomImage>& image);
 
     // Identifies the patient, even in the archive, where the user enters another ID and name; see PatientKey::Digest.
     // Set before others use the record.

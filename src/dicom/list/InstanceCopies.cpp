@@ -44,7 +44,7 @@ ImageList WithoutOlderCopies(const ImageList& images)
 }
 
 // Leaves out notes and pages, which cannot be slices of a volume. If there is nothing else, returns them all.
-ImageList WithoutNonSlices(const ImageList& images)
+ImageList WithoutNotesAndPages(const ImageList& images)
 {
     ImageList kept;
     std::ranges::copy_if(images, std::back_inserter(kept), [](const auto& image) {

@@ -95,7 +95,7 @@ std::unique_ptr<DcmPixelData> CopyFramePixels(DcmDataset& dataset, size_t frame,
     ThrowUnless(dataset.findAndGetElement(DCM_PixelData, pixelData).good(), "it has no pixel data");
     if (IsMosaic(dataset))
         return CutTile(dataset, frame, frameSize);
-    if (DcmPixelSequence* const fragments = FindFragments(*pixelData))
+    if (DcmPixelSequence* const fragments = FindCompressedFragments(*pixelData))
         return CopyCompressedFrame(dataset, *fragments, frame);
     return CopyUncompressedFrame(dataset, *pixelData, frame);
 }

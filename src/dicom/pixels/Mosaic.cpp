@@ -177,7 +177,7 @@ constexpr char ContradictsHeader[] = "its pixel data is not what its header tell
 // Decompresses the pixels when the first tile is needed. The mosaic then keeps them for all others.
 void DecompressOnce(DcmDataset& mosaic, DcmElement& pixelData)
 {
-    const bool isCompressed = FindFragments(pixelData) != nullptr;
+    const bool isCompressed = FindCompressedFragments(pixelData) != nullptr;
     if (!isCompressed || static_cast<DcmPixelData&>(pixelData).hasRepresentation(Uncompressed))
         return;
     const DcmRepresentationParameter* const noParameter = nullptr;

@@ -148,7 +148,7 @@ Uint32 FindFirstFragment(DcmPixelSequence& fragments, size_t frame, size_t frame
 
 // Null if the pixels were not compressed when the file was read or received. The toolkit may keep the same pixels in
 // several encodings, and this finds them in their original one, even if they were decompressed in the meantime.
-DcmPixelSequence* FindFragments(DcmElement& pixelData)
+DcmPixelSequence* FindCompressedFragments(DcmElement& pixelData)
 {
     if (pixelData.ident() != EVR_PixelData)
         return nullptr;
@@ -215,7 +215,7 @@ bool HasCompleteFrames(DcmDataset& dataset, const ImageGeometry& geometry)
 {
     DcmElement* pixelData = nullptr;
     dataset.findAndGetElement(DCM_PixelData, pixelData);
-    DcmPixelSequence* const fragments = pixelData ? FindFragments(*pixelData) : nullptr;
+    DcmPixelSequence* const fragments = pixelData ? FindCompressedFragments(*pixelData) : nullptr;
     if (!fragments)
         return true;
 

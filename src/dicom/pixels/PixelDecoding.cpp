@@ -35,7 +35,7 @@ bool HasEnoughBytes(DcmDataset& dataset, double minBytes)
 {
     DcmElement* pixelData = nullptr;
     ThrowUnless(dataset.findAndGetElement(DCM_PixelData, pixelData).good(), "it has no pixel data");
-    const bool isCompressed = FindFragments(*pixelData) != nullptr;
+    const bool isCompressed = FindCompressedFragments(*pixelData) != nullptr;
     return isCompressed || pixelData->getLength(dataset.getOriginalXfer()) >= minBytes;
 }
 
@@ -120,7 +120,7 @@ bool CanDecode(DcmDataset& dataset)
         dataset.tagExistsWithValue(DCM_PixelData) && dataset.findAndGetElement(DCM_PixelData, pixelData).good();
     if (!hasPixels)
         return false;
-    const bool isCompressed = FindFragments(*pixelData) != nullptr;
+    const bool isCompressed = FindCompressedFragments(*pixelData) != nullptr;
     return !isCompressed || DcmCodecList::canChangeCoding(dataset.getOriginalXfer(), EXS_LittleEndianExplicit);
 }
 

@@ -405,7 +405,7 @@ TEST_F(Archive, TooManyOpenFilesLoseNoStudy)
         rlimit limit{rlim_t(firstFree + more / 2), enough.rlim_max};
         const auto scarce = [&] { setrlimit(RLIMIT_NOFILE, &limit); };
         if (more % 2)
-            progress.filesCopied = scarce;
+            progress.onFilesCopied = scarce;
         else
             scarce();
         const bool isSaved = !DicomDirectory::SaveArchive(*study, "Archive", String(more + 1), "", &progress).empty();
@@ -466,7 +466,7 @@ TEST_F(Archive, LoadingRemovesOnlyLeftoversOfInterruptedArchiving)
 {
     const auto study = List({SampleSeries()});
     ArchiveProgress progress;
-    progress.filesCopied = [] {
+    progress.onFilesCopied = [] {
         fs::copy("Archive", "disc/interrupted", fs::copy_options::recursive);
         throw std::runtime_error("power cut");
     };

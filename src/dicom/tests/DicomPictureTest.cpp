@@ -196,7 +196,7 @@ TEST(DicomPicture, OnlyTheLatestDecodedImagesAreKept)
         series->AddImages({ImageOf(path)});
         const auto image = series->GetChild(series->GetChildCount() - 1);
         RenderPicture(*image, {});
-        series->KeepDecoded(image);
+        series->RegisterDecodedImage(image);
     }
     for (size_t i = 0; i < 40; ++i)
         EXPECT_EQ(series->GetChild(i)->GetCachedDicomImage() != nullptr, i >= 8) << i;

@@ -292,7 +292,7 @@ FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
     const ImageList sorted = GetSortedImages();
     if (sorted.empty())
         return nullptr;
-    const auto load = [&](LoadReport& outcome) { return LoadLargestStack(WithoutNonSlices(sorted), outcome); };
+    const auto load = [&](LoadReport& outcome) { return LoadLargestStack(WithoutNotesAndPages(sorted), outcome); };
     return LoadAndReport(*this, report, load);
 }
 

@@ -85,9 +85,9 @@ TEST_F(DocumentTest, ShowsTheTextOfTheChosenEntry)
 TEST_F(DocumentTest, OpeningAndClosingABodyAreaRunsTheRegisteredSteps)
 {
     std::vector<String> steps;
-    Features.opening[OpeningStep::FindSlice] = [&steps](int area) { steps.push_back("slice " + String(area)); };
-    Features.opening[OpeningStep::OpenBodyArea] = [&steps](int area) { steps.push_back("open " + String(area)); };
-    Features.goingHome[HomeStep::CloseBodyArea] = [&steps] { steps.push_back("close"); };
+    Features.openingSteps[OpeningStep::FindSlice] = [&steps](int area) { steps.push_back("slice " + String(area)); };
+    Features.openingSteps[OpeningStep::OpenBodyArea] = [&steps](int area) { steps.push_back("open " + String(area)); };
+    Features.homeSteps[HomeStep::CloseBodyArea] = [&steps] { steps.push_back("close"); };
 
     document->SetupBodyArea(4);
     EXPECT_FALSE(document->bodyAreaActive) << "there is no scene yet";

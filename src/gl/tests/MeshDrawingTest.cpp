@@ -148,7 +148,7 @@ TEST_F(MeshDrawing, OtherThreadsMayUseMeshesDuringDrawing)
             count += glIsVertexArray(name) + glIsBuffer(name);
         return count;
     };
-    DeleteReleasedNames();
+    DeleteReleasedGLObjects();
     const int before = boundArrays();
 
     std::atomic<int> working = 8;
@@ -183,12 +183,12 @@ TEST_F(MeshDrawing, OtherThreadsMayUseMeshesDuringDrawing)
                 mesh->Draw(Color::Red);
                 mesh->DrawSection("z", Color::White, glm::dmat4(1), {});
             }
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
     }
     for (std::thread& worker : workers)
         worker.join();
     shown.clear();
-    DeleteReleasedNames();
+    DeleteReleasedGLObjects();
     EXPECT_EQ(boundArrays(), before);
 }
 

@@ -58,7 +58,7 @@ using GlyphOwner = std::unique_ptr<FT_GlyphRec, void (*)(FT_Glyph)>;
 // Returns null if the font can't load the character.
 GlyphOwner LoadOutline(FT_Face face, int code)
 {
-    const FT_UInt glyphIndex = FT_Get_Char_Index(face, CodePointOf(code));
+    const FT_UInt glyphIndex = FT_Get_Char_Index(face, CodePointOfWindows1252(code));
     FT_Glyph outline = nullptr;
     const bool hasFailed = FT_Load_Glyph(face, glyphIndex, FT_LOAD_DEFAULT) || FT_Get_Glyph(face->glyph, &outline);
     return GlyphOwner(hasFailed ? nullptr : outline, FT_Done_Glyph);

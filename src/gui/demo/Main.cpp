@@ -79,14 +79,14 @@ static void Run(HeadControl& root)
                 UpdateWindowGeometry(message->Low(), message->High());
                 root.SetBounds(0, 0, GuiWidth(), GuiHeight());
             }
-            DispatchInput(*message, MainWindow::Keys());
+            DispatchInput(*message, MainWindow::HeldKeys());
         }
         CaretVisible = Milliseconds() / 500 % 2;
         root.Update();
         root.Render();
         MainWindow::SwapBuffers();
-        DeleteReleasedNames();
-        MainWindow::Wait(16);
+        DeleteReleasedGLObjects();
+        MainWindow::WaitForEvents(16);
     }
 }
 

@@ -13,12 +13,13 @@ namespace osmara {
 
 static std::atomic<int64_t> lastDragTime = 0;   // as returned by Milliseconds()
 
-void NoteDrag()
+void RecordDragTime()
 {
     lastDragTime = Milliseconds();
 }
 
-// Whether the user is dragging, or has done so within the last second. NoteDrag records the time of each drag event.
+// Whether the user is dragging, or has done so within the last second. RecordDragTime records the time of each drag
+// event.
 static bool IsOrWasJustDragging()
 {
     constexpr int64_t pauseMilliseconds = 1000;

@@ -88,7 +88,7 @@ TEST_F(ThreadsTest, FramesHandlersAndWorkersRunConcurrently)
         ClickSomewhere(frame);
         Post(Message::MouseWheel, 20, 20, (frame % 2 ? 120u : uint32_t(-120)) << 16);
         DrawOver(Color::Blue);
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
     }
     stop = true;
     worker.join();
@@ -141,7 +141,7 @@ TEST_F(ThreadsTest, AWorkerMayChangeFormsInUse)
         for (const unsigned key : {unsigned('a'), 13u, 8u, 26u, 25u, 1u})
             text->OnKey(key);
         DrawOver(Color::Blue);
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
         if (frame % 4 == 3)
             MessageBoxFormInstance.Get()->Hide();
     }

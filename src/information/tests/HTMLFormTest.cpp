@@ -25,7 +25,7 @@ protected:
         }
         ServerInterfaceInstance.Set(std::make_shared<ServerInterface>());
         form = MakeControl<HTMLForm>("HTMLForm", 110, 10, 500, 500);
-        Features.forms[ToolForm::HTML].form.Set(form);
+        Features.forms[ToolForm::StructurePage].form.Set(form);
     }
     void TearDown() override
     {

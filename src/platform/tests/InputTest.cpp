@@ -92,7 +92,7 @@ TEST(Input, MouseMessagesContainTheHeldButtonsAndKeys)
     translator.Translate(KeyEvent(true, SDL_SCANCODE_LCTRL, SDLK_LCTRL));
     const auto press = translator.Translate(ButtonEvent(true, SDL_BUTTON_LEFT, 300, 20));
     EXPECT_EQ(Told(press), "513:9");
-    EXPECT_EQ(translator.Keys()[Key::LeftButton], 128);
+    EXPECT_EQ(translator.HeldKeys()[Key::LeftButton], 128);
 
     SDL_Event move{};
     move.type = SDL_MOUSEMOTION;

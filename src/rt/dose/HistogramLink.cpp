@@ -125,7 +125,7 @@ void HistogramLink::OnLeftClick(MouseEventArgs& event)
         return;
     }
     if (KeyboardState::IsHeld(Key::Shift)) {
-        ToggleShown(element);
+        ToggleVisibility(element);
         return;
     }
     const auto document = Document.Get();

@@ -179,7 +179,7 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
     SeriesImport::Options options;
     options.volume = volume;
     options.multiFrameImage = dose.image;
-    options.prepare = [&](SeriesVolume&) { PrepareDose(*volume, dose, *set, scans); };
+    options.adjustVolume = [&](SeriesVolume&) { PrepareDose(*volume, dose, *set, scans); };
     if (!AddOverVisibleVolumes(import, *dose.series, options, *set))
         return nullptr;
     if (const String reason = FindWhyNotCounted(*volume, dose); !reason.empty())

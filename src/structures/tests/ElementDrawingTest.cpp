@@ -249,7 +249,7 @@ TEST_P(ElementDrawing, OtherThreadsMayChangeStructuresDuringDrawing)
     });
     for (int frame = 0; frame < 30; ++frame) {
         Draw(frame % 2);
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
     }
     stop = true;
     for (std::thread& thread : threads)

@@ -120,7 +120,7 @@ void BodyArea::RemoveRegions(const RoiPool::Elements& removed)
     for (const auto& region : removed) {
         customObjects->RemoveElement(region);
         region->ClearObject();
-        ElementManager::ForgetToolElement(region->id);
+        ElementManager::RemoveToolElement(region->id);
     }
     RegionsOfInterestChanged();
 }

@@ -51,7 +51,7 @@ void ForwardTo2DView(BodyArea& area, const CurrentDrawSettings& settings,
                      const std::shared_ptr<FrameBufferObject>& picture, MouseEventArgs& event, Handler2D handler)
 {
     const TemplateMatrices matrices = area.GetDrawnMatrices();
-    const SliceView view{.picture = picture, .step = matrices.flatPlane.Depth(), .pagesBySlices = true};
+    const SliceView view{.picture = picture, .step = matrices.flatPlane.DepthDirection(), .pagesBySlices = true};
     const glm::dvec3 point = PointOnSlice(matrices, area.GetClickPosition(), settings, event);
     MouseEventArgs eventOnSlice = event;
     eventOnSlice.x = point.x;

@@ -31,7 +31,7 @@ bool HasVolumeToCast(const std::shared_ptr<VolumeTexture>& set, const std::share
 {
     if (!set)
         return false;
-    const auto volume = singleVolume ? singleVolume : VolumeRenderer::FindShown(*set);
+    const auto volume = singleVolume ? singleVolume : VolumeRenderer::FindVisibleVolume(*set);
     return volume && volume->IsUploaded();
 }
 

@@ -175,7 +175,7 @@ struct SlicePlane {
 bool BodyArea::IsSliceEmpty() const
 {
     const TemplateMatrices matrices = GetCurrentMatrices();
-    const SlicePlane slice{.point = GetClickPosition(), .normal = matrices.flatPlane.Depth()};
+    const SlicePlane slice{.point = GetClickPosition(), .normal = matrices.flatPlane.DepthDirection()};
     const auto cutsVolume = [&](const auto& volume) {
         const BoxCorners cornersInScene = TransformBoxCorners(volume->GetExtentMm(), SceneFromVolume(*this, *volume));
         return slice.Cuts(cornersInScene, matrices.viewMatrix);

@@ -20,7 +20,7 @@ static glm::dvec2 TileSize()
 }
 
 // The part of the tile between the toolbar at the top, the panel with information on the right, and the panels "Key"
-// and "Controls" (ToolForm::Opacity) at the bottom, in pixels. Hidden panels count as well, so that the scene doesn't
+// and "Controls" (ToolForm::Controls) at the bottom, in pixels. Hidden panels count as well, so that the scene doesn't
 // move when one is closed.
 FreeArea FindFreeArea()
 {
@@ -32,9 +32,9 @@ FreeArea FindFreeArea()
         const auto panel = FindForm(tool);
         return panel ? pixelsPerGuiPixel * glm::dvec2(panel->width, panel->height) : glm::dvec2(0);
     };
-    const double toolbarHeight = sizeInPixels(ToolForm::Search).y;
+    const double toolbarHeight = sizeInPixels(ToolForm::Toolbar).y;
     const double rightPanelWidth = sizeInPixels(ToolForm::Info).x;
-    const double bottomPanelsHeight = std::max(sizeInPixels(ToolForm::Key).y, sizeInPixels(ToolForm::Opacity).y);
+    const double bottomPanelsHeight = std::max(sizeInPixels(ToolForm::Key).y, sizeInPixels(ToolForm::Controls).y);
     const glm::dvec2 bottomRight = tileSize - glm::dvec2(rightPanelWidth, bottomPanelsHeight);
     return {.from = {0, toolbarHeight}, .to = glm::max(bottomRight, 1.0)};
 }

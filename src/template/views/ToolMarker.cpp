@@ -10,7 +10,7 @@ void ToolMarker::ReplaceElement(const std::shared_ptr<ElementGroup>& newGroup,
 {
     Remove();
     if (element)
-        ElementManager::ForgetToolElement(element->id);
+        ElementManager::RemoveToolElement(element->id);
     element = ElementManager::CreateToolElement(name);
     element->scanIdentity = scan;
     group = newGroup;

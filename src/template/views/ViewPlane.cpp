@@ -22,7 +22,7 @@ ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
 // slices.
 int ViewPlane::DepthAxis() const
 {
-    const glm::dvec3 depth = glm::abs(Depth());
+    const glm::dvec3 depth = glm::abs(DepthDirection());
     if (depth.z >= depth.x && depth.z >= depth.y)
         return 2;
     return depth.y >= depth.x ? 1 : 0;
@@ -35,7 +35,7 @@ glm::dmat4 ViewPlane::ScreenFromView() const
 
 glm::dvec3 ViewPlane::PointAt(const glm::dvec2& fromMiddleMm, const glm::dvec3& onSlice) const
 {
-    const glm::dvec3 point = ToView(fromMiddleMm) + glm::dot(onSlice, Depth()) * Depth();
+    const glm::dvec3 point = ToView(fromMiddleMm) + glm::dot(onSlice, DepthDirection()) * DepthDirection();
     return glm::any(glm::isnan(point)) ? glm::dvec3(0) : point;
 }
 

@@ -42,7 +42,7 @@ static void SetMouseActions(CurrentDrawSettings& settings, ToolForm tool, bool i
     case ToolForm::DrawTools:
         settings.DrawingMode = isToolOpen;   // the left button draws, and the wheel does the same as before
         break;
-    case ToolForm::AreaOfInterest:
+    case ToolForm::QevTool:
         settings.RoiDrawMode = isToolOpen;   // the left button outlines a region
         settings.WheelStepsSlices = true;    // also after the tool was closed
         break;
@@ -168,7 +168,7 @@ void OpacityForm::PlacePanelsAfterResize()
 // axial view of its own, to which `axialControls` apply, too.
 void OpacityForm::EnableControls(const CurrentDrawSettings& settings)
 {
-    const bool isQuadViewOpen = IsShown(ToolForm::KeyAlign), isVolumesOpen = IsShown(ToolForm::Volume);
+    const bool isQuadViewOpen = IsShown(ToolForm::QuadView), isVolumesOpen = IsShown(ToolForm::Volume);
     Button2D->disabled = Button3D->disabled = isQuadViewOpen || isVolumesOpen;
 
     const bool hasAxialView = settings.Show2DView || isQuadViewOpen;

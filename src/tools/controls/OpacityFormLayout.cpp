@@ -157,7 +157,7 @@ ControlPtr OpacityForm::MakeToggles()
 {
     bindings.Bind(Button2D, &Field::Show2DView);
     bindings.Bind(Button3D, &Field::Show3DView);
-    ConnectTool(ButtonAOI, ToolForm::AreaOfInterest);
+    ConnectTool(ButtonAOI, ToolForm::QevTool);
     std::vector<ControlPtr> row{MakeScrollToggle(), ButtonAOI, MakeWireframeToggle(), Button2D, Button3D};
     std::ranges::copy(MakeToolToggles(), std::back_inserter(row));
     row.push_back(MakeProneToggle());

@@ -42,7 +42,7 @@ static void PlaceInfo(Control& info, const Control& controls)
     const int bottom = isControlsInTheWay ? int(controls.top) : GuiHeight();
 
     constexpr int gapBelowToolbar = 10;
-    const auto toolbar = FindForm(ToolForm::Search);
+    const auto toolbar = FindForm(ToolForm::Toolbar);
     // The current top is no substitute for the toolbar's edge: it may be from a smaller window.
     const int top = toolbar ? toolbar->Bottom() + gapBelowToolbar : int(info.top);
     info.SetBounds(top, left, info.width, bottom - top);

@@ -190,7 +190,7 @@ static bool WriteDrawing(const String& path, const DrawMode& copy, BodyArea& are
     Log("Saving: " + path);
     if (!copy.Save(path, area.GetNumber()))
         return false;
-    area.drawing.NoteSaved(version);
+    area.drawing.MarkAsSaved(version);
     return true;
 }
 
@@ -282,7 +282,7 @@ FileResult DrawToolsForm::PutIntoDrawing(const String& path, const DrawMode& loa
     const bool containsOnlyThisFile = area.drawing.IsEmpty();
     area.drawing.Append(loaded);
     if (containsOnlyThisFile)
-        area.drawing.NoteSaved(area.drawing.GetVersion());
+        area.drawing.MarkAsSaved(area.drawing.GetVersion());
     ShowFileName(path);
     return {true, WarnIfNotAligned(loaded)};
 }

@@ -175,7 +175,7 @@ try {
     const FilterVolume result = CopyIntoMemory(*filtered);
     if (filter.keepsValueRange)
         CopyValueRange(*result, *input);
-    result->Prepare();
+    result->PrepareUpload();
     WaitForDragPause();   // adding the result hides the other volumes, which the user may just be aligning
     PostToGuiThread("ScanFilters::JoinInput", [input, result] { AddResultBesideInput(input, result); });
 } catch (const FilterError& error) {

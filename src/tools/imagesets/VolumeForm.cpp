@@ -173,7 +173,7 @@ void VolumeForm::Show(bool raise)
     SetKeyboardFocus(shared_from_this());
     if (const auto controlsPanel = OpacityFormInstance.Get())
         controlsPanel->CloseTools();
-    for (const ToolForm other : {ToolForm::KeyAlign, ToolForm::Diagnostic})
+    for (const ToolForm other : {ToolForm::QuadView, ToolForm::Diagnostic})
         if (const auto form = FindForm(other))
             form->Hide();
     CancelIntersectionSearch();   // otherwise the report would open later

@@ -15,9 +15,9 @@ protected:
     void SetUp() override
     {
         ViewToolsTest::SetUp();
-        for (const ToolForm tool : {ToolForm::AreaOfInterest, ToolForm::DrawTools, ToolForm::Drill})
+        for (const ToolForm tool : {ToolForm::QevTool, ToolForm::DrawTools, ToolForm::Drill})
             Features.forms[tool].form.Set(MakeControl<Form>("Tool", 0, 0, 100, 100, true));
-        Features.opening[OpeningStep::ShowOpacity](Area);
+        Features.openingSteps[OpeningStep::ShowOpacity](Area);
         Settle();
     }
 
@@ -37,7 +37,7 @@ TEST_F(Controls, OneToolIsOpenAtATime)
                   {"ButtonDrill", false, false, false, false}};
     for (const auto& c : clicks) {
         Click(Find(c.toggle));
-        EXPECT_EQ(std::tuple(IsShown(ToolForm::AreaOfInterest), IsShown(ToolForm::DrawTools), IsShown(ToolForm::Drill)),
+        EXPECT_EQ(std::tuple(IsShown(ToolForm::QevTool), IsShown(ToolForm::DrawTools), IsShown(ToolForm::Drill)),
                   std::tie(c.qev, c.draw, c.drill));
         EXPECT_EQ(settings.WheelStepsSlices, c.scrolls);
         EXPECT_TRUE(c.qev ? settings.RoiDrawMode : !c.draw || settings.DrawingMode) << "an open tool draws at once";
@@ -86,7 +86,7 @@ TEST_F(Controls, ShowCoordinatesUntilTheBodyAreaCloses)
     EXPECT_EQ(OpacityFormInstance.Get()->GetText(), "Controls - (Clicked: (12, -40, 7)) [Hovered: (0, 0, 0)]");
     scene->ChangeBodyArea(-1);
     Settle();
-    EXPECT_FALSE(IsShown(ToolForm::Opacity));
+    EXPECT_FALSE(IsShown(ToolForm::Controls));
 }
 
 TEST_F(Controls, DoNotOverlapOtherPanelsInAFramedWindow)
@@ -96,7 +96,7 @@ TEST_F(Controls, DoNotOverlapOtherPanelsInAFramedWindow)
     Features.forms[ToolForm::Key].form.Set(key);
     Features.forms[ToolForm::Info].form.Set(info);
     const auto toolbar = MakeControl<MinimalForm>("Toolbar", 0, 0, 1280, 100);
-    Features.forms[ToolForm::Search].form.Set(toolbar);
+    Features.forms[ToolForm::Toolbar].form.Set(toolbar);
     const auto controls = OpacityFormInstance.Get();
     Settings::FullScreen = false;
     Show(BallId, Color::Green);

@@ -62,7 +62,7 @@ float BodyAreaFrame3D::GetSlicePosition() const
         return 0;
     const glm::dvec3 clickInTemplate = area->InverseTransformPoint(area->GetClickPosition());
     const glm::dvec3 fractions = clickInTemplate / area->GetExtentMm();
-    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.Depth();   // 1 along x, y or z, otherwise 0
+    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.DepthDirection();   // 1 along x, y or z, otherwise 0
     return float(glm::dot(fractions, depthAxis));
 }
 
@@ -73,7 +73,7 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
     const auto area = GetUsableBodyArea();
     if (!area)
         return;
-    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.Depth(), extentMm = area->GetExtentMm();
+    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.DepthDirection(), extentMm = area->GetExtentMm();
     const double millimetre = glm::dot(depthAxis, 1.0 / extentMm);   // as a fraction of the depth
     const bool isTooFar = std::abs(change) > millimetre;
     const double reachedPosition =
@@ -164,7 +164,7 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& pointOnPanel, LeftB
 
     const bool isPressed = button == LeftButton::Pressed;
     if (isPressed)
-        NoteDrag();   // background tasks then don't change the visible scan for a second
+        RecordDragTime();   // background tasks then don't change the visible scan for a second
     MouseEventArgs current(ToViewPosition(*area, *picture, pointOnPanel));
     current.leftDown = isPressed;
     const MouseEventArgs event = ClassifyMouseEvent(current, mouse.event);
@@ -180,7 +180,7 @@ void BodyAreaFrame3D::SendToSlice(BodyArea& area, const std::shared_ptr<FrameBuf
                                   MouseEventArgs event) const
 {
     const SliceView slice{
-        .picture = picture, .step = ViewPlane{viewMatrix.Get()}.Depth(), .device = DrawingLock::Headset};
+        .picture = picture, .step = ViewPlane{viewMatrix.Get()}.DepthDirection(), .device = DrawingLock::Headset};
     if (event.leftDown)
         area.OnLeftDrag2D(slice, event);
     else

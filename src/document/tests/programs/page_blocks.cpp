@@ -38,7 +38,7 @@ int main(int count, char** arguments)
         return 2;
     }
     BaseDirectory = FromNativePath(arguments[1]);
-    String text(MostPageFileBytes, '\0');
+    String text(MaxPageFileBytes, '\0');
     file.read(text.data(), std::streamsize(text.size()));
     text.resize(size_t(file.gcount()));
 

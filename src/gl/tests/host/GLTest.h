@@ -30,7 +30,7 @@ protected:
     void TearDown() override
     {
         screen.reset();
-        DeleteReleasedNames();
+        DeleteReleasedGLObjects();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
     }
 

@@ -67,7 +67,7 @@ OffscreenWorkerContext::OffscreenWorkerContext() : context(MakeContext())
 
 OffscreenWorkerContext::~OffscreenWorkerContext()
 {
-    DeleteReleasedNamesOfThread();
+    DeleteReleasedGLObjectsOfThread();
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     eglDestroyContext(display, context);
     eglReleaseThread();

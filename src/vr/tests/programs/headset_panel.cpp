@@ -28,7 +28,7 @@ static void HandIn(HeadsetConnection& headset, int frames)
             --frames;
             last = Milliseconds();
         } else {
-            MainWindow::Wait(10);
+            MainWindow::WaitForEvents(10);
         }
         HandleMessages();
     }
@@ -36,7 +36,7 @@ static void HandIn(HeadsetConnection& headset, int frames)
     // Wait for a whole input pass after the last frame, because its result is printed.
     const Relaxed<int64_t>& passes = Interaction3D::Instance()->passNumber;
     for (const int64_t enough = passes + 2; passes < enough;)
-        MainWindow::Wait(1);
+        MainWindow::WaitForEvents(1);
 }
 
 int main(int argc, char** argv)
