@@ -264,6 +264,18 @@ bool Element::IsWithin(const glm::dvec3& point, double maxDistance) const
     return mesh && mesh->IsWithin(point, maxSquaredDistance);
 }
 
+// Returns on which sides of the midline the tool touches the mesh. If the sides don't matter, returns both of them or
+// none: this is faster, because it ends at the first contact.
+static ComplexObject::Sides FindTouchedSides(ComplexObject& mesh, const std::shared_ptr<ComplexObject>& tool,
+                                             const DividingPlane& midline, bool doSidesMatter)
+{
+    if (doSidesMatter)
+        return mesh.IntersectionSides(tool, midline);
+    ComplexObject::Sides touched;
+    touched.negative = touched.positive = mesh.Intersects(tool);
+    return touched;
+}
+
 // Returns on which of the patient's sides the tool touches the structure, and what the report says about it. The result
 // has no sides if the tool misses the structure, or if the report says nothing about it. The patient's left must be on
 // the negative side of the midline.
@@ -276,12 +288,8 @@ OverlapInfo Element::FindOverlap(const std::shared_ptr<ComplexObject>& tool, con
         return {};
     if (!tool->GetBounds().Intersects(mesh->GetBounds()))
         return {};
-
-    ComplexObject::Sides touched;
-    if (reportLookup->mentionsSide(*reportEntry))
-        touched = mesh->IntersectionSides(tool, midline);
-    else   // the report needs no side: this is faster, because it ends at the first contact
-        touched.negative = touched.positive = mesh->Intersects(tool);
+    const bool doSidesMatter = reportLookup->mentionsSide(*reportEntry);
+    const ComplexObject::Sides touched = FindTouchedSides(*mesh, tool, midline, doSidesMatter);
     return {ToPatientSides(touched), shared_from_this(), reportEntry};
 }
 

@@ -38,7 +38,7 @@ struct SectionStyle {
 };
 
 struct Section {
-    const std::shared_ptr<ComplexObject>& mesh;
+    const std::shared_ptr<ComplexObject> mesh;
     PixelArea area;   // contains the whole cross-section
     bool isFilled;
     SectionStyle style;
@@ -210,32 +210,43 @@ static PixelArea FindCrossedPixels(const ComplexObject& surface, const ComplexOb
     return FindSectionArea(surface.GetBounds());
 }
 
+// Decides where and how an element with these meshes is drawn. Returns nullopt if it isn't drawn at all: if it is
+// hidden, has no mesh or misses the cut plane, or if its position on the visible scan is unknown.
+static std::optional<Section> FindSection(const Element& element, const std::shared_ptr<ComplexObject>& surface,
+                                          const std::shared_ptr<ComplexObject>& solid)
+{
+    const std::optional<SectionStyle> style = FindSectionStyle(element);
+    if (!style || !surface || !solid)
+        return std::nullopt;
+    const bool isPositionUnknown = CurrentElementShaderState.unregistered.Contains(element.scanIdentity);
+    if (isPositionUnknown)
+        return std::nullopt;
+    const PixelArea area = FindCrossedPixels(*surface, *solid);
+    if (area.IsEmpty())
+        return std::nullopt;
+    const bool isFilled = style->canBeFilled && solid->IsClosed();
+    return Section{.mesh = surface, .area = area, .isFilled = isFilled, .style = *style};
+}
+
 // Draws the cross-section in the current cut plane into the view: an outline, and a filled area if the mesh is closed.
 // With `withQuery`, the graphics card counts the pixels for GetQueryResult.
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
     const auto mask = view ? MakeMaskForView(*view) : nullptr;
-    const std::optional<SectionStyle> style = FindSectionStyle(*this);
+    if (!mask)
+        return;
     const bool isDisplaced = bool(CurrentElementShaderState.displacementGrid);   // the shader deforms the mesh
     const auto [surface, solid] = GetShape(isDisplaced);
-    if (!mask || !style || !surface || !solid)
-        return;
-    const bool isPositionUnknown = CurrentElementShaderState.unregistered.Contains(scanIdentity);
-    if (isPositionUnknown)
-        return;
-    const PixelArea area = FindCrossedPixels(*surface, *solid);
-    if (area.IsEmpty())
+    const std::optional<Section> section = FindSection(*this, surface, solid);
+    if (!section)
         return;
 
-    const bool isFilled = style->canBeFilled && solid->IsClosed();
-    const Section section{.mesh = surface, .area = area, .isFilled = isFilled, .style = *style};
-    if (isFilled)
-        DrawInsideMask(section, *solid, *mask);
-
+    if (section->isFilled)
+        DrawInsideMask(*section, *solid, *mask);
     constexpr unsigned noQuery = 0;
     if (withQuery && !query)
         query.Create();
-    DrawIntoView(*view, section, *mask, withQuery ? unsigned(query) : noQuery);
+    DrawIntoView(*view, *section, *mask, withQuery ? unsigned(query) : noQuery);
 }
 
 // Draws the whole mesh with the shader that the caller has enabled. Where to draw it, and how opaque, was set before by

@@ -58,15 +58,16 @@ ElementGroup::~ElementGroup()
         GroupChanged(this);   // receivers must not dereference the pointer
 }
 
-// Stores a new member, or the representative, which is the element with the id `representativeId`. Returns false if the
-// element is a member already.
-bool ElementGroup::Store(const std::shared_ptr<Element>& element)
+void ElementGroup::SetRepresentative(const std::shared_ptr<Element>& element)
 {
     MutexLock guard(elementsLock);
-    if (element->id == representativeId) {
-        representative = element;
-        return true;
-    }
+    representative = element;
+}
+
+// Returns false if the element is a member already.
+bool ElementGroup::AddMember(const std::shared_ptr<Element>& element)
+{
+    MutexLock guard(elementsLock);
     Elements& members = categories[element->category];
     if (std::ranges::find(members, element) != members.end())
         return false;
@@ -74,16 +75,20 @@ bool ElementGroup::Store(const std::shared_ptr<Element>& element)
     return true;
 }
 
-// Adds a member, or sets the representative, such as the body's surface, which is drawn before all members. `notify`
-// sends GroupChanged.
+// Adds a member. But the element with the id `representativeId`, such as the body's surface, becomes the group's
+// representative, which is drawn before all members. `notify` sends GroupChanged.
 void ElementGroup::AddElement(const std::shared_ptr<Element>& element, bool notify)
 {
     if (!element)
         return;
     if (registerByName)
         ElementManager::RegisterGroup(groupName, shared_from_this());   // replaces an older group of this name
-    if (!Store(element))
-        return;
+
+    if (element->id == representativeId)
+        SetRepresentative(element);
+    else if (!AddMember(element))
+        return;   // nothing has changed
+
     if (notify)
         GroupChanged(this);
     else
@@ -306,25 +311,23 @@ static ElementGroup::Elements SortedByLikelihood(const ElementGroup::Elements& e
     });
 }
 
-// Returns the elements that a click in the view may mean: the visible ones, and the outer structures, such as the
-// outline of the body, even if they are hidden. If the view was drawn since the last change, the visible ones are those
-// that were drawn. In WireframeMode these include hidden outer structures, so all others are left out.
+// Returns the elements that a click in the view may mean: the visible ones, and outer structures, such as the outline
+// of the body, even if they are hidden. The view's draw list says best what is visible, but there may be none.
 ElementGroup::Elements ElementGroup::GetPickCandidates(const FrameBufferObject* view) const
 {
     const DrawList drawn = view ? GetDrawList(*view) : DrawList();
     const bool isDrawListUsable = drawn.IsCurrent() && !drawn.list.empty();
-    const auto isVisible = [&](const std::shared_ptr<Element>& element) {
-        if (isDrawListUsable)
-            return std::ranges::find(drawn.list, element) != drawn.list.end();
-        return element->IsShown() || element->selected;
-    };
-    const bool areAllOuterIncluded = !isDrawListUsable || !WireframeMode;
+    // In WireframeMode, outer structures are drawn even if they are hidden, so the draw list contains those in the
+    // view.
+    const bool includeAllOuter = !(isDrawListUsable && WireframeMode);
 
-    Elements candidates = GetElements();
-    std::erase_if(candidates, [&](const std::shared_ptr<Element>& element) {
-        const bool isIncluded = (areAllOuterIncluded && IsOuterStructure(*element)) || isVisible(element);
-        return !isIncluded;
-    });
+    Elements candidates;
+    for (const auto& element : GetElements()) {
+        const bool isVisible = isDrawListUsable ? std::ranges::find(drawn.list, element) != drawn.list.end()
+                                                : element->IsShown() || element->selected;
+        if (isVisible || (includeAllOuter && IsOuterStructure(*element)))
+            candidates.push_back(element);
+    }
     return candidates;
 }
 
@@ -445,23 +448,28 @@ ElementGroup::Elements ElementGroup::GetDrawCandidates() const
     return candidates;
 }
 
-// Draws the cross-sections into the view. With `plain`, these are all shown members; otherwise only those that are
-// visible in the view, which is faster while nothing changes.
-void ElementGroup::Draw(const std::shared_ptr<FrameBufferObject>& view, bool plain)
+static void DrawEach(const ElementGroup::Elements& elements, const std::shared_ptr<FrameBufferObject>& view,
+                     bool countPixels)
+{
+    for (const auto& element : elements)
+        element->Draw(view, countPixels);
+}
+
+// Draws the cross-sections into the view: with `drawAllShown`, of all shown members. Otherwise the group remembers
+// which members were visible the last time, and draws only these until something changes.
+void ElementGroup::Draw(const std::shared_ptr<FrameBufferObject>& view, bool drawAllShown)
 {
     if (!view)
         return;
-    const bool countPixels = !plain;
-    const ElementPass pass;   // sets the OpenGL state that meshes need
+    const bool countPixels = !drawAllShown;   // finds out which members are visible
+    const ElementPass pass;                   // sets the OpenGL state that meshes need
 
     if (const auto background = GetRepresentative())   // such as the body's surface
         background->Draw(view, countPixels);
-    if (!plain) {
+    if (drawAllShown)
+        DrawEach(GetDrawCandidates(), view, countPixels);
+    else
         DrawVisibleMembers(view);
-        return;
-    }
-    for (const auto& element : GetDrawCandidates())
-        element->Draw(view, countPixels);
 }
 
 // Draws the elements, and returns those of which at least one pixel was drawn.
@@ -469,16 +477,15 @@ static ElementGroup::Elements DrawAndFindVisible(const ElementGroup::Elements& e
                                                  const std::shared_ptr<FrameBufferObject>& view)
 {
     const bool countPixels = true;
-    for (const auto& element : elements)
-        element->Draw(view, countPixels);
-    // Not in the loop above, because reading a result waits for the graphics card.
+    DrawEach(elements, view, countPixels);
+    // Reads the counts only now, because this waits until the graphics card has drawn the element.
     ElementGroup::Elements visible = elements;
     std::erase_if(visible, [](const std::shared_ptr<Element>& element) { return element->GetQueryResult() == 0; });
     return visible;
 }
 
-// Draws all members that the cut plane may cross, and remembers which of them are visible. The next calls draw only
-// these, until the cut plane, the alignment or an element changes.
+// Draws all members that the cut plane may cross, and remembers in the view's draw list which of them are visible. The
+// next calls draw only those in the list, until the cut plane, the alignment or an element changes.
 void ElementGroup::DrawVisibleMembers(const std::shared_ptr<FrameBufferObject>& view)
 {
     const ElementShaderState& state = CurrentElementShaderState;
@@ -487,8 +494,7 @@ void ElementGroup::DrawVisibleMembers(const std::shared_ptr<FrameBufferObject>& 
         previous.IsCurrent() && previous.cutPlane == state.cutPlane && previous.alignment == state.alignmentMatrix;
     if (isUnchanged) {
         const bool countPixels = true;
-        for (const auto& element : previous.list)
-            element->Draw(view, countPixels);
+        DrawEach(previous.list, view, countPixels);
         return;
     }
 

@@ -308,17 +308,17 @@ void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setR
         VisibilityChanged();
 }
 
-// Sends VisibilityChanged for each element that was shown since the last call, and once at the end.
+// Hides all elements. VisibilityChanged is sent for each, and once more when all are hidden.
 void HideAll()
 {
-    ElementMap hidden;
+    ElementMap registered;   // all that are shown, and some that are hidden already
     {
         MutexLock guard(RegistryLock);
-        hidden.swap(VisibleElements);
+        registered.swap(VisibleElements);
     }
-    for (const auto& [id, element] : hidden)
-        element->SetVisible(false);
-    if (!hidden.empty())
+    for (const auto& [id, element] : registered)
+        element->SetVisible(false);   // not while the lock is held, because this sends the signal
+    if (!registered.empty())
         VisibilityChanged();
 }
 
@@ -372,8 +372,24 @@ static String FindGroupNameOf(const Element& element)
     return "";
 }
 
-// Writes all shown elements, in the form that ReadVisibility reads. An element that isn't in the library gets another
-// id each time it is made, so it is found again by its group, its name and, for a plan's structure, its structure set.
+// Writes on which halves of the screen an element is shown. The library's structures are found again by their ids, and
+// have no group. Another element gets a new id each time it is made, so it is found again by its group, its name and,
+// for a plan's structure, its structure set.
+static void WriteListedElement(tinyxml2::XMLElement& list, int32_t id, const Element& element, const String& group)
+{
+    tinyxml2::XMLElement* const object = list.InsertNewChildElement("Object");
+    object->SetAttribute("UID", id);
+    if (!group.empty()) {
+        object->SetAttribute("Group", ToUtf8(group).c_str());
+        object->SetAttribute("Name", ToUtf8(element.name).c_str());
+        if (const String structureSet = StructureSetOf(element); !structureSet.empty())
+            object->SetAttribute("StructureSet", structureSet.c_str());
+    }
+    object->SetAttribute("ShowLeft", bool(element.showLeft));
+    object->SetAttribute("ShowRight", bool(element.showRight));
+}
+
+// Writes all shown elements, in the form that ReadVisibility reads. Leaves out those that it couldn't find again.
 static void WriteVisibility(tinyxml2::XMLNode& node)
 {
     tinyxml2::XMLElement* const list = node.GetDocument()->NewElement("VisibilityList");
@@ -383,20 +399,8 @@ static void WriteVisibility(tinyxml2::XMLNode& node)
             continue;
         const bool isInLibrary = id >= 0;
         const String group = isInLibrary ? String() : FindGroupNameOf(*element);
-        const bool canBeFoundAgain = isInLibrary || !group.empty();
-        if (!canBeFoundAgain)
-            continue;
-
-        tinyxml2::XMLElement* const object = list->InsertNewChildElement("Object");
-        object->SetAttribute("UID", id);
-        if (!isInLibrary) {
-            object->SetAttribute("Group", ToUtf8(group).c_str());
-            object->SetAttribute("Name", ToUtf8(element->name).c_str());
-            if (const String structureSet = StructureSetOf(*element); !structureSet.empty())
-                object->SetAttribute("StructureSet", structureSet.c_str());
-        }
-        object->SetAttribute("ShowLeft", bool(element->showLeft));
-        object->SetAttribute("ShowRight", bool(element->showRight));
+        if (isInLibrary || !group.empty())
+            WriteListedElement(*list, id, *element, group);
     }
 }
 
@@ -409,18 +413,20 @@ static std::shared_ptr<Element> FindInGroup(const String& groupName, const Strin
     return group != groups.end() ? group->second->FindByName(name, createIfMissing) : nullptr;
 }
 
-// Finds an element that isn't in the library by its group and its name, and a plan's structure also by the UID of its
-// structure set, which is null for other elements.
+// Finds an element that isn't in the library. `structureSet` is the UID of a plan's structure set, and null for
+// elements that belong to no plan: these are found by their group and name alone.
 static std::shared_ptr<Element> FindToolElement(const String& groupName, const String& name, const char* structureSet)
 {
     const auto element = FindInGroup(groupName, name);
-    const bool isOfListedPlan = !structureSet || (element && StructureSetOf(*element) == structureSet);
-    if (isOfListedPlan)
+    const bool belongsToPlan = structureSet != nullptr;
+    if (!belongsToPlan)
+        return element;
+    if (element && StructureSetOf(*element) == structureSet)
         return element;
     // Plans' groups are numbered in the order of import, so the group with this name may now belong to another plan.
-    // Its structure of the same name is only returned if the listed plan isn't loaded.
-    const auto listedStructure = FindPlanStructure(structureSet, name);
-    return listedStructure ? listedStructure : element;
+    const auto structureOfPlan = FindPlanStructure(structureSet, name);
+    const bool isPlanLoaded = structureOfPlan != nullptr;
+    return isPlanLoaded ? structureOfPlan : element;   // otherwise the other plan's structure of this name
 }
 
 // Finds the element that an "Object" of a saved visibility list refers to. If it doesn't exist any more, returns null,
@@ -442,14 +448,14 @@ static std::shared_ptr<Element> FindListedElement(const tinyxml2::XMLElement& ob
     return element;
 }
 
-// Shows the listed elements, and hides none. `missing` gets the names of those that don't exist any more.
+// Shows the listed elements, and hides none: a half of the screen on which the list doesn't show an element stays as it
+// is. `missing` gets the names of the elements that don't exist any more.
 static void ReadVisibility(const tinyxml2::XMLElement& list, std::set<String>* missing)
 {
+    const bool show = true, notify = true;
     for (const auto* object = list.FirstChildElement("Object"); object; object = object->NextSiblingElement()) {
-        const bool showLeft = object->BoolAttribute("ShowLeft"), showRight = object->BoolAttribute("ShowRight");
-        const bool setLeft = showLeft, setRight = showRight;   // sides that the list doesn't show stay as they are
-        const bool notify = true;
-        SetVisible(FindListedElement(*object, missing), setLeft, setRight, showLeft, showRight, notify);
+        const bool changeLeft = object->BoolAttribute("ShowLeft"), changeRight = object->BoolAttribute("ShowRight");
+        SetVisible(FindListedElement(*object, missing), changeLeft, changeRight, show, show, notify);
     }
 }
 
@@ -517,29 +523,34 @@ static void UpdatePlanStructureIds(std::vector<VisibilityEntry>& entries)
     }
 }
 
+// Shows or hides the entry's element, and restores its colour. Does nothing if the element doesn't exist any more. Call
+// this while you hold RegistryLock.
+static void ApplyEntry(const VisibilityEntry& entry)
+{
+    const auto registered = ElementRegistry.find(entry.id);
+    if (registered == ElementRegistry.end())
+        return;
+    Element& element = *registered->second;
+    element.showLeft = entry.showLeft;
+    element.showRight = entry.showRight;
+    element.SetColor(entry.colour);
+    if (element.IsShown())
+        VisibleElements.insert(*registered);
+}
+
 // Shows exactly the entries' elements, and restores their colours. Sets the flags directly, because Element::SetVisible
 // would send VisibilityChanged for each element, and every listener rebuilds its contents.
 void VisibilityList::Apply(std::vector<VisibilityEntry> entries)
 {
     UpdatePlanStructureIds(entries);
-    ElementManager::ElementMap previouslyVisible;
+    ElementManager::ElementMap previouslyVisible;   // destroyed after the lock is released
     {
         MutexLock guard(RegistryLock);
         previouslyVisible.swap(VisibleElements);
         for (const auto& [id, element] : previouslyVisible)
             element->showLeft = element->showRight = false;
-
-        for (const VisibilityEntry& entry : entries) {
-            const auto registered = ElementRegistry.find(entry.id);
-            if (registered == ElementRegistry.end())
-                continue;
-            Element& element = *registered->second;
-            element.showLeft = entry.showLeft;
-            element.showRight = entry.showRight;
-            element.SetColor(entry.colour);
-            if (element.IsShown())
-                VisibleElements.insert(*registered);
-        }
+        for (const VisibilityEntry& entry : entries)
+            ApplyEntry(entry);
     }
     VisibilityChanged();
 }
