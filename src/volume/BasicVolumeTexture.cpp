@@ -75,8 +75,17 @@ void BasicVolumeTexture::VoxelsHaveChanged()
         octree = nullptr;
 }
 
-// Scales the voxels to 0..1, and uploads them: now, or with the next frame if this thread has no OpenGL context. A
-// volume is uploaded only once. If this has happened before, it is still drawn with its previous voxels.
+// Uploads the volume now, or with the next frame if this thread has no OpenGL context.
+void BasicVolumeTexture::UploadSoon()
+{
+    if (IsContextCurrent())
+        Upload();
+    else if (const auto set = GetParent())
+        set->UploadInNextFrame();
+}
+
+// Scales the voxels to 0..1, and uploads them. But a volume is uploaded only once: if this has happened before, it is
+// still drawn with its previous voxels.
 void BasicVolumeTexture::UpdateFromVoxels()
 {
     {
@@ -90,10 +99,7 @@ void BasicVolumeTexture::UpdateFromVoxels()
         histogramBins = hasContrast ? ManyHistogramBins : binsWithoutContrast;
         VoxelsHaveChanged();
     }
-    if (IsContextCurrent())
-        Upload();
-    else if (const auto set = GetParent())
-        set->UploadInNextFrame();
+    UploadSoon();
 }
 
 float BasicVolumeTexture::ToRawValue(float normalized) const
@@ -349,34 +355,31 @@ static bool AreVoxelsComplete(const BasicVolumeTexture& volume)
     return completeSlices >= size_t(size.z);
 }
 
-// Computes what drawing needs besides the texture: where voxels are visible (`octree` and `blockMaxima`), and the
-// histogram. This takes long, and so is done before Upload, which would delay a frame. Does nothing if it was done
-// already. If there are too few voxels, `octree` stays null, and Upload fails.
+// Computes what drawing needs besides the texture: where voxels are visible, and the histogram. Upload would do this,
+// too, but it takes long, and would delay a frame. Later calls do nothing. If there are too few voxels, `octree` stays
+// null, by which Upload recognises the error.
 void BasicVolumeTexture::PrepareUpload()
 {
     MutexLock guard(textureLock);
-    if (octree)
+    const bool isPrepared = octree != nullptr;
+    if (isPrepared)
         return;
-    blockMaxima = std::make_unique<BlockMaxima>();   // as long as the voxels are unknown: any value may be anywhere
-    const bool willFilterWriteTexture = voxels.empty();
-    if (willFilterWriteTexture) {
+    blockMaxima = std::make_unique<BlockMaxima>();   // for unknown voxels: any value may be anywhere
+    if (voxels.empty())                              // a filter will write the texture
         octree = std::make_unique<VolumeOctree>();   // also for unknown voxels
-        return;
-    }
-    if (!AreVoxelsComplete(*this))
-        return;
-    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, GetChannelCount());
-
-    // Textures of other formats will contain rounded voxels, so that Upload reads the histogram from the texture.
-    const bool isFloatTexture = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
-    if (isFloatTexture)
+    else if (AreVoxelsComplete(*this))
         AnalyseVoxels();
 }
 
-// Computes `blockMaxima` and the histogram from the voxels in memory.
+// Computes `octree`, `blockMaxima` and the histogram from the voxels in memory. But only a texture of floats will
+// contain exactly these voxels. Others contain rounded ones, so that Upload reads the histogram from the texture.
 void BasicVolumeTexture::AnalyseVoxels()
 {
     const int channels = GetChannelCount();
+    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
+    const bool isFloatTexture = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
+    if (!isFloatTexture)
+        return;
     blockMaxima = std::make_unique<BlockMaxima>(voxels.data(), dimensions, channels);
     Histogram::Bins bins;
     if (Histogram::Count(voxels.data(), dimensions, channels, bins, HistogramBinCount(), Histogram::DivideByLargest))

@@ -32,26 +32,34 @@ auto VoxelsOfBlock(int block, int voxelCount)
 
 BlockMaxima::BlockMaxima() : blocks(1), maxima{std::numeric_limits<float>::max()} {}
 
-// Finds the greatest value of the first channel in each block. Each task handles one row of blocks along x. It first
-// merges all rows of voxels in these blocks into one, which is fast (see RaiseMaxima), and then divides that row among
-// the blocks. All maxima start at 0, the value outside the volume.
+// Returns the greatest value at each position of a row of voxels, over all rows in the blocks with these indices along
+// y and z. It is at least 0, the value outside the volume.
+static std::vector<float> FindRowMaxima(const float* voxels, const glm::ivec3& size, int channels, int blockY,
+                                        int blockZ)
+{
+    const size_t valuesPerRow = size_t(size.x) * channels;
+    std::vector<float> rowMaxima(valuesPerRow);
+    for (const int z : VoxelsOfBlock(blockZ, size.z))
+        for (const int y : VoxelsOfBlock(blockY, size.y)) {
+            const size_t rowIndex = size_t(z) * size.y + y;
+            RaiseMaxima(rowMaxima.data(), voxels + rowIndex * valuesPerRow, valuesPerRow);
+        }
+    return rowMaxima;
+}
+
+// Finds the greatest value of the first channel in each block; at least 0. Each task handles one row of blocks along x:
+// it first merges all rows of voxels in these blocks into one, which is fast, and then divides that among the blocks.
 BlockMaxima::BlockMaxima(const float* voxels, const glm::ivec3& size, int channels)
     : blocks((size + Side - 1) / Side), maxima(size_t(blocks.x) * blocks.y * blocks.z)
 {
-    const size_t valuesPerRow = size_t(size.x) * channels;
     const auto scanBlockRow = [&](size_t blockRow) {
         const int blockY = int(blockRow % blocks.y), blockZ = int(blockRow / blocks.y);
-        std::vector<float> mergedRow(valuesPerRow);   // the greatest value so far at each position
-        for (const int z : VoxelsOfBlock(blockZ, size.z))
-            for (const int y : VoxelsOfBlock(blockY, size.y)) {
-                const size_t rowIndex = size_t(z) * size.y + y;
-                RaiseMaxima(mergedRow.data(), voxels + rowIndex * valuesPerRow, valuesPerRow);
-            }
+        const std::vector<float> rowMaxima = FindRowMaxima(voxels, size, channels, blockY, blockZ);
         for (int blockX = 0; blockX < blocks.x; ++blockX) {
             float& maximum = maxima[blockRow * blocks.x + blockX];
             for (const int x : VoxelsOfBlock(blockX, size.x)) {
                 const size_t firstChannel = size_t(x) * channels;   // rays don't use the others
-                maximum = std::max(maximum, mergedRow[firstChannel]);
+                maximum = std::max(maximum, rowMaxima[firstChannel]);
             }
         }
     };

@@ -198,8 +198,16 @@ static std::vector<CountTable> CountInParallel(const float* voxels, const glm::i
     return tables;
 }
 
-// Returns the same counts as Compute, but from voxels in memory. So it also leaves out what is beyond the last whole
-// group of voxels, and pads a smaller volume with zeros.
+static uint64_t SumOverTables(const std::vector<CountTable>& tables, size_t entry)
+{
+    uint64_t sum = 0;
+    for (const CountTable& table : tables)
+        sum += table[entry];
+    return sum;
+}
+
+// Returns the same counts as Compute, but from voxels in memory. The graphics card only counts whole groups of voxels:
+// it leaves out what is beyond the last one, and pads a smaller volume with zeros. So this does the same.
 bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins, int binCount, int flags)
 {
     if (!voxels || binCount < 1 || !IsChannelCountSupported(channels))
@@ -208,15 +216,13 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
     const glm::ivec3 paddedEnd = WholeGroups(size, groupSize) * groupSize;
     const glm::ivec3 end = glm::min(paddedEnd, size);
     const std::vector<CountTable> tables = CountInParallel(voxels, size, end, channels, binCount);
-    const uint64_t paddingVoxels = VoxelCount(paddedEnd) - VoxelCount(end);
 
     bins.resize(binCount);
     for (int i = 0; i < binCount; ++i)
         for (int channel = 0; channel < channels; ++channel) {
-            uint64_t sum = i == 0 ? paddingVoxels : 0;   // the padding has the value 0
-            for (const CountTable& table : tables)
-                sum += table[size_t(i) * channels + channel];
-            bins[i][channel] = static_cast<float>(sum);
+            const uint64_t zerosOfPadding = i == 0 ? VoxelCount(paddedEnd) - VoxelCount(end) : 0;
+            const uint64_t counted = SumOverTables(tables, size_t(i) * channels + channel);
+            bins[i][channel] = static_cast<float>(counted + zerosOfPadding);
         }
     ApplyFlags(bins, channels, flags, static_cast<double>(VoxelCount(size)));
     return true;

@@ -9,6 +9,18 @@
 
 namespace osmara {
 
+// Returns the components of all pixels, one pixel after the other, divided by `white`.
+template <class Pixel>
+static std::vector<float> ReadComponents(itk::Image<Pixel, 3>& image, float white)
+{
+    constexpr size_t componentsPerPixel = Pixel::Length;
+    const Pixel* const pixels = image.GetBufferPointer();
+    std::vector<float> components(image.GetBufferedRegion().GetNumberOfPixels() * componentsPerPixel);
+    for (size_t i = 0; i < components.size(); ++i)
+        components[i] = pixels[i / componentsPerPixel][i % componentsPerPixel] / white;
+    return components;
+}
+
 // Makes a voxel of each pixel, with components from 0 to 1. Returns false for a null image.
 template <class Pixel>
 bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& image, unsigned newInternalFormat)
@@ -17,12 +29,7 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
         return false;
     constexpr bool hasBytes = sizeof(typename Pixel::ComponentType) == 1;
     constexpr float white = hasBytes ? 255 : 1;
-    constexpr size_t components = Pixel::Length;   // 3, or 4 with alpha
-    const Pixel* const pixels = image->GetBufferPointer();
-    voxels.resize(image->GetBufferedRegion().GetNumberOfPixels() * components);
-    for (size_t i = 0; i < voxels.size(); ++i)
-        voxels[i] = pixels[i / components][i % components] / white;
-
+    voxels = ReadComponents(*image, white);
     minimum = 0;
     maximum = white;
     histogramBins = hasBytes ? 256 : 255;
@@ -31,7 +38,7 @@ bool RGBVolume::LoadColours(const String& newName, const ImagePointer<Pixel>& im
     SetWindow(0, 1);
     UseColorShader();
     SetGeometryFromImage(*image);
-    FinishLoading(newName, ChannelCountToFormat(components), newInternalFormat);
+    FinishLoading(newName, ChannelCountToFormat(Pixel::Length), newInternalFormat);
     return true;
 }
 

@@ -77,20 +77,25 @@ std::vector<float> ConvertPixels(const Pixel* pixels, size_t count, const Conver
     return voxels;
 }
 
-// Returns how many bins the histogram of values in a range of this length gets; 0 if all values are equal. There is one
-// for each unit, but narrow ranges get up to a thousand for each unit, as long as this is less than `maxFineBins`. Even
-// diffusivities, which are below 0.01 mm²/s, get 256 bins.
+// Returns how many bins a histogram gets for each unit of the values: one, or up to a thousand for a narrow range, as
+// long as there are less than `maxFineBins` in total.
+double FindBinsPerUnit(double range)
+{
+    constexpr double maxFineBins = 51200;
+    for (const double binsPerUnit : {1000, 100})
+        if (range * binsPerUnit < maxFineBins)
+            return binsPerUnit;
+    return 1;
+}
+
+// Returns how many bins the histogram of values in a range of this length gets; 0 if all values are equal.
 int CountBins(double range)
 {
     if (!(range > 0))
         return 0;
-    constexpr double maxFineBins = 51200;
-    double binsPerUnit = 1;
-    for (const double finer : {100, 1000})
-        if (range * finer < maxFineBins)
-            binsPerUnit = finer;
-    constexpr double minBins = 256, maxBins = std::numeric_limits<int>::max();
-    return static_cast<int>(std::clamp(range * binsPerUnit, minBins, maxBins));
+    constexpr double minBins = 256;   // also for diffusivities, which are below 0.01 mm²/s
+    constexpr double maxBins = std::numeric_limits<int>::max();
+    return static_cast<int>(std::clamp(range * FindBinsPerUnit(range), minBins, maxBins));
 }
 
 size_t CountPixels(const itk::ImageBase<3>& image)
@@ -138,9 +143,9 @@ static float FindAirThreshold(double range)
 // the number of bins, and the threshold. The value window then contains all values.
 void SeriesVolume::SetValueRange(float lowest, float highest)
 {
-    const bool areVoxelsUnchanged = IsNormalised(lowest, highest);
-    minimum = areVoxelsUnchanged ? 0 : lowest;
-    maximum = areVoxelsUnchanged ? 1 : highest;
+    const bool needScaling = !IsNormalised(lowest, highest);   // otherwise 0 and 1 stand for themselves
+    minimum = needScaling ? lowest : 0;
+    maximum = needScaling ? highest : 1;
 
     const double range = std::abs(double(highest) - lowest);
     histogramBins = CountBins(range);
@@ -179,9 +184,7 @@ bool SeriesVolume::LoadFloatImage(const String& newName, ImagePointer<float> ima
     return true;
 }
 
-// Divides the values by the largest one of their type, so that the voxels are up to 1. The value window and the
-// threshold are set to the values that occur. But bytes keep the whole range, and are invisible to rays until the user
-// lowers the threshold. Returns false for a null image.
+// Divides the values by the largest one of their type, so that the voxels are up to 1. Returns false for a null image.
 template <class Pixel>
 bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pixel>& image)
 {
@@ -194,12 +197,17 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
     maximum = largest;
 
     constexpr bool hasBytes = sizeof(Pixel) == 1;
-    const ValueRange shown = hasBytes ? ValueRange{0, 1} : FindRange(voxels.data(), count);
-    constexpr float hideAll = 1;
-    threshold = hasBytes ? hideAll : shown.minimum;
-    histogramBins = hasBytes ? 256 : largest;
-    SetWindow(shown.minimum, shown.maximum);
-
+    if (hasBytes) {
+        constexpr float hideAll = 1;   // from rays, until the user lowers the threshold
+        threshold = hideAll;
+        histogramBins = 256;
+        SetWindow(0, 1);
+    } else {
+        const ValueRange used = FindRange(voxels.data(), count);
+        threshold = used.minimum;
+        histogramBins = largest;
+        SetWindow(used.minimum, used.maximum);
+    }
     SetGeometryFromImage(*image);
     FinishLoading(newName, GL_RED, GL_R32F);
     return true;
@@ -230,28 +238,38 @@ static std::vector<float> ReadFirstComponents(vtkDataArray& scalars)
     return values;
 }
 
-// Takes over the first component's values, and the grid but not the position. `normalise` is for masks, whose values
-// are 0 and any other number: these become 0 and 1 (or -1), unless they can be used unchanged. Returns false for an
-// image without values.
+// Copies the number of voxels along each axis, and their size.
+static void CopyGridFromVtk(vtkImageData& image, SetFileHeader& header)
+{
+    int size[3];
+    image.GetDimensions(size);
+    header.dimensions = {size[0], size[1], size[2]};
+    double spacing[3];
+    image.GetSpacing(spacing);
+    header.spacingMm = {spacing[0], spacing[1], spacing[2]};
+}
+
+// Replaces positive values by 1, and negative ones by -1.
+static void ReplaceBySigns(std::vector<float>& values)
+{
+    for (float& value : values)
+        value = value == 0 ? 0 : std::copysign(1.0f, value);
+}
+
+// Takes over the first component's values, and the grid but not the position. Returns false for an image without
+// values. `normalise` is for masks, in which any number but 0 marks a voxel: each then becomes 1 (or -1), unless the
+// values can be used unchanged.
 bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise)
 {
     vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;
     if (!scalars)
         return false;
-
-    int size[3];
-    image->GetDimensions(size);
-    dimensions = {size[0], size[1], size[2]};
-    double spacing[3];
-    image->GetSpacing(spacing);
-    spacingMm = {spacing[0], spacing[1], spacing[2]};
-
+    CopyGridFromVtk(*image, *this);
     voxels = ReadFirstComponents(*scalars);
     const ValueRange range = FindRange(voxels.data(), voxels.size());
     SetValueRange(range.minimum, range.maximum);
     if (normalise && !IsNormalised(range.minimum, range.maximum))
-        for (float& voxel : voxels)
-            voxel = voxel == 0 ? 0 : std::copysign(1.0f, voxel);
+        ReplaceBySigns(voxels);
     FinishLoading(newName, GL_RED, GL_R32F);
     return true;
 }

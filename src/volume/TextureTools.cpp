@@ -192,17 +192,19 @@ static void CopyFilterAndWrapSettings(unsigned source, unsigned destination)
     }
 }
 
-// Creates an empty texture with the filter and wrap settings of `source`. It also has its format if `internalFormat` is
-// 0, and its size if one of the dimensions in `size` is 0. With a given depth of 1, it has 2 dimensions even if
-// `source` has 3.
+// Creates an empty texture with the same settings as `source`, but another format and size. If `internalFormat` is 0,
+// the format is the same, too; and if a dimension of `size` is 0, the size is.
 TextureName CreateTextureLike(unsigned source, unsigned internalFormat, const glm::ivec3& size)
 {
-    const unsigned sourceTarget = GetTextureTarget(source);
+    const unsigned format = internalFormat != 0 ? internalFormat : GetTextureFormat(source);
     const bool isSizeGiven = size.x != 0 && size.y != 0 && size.z != 0;
-    const bool isFlat = isSizeGiven && size.z == 1 && sourceTarget == GL_TEXTURE_3D;
-    TextureName texture = CreateEmptyTexture(isFlat ? GL_TEXTURE_2D : sourceTarget,
-                                             internalFormat != 0 ? internalFormat : GetTextureFormat(source),
-                                             isSizeGiven ? size : GetTextureDimensions(source));
+    const glm::ivec3 newSize = isSizeGiven ? size : GetTextureDimensions(source);
+
+    const unsigned sourceTarget = GetTextureTarget(source);
+    const bool isSliceOfVolume = sourceTarget == GL_TEXTURE_3D && isSizeGiven && size.z == 1;
+    const unsigned target = isSliceOfVolume ? GL_TEXTURE_2D : sourceTarget;
+
+    TextureName texture = CreateEmptyTexture(target, format, newSize);
     CopyFilterAndWrapSettings(source, texture);
     return texture;
 }

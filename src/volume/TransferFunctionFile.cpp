@@ -105,36 +105,44 @@ static std::vector<FilePoint> ReadPoints(const tinyxml2::XMLElement& first, doub
     return points;
 }
 
-// The file contains raw values, so that it also fits scans with another value range. If its colours extend beyond this
-// scan's values, they are cut off there. Returns false, and changes nothing, if the file is missing or damaged.
+// Makes presets of the points of a file. If the last point is above all values of the scan, the colours are cut off at
+// the greatest one: the last preset then gets what the colours between the last two points are there.
+static BasicVolumeTexture::Presets MakePresets(const BasicVolumeTexture& scan, std::vector<FilePoint> points)
+{
+    const bool isLastTooHigh = points.back().rawValue > scan.maximum;
+    if (isLastTooHigh && points.size() > 1)
+        points.back() = InterpolateAt(scan.maximum, points[points.size() - 2], points.back());
+    BasicVolumeTexture::Presets presets;
+    for (const auto& [rawValue, alpha, colour] : points)
+        presets.push_back(std::make_shared<TransferFunctionPreset>(scan.ToNormalizedValue(rawValue), alpha, colour));
+    if (isLastTooHigh)
+        presets.back()->Location = 1;   // the scan's greatest value
+    return presets;
+}
+
+// Makes the whole scan transparent. This needs two presets, because a single one has no effect.
+static BasicVolumeTexture::Presets MakeTransparentPresets(const Color& colour)
+{
+    constexpr float greatestValue = 1, lowestValue = 0, transparent = 0;
+    return {std::make_shared<TransferFunctionPreset>(greatestValue, transparent, colour),
+            std::make_shared<TransferFunctionPreset>(lowestValue, transparent, colour)};
+}
+
+// Replaces the presets by those of a file, which contains raw values, so that it also fits scans with another value
+// range. Returns false, and changes nothing, if the file is missing or damaged.
 bool BasicVolumeTexture::LoadTransferFunction(const String& path)
 {
     tinyxml2::XMLDocument document;
     if (path.empty() || document.LoadFile(NativePath(path).c_str()) != tinyxml2::XML_SUCCESS)
         return false;
     const tinyxml2::XMLElement* const first = FindFirstPoint(document);
-    std::vector<FilePoint> points = first ? ReadPoints(*first, maximum) : std::vector<FilePoint>();
+    const std::vector<FilePoint> points = first ? ReadPoints(*first, maximum) : std::vector<FilePoint>();
     if (points.empty())
         return false;
 
-    const bool isLastAboveRange = points.back().rawValue > maximum;
-    if (isLastAboveRange && points.size() > 1)
-        points.back() = InterpolateAt(maximum, points[points.size() - 2], points.back());
-    Presets presets;
-    for (const auto& [rawValue, alpha, colour] : points)
-        presets.push_back(std::make_shared<TransferFunctionPreset>(ToNormalizedValue(rawValue), alpha, colour));
-    if (isLastAboveRange)
-        presets.back()->Location = 1;
-
-    // If even the first point is above all values of the scan, the whole scan is transparent. This needs two presets,
-    // because a single one has no effect. So a file with a single point has none here either.
-    const bool isFirstAboveRange = isLastAboveRange && points.size() == 1;
-    const bool hasFurtherPoints = first->NextSiblingElement() != nullptr;
-    if (isFirstAboveRange && hasFurtherPoints) {
-        presets[0]->Alpha = 0;
-        presets.push_back(std::make_shared<TransferFunctionPreset>(0.0f, 0.0f, presets[0]->Colour));
-    }
-    SetPresets(std::move(presets));
+    const bool hasSeveralPoints = first->NextSiblingElement() != nullptr;
+    const bool areAllAboveScan = hasSeveralPoints && points[0].rawValue > maximum;
+    SetPresets(areAllAboveScan ? MakeTransparentPresets(points[0].colour) : MakePresets(*this, points));
     UpdateTransferFunction();
     return true;
 }

@@ -21,8 +21,17 @@ static void ShowOnly(int shownIndex, const VolumeTexture::Volumes& volumes)
         volumes[i]->hidden = i != shownIndex;
 }
 
+// Sets which volume is shown from the next frame on: the one after `shownIndex`, or the first one after the last.
+static void ChooseNextVolume(VolumeTexture::Cine& cine, int shownIndex, const VolumeTexture::Volumes& volumes)
+{
+    const int nextIndex = (shownIndex + 1) % static_cast<int>(volumes.size());
+    cine.frame = nextIndex;
+    if (nextIndex > 0 && cine.synchroniseWindows)
+        CopyColoursAndWindow(*volumes[0], *volumes[nextIndex]);
+}
+
 // Called in every frame while the cine is playing: shows the volume with the index `cine.frame`, and chooses the next
-// one when its time has come. That is shown from the next frame on.
+// one when its time has come.
 void VolumeTexture::StepCine()
 {
     static int64_t lastChange = Milliseconds();   // one clock for all sets: only the scene's set ever plays
@@ -35,13 +44,10 @@ void VolumeTexture::StepCine()
     const int64_t now = Milliseconds();
     const double millisecondsPerVolume = 1000 / cine.framesPerSecond;
     const bool isNextDue = now - lastChange > millisecondsPerVolume;
-    if (!isNextDue)
-        return;
-    lastChange = now;
-    const int nextIndex = (shownIndex + 1) % static_cast<int>(volumes.size());
-    cine.frame = nextIndex;
-    if (nextIndex > 0 && cine.synchroniseWindows)
-        CopyColoursAndWindow(*volumes[0], *volumes[nextIndex]);
+    if (isNextDue) {
+        lastChange = now;
+        ChooseNextVolume(cine, shownIndex, volumes);
+    }
 }
 
 }

@@ -87,6 +87,15 @@ static void EnableFixedPipeline(BasicVolumeTexture& volume, double opacity)
     volume.volumeTexture.Bind(textureUnit);
 }
 
+// Shows the volume with one of the SlicePrograms.
+static void EnableSliceProgram(Shader& program, BasicVolumeTexture& volume, const SliceOpacity& opacity)
+{
+    program.Enable();
+    BindVolume(program, volume);
+    SendOpacity(program, opacity);
+    glUniform1f(program.GetUniformLocation("DepthScale"), DepthScale);
+}
+
 // From now on, polygons show the volume, until EndDraw. Their texture coordinates are positions, which `matrix` maps to
 // the scene. `rightOpacity` applies on the positive side of the plane `midline`, and `leftOpacity` everywhere else. If
 // this returns false, the shader is missing: draw nothing, and don't call EndDraw.
@@ -94,22 +103,18 @@ bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, flo
                                    const glm::dvec4& midline)
 {
     const int kind = shaderKind;
-    const bool usesShader = kind >= 0;
+    const bool usesShader = kind >= 0;   // the others are drawn as greys
     const auto program = usesShader ? FindVolumeProgram(SlicePrograms[kind]) : nullptr;
     if (usesShader && !program)
         return false;
 
     const glm::dmat4 textureFromVolume = glm::scale(glm::dmat4(1), 1.0 / GetExtentMm());   // 0 to 1 along each axis
     SetTextureMatrix(textureFromVolume * GetModelMatrix() * matrix);
-    if (usesShader) {
-        const float wholeOpacity = kind == ObjectVolume ? 1 : static_cast<float>(opacity);
-        program->Enable();
-        BindVolume(*program, *this);
-        SendOpacity(*program, {wholeOpacity, leftOpacity, rightOpacity, glm::vec4(midline)});
-        glUniform1f(program->GetUniformLocation("DepthScale"), DepthScale);
-    } else {
+    const float wholeOpacity = kind == ObjectVolume ? 1 : static_cast<float>(opacity);
+    if (usesShader)
+        EnableSliceProgram(*program, *this, {wholeOpacity, leftOpacity, rightOpacity, glm::vec4(midline)});
+    else
         EnableFixedPipeline(*this, opacity);
-    }
     glMemoryBarrier(GL_ALL_BARRIER_BITS);   // a filter may have written the texture
     return true;
 }

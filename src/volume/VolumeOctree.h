@@ -46,11 +46,13 @@ private:
 
     void DivideIntoCells(const glm::ivec3& size);
     static void ScanVoxels(Level& level, const float* voxels, const glm::ivec3& size, int channels);
+    static void ScanCellRow(Level& level, int cellY, int cellZ, const float* voxels, const glm::ivec3& size,
+                            int channels);
     static void JoinCells(const Level& fine, Level& coarse);
-    Visibility CollectBoxesOfParts(size_t depth, const glm::ivec3& cell, float lowest, float highest,
-                                   std::vector<Box>& boxes) const;
-    Visibility CollectVisibleBoxes(size_t depth, const glm::ivec3& cell, float lowest, float highest,
-                                   std::vector<Box>& boxes) const;
+    std::vector<glm::ivec3> GetParts(size_t depth, const glm::ivec3& cell) const;
+    bool IsComplete(size_t depth, const glm::ivec3& cell, float lowest, float highest) const;
+    void CollectVisibleBoxes(size_t depth, const glm::ivec3& cell, float lowest, float highest,
+                             std::vector<Box>& boxes) const;
 
     std::vector<Level> levels;   // the first is the whole volume
     bool endsAtLimit = true;     // cells of the last level are too small to be cut further

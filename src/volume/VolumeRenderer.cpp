@@ -130,19 +130,25 @@ void SetMaterial(const Shader& program)
     glUniform1f(program.GetUniformLocation("GradientMinimum"), settings.GradientMinimum);
 }
 
-// Sends where a ray begins to take samples. Normally this is `band` beyond the surface of the body. With
-// UseObliqueFlag, `band` is a fraction of the way from the near side of the volume to its far side, as seen from the
-// eye. `eyeInVolume` is in texture coordinates: 0 to 1 along each axis of the volume.
+// Sends how far the near and the far side of the volume are from the eye, in texture coordinates: 0 to 1 along each
+// axis of the volume.
+void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
+{
+    const float distanceToCentre = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5)));
+    const float halfDiagonal = std::sqrt(2.0f) / 2;   // of a side of the volume
+    glUniform2f(program.GetUniformLocation("DepthRange"), distanceToCentre - halfDiagonal,
+                distanceToCentre + halfDiagonal);
+}
+
+// Sends how deep in the volume a ray begins to take samples: the volume's `band`. This is a distance from the surface
+// of the body; but with UseObliqueFlag, a fraction of the way through the DepthRange. `eyeInVolume` is in texture
+// coordinates.
 void SetRayStart(const Shader& program, const BasicVolumeTexture& volume, const glm::dvec3& eyeInVolume)
 {
     glUniform1f(program.GetUniformLocation("SBand"), volume.band);
     glUniform1i(program.GetUniformLocation("UseOblique"), UseObliqueFlag);
     SetVector(program, "Eye", glm::vec4(eyeInVolume, 0));
-
-    const float distanceToCentre = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5)));
-    const float halfDiagonal = std::sqrt(2.0f) / 2;   // of a side of the volume
-    const float nearSide = distanceToCentre - halfDiagonal, farSide = distanceToCentre + halfDiagonal;
-    glUniform2f(program.GetUniformLocation("DepthRange"), nearSide, farSide);   // only read with UseObliqueFlag
+    SetDepthRange(program, eyeInVolume);
 }
 
 // Sends the distances between a ray's samples, and which values are transparent.

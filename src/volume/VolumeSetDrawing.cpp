@@ -107,10 +107,11 @@ void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm:
     const Volumes volumes = SortDosesLast(GetTextures());
     if (!camera || volumes.empty())
         return;
-    const bool hasSingleVolume = volumes.size() == 1;
-    if (!volume && hasSingleVolume && volumes[0]->hidden)
+    // The volume that is drawn alone, with the whole opacity. Null if several volumes share the slices.
+    const auto singleVolume = volumes.size() == 1 ? volumes[0] : volume;
+    const bool wasVolumeChosen = volume != nullptr;
+    if (singleVolume && singleVolume->hidden && !wasVolumeChosen)
         return;
-    const auto onlyDrawnVolume = hasSingleVolume ? volumes[0] : volume;   // null if several may be drawn
     const glm::dmat4 drawnFromSet = glm::inverse(GetModelMatrix() * matrix);
     const ViewSlices& slices = GetViewSlices(*camera, drawnFromSet);
 
@@ -120,8 +121,8 @@ void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm:
     PrepareSlices(slices);
     glMultMatrixd(glm::value_ptr(drawnFromSet));
     const int firstVertex = 0, endVertex = static_cast<int>(slices.vertices.size());
-    if (onlyDrawnVolume)
-        DrawOnSlices(*onlyDrawnVolume, opacity, firstVertex, endVertex);
+    if (singleVolume)
+        DrawOnSlices(*singleVolume, opacity, firstVertex, endVertex);
     else
         DrawTogether(volumes, slices, opacity);
 }

@@ -52,9 +52,10 @@ struct CornerDepths {
     double nearest, farthest;
 };
 
+// `corners` are in the space of the eye, where z is the depth. What counts is the distance, not the sign of z: the eye
+// may be inside the box, with corners in front of it and behind it.
 static CornerDepths FindDepths(const BoxCorners& corners)
 {
-    // The eye may be inside the box, with corners in front of it and behind it. So the sign of z is ignored.
     const auto isNearer = [](const glm::dvec4& a, const glm::dvec4& b) { return std::abs(a.z) < std::abs(b.z); };
     const auto [nearest, farthest] = std::minmax_element(corners.begin(), corners.end(), isNearer);
     return {nearest->z, farthest->z};

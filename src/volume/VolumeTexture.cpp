@@ -46,18 +46,24 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
     return found == children.end() ? -1 : found - children.begin();
 }
 
-// Returns the corner of the volume's box that has the lowest coordinates, whatever the direction of the slices. For a
-// tilted box, this is roughly where that corner would be without the tilt.
+// Returns the size of a box along the axes of the scene. `boxSize` is its size along its own axes, whose directions in
+// the scene are the columns of `sceneFromBox`. For a tilted box, the result is what it would roughly be without the
+// tilt.
+static glm::dvec3 SizeAlongSceneAxes(const glm::dvec3& boxSize, const glm::dmat3& sceneFromBox)
+{
+    // The squares of a direction's coordinates add up to 1, and have no sign. So they say which share of a side belongs
+    // to each axis of the scene: all of it to a parallel one.
+    const glm::dmat3 shares = glm::matrixCompMult(sceneFromBox, sceneFromBox);
+    return shares * boxSize;
+}
+
+// Returns the corner of the volume's box that has the lowest coordinates, whatever the direction of the slices.
 glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
-    const glm::dmat3 sceneFromImage(glm::inverse(volume.GetImageMatrix()));   // its columns are the image's axes
+    const glm::dmat3 sceneFromImage(glm::inverse(volume.GetImageMatrix()));
     const glm::dvec3 halfExtent = volume.GetExtentMm() / 2.0;
-    // Contains for each axis of the image to which axis of the scene it is parallel, whatever its direction: a single 1
-    // in its column. With a tilt, the 1 is distributed over the column, because the squares of a unit vector add up
-    // to 1.
-    const glm::dmat3 parallelAxes = glm::matrixCompMult(sceneFromImage, sceneFromImage);
     const glm::dvec3 centre(volume.GetInverseModelMatrix() * glm::dvec4(halfExtent, 1));
-    return {centre - parallelAxes * halfExtent, 1};
+    return {centre - SizeAlongSceneAxes(halfExtent, sceneFromImage), 1};
 }
 
 // Appends a new volume to the list. The first volume determines the set's origin.
@@ -71,7 +77,8 @@ void VolumeTexture::Append(const std::shared_ptr<BasicVolumeTexture>& volume)
         placement.Change([origin = FindOrigin(*volume)](VolumePlacement& current) { current.origin = origin; });
 }
 
-// Moves a volume of the list to the front, and returns by how many places. Nothing moves in the scene.
+// Moves a volume, which must be in the list, to its front, and returns the index that it had. The order of the others
+// stays the same, and nothing moves in the scene.
 int64_t VolumeTexture::MoveToFront(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     MutexLock guard(childLock);
@@ -90,6 +97,22 @@ bool VolumeTexture::PrepareNewVolume(BasicVolumeTexture& volume, bool hasContext
     return !hasContext || volume.UploadWithHistogram();
 }
 
+// Appends the volume, shows and selects it, and hides the others. Returns false, and changes nothing, if it is in the
+// list already. Without an OpenGL context, the next frame uploads it.
+bool VolumeTexture::AppendAndShow(const std::shared_ptr<BasicVolumeTexture>& volume, bool hasContext)
+{
+    MutexLock guard(childLock);
+    if (IndexOf(volume) >= 0)
+        return false;
+    HideTexturesFrom(0);
+    volume->Show();
+    Append(volume);
+    SelectTexture(volume);
+    if (!hasContext)
+        UploadInNextFrame();
+    return true;
+}
+
 // Adds a new volume, shows and selects it, and hides the others. Tells the user if the graphics card has no room for
 // it. A volume that is in the list already is at most moved to the front.
 void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront)
@@ -105,17 +128,9 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
 
     int64_t changes = 0;   // one for adding the volume, and one for each place by which it moves to the front
     {
-        MutexLock guard(childLock);               // the functions below may lock it again
-        const bool isNew = IndexOf(volume) < 0;   // checked again, because another thread may have added it by now
-        if (isNew) {
-            HideTexturesFrom(0);
-            volume->Show();
-            Append(volume);
-            SelectTexture(volume);
-            if (!hasContext)
-                UploadInNextFrame();
+        MutexLock guard(childLock);   // for both steps, so that no other thread changes the list in between
+        if (AppendAndShow(volume, hasContext))
             ++changes;
-        }
         if (moveToFront)
             changes += MoveToFront(volume);
     }
@@ -123,8 +138,19 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
         NotifyTexturesModified();
 }
 
-// Runs `change`, after which another volume may be the first. The set rotates about the centre of its first volume, and
-// so would jump in the scene: the set's translation compensates for that. `change` runs while childLock is held.
+// Returns the translation with which a set stays where it is in the scene, although it is rotated about `newCentre`
+// instead of `oldCentre` from now on.
+static glm::dvec4 TranslationForNewCentre(const VolumePlacement& placement, const glm::dvec3& oldCentre,
+                                          const glm::dvec3& newCentre)
+{
+    constexpr int translationColumn = 3;
+    const glm::dvec4 oldPosition = VolumeTexture::Compose(placement, oldCentre)[translationColumn];
+    const glm::dvec4 newPosition = VolumeTexture::Compose(placement, newCentre)[translationColumn];
+    return placement.translation + (oldPosition - newPosition);
+}
+
+// Runs `change`, which changes the list while childLock is held, and keeps the volumes where they are in the scene.
+// They would jump if another volume becomes the first one, because the set is rotated about the centre of that.
 void VolumeTexture::ChangeWithoutMoving(const std::function<void()>& change)
 {
     MutexLock guard(childLock);
@@ -134,11 +160,7 @@ void VolumeTexture::ChangeWithoutMoving(const std::function<void()>& change)
     if (newCentre == oldCentre || children.empty())
         return;
     placement.Change([&](VolumePlacement& current) {
-        const auto positionWithCentre = [&](const glm::dvec3& centre) {
-            constexpr int translationColumn = 3;
-            return Compose(current, centre)[translationColumn];
-        };
-        current.translation += positionWithCentre(oldCentre) - positionWithCentre(newCentre);
+        current.translation = TranslationForNewCentre(current, oldCentre, newCentre);
     });
 }
 

@@ -122,7 +122,8 @@ bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, c
         images.insert(images.end(), {{previousResult, format}, {newResult, format}});
         if (IsStopped() || !RunFilterPass(program, images, uniforms))
             return false;
-        std::swap(previousResult->volumeTexture, newResult->volumeTexture);   // the next pass overwrites the older one
+        // The new result becomes the previous one of the next pass, which overwrites the older one.
+        std::swap(previousResult->volumeTexture, newResult->volumeTexture);
     }
     std::swap(output->volumeTexture, previousResult->volumeTexture);
     output->TextureWasWritten();
