@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace osmara {
 
@@ -95,25 +96,36 @@ ImageKind ClassifyImageOfScan(const ImageRecord& record, bool hasOrientation)
     return isComputedPicture ? ImageKind::SecondaryCapture : ImageKind::Unoriented;
 }
 
+struct PixelSupport {
+    bool isImage;
+    bool canDecode;
+};
+
+// Returns nothing if the file can't be read.
+std::optional<PixelSupport> FindPixelSupport(const ImageRecord& record, const String& sopClassUid)
+{
+    std::optional<PixelSupport> support;
+    record.Read([&](DcmDataset& dataset) {
+        support = PixelSupport{IsImage(dataset, sopClassUid), CanDecode(dataset)};
+    });
+    return support;
+}
+
 // A SecondaryCapture is a page or a computed picture, and a Note has no pixels at all. An image whose file can't be
 // read counts as damaged, which is Unoriented.
 ImageKind ClassifyImage(const ImageRecord& record)
 {
     const String sopClassUid = record.GetTagString(DCM_SOPClassUID);
-    bool isImage = true, canDecode = false;
-    const bool isReadable = record.Read([&](DcmDataset& dataset) {
-        isImage = IsImage(dataset, sopClassUid);
-        canDecode = CanDecode(dataset);
-    });
-    if (!isReadable)
+    const std::optional<PixelSupport> pixels = FindPixelSupport(record, sopClassUid);
+    if (!pixels)
         return ImageKind::Unoriented;
-    if (!isImage)
+    if (!pixels->isImage)
         return ImageKind::Note;
 
     const bool hasOrientation = !record.GetTagString(DCM_ImageOrientationPatient).empty();
     if (IsColoured(record))
         return hasOrientation ? ImageKind::Colour : ImageKind::SecondaryCapture;
-    const bool belongsToScan = IsScannerClass(sopClassUid) || (hasOrientation && canDecode);
+    const bool belongsToScan = IsScannerClass(sopClassUid) || (hasOrientation && pixels->canDecode);
     return belongsToScan ? ClassifyImageOfScan(record, hasOrientation) : ImageKind::SecondaryCapture;
 }
 

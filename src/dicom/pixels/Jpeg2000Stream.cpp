@@ -115,25 +115,32 @@ size_t FindNextTile(Bytes stream, size_t tileHeader)
     return tileBytes > 0 ? tileHeader + tileBytes : stream.size();
 }
 
+// Returns the length of a segment without its marker.
+size_t ReadSegmentLength(Bytes stream, size_t segment)
+{
+    constexpr size_t firstMarker = 0xFF00;   // the library would mistake a length from here on for a marker
+    const size_t length = ReadBigEndian(stream, segment + MarkerBytes, 2);
+    ThrowUnless(length < firstMarker, "its JPEG 2000 stream is damaged");
+    return length;
+}
+
 // Checks every coding style in the stream: the main header contains one, but each tile may define its own.
 void CheckCodingStyles(Bytes stream, double columns, double rows)
 {
-    size_t nextTile = 0;
+    size_t endOfTile = 0;           // of the latest tile whose header was read
     size_t segment = MarkerBytes;   // the stream begins with a marker that has no content
     while (segment + MarkerBytes < stream.size()) {
         const size_t marker = ReadBigEndian(stream, segment, MarkerBytes);
         if (marker == EndOfStream)
             return;
-        if (marker == TileData) {   // compressed pixels, which have no length of their own
-            segment = std::max(nextTile, segment + MarkerBytes);
+        if (marker == TileData) {   // the compressed pixels, which fill the rest of the tile
+            segment = std::max(endOfTile, segment + MarkerBytes);
             continue;
         }
 
-        const size_t length = ReadBigEndian(stream, segment + MarkerBytes, 2);
-        // The library would mistake a larger length for a marker.
-        ThrowUnless(length < 0xFF00, "its JPEG 2000 stream is damaged");
+        const size_t length = ReadSegmentLength(stream, segment);
         if (marker == TileHeader)
-            nextTile = FindNextTile(stream, segment);
+            endOfTile = FindNextTile(stream, segment);
         if (marker == CodingStyleOfAll || marker == CodingStyleOfSample)
             CheckCodeBlockCount(ReadCodingStyleSegment(stream, segment), columns, rows);
         segment += MarkerBytes + length;

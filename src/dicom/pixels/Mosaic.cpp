@@ -169,6 +169,45 @@ void AddTilePositions(FrameItems& tiles, const std::vector<glm::dvec3>& position
     }
 }
 
+// Adds an item with the size of a tile, which all tiles share.
+void AddTileSize(FrameItems& tiles, const PixelArea& tile)
+{
+    DcmItem* const item = CreateItem(tiles);
+    item->putAndInsertUint16(DCM_Columns, Uint16(tile.columns));
+    item->putAndInsertUint16(DCM_Rows, Uint16(tile.rows));
+    tiles.shared = {item};
+}
+
+// For files of the manufacturer that stores an item with the position of each tile.
+FrameItems DescribeStoredTiles(DcmDataset& mosaic, const std::vector<DicomItemHandle>& storedPositions)
+{
+    constexpr bool omitsEmptyRows = true;
+    const std::optional<PixelArea> tile = FindTileSize(mosaic, storedPositions.size(), omitsEmptyRows);
+    if (!tile)
+        return {};
+    FrameItems tiles;
+    for (const DicomItemHandle position : storedPositions)
+        tiles.perFrame.push_back({static_cast<DcmItem*>(position.Get())});
+    AddTileSize(tiles, *tile);
+    return tiles;
+}
+
+// For files of the other manufacturer, which contain no positions of tiles: these are computed.
+FrameItems DescribeComputedTiles(DcmDataset& mosaic)
+{
+    const size_t tileCount = CountTiles(mosaic);
+    if (tileCount == 0)
+        return {};
+    constexpr bool omitsEmptyRows = false;
+    const std::optional<PixelArea> tile = FindTileSize(mosaic, tileCount, omitsEmptyRows);
+    if (!tile)
+        return {};
+    FrameItems tiles;
+    AddTileSize(tiles, *tile);
+    AddTilePositions(tiles, FindTilePositionsMm(mosaic, tileCount, *tile));
+    return tiles;
+}
+
 // --- Copying the pixels of a tile
 
 constexpr E_TransferSyntax Uncompressed = EXS_LittleEndianExplicit;
@@ -221,27 +260,11 @@ bool IsMosaic(const String& imageType)
 }
 
 // Describes the tiles like the frames of other files: by an item for each with its position, and a shared one with
-// their size. One manufacturer's files contain the positions. For those of the other, they are computed.
+// their size. Returns none if the file doesn't tell how the mosaic is divided.
 FrameItems FindTiles(DcmDataset& mosaic)
 {
-    FrameItems tiles;
-    for (const DicomItemHandle item : GetItems(&mosaic, slicePositions))
-        tiles.perFrame.push_back({static_cast<DcmItem*>(item.Get())});
-    const bool hasPositions = !tiles.perFrame.empty();
-    const size_t tileCount = hasPositions ? tiles.Count() : CountTiles(mosaic);
-    if (tileCount == 0)
-        return {};
-    const std::optional<PixelArea> tile = FindTileSize(mosaic, tileCount, hasPositions);
-    if (!tile)
-        return {};
-
-    DcmItem* const tileSize = CreateItem(tiles);
-    tileSize->putAndInsertUint16(DCM_Columns, Uint16(tile->columns));
-    tileSize->putAndInsertUint16(DCM_Rows, Uint16(tile->rows));
-    tiles.shared = {tileSize};
-    if (!hasPositions)
-        AddTilePositions(tiles, FindTilePositionsMm(mosaic, tileCount, *tile));
-    return tiles;
+    const std::vector<DicomItemHandle> storedPositions = GetItems(&mosaic, slicePositions);
+    return storedPositions.empty() ? DescribeComputedTiles(mosaic) : DescribeStoredTiles(mosaic, storedPositions);
 }
 
 // Throws if the pixels can't be read, or don't fit the header. Only mosaics with 16 bits a pixel are supported.
