@@ -12,16 +12,46 @@ namespace osmara {
 
 namespace {
 
-// The function of a peer's thread. The task accepts the connection, which sets peer.socket and the stage Requesting,
-// and then serves the peer. If the stage is still Accepting afterwards, no connection was accepted.
+// The function of a peer's thread. The task accepts the connection, and then serves the peer. As soon as a connection
+// is accepted, the transport layer changes the peer's stage from Accepting to Requesting.
 void RunPeer(Peer& peer, const std::function<void(Peer&)>& task)
 {
     EnableStackOverflowReports();
-    Peer::OfThisThread = &peer;   // by which the new connection finds its peer
+    Peer::OfThisThread = &peer;   // by which the transport layer finds the peer
     task(peer);
     peer.socket.Set(nullptr);
     const bool wasAccepted = peer.stage != Peer::Accepting;
     peer.SetStage(wasAccepted ? Peer::Disconnected : Peer::NotAccepted);
+}
+
+// Waits until the peer's own thread has accepted the connection. Returns false if that fails.
+bool WaitUntilAccepted(const Peer& peer)
+{
+    peer.stage.wait(Peer::Accepting);   // returns when the stage is another one
+    return peer.stage != Peer::NotAccepted;
+}
+
+bool IsRequestOverdue(const Peer& peer)
+{
+    return Milliseconds() - peer.arrivalMs > SecondsForRequest * 1000;
+}
+
+// The one that was active last comes first. Among equals, the order stays the same.
+std::vector<Peer*> SortByLastActivity(const std::vector<Peer*>& peers)
+{
+    struct TimedPeer {
+        int64_t lastActiveMs;   // a copy, because other threads may change the peer's own time during the sorting
+        Peer* peer;
+    };
+    std::vector<TimedPeer> timedPeers;
+    for (Peer* const peer : peers)
+        timedPeers.push_back({peer->lastActiveMs, peer});
+    std::ranges::stable_sort(timedPeers, std::greater(), &TimedPeer::lastActiveMs);
+
+    std::vector<Peer*> sortedPeers;
+    for (const TimedPeer& timedPeer : timedPeers)
+        sortedPeers.push_back(timedPeer.peer);
+    return sortedPeers;
 }
 
 // If the peer has reached its last stage, waits for the moment until its thread has ended. Otherwise returns false.
@@ -68,8 +98,7 @@ bool PeerThreads::Start(std::function<void(Peer&)> task)
     } catch (const std::system_error&) {   // the system allows no more threads
         return false;
     }
-    peer->stage.wait(Peer::Accepting);   // until the peer's thread sets another stage
-    return peer->stage != Peer::NotAccepted;
+    return WaitUntilAccepted(*peer);
 }
 
 // Called every second, on the thread that also calls Start.
@@ -82,46 +111,38 @@ void PeerThreads::RemoveEndedAndOverdue()
     DisconnectIdleAssociations();
 }
 
-// Disconnects peers that have not requested an association in time and, if there are very many, also the oldest of
-// those that still have time.
+// Disconnects peers that have not requested an association in time. Of the others that have not requested one yet, only
+// the latest 200 stay connected.
 void PeerThreads::DisconnectOverdueRequests()
 {
     constexpr size_t maxRequests = 200;
     size_t requests = 0;
-    for (const PeerThread& peerThread : peerThreads) {   // the latest first, so the oldest exceed the limit
+    for (const PeerThread& peerThread : peerThreads) {   // the latest peer comes first
         Peer& peer = *peerThread.peer;
         if (peer.stage != Peer::Requesting)
             continue;
         ++requests;
-        const bool isOverdue = Milliseconds() - peer.arrivalMs > SecondsForRequest * 1000;
-        if (requests > maxRequests || isOverdue)
+        if (requests > maxRequests || IsRequestOverdue(peer))
             peer.Disconnect();
     }
 }
 
-// Does nothing unless there are too many associations. Then disconnects those that were idle for the longest time, and
-// so hardly ever one that is sending.
+// If there are too many associations, disconnects those that were idle for the longest time, and so hardly ever one
+// that is sending.
 void PeerThreads::DisconnectIdleAssociations()
 {
     constexpr size_t maxAssociations = 200;
-    struct Association {
-        int64_t lastActiveMs;   // a copy, because other threads may change the peer's own time during the sorting
-        Peer* peer;
-    };
-    std::vector<Association> associations;
-    for (const PeerThread& peerThread : peerThreads) {
-        Peer& peer = *peerThread.peer;
-        if (peer.stage == Peer::Associated && !peer.isCutOff)
-            associations.push_back({peer.lastActiveMs, &peer});
-    }
-    if (associations.size() <= maxAssociations)
+    std::vector<Peer*> associated;
+    for (const PeerThread& peerThread : peerThreads)
+        if (peerThread.peer->stage == Peer::Associated && !peerThread.peer->isCutOff)
+            associated.push_back(peerThread.peer.get());
+    if (associated.size() <= maxAssociations)
         return;
 
-    // The peers at the end are cut off: those idle for the longest time, and among equals the first to connect.
-    std::ranges::stable_sort(associations, std::greater(), &Association::lastActiveMs);
     OFLOG_WARN(StorageLog(), "More than " << maxAssociations << " associations: the longest idle are cut off");
-    for (size_t i = maxAssociations; i < associations.size(); ++i)
-        associations[i].peer->Disconnect();
+    const std::vector<Peer*> latestActiveFirst = SortByLastActivity(associated);
+    for (size_t i = maxAssociations; i < latestActiveFirst.size(); ++i)
+        latestActiveFirst[i]->Disconnect();
 }
 
 }

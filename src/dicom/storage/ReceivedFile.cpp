@@ -68,18 +68,42 @@ String NameOfVersion(const String& digest, int version)   // "DIGEST.dcm", "DIGE
     return digest + (version > 1 ? "-" + String(version) : String()) + ".dcm";
 }
 
-enum class Renaming { Done, Failed, NameIsTaken };
+enum class Saving { Done, Failed, NameIsTaken };
 
 // Gives a file its final name, but never replaces another file. An incomplete file is not renamed.
-Renaming RenameUnlessTaken(const std::string& path, const std::string& newPath, bool isComplete)
+Saving RenameUnlessTaken(const std::string& path, const std::string& newPath, bool isComplete)
 {
     static Mutex fileNamesLock;   // otherwise two threads could find the same free name
     MutexLock guard(fileNamesLock);
     const bool isTaken = SizeOfReadableFile(newPath).has_value();
     if (isTaken)
-        return Renaming::NameIsTaken;
+        return Saving::NameIsTaken;
     const bool isRenamed = isComplete && RenameFile(path, newPath);
-    return isRenamed ? Renaming::Done : Renaming::Failed;
+    return isRenamed ? Saving::Done : Saving::Failed;
+}
+
+// Returns false, and logs the reason, if the file can't be written completely.
+bool WriteInstance(DcmFileFormat& file, const std::string& path)
+{
+    const OFCondition writing = WriteDicomFile(file, path, EPD_withoutPadding);
+    if (writing.bad())
+        OFLOG_ERROR(StorageLog(), "A received instance cannot be written: " << writing.text());
+    return writing.good();
+}
+
+// Gives the temporary file its final name. If a file with the same dataset already has that name, it is kept instead.
+// The temporary file only remains if the name is taken by another dataset, so that the next name can be tried.
+Saving SaveUnderName(const std::string& temporaryPath, const std::string& newPath, bool isComplete)
+{
+    const Saving renaming = RenameUnlessTaken(temporaryPath, newPath, isComplete);
+    if (renaming == Saving::Done)
+        return Saving::Done;
+    const bool isNameTaken = renaming == Saving::NameIsTaken;
+    const bool wasReceivedBefore = isNameTaken && isComplete && HaveSameDataset(temporaryPath, newPath);
+    if (isNameTaken && !wasReceivedBefore)
+        return Saving::NameIsTaken;
+    RemoveFile(temporaryPath);
+    return wasReceivedBefore ? Saving::Done : Saving::Failed;
 }
 
 }
@@ -97,31 +121,19 @@ uint16_t CheckInstance(DcmDataset& dataset, const T_DIMSE_C_StoreRQ& request)
     return isAnnouncedInstance ? STATUS_Success : STATUS_STORE_Error_DataSetDoesNotMatchSOPClass;
 }
 
-// Several threads may call this at the same time, even for the same instance. It writes a temporary file first, to
-// which it then gives the first free name, unless a file with the same dataset is already there. If the file can't be
-// written, returns the path that it would have got.
+// Writes a temporary file, and then gives it the first free name. Several threads may do this at the same time, even
+// for the same instance. If the file can't be written, the result contains the path that it would have got.
 ReceivedFile SaveInstance(DcmFileFormat& file, const String& folder)
 {
     const String digest = DigestOfUids(*file.getDataset());
     const ResolvedFolder output(folder);
     const std::string temporaryPath = ReplacementName(output.AsNativePath(NameOfVersion(digest, 1)));
-    const OFCondition writing = WriteDicomFile(file, temporaryPath, EPD_withoutPadding);
-    const bool isWritten = writing.good();
-    if (!isWritten)
-        OFLOG_ERROR(StorageLog(), "A received instance cannot be written: " << writing.text());
-
+    const bool isComplete = WriteInstance(file, temporaryPath);
     for (int version = 1;; ++version) {
         const String fileName = NameOfVersion(digest, version);
-        const std::string nativePath = output.AsNativePath(fileName);
-        const Renaming renaming = RenameUnlessTaken(temporaryPath, nativePath, isWritten);
-        if (renaming == Renaming::Done)
-            return {output.AsPath(fileName), true};
-        const bool wasReceivedBefore =
-            renaming == Renaming::NameIsTaken && isWritten && HaveSameDataset(temporaryPath, nativePath);
-        if (wasReceivedBefore || renaming == Renaming::Failed) {
-            RemoveFile(temporaryPath);
-            return {output.AsPath(fileName), wasReceivedBefore};
-        }
+        const Saving saving = SaveUnderName(temporaryPath, output.AsNativePath(fileName), isComplete);
+        if (saving != Saving::NameIsTaken)
+            return {output.AsPath(fileName), saving == Saving::Done};
     }
 }
 

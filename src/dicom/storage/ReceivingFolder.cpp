@@ -31,6 +31,25 @@ bool IsNumbered(const std::string& text, const std::string& beginning)
            text.find_first_not_of("0123456789", beginning.size()) == text.npos;
 }
 
+// Creates the folder if necessary. Returns null if another program has locked it, or if it can't be written to, such as
+// a leftover of another user.
+std::unique_ptr<FolderLock> CreateAndLockFolder(const std::string& nativePath)
+{
+    if (!MakeFolders(nativePath))
+        return nullptr;
+    auto folderLock = std::make_unique<FolderLock>(nativePath);
+    const bool isUsable = folderLock->StillLocks(nativePath) && !IsWriteProtected(nativePath);
+    if (!isUsable)
+        return nullptr;
+    return folderLock;
+}
+
+bool IsEmptyFolder(const std::string& nativePath)
+{
+    std::error_code error;
+    return std::filesystem::is_empty(nativePath, error) && !error;
+}
+
 }
 
 ReceivingFolder::ReceivingFolder(const String& wanted)
@@ -38,8 +57,14 @@ ReceivingFolder::ReceivingFolder(const String& wanted)
 {
 }
 
-// Gets an empty folder, which no other program uses: the one in the settings or, if that is impossible, a hidden one
-// beside it. Returns false if there is none. The folder is then the last of claimedFolders.
+bool ReceivingFolder::HasFolder() const
+{
+    MutexLock guard(lock);
+    return !claimedFolders.empty();
+}
+
+// Gets an empty folder, which becomes the current one: the wanted folder or, if another program uses that, a hidden one
+// beside it. Returns false if neither is possible.
 bool ReceivingFolder::ClaimEmptyFolder()
 {
     MutexLock guard(lock);
@@ -49,11 +74,10 @@ bool ReceivingFolder::ClaimEmptyFolder()
     DeleteLeftovers();
     if (ClaimFolder(wantedFolder))
         return true;
-
-    const bool hasHiddenFolder = ClaimHiddenFolder();
-    if (hasHiddenFolder)
-        Log("The folder " + wantedFolder + " is taken. Files are received into " + claimedFolders.back().path);
-    return hasHiddenFolder;
+    if (!ClaimHiddenFolder())
+        return false;
+    Log("The folder " + wantedFolder + " is taken. Files are received into " + CurrentFolder().path);
+    return true;
 }
 
 // Tries several names, because another program may choose the same free one at the same time.
@@ -71,14 +95,13 @@ bool ReceivingFolder::ClaimHiddenFolder()
 String ReceivingFolder::GetOrRecreatePath()
 {
     MutexLock guard(lock);
-    const ClaimedFolder& current = claimedFolders.back();
-    const bool stillExists = current.folderLock->StillLocks(NativePath(current.path));
+    const bool stillExists = CurrentFolder().folderLock->StillLocks(NativePath(CurrentFolder().path));
     if (!stillExists) {
         Log("The folder of received files has gone, and is made anew");
         if (!ClaimEmptyFolder())
             throw std::runtime_error("there is no folder for received files");
     }
-    return claimedFolders.back().path + "\\";   // may be another folder by now
+    return CurrentFolder().path + "\\";
 }
 
 // Deletes everything that was received. What takes too long is deleted by another process, which continues after the
@@ -89,28 +112,20 @@ void ReceivingFolder::Discard()
     MutexLock guard(lock);
     for (const auto& [path, folderLock] : claimedFolders)
         if (folderLock->StillLocks(NativePath(path)))
-            MoveToDiscarded(path, timeoutMs);
+            RemoveFolder(path, timeoutMs);
     claimedFolders.clear();
 }
 
-// Creates the folder if necessary, and adds it to claimedFolders with its lock, which keeps other programs from using
-// it. Returns false if another program has locked it, or if it can't be written to or emptied.
+// Locks the folder against other programs, empties it, and makes it the current one. Returns false if that is
+// impossible.
 bool ReceivingFolder::ClaimFolder(const String& folder)
 {
     const std::string nativePath = NativePath(folder);
-    if (!MakeFolders(nativePath))
+    std::unique_ptr<FolderLock> folderLock = CreateAndLockFolder(nativePath);
+    if (!folderLock)
         return false;
-    auto folderLock = std::make_unique<FolderLock>(nativePath);
-    const bool isLocked = folderLock->StillLocks(nativePath);
-    if (!isLocked || IsWriteProtected(nativePath))   // in use, or a leftover of another user
-        return false;
-
-    std::error_code error;
-    const bool isEmpty = std::filesystem::is_empty(nativePath, error) && !error;
-    if (!isEmpty) {   // its files are deleted in the background, so this claims a new folder with the same name
-        const bool isMoved = MoveToDiscarded(folder, DontWait);
-        return isMoved && ClaimFolder(folder);
-    }
+    if (!IsEmptyFolder(nativePath))   // then this claims a new folder with the same name
+        return RemoveFolder(folder, DontWait) && ClaimFolder(folder);
     claimedFolders.push_back({folder, std::move(folderLock)});
     return true;
 }
@@ -135,12 +150,12 @@ void ReceivingFolder::DiscardIfUnused(const String& folder) const
     const FolderLock folderLock(NativePath(folder));
     const bool isUnused = folderLock.IsHeld();
     if (isUnused)
-        MoveToDiscarded(folder, DontWait);
+        RemoveFolder(folder, DontWait);
 }
 
-// Deletes the folder. If it contains anything, it is only renamed, which takes no time, and then deleted in the
-// background: this waits up to `timeoutMs` for the deletion. Returns false if the folder can't be renamed.
-bool ReceivingFolder::MoveToDiscarded(const String& folder, int timeoutMs) const
+// Frees the folder's name at once, although deleting its files may take long: they are moved to a hidden folder, which
+// is deleted in the background. Waits up to `timeoutMs` for that. Returns false if the folder can't be removed.
+bool ReceivingFolder::RemoveFolder(const String& folder, int timeoutMs) const
 {
     const std::string nativePath = NativePath(folder);
     std::error_code error;
@@ -148,11 +163,12 @@ bool ReceivingFolder::MoveToDiscarded(const String& folder, int timeoutMs) const
     if (wasEmpty)
         return true;
 
-    const std::string discardedPath = NativePath(FindFreeHiddenName(discardedSuffix));
-    if (!RenameFile(nativePath, discardedPath))
+    const std::string hiddenPath = NativePath(FindFreeHiddenName(discardedSuffix));
+    if (!RenameFile(nativePath, hiddenPath))
         return false;
-    if (!DeleteInBackground(discardedPath, std::chrono::milliseconds(timeoutMs)))
-        Log("Received files are left for the next start to delete, in " + FromNativePath(discardedPath));
+    const bool isDeleted = DeleteInBackground(hiddenPath, std::chrono::milliseconds(timeoutMs));
+    if (!isDeleted)
+        Log("Received files are left for the next start to delete, in " + FromNativePath(hiddenPath));
     return true;
 }
 

@@ -18,6 +18,7 @@ public:
     explicit ReceivingFolder(const String& wanted);
 
     bool ClaimEmptyFolder();   // gets an empty folder; false if that is impossible
+    bool HasFolder() const;    // whether ClaimEmptyFolder has succeeded, until Discard is called
     // Call ClaimEmptyFolder first. The path ends with a backslash. If the folder was deleted, this creates it again, or
     // throws.
     String GetOrRecreatePath();
@@ -30,7 +31,7 @@ private:
     bool ClaimHiddenFolder();
     void DeleteLeftovers() const;
     void DiscardIfUnused(const String& folder) const;
-    bool MoveToDiscarded(const String& folder, int timeoutMs) const;
+    bool RemoveFolder(const String& folder, int timeoutMs) const;
     String FindFreeHiddenName(const char* suffix) const;
 
     const String parent, name;   // of the wanted folder; the parent ends with a backslash, or is empty
@@ -39,7 +40,9 @@ private:
         String path;
         std::unique_ptr<FolderLock> folderLock;
     };
-    Mutex lock;   // guards claimedFolders
+    const ClaimedFolder& CurrentFolder() const { return claimedFolders.back(); }
+
+    mutable Mutex lock;   // guards claimedFolders
     // The last folder is in use. The others could not be found any more. They stay locked, because they may reappear.
     std::vector<ClaimedFolder> claimedFolders;
 };

@@ -46,21 +46,22 @@ void StorageServer::Prepare(std::weak_ptr<StoreSCP> newService)
     dcmSocketReceiveTimeout.set(longestPauseSeconds);
 }
 
-// The function of the service's own thread. Once it has tried everything, or the service stops, the state becomes
-// Failed, or NoFolder if there was no folder for received files.
+// The function of the service's own thread. Returns when the service stops, or when no entry of the settings works.
 void StorageServer::Run()
 {
     EnableStackOverflowReports();
-    bool hasFolder = false;
-    RunLogged("StoreSCP::StartServer", [&] {
-        hasFolder = outputFolder->ClaimEmptyFolder();
-        if (hasFolder)
-            ServeFirstUsableEntry();
-        else
-            Log("Nothing can be received: there is no folder for it");
-    });
-    state = hasFolder ? StoreSCP::State::Failed : StoreSCP::State::NoFolder;
+    RunLogged("StoreSCP::StartServer", [this] { ClaimFolderAndServe(); });
+    state = outputFolder->HasFolder() ? StoreSCP::State::Failed : StoreSCP::State::NoFolder;
     RunLogged("StoreSCP::StopServer", [this] { outputFolder->Discard(); });
+}
+
+// Accepts no connections unless there is a folder for the received files.
+void StorageServer::ClaimFolderAndServe()
+{
+    if (outputFolder->ClaimEmptyFolder())
+        ServeFirstUsableEntry();
+    else
+        Log("Nothing can be received: there is no folder for it");
 }
 
 // Tries the entries in their order until one works. Returns when the service stops, or when no entry works.
@@ -125,6 +126,15 @@ bool SetTransportLayer(T_ASC_Network* network, DcmTransportLayer* layer)
     return status.good();
 }
 
+// Waits up to a second for a peer, and starts a thread for it. Returns false if a peer is waiting, but can't be
+// accepted.
+bool AcceptNextPeer(T_ASC_Network* network, PeerThreads& peers, const std::function<void(Peer&)>& servePeer)
+{
+    constexpr int timeoutSeconds = 1;
+    const bool isPeerWaiting = ASC_associationWaiting(network, timeoutSeconds);
+    return !isPeerWaiting || peers.Start(servePeer);
+}
+
 }
 
 // Accepts connections until the service stops. Returns false if that fails, so that the next entry can be tried.
@@ -164,16 +174,13 @@ void StorageServer::AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEn
     PeerThreads peers;   // its destructor waits for the threads
     bool hasLoggedFailure = false;
     while (!isStopping) {
-        constexpr int timeoutSeconds = 1;
-        const bool isPeerWaiting = ASC_associationWaiting(network, timeoutSeconds);
-        const bool hasFailed = isPeerWaiting && !peers.Start(serveOnItsThread);
+        const bool hasFailed = !AcceptNextPeer(network, peers, serveOnItsThread);
         if (hasFailed && !hasLoggedFailure) {
             OFLOG_ERROR(StorageLog(), "No connection can be accepted for now: too many are open");
             hasLoggedFailure = true;
         }
-        constexpr std::chrono::milliseconds pauseAfterFailure(200);
         if (hasFailed)   // the peer is still waiting, so the next attempt would follow at once
-            std::this_thread::sleep_for(pauseAfterFailure);
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
         peers.RemoveEndedAndOverdue();
     }
     state = StoreSCP::State::Trying;

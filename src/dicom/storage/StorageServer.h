@@ -32,6 +32,7 @@ public:
     void EmitSenderBrokeOff(const String& senderTitle);
 
 private:
+    void ClaimFolderAndServe();
     void ServeFirstUsableEntry();
     bool Serve(const StoreScpSettingsEntry& entry);   // false when the next entry should be tried
     void AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEntry& entry);   // until the service stops

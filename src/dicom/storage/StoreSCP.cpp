@@ -27,9 +27,8 @@ void StoreSCP::StartServer()
     thread = std::thread([server = server] { server->Run(); });
 }
 
-// Returns when the service's thread has ended. That thread first waits until all association threads have ended. So if
-// one of those calls this function, it must not wait itself: the service then ends later, and only needs the shared
-// server object.
+// Waits until the service's thread has ended, which itself waits for the threads of all associations. So when one of
+// those calls this function, waiting would never end. The service then ends soon after this has returned.
 void StoreSCP::Stop()
 {
     std::thread serviceThread;
@@ -41,8 +40,9 @@ void StoreSCP::Stop()
         return;
 
     server->RequestStop();
-    if (server->IsOnAssociationThread())
-        serviceThread.detach();
+    const bool wouldWaitForItself = server->IsOnAssociationThread();
+    if (wouldWaitForItself)
+        serviceThread.detach();   // it shares the server object, so it may outlive this one
     else
         serviceThread.join();
 }
