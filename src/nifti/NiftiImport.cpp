@@ -61,35 +61,38 @@ bool MayBeTissueMap(const NiftiFile& file)
     return file.GetPreview().highest <= 2;
 }
 
-// Whether the mask is an atlas with several labels. These must not be interpolated: label 1 would appear wherever
-// labels 0 and 2 meet. A mask of one structure may have a soft edge, whose voxels contain fractions instead of whole
-// numbers.
+// Whether the mask is an atlas, in which each structure has a label: a whole number. Atlases must not be interpolated,
+// because label 1 would appear wherever labels 0 and 2 meet. A mask of one structure has only two values, or a soft
+// edge with fractions between them.
 bool HasSeveralLabels(const BasicVolumeTexture& mask)
 {
     const double range = mask.maximum - mask.minimum;
     const double tolerance = std::max(0.001, range * 1e-7);   // for rounding errors
-    bool hasLabelBetween = false;                             // the lowest and the highest
-    for (const float normalizedValue : mask.voxels) {
+    bool hasThirdLabel = false;
+    for (const float normalizedValue : mask.voxels) {   // 0 is the lowest label, and 1 the highest
         if (normalizedValue == 0 || normalizedValue == 1)
             continue;
-        const double label = mask.minimum + normalizedValue * range;
-        const bool isWholeNumber = std::abs(label - std::round(label)) <= tolerance;
-        if (!isWholeNumber)
+        const double value = mask.minimum + normalizedValue * range;
+        const bool isLabel = std::abs(value - std::round(value)) <= tolerance;
+        if (!isLabel)
             return false;
-        hasLabelBetween = true;
+        hasThirdLabel = true;
     }
-    return hasLabelBetween;
+    return hasThirdLabel;
 }
 
-// Shows an atlas from label 1 on, and that one in dark grey: in black, it would seem to be missing. Normalised values
-// run from 0 for the lowest to 1 for the highest label.
+// Hides the background, which has label 0, and shows the other labels in shades of grey. Label 1 is not quite black,
+// because it would seem to be missing.
 void ShowAllLabels(BasicVolumeTexture& atlas)
 {
     constexpr float betweenBackgroundAndFirstLabel = 0.5f;
-    constexpr float blackFrom = -0.33f, whiteFrom = 1;   // so the lowest labels have a quarter of the brightness
+    const float lowestShownValue = atlas.ToNormalizedValue(betweenBackgroundAndFirstLabel);
     atlas.DisableInterpolation();
-    atlas.threshold = std::max(atlas.ToNormalizedValue(betweenBackgroundAndFirstLabel), 0.0f);
-    atlas.SetWindow(blackFrom, whiteFrom);
+    atlas.threshold = std::max(lowestShownValue, 0.0f);   // negative if the atlas has no background
+
+    // Normalised values run from 0 to 1. If black begins below them, 0 already has a quarter of the full brightness.
+    constexpr float black = -0.33f, white = 1;
+    atlas.SetWindow(black, white);
     atlas.UpdateTransferFunction();
 }
 
@@ -145,7 +148,8 @@ private:
     void AddToScene(const std::shared_ptr<SeriesVolume>& volume, const NiftiFile& file, const VolumeReading& reading)
     {
         SetIdentity(*volume->scanIdentity, file, reading.remark);
-        if (volume->scanIdentity->isMask && HasSeveralLabels(*volume))
+        const bool isAtlas = volume->scanIdentity->isMask && HasSeveralLabels(*volume);
+        if (isAtlas)
             ShowAllLabels(*volume);
 
         const bool isAdded = AddSceneVolume(volume, ticket);

@@ -49,8 +49,8 @@ public:
     }
 
 private:
-    // Opens the window with the previews, in front of the browser for studies, to which this row belongs. The window is
-    // created at the first click, and kept as long as this row. Main thread.
+    // Opens the window with the previews of the collection's files. The window is created at the first click, and kept
+    // as long as this row. Main thread.
     void OnView()
     {
         const auto root = RootControl.Get();
@@ -61,7 +61,7 @@ private:
             window = CreateWindowOver(browser ? *browser : *root);
         }
         PACSPatientForm::OpenWindow(window);
-        window->SetCollection(collection);   // which was removed if the user has closed the window
+        window->SetCollection(collection);   // each time, because closing the window has removed its content
     }
 
     // Each new window is a little further down and to the right, so that those below it stay visible. The eleventh one

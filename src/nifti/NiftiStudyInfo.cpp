@@ -45,10 +45,10 @@ public:
     void Render() override
     {
         if (!hasControls) {
-            const bool isAllowed = budget->remainingPictures > 0;
-            --budget->remainingPictures;
-            if (isAllowed)
+            if (budget->remainingPictures > 0) {
+                --budget->remainingPictures;
                 CreateControls();
+            }
             RequestFrame();   // draws the new controls, or tries again
         }
         Panel::Render();
@@ -127,8 +127,7 @@ private:
             PostToGuiThread("NiftiFilesPreview::ReadFile", BindWeak(this, &NiftiFilesPreview::ReadAllSlices));
     }
 
-    // Reads the whole file on another thread, and then calls ShowReading on the main thread. To save memory, only one
-    // preview of the strip may have all slices: the one that had them before releases them. Main thread.
+    // Reads all slices of the file, unless this preview has them already, or is reading them. Main thread.
     void ReadAllSlices()
     {
         const auto shownFile = file.lock();
@@ -136,12 +135,20 @@ private:
         const bool isAlreadyReading = previous.get() == this;
         if (!shownFile || isAlreadyReading || !view->LacksSlice())
             return;
+
+        // To save memory, only one preview of the strip may have all slices.
         if (previous)
             previous->ReleaseAllSlices();
         budget->previewWithAllSlices = SharedFromThisAs<NiftiFilesPreview>();
         note = "Reading...";
+        StartReading(shownFile);
+    }
 
-        const StopFlag isStopped = budget->reading.Begin();   // true once another preview begins to read
+    // Reads the file on another thread, and then calls ShowReading on the main thread. Stops reading for the preview
+    // that has started this before.
+    void StartReading(const std::shared_ptr<NiftiFile>& shownFile)
+    {
+        const StopFlag isStopped = budget->reading.Begin();
         const auto showReading = BindWeak(this, &NiftiFilesPreview::ShowReading, isStopped);
         RunDetachedTask("NiftiFilesPreview::ReadFile", [shownFile, isStopped, showReading] {
             const VolumeReading reading = shownFile->Read(isStopped);

@@ -229,16 +229,16 @@ uint64_t FindStartOfLastVoxels(const StoredVolume& volume, const String& voxelFi
     return fileBytes - std::min(fileBytes, voxelsInFile * volume.VoxelBytes());
 }
 
-// Returns where the voxels begin in a file. Call this once the volume's type, compression and partVoxels are set.
-// `minStart` is the end of the header if that is in the same file, and otherwise 0.
+// Returns where the voxels begin in a file. The header may declare this as "HeaderSize". If that is -1, the voxels are
+// the last bytes of the file, unless it is compressed. Without it, they begin at `minStart`: the end of the header if
+// that is in the same file, and otherwise 0. Call this once the volume's type, compression and partVoxels are set.
 uint64_t FindStart(const StoredVolume& volume, const String& voxelFile, uint64_t minStart, const MetaImage& meta)
 {
-    constexpr int voxelsAreLast = -1;   // in place of the number of bytes before the voxels
-    if (meta.HeaderSize() > 0)
-        return meta.HeaderSize();
-    if (meta.HeaderSize() == voxelsAreLast && volume.compression == ByteStream::Plain)
-        return std::max(minStart, FindStartOfLastVoxels(volume, voxelFile, meta));
-    return minStart;
+    const int declaredStart = meta.HeaderSize();
+    if (declaredStart > 0)
+        return declaredStart;
+    const bool areVoxelsLast = declaredStart == -1 && volume.compression == ByteStream::Plain;
+    return areVoxelsLast ? std::max(minStart, FindStartOfLastVoxels(volume, voxelFile, meta)) : minStart;
 }
 
 // Names without a path are those of files beside the header.

@@ -292,21 +292,30 @@ uint64_t ReadVoxelOffset(const Header& header)
     return uint64_t(offset);
 }
 
-// Finds the file with the voxels: either the one with the header, or the second one of a pair. If the header declares a
-// single file, but a second one exists, the voxels are in that.
+// Returns the second file of a pair if that contains the voxels; nothing if they are in the file with the header. If
+// the header declares a single file, but a second one exists, the voxels are in that.
+std::optional<VoxelFile> FindSeparateVoxelFile(const Header& header, const String& path,
+                                               ByteStream::Compression compression)
+{
+    const std::optional<String> baseName = FindBaseNameOfPair(path);
+    if (!baseName)
+        return {};
+    const VoxelFile secondFile = FindSecondFile(*baseName, compression);
+    const bool declaresSingleFile = header.HasMagic("n+1");
+    if (declaresSingleFile && !FileExists(secondFile.path))
+        return {};
+    return secondFile;
+}
+
+// Sets in which file the voxels are, and where they begin. `path` and `compression` are those of the header's file.
 void SetVoxelFile(StoredVolume& volume, const Header& header, const String& path, ByteStream::Compression compression)
 {
     const uint64_t offset = ReadVoxelOffset(header);
-    if (const auto baseName = FindBaseNameOfPair(path)) {
-        const VoxelFile secondFile = FindSecondFile(*baseName, compression);
-        const bool declaresSingleFile = header.HasMagic("n+1");
-        if (!declaresSingleFile || FileExists(secondFile.path)) {
-            volume.parts = {{.path = secondFile.path, .skip = offset}};
-            volume.compression = secondFile.compression;
-            return;
-        }
+    if (const auto voxelFile = FindSeparateVoxelFile(header, path, compression)) {
+        volume.parts = {{.path = voxelFile->path, .skip = offset}};
+        volume.compression = voxelFile->compression;
+        return;
     }
-
     // The voxels follow the header, and four bytes that tell whether there are extensions.
     constexpr uint64_t minOffset = NiftiHeaderBytes + 4;
     volume.parts = {{.path = path, .skip = std::max(offset, minOffset)}};

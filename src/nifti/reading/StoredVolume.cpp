@@ -80,7 +80,7 @@ public:
     {
     }
 
-    // Returns the next voxels, never from two parts at once; none at the end. They are valid until the next call.
+    // Returns the next voxels; none at the end. They are valid until the next call, and always from a single part.
     const std::vector<float>& ReadNext()
     {
         if (isStopped())
@@ -91,10 +91,7 @@ public:
         constexpr size_t blockBytes = 1 << 18;
         const size_t count = std::min<uint64_t>(remainingInPart, blockBytes / stored.VoxelBytes() + 1);
         ReadBytes(count);
-        values.resize(count);
-        const auto convert = Types::convert[stored.type];
-        convert(stored, bytes.data(), count, values.data());
-
+        ConvertBytes(count);
         remainingVoxels -= count;
         remainingInPart -= count;
         const bool isEndOfPart = count > 0 && remainingInPart == 0;
@@ -103,17 +100,18 @@ public:
         return values;
     }
 
-    // Throws immediately if the files are too short for the voxels. This stream can't be read afterwards.
-    void CheckLengths()
+    // Throws if the files are too short for the voxels. Reads none of them yet.
+    static void CheckLengths(const StoredVolume& stored, uint64_t voxelCount, const StopFlag& isStopped)
     {
-        while (remainingVoxels > 0) {
-            OpenNextPart();
-            remainingVoxels -= remainingInPart;
+        VoxelStream stream(stored, voxelCount, isStopped);
+        while (stream.remainingVoxels > 0) {
+            stream.OpenNextPart();
+            stream.remainingVoxels -= stream.remainingInPart;
         }
     }
 
 private:
-    // Moves to the first voxel of the next part. Throws if its file is too short for the voxels that it should contain.
+    // Moves to the first voxel of the next file. Throws if there is none, or if it is too short for its voxels.
     void OpenNextPart()
     {
         if (nextPart == stored.parts.size())
@@ -122,14 +120,15 @@ private:
         ++nextPart;
         stream.emplace(part.path, stored.compression, part.start);
 
-        const uint64_t voxelsPerPart = stored.partVoxels ? stored.partVoxels : voxelCount;
-        remainingInPart = std::min(remainingVoxels, voxelsPerPart);
-        const uint64_t minCharacters = stored.channels;   // in a text, each number has at least one
-        const uint64_t minBytesPerVoxel = stored.isText ? minCharacters : stored.VoxelBytes();
-        const uint64_t minBytes = part.skip + remainingInPart * minBytesPerVoxel;
+        const bool isSinglePart = stored.partVoxels == 0;
+        remainingInPart = std::min(remainingVoxels, isSinglePart ? voxelCount : stored.partVoxels);
+        const uint64_t minBytes = part.skip + remainingInPart * MinBytesPerVoxel();
         if (stream->MaxBytes() < minBytes || !stream->Skip(part.skip))
             throw UnusableFileError(FileTooShort);
     }
+
+    // In a text, each number has at least one character.
+    uint64_t MinBytesPerVoxel() const { return stored.isText ? size_t(stored.channels) : stored.VoxelBytes(); }
 
     // Fills `bytes` with the next `count` voxels as they are stored, but in this machine's byte order.
     void ReadBytes(size_t count)
@@ -141,6 +140,14 @@ private:
             throw UnusableFileError(FileTooShort);
         if (stored.isSwapped)
             SwapBytes();
+    }
+
+    // Fills `values` with the `count` voxels that `bytes` contains.
+    void ConvertBytes(size_t count)
+    {
+        values.resize(count);
+        const auto convert = Types::convert[stored.type];
+        convert(stored, bytes.data(), count, values.data());
     }
 
     // Throws if compressed data is damaged: zlib only notices this when it reads past the end.
@@ -369,6 +376,18 @@ void StoreVoxels(std::span<const float> values, uint64_t firstVoxel, const glm::
     }
 }
 
+struct ValueRange {
+    float lowest = std::numeric_limits<float>::max();
+    float highest = -lowest;
+
+    void Include(std::span<const float> values)   // there must be at least one
+    {
+        const auto [lowestValue, highestValue] = std::ranges::minmax(values);
+        lowest = std::min(lowest, lowestValue);
+        highest = std::max(highest, highestValue);
+    }
+};
+
 // Throws if the header can't be true.
 uint64_t CountVoxels(const StoredVolume& stored)
 {
@@ -401,23 +420,21 @@ bool IsValidGeometry(const glm::dmat3& steps, const glm::dvec3& origin)
 VolumeReading ReadVoxels(const StoredVolume& stored, KeptVoxels kept, const StopFlag& isStopped)
 {
     const uint64_t voxelCount = CountVoxels(stored);
-    VoxelStream(stored, voxelCount, isStopped).CheckLengths();   // before any memory is allocated
+    VoxelStream::CheckLengths(stored, voxelCount, isStopped);   // before any memory is allocated
 
     const std::array<ImageAxis, 3> axes = FindImageAxes(stored);
     const FloatImage::Pointer image = MakeImage(axes, stored.originMm);
     const VoxelOrder order(axes);
     VoxelCollector collector(*image, kept);
-    float lowest = std::numeric_limits<float>::max(), highest = -lowest;
+    ValueRange range;
     VoxelStream stream(stored, voxelCount, isStopped);
     for (uint64_t voxel = 0; voxel < voxelCount;) {
         const std::span<const float> values = stream.ReadNext();
-        const auto [lowestOfBlock, highestOfBlock] = std::ranges::minmax(values);
-        lowest = std::min(lowest, lowestOfBlock);
-        highest = std::max(highest, highestOfBlock);
+        range.Include(values);
         StoreVoxels(values, voxel, stored.size, order, collector);
         voxel += values.size();
     }
-    return {image, lowest, highest, stored.remark, stored.volumes};
+    return {image, range.lowest, range.highest, stored.remark, stored.volumes};
 }
 
 }

@@ -87,28 +87,43 @@ static VolumeReading ReadUnchangedVoxels(const String& path, const FileStamp& he
     return reading;
 }
 
-// Returns a reading without an image if the file can't be used. It contains the reason only if the file is a volume by
-// its name or its first bytes: nobody needs a reason why another file is none.
+static String DescribeError(const std::exception& error)
+{
+    const bool isOutOfMemory = dynamic_cast<const std::bad_alloc*>(&error) != nullptr;
+    return isOutOfMemory ? "there is not enough memory" : error.what();
+}
+
+// Returns a reading without an image. `reason` is "" if nobody needs one.
+static VolumeReading RefuseFile(const String& reason)
+{
+    VolumeReading refused;
+    refused.remark = reason;
+    return refused;
+}
+
+// Reads a file that is a volume by its first bytes, so if it can't be used, the result always contains the reason.
+static VolumeReading ReadRecognisedFile(const String& path, const FileStamp& headerStamp,
+                                        const FileBeginning& beginning, KeptVoxels kept, const StopFlag& isStopped)
+try {
+    return ReadUnchangedVoxels(path, headerStamp, ReadHeader(path, beginning), kept, isStopped);
+} catch (const std::exception& error) {
+    return RefuseFile(DescribeError(error));
+}
+
+// Returns a reading without an image if the file can't be used. If it isn't even called like a volume, and doesn't
+// begin like one, the result contains no reason: the folder may contain many other files.
 VolumeReading ReadVolumeFile(const String& path, KeptVoxels kept, const StopFlag& isStopped)
 {
-    bool isVolume = HasVolumeExtension(path);
     String reason = "it does not begin with a whole NIfTI or MetaImage header";
     try {
         const FileStamp headerStamp = GetFileStamp(NativePath(path));
         const FileBeginning beginning = ReadBeginning(path);
-        if (beginning.format != VolumeFormat::None) {
-            isVolume = true;
-            return ReadUnchangedVoxels(path, headerStamp, ReadHeader(path, beginning), kept, isStopped);
-        }
-    } catch (const std::bad_alloc&) {
-        reason = "there is not enough memory";
+        if (beginning.format != VolumeFormat::None)
+            return ReadRecognisedFile(path, headerStamp, beginning, kept, isStopped);
     } catch (const std::exception& error) {
-        reason = error.what();
+        reason = DescribeError(error);
     }
-    VolumeReading refused;
-    if (isVolume)
-        refused.remark = reason;
-    return refused;
+    return RefuseFile(HasVolumeExtension(path) ? reason : "");
 }
 
 }
