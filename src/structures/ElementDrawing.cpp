@@ -49,6 +49,16 @@ void SendUniforms(const Section& section)
     SetElementUniforms(section.style.highlight, section.style.showLeft, section.style.showRight);
 }
 
+// Makes OpenGL draw all surfaces at each pixel, whatever their depth and direction, and add up their colours.
+void AddUpSurfaces()
+{
+    glDisable(GL_CULL_FACE);
+    glDisable(GL_DEPTH_TEST);
+    glDepthMask(GL_FALSE);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE);
+}
+
 // Counts at each pixel of the mask how many surfaces of the solid are below the cut plane, and how many are above. Both
 // numbers are odd where the plane is inside the solid, and only there. An open surface can't be used, because the
 // counts would be wrong wherever it has a crack.
@@ -62,11 +72,7 @@ void DrawInsideMask(const Section& section, ComplexObject& solid, FrameBufferObj
         glClearColor(0, 0, 0, 0);
         constexpr int layer = 0;
         mask.SelectTarget(layer, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-        glDisable(GL_CULL_FACE);
-        glDisable(GL_DEPTH_TEST);
-        glDepthMask(GL_FALSE);
-        glEnable(GL_BLEND);
-        glBlendFunc(GL_ONE, GL_ONE);   // adds up the surfaces at each pixel
+        AddUpSurfaces();
         if (EnableShader(ElementShaders.insideMask)) {
             SendUniforms(section);
             solid.Draw(Color::White);
@@ -198,12 +204,13 @@ static std::optional<SectionStyle> FindSectionStyle(const Element& element)
                         .showRight = true};
 }
 
-// Returns the pixels in which the current cut plane may cross a mesh; none if it misses the mesh. `surface` is drawn,
-// and `solid` determines what is inside.
+// Returns the pixels in which the current cut plane may cross a structure; none if it misses the structure. `surface`
+// is the mesh that is drawn, and `solid` the closed mesh that determines what is inside.
 static PixelArea FindCrossedPixels(const ComplexObject& surface, const ComplexObject& solid)
 {
     const ElementShaderState& state = CurrentElementShaderState;
-    // A grid may move the surface into the plane even if the plane misses `solid`. FindSectionArea allows for that.
+    // While a grid deforms the surface, it may cross the plane even if `solid` doesn't. FindSectionArea knows how far
+    // the grid moves it.
     const bool isDisplaced = bool(state.displacementGrid);
     if (!isDisplaced && !solid.CrossesPlane(state.alignmentMatrix, state.cutPlane))
         return {};

@@ -361,7 +361,8 @@ static std::vector<OverlapInfo> MakeFindings(const std::vector<int32_t>& ids, in
     return findings;
 }
 
-// If the tool touches `element`, returns it, followed by the related structures that are reported with it.
+// Returns what a report mentions because the tool touches `element`: first the element itself, and then the structures
+// that are always reported with it. Returns nothing if the tool misses the element.
 static std::vector<OverlapInfo> FindOverlapWithRelated(Element& element, const std::shared_ptr<ComplexObject>& tool,
                                                        const DividingPlane& midline, const ReportLookup& reportLookup)
 {
@@ -373,8 +374,8 @@ static std::vector<OverlapInfo> FindOverlapWithRelated(Element& element, const s
     if (relatedIds.empty() || !mesh)
         return {overlap};
 
-    // `overlap.sides` contains both sides if the report's text about `element` names none. But the texts about the
-    // related structures may name one, so these get the sides that the tool really touches.
+    // Not `overlap.sides`: these are always both sides if the report's text about `element` names none. But the texts
+    // about the related structures may name one.
     const int32_t touchedSides = ToPatientSides(mesh->IntersectionSides(tool, midline));
     std::vector<OverlapInfo> findings = MakeFindings(relatedIds, touchedSides, reportLookup);
     findings.insert(findings.begin(), overlap);

@@ -330,8 +330,8 @@ static String StructureSetOf(const Element& element)
 }
 
 // Finds a plan's structure by its name and the UID of its structure set, because its id is different after each import.
-// Returns null if there is none, or without a UID. Ignores elements whose ids are in `alreadyListed`: if a plan was
-// imported twice, its two structures of one name are two elements.
+// Returns null if there is none, or without a UID. If a plan was imported twice, there are two such structures: leaves
+// out those whose ids are in `alreadyListed`, so that the next call finds the other one.
 static std::shared_ptr<Element> FindPlanStructure(const String& structureSet, const String& name,
                                                   const std::vector<VisibilityEntry>& alreadyListed = {})
 {
@@ -339,8 +339,10 @@ static std::shared_ptr<Element> FindPlanStructure(const String& structureSet, co
         return nullptr;
     MutexLock guard(RegistryLock);
     for (const auto& [id, element] : ElementRegistry) {
-        const bool isNamedStructure = element->name == name && StructureSetOf(*element) == structureSet;
-        if (isNamedStructure && std::ranges::count(alreadyListed, id, &VisibilityEntry::id) == 0)
+        if (element->name != name || StructureSetOf(*element) != structureSet)
+            continue;
+        const bool isListed = std::ranges::count(alreadyListed, id, &VisibilityEntry::id) > 0;
+        if (!isListed)
             return element;
     }
     return nullptr;

@@ -109,6 +109,13 @@ void LoadObject(ElementGroup& group, ProgressIndicator& progress, const MeshBund
     progress.Increment();
 }
 
+// A damaged file may contain any count of meshes, even one for which the steps would exceed an int.
+int CountProgressSteps(uint32_t meshes)
+{
+    constexpr uint32_t maxMeshes = std::numeric_limits<int>::max() / ProgressStepsPerMesh;
+    return ProgressStepsPerMesh * static_cast<int>(std::min(meshes, maxMeshes));
+}
+
 }
 
 // Adds all structures of a body area's file to the group, with their meshes. Returns false if the file, or a part of
@@ -122,9 +129,7 @@ bool ElementManager::LoadObjects(ElementGroup& group, ProgressIndicator& progres
         return false;
     try {
         MeshBundle bundle(path);
-        // A damaged file may contain any count.
-        constexpr uint32_t maxCount = std::numeric_limits<int>::max() / ProgressStepsPerMesh;
-        progress.SetTotal(ProgressStepsPerMesh * static_cast<int>(std::min(bundle.Count(), maxCount)));
+        progress.SetTotal(CountProgressSteps(bundle.Count()));
         progress.ResetCount();
 
         // Each thread holds the whole text of a mesh, so a thread for every processor would need much more memory.
