@@ -67,8 +67,8 @@ static bool ScaleToUnitRange(std::vector<float>& values)
     return scale > 0;
 }
 
-// Makes the next Prepare compute again where the voxels are visible. But after the upload the result must stay as it
-// is: it describes the texture, which still contains the previous voxels. Call this while you hold textureLock.
+// Makes the next PrepareUpload compute again where the voxels are visible. But after the upload the result must stay as
+// it is: it describes the texture, which still contains the previous voxels. Call this while you hold textureLock.
 void BasicVolumeTexture::VoxelsHaveChanged()
 {
     if (!uploaded)
@@ -518,7 +518,7 @@ void BasicVolumeTexture::ForgetVoxels()
     voxels.clear();
     hash.clear();
     histogram.clear();
-    octree = nullptr;   // Prepare then also replaces `blockMaxima`
+    octree = nullptr;   // PrepareUpload then also replaces `blockMaxima`
     boxBuffer.Reset();
 }
 

@@ -52,13 +52,14 @@ VolumeOctree::VolumeOctree() : levels{{glm::ivec3(1), {{1, 1}}}} {}
 void VolumeOctree::DivideIntoCells(const glm::ivec3& size)
 {
     constexpr int minCellWidth = 8, minCellHeight = 8, minCellDepth = 4;   // in voxels
-    const glm::ivec3 halvingLimits(FindHalvingLimit(size.x, minCellWidth), FindHalvingLimit(size.y, minCellHeight),
-                                   FindHalvingLimit(size.z, minCellDepth));
-    const int usefulDepth = std::max({halvingLimits.x, halvingLimits.y, halvingLimits.z});
-    endsAtLimit = usefulDepth <= MaxDepth;
-    levels.resize(std::min(usefulDepth, MaxDepth) + 1);
-    for (size_t depth = 0; depth < levels.size(); ++depth) {
-        const glm::ivec3 halvings = glm::min(halvingLimits, glm::ivec3(static_cast<int>(depth)));
+    const glm::ivec3 maxHalvings(FindHalvingLimit(size.x, minCellWidth), FindHalvingLimit(size.y, minCellHeight),
+                                 FindHalvingLimit(size.z, minCellDepth));
+    const int usefulDepth = std::max({maxHalvings.x, maxHalvings.y, maxHalvings.z});
+    const int lastDepth = std::min(usefulDepth, MaxDepth);
+    endsAtLimit = lastDepth == usefulDepth;   // otherwise the last cells could still be halved
+    levels.resize(lastDepth + 1);
+    for (int depth = 0; depth <= lastDepth; ++depth) {
+        const glm::ivec3 halvings = glm::min(maxHalvings, glm::ivec3(depth));
         levels[depth].cells = {1 << halvings.x, 1 << halvings.y, 1 << halvings.z};
     }
 }

@@ -131,7 +131,7 @@ void SetMaterial(const Shader& program)
 }
 
 // Sends how far the near and the far side of the volume are from the eye, in texture coordinates: 0 to 1 along each
-// axis of the volume.
+// axis of the volume. The shader only reads this with UseObliqueFlag.
 void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
 {
     const float distanceToCentre = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5)));
@@ -247,7 +247,7 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
     if (!volume)
         return;
     const glm::dmat4 cameraSpaceFromVolume = view * SceneFromVolume(*set, *volume);
-    if (FindRayEnds(*framebuffer, cameraSpaceFromVolume, *volume, *camera, target))
+    if (PrepareRays(*framebuffer, cameraSpaceFromVolume, *volume, *camera, target))
         CastRays(*framebuffer, cameraSpaceFromVolume, *volume, camera->View().Eye);
 }
 
@@ -282,9 +282,9 @@ static void SetCameraMatrices(const FrameBufferObject& framebuffer, Camera& came
     glMultMatrixd(glm::value_ptr(sceneFromCube));
 }
 
-// Stores where each pixel's ray enters and leaves the visible parts of the volume, in the framebuffer's layers
-// RayStarts and RayEnds. Returns false if the shader is missing or the volume isn't uploaded.
-bool VolumeRenderer::FindRayEnds(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
+// Draws where each pixel's ray enters and leaves the visible parts of the volume, into the framebuffer's layers
+// RayStarts and RayEnds. CastRays reads these. Returns false if the shader is missing or the volume isn't uploaded.
+bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
                                  BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target)
 {
     const auto program = FindVolumeProgram(Programs[OctreeDepth]);
@@ -331,7 +331,7 @@ static void SetPixelCoordinates(const FrameBufferObject& framebuffer)
 }
 
 // Draws the volume into the layer Picture, together with what the layer Slices contains. Each ray goes from its point
-// in the layer RayStarts to that in RayEnds, so call FindRayEnds before, with the same volume and matrix. `eye` is in
+// in the layer RayStarts to that in RayEnds, so call PrepareRays before, with the same volume and matrix. `eye` is in
 // the scene.
 void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
                               BasicVolumeTexture& volume, const glm::dvec4& eye)

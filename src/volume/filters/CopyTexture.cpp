@@ -49,22 +49,29 @@ CopyPrograms CreateCopyPrograms()
     return programs;
 }
 
-// Copies a volume's texture; returns false if its format isn't supported. A destination with another voxel grid first
-// takes over that of the source, and is renamed "Copy Grid".
+// Gives the destination the voxel grid of the source, unless it has that already. It is then renamed "Copy Grid".
+// Returns false if the graphics card has no room for it.
+static bool AdaptGrid(const BasicVolumeTexture& source, BasicVolumeTexture& destination)
+{
+    const bool haveSameGrid =
+        source.dimensions == destination.dimensions && source.GetExtentMm() == destination.GetExtentMm();
+    if (haveSameGrid)
+        return true;
+    if (!destination.CopyGridFrom(source))
+        return false;
+    destination.name = "Copy Grid";
+    return true;
+}
+
+// Copies a volume's texture, and if necessary its voxel grid. Returns false if the texture's format isn't supported, or
+// if the graphics card has no room for it.
 bool CopyTexture(const CopyPrograms& programs, const FilterVolume& source, const FilterVolume& destination)
 {
     if (!source || !destination)
         return false;
     const std::optional<size_t> index = FindFormat(source);
-    if (!index)
+    if (!index || !AdaptGrid(*source, *destination))
         return false;
-    const bool haveSameGrid =
-        source->dimensions == destination->dimensions && source->GetExtentMm() == destination->GetExtentMm();
-    if (!haveSameGrid) {
-        if (!destination->CopyGridFrom(*source))
-            return false;
-        destination->name = "Copy Grid";
-    }
     const unsigned format = SupportedFormats[*index].format;
     return RunFilterPass(programs[*index], {{source, format}, {destination, format}});
 }

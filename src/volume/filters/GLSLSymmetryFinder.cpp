@@ -9,6 +9,14 @@ namespace osmara {
 
 GLSLSymmetryFinder::GLSLSymmetryFinder() : program(MakeComputeProgram(LoadTextResource(938), "Symmetry Calc")) {}
 
+// Returns a distance (mm) from the volume's centre at which a camera is outside the volume, whatever its direction.
+// This must be more than half of the diagonal.
+static float FindCameraDistance(const glm::ivec3& dimensions, const glm::vec3& spacingMm)
+{
+    const float atLeastDiagonal = glm::length(glm::vec3(dimensions)) * glm::length(spacingMm);
+    return static_cast<float>(atLeastDiagonal / 1.5);
+}
+
 // Draws a picture of the volume from one direction: each pixel describes how the tissue is distributed along its ray.
 // The form "Symmetry Finder" compares such pictures. `volume` and `image` are OpenGL textures. `angles` are spherical
 // angles in radians: around the z-axis, and away from it. `spacing` points to the voxels' three sizes in millimetres.
@@ -19,15 +27,12 @@ bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 an
         return false;
     const glm::ivec3 dimensions = GetTextureDimensions(volume);
     const glm::vec3 spacingMm(spacing[0], spacing[1], spacing[2]);
-    // The camera must be outside the volume, whatever the direction: more than half of the diagonal from its centre.
-    const float largestDiagonalMm = glm::length(glm::vec3(dimensions)) * glm::length(spacingMm);
-    const auto cameraDistanceMm = static_cast<float>(largestDiagonalMm / 1.5);
     return RunFilterPass(program, images,
                          {{"Resolution", glm::ivec2(GetTextureDimensions(image))},
                           {"Dimensions", dimensions},
                           {"Spacing", spacingMm},
                           {"ThetaPi", angles},
-                          {"CameraDistance", cameraDistanceMm}});
+                          {"CameraDistance", FindCameraDistance(dimensions, spacingMm)}});
 }
 
 }
