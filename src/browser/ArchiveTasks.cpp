@@ -114,7 +114,7 @@ void ArchiveStudyTask(const std::shared_ptr<ImportDicomStudy>& study, const Stri
 
     const bool isComplete = WaitUntilComplete(*study);
     const StudyFiles archivedFiles(study);   // before archiving, so that files that arrive during it count as new
-    String indexName;                        // stays empty if the study can't be archived
+    String indexName;                        // of the archived study; stays empty if it can't be archived
     if (isComplete)
         indexName = DicomDirectory::SaveArchive(*study, ArchiveFolder(), patientId, description, &progress);
     else

@@ -26,16 +26,22 @@ int NextOffset(int offset, int maxOffset)
     return next > maxOffset ? 0 : next;
 }
 
+// Call this when a form of this size was made, so that the next one doesn't cover it.
+void MoveNextForm(int width, int height)
+{
+    leftOffset = NextOffset(leftOffset, GuiWidth() - width);
+    topOffset = NextOffset(topOffset, GuiHeight() - height);
 }
 
-// All of these forms share the two offsets: each appears a little below and to the right of the previous one.
+}
+
+// Each of these forms appears a little below and to the right of the previous one.
 DicomSeriesPreviewForm::DicomSeriesPreviewForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top + topOffset, left + leftOffset, width, height, WithCloseBox),
       patientLabel(MakeControl<Label>("LabelPatient", 0, 0, 0, "", Label::Left)),
       view(MakeControl<ImagesView>("ImagePreview", 0, 0, width - 2 * margin, height - 2 * margin, withPreviewCommand))
 {
-    leftOffset = NextOffset(leftOffset, GuiWidth() - width);   // for the next form
-    topOffset = NextOffset(topOffset, GuiHeight() - height);
+    MoveNextForm(width, height);
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 

@@ -57,7 +57,10 @@ private:
         Source source;
         DicomPicture picture;
     };
+    static Source SortAndFindSource(ImportDicomSeries& shownSeries);
     LoadedPicture DecodeCurrentImage(const std::shared_ptr<ImportDicomSeries>& shownSeries);
+
+    std::optional<DicomPicture> TakeNewPicture();
 
     mutable Mutex viewLock;   // guards series, source, isLoading and newPicture
     std::shared_ptr<ImportDicomSeries> series;

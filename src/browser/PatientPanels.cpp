@@ -78,10 +78,12 @@ void ImportPatientSelectionForm::OnClear()
 std::shared_ptr<DicomDirectory> ImportPatientSelectionForm::WaitForEmptyDirectory(const StopFlag& isCancelled)
 {
     Log("Creating new Directory");
-    const auto installed = std::make_shared<std::promise<std::shared_ptr<DicomDirectory>>>();
-    ClearPatients([installed](auto directory) { installed->set_value(std::move(directory)); });
-    std::future<std::shared_ptr<DicomDirectory>> newDirectory = installed->get_future();
-    // Don't just wait: while the program ends, the main thread may no longer do this.
+    using DirectoryPtr = std::shared_ptr<DicomDirectory>;
+    const auto promise = std::make_shared<std::promise<DirectoryPtr>>();   // the main thread keeps it
+    ClearPatients([promise](DirectoryPtr directory) { promise->set_value(std::move(directory)); });
+    std::future<DirectoryPtr> newDirectory = promise->get_future();
+
+    // While the program ends, the main thread may no longer answer, so look for a cancellation again and again.
     constexpr std::chrono::milliseconds checkInterval(50);
     while (newDirectory.wait_for(checkInterval) != std::future_status::ready)
         if (isCancelled())
@@ -95,17 +97,24 @@ void ImportPatientSelectionForm::LoadFolder(const String& folder)
 {
     const StopFlag isCancelled = folderImport.Begin();
     const ShownProgress progress("FileProgressBarForm");
-
     // The files of this folder must not be added to any other collection.
-    if (const auto directory = WaitForEmptyDirectory(isCancelled)) {
-        const String problem = ImportFolder(directory, folder, isCancelled);
-        const bool mayLackImages = directory->importState == DicomDirectory::ImportState::Interrupted;
-        if (mayLackImages && !isCancelled())
-            ClearPatients();
-        if (!problem.empty() && !isCancelled())
-            ShowMessageBox("Import Error", problem);
-    }
+    if (const auto directory = WaitForEmptyDirectory(isCancelled))
+        FillDirectory(directory, folder, isCancelled);
     Log("Added Directories");
+}
+
+// Adds all files of the folder to the collection, and tells the user if that fails.
+void ImportPatientSelectionForm::FillDirectory(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
+                                               const StopFlag& isCancelled)
+{
+    const String problem = ImportFolder(directory, folder, isCancelled);
+    if (isCancelled())   // nobody needs this list any more
+        return;
+    const bool mayLackImages = directory->importState == DicomDirectory::ImportState::Interrupted;
+    if (mayLackImages)
+        ClearPatients();   // rather than list incomplete scans
+    if (!problem.empty())
+        ShowMessageBox("Import Error", problem);
 }
 
 void ImportPatientSelectionForm::OnUpdate()

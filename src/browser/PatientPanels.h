@@ -25,6 +25,8 @@ public:
 
 private:
     std::shared_ptr<DicomDirectory> WaitForEmptyDirectory(const StopFlag& isCancelled);
+    void FillDirectory(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
+                       const StopFlag& isCancelled);
 
     const std::shared_ptr<PictureButton> discButton;
     std::shared_ptr<OpenFolderDialog> dialog;

@@ -147,16 +147,23 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
                     BindWeak(this, &PatientSelectionForm::InstallEmptyDirectory, std::move(installed)));
 }
 
+// Senders add their files to whatever collection the document holds, so the new one receives them from now on if the
+// old one did. That may be null.
+static std::shared_ptr<DicomDirectory> MakeEmptyDirectoryLike(const std::shared_ptr<DicomDirectory>& oldDirectory)
+{
+    using ImportState = DicomDirectory::ImportState;
+    const auto newDirectory = std::make_shared<DicomDirectory>();
+    if (oldDirectory && oldDirectory->importState == ImportState::Receiving)
+        newDirectory->importState = ImportState::Receiving;
+    return newDirectory;
+}
+
 // Replaces the collection by an empty one, and calls `installed` with it unless that function is empty. Main thread.
 void PatientSelectionForm::InstallEmptyDirectory(const std::function<void(std::shared_ptr<DicomDirectory>)>& installed)
 {
     Log("Clearing Loaded Patients");
-    using ImportState = DicomDirectory::ImportState;
     auto oldDirectory = GetDirectory();
-    const auto newDirectory = std::make_shared<DicomDirectory>();
-    // Senders add their files to whatever collection the document holds, so the new one receives them from now on.
-    if (oldDirectory && oldDirectory->importState == ImportState::Receiving)
-        newDirectory->importState = ImportState::Receiving;
+    const auto newDirectory = MakeEmptyDirectoryLike(oldDirectory);
     SetDirectory(newDirectory);
     ConnectDirectory();   // empties the list
     // The old collection may hold thousands of datasets, so release it on a background thread.

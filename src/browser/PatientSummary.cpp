@@ -96,16 +96,19 @@ static std::shared_ptr<PACSStudyForm> MakeStudyWindow()
     ++windowCount;
 
     // Each window is further down and to the right than the previous one. The eleventh is placed like the first.
-    constexpr int step = 20, positions = 10, distanceFromBrowser = 25, heightWithoutBrowser = 600;
+    constexpr int step = 20, positions = 10, distanceFromBrowser = 25;
     const int offset = number % positions * step;
-    const auto browser = PACSPatientFormInstance.Get();   // null while the program ends
-    const int top = browser ? browser->GetTop() + offset : offset;
-    const int left = browser ? browser->GetLeft() + offset + distanceFromBrowser : offset + distanceFromBrowser;
-    const int height = browser ? browser->GetHeight() : heightWithoutBrowser;
 
     // Room for the four tiles of a radiotherapy study: scan, structures, plan and dose.
     constexpr int tiles = 4, frameAndScrollBar = 62;
     constexpr int width = tiles * SeriesTile::size + frameAndScrollBar;
+
+    int top = offset, left = offset + distanceFromBrowser, height = 600;
+    if (const auto browser = PACSPatientFormInstance.Get()) {   // null while the program ends
+        top += browser->GetTop();
+        left += browser->GetLeft();
+        height = browser->GetHeight();
+    }
     return MakeControl<PACSStudyForm>("PACSStudyForm_" + String(number), top, left, width, height);
 }
 

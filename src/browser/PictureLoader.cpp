@@ -21,6 +21,8 @@ struct Tasks {
     std::condition_variable taskAdded;
     TaskQueue urgent, ahead;
     size_t threadCount = 0, idleThreadCount = 0;
+
+    bool HasTask() const { return !urgent.empty() || !ahead.empty(); }
 };
 
 Tasks& AllTasks()
@@ -29,52 +31,65 @@ Tasks& AllTasks()
     return tasks;
 }
 
-// Waits for the next task. Returns an empty function if the calling thread should end, because there was no task for a
-// while, or because the program ends.
-std::function<void()> TakeTask()
+// The caller holds the lock, and has checked that there is a task.
+std::function<void()> TakeMostUrgentTask(Tasks& tasks)
 {
-    constexpr std::chrono::milliseconds timeout(200);   // keeps the threads alive while the user turns the wheel
-    Tasks& tasks = AllTasks();
-    std::unique_lock lock(tasks.lock);
-    const auto hasTask = [&] { return !tasks.urgent.empty() || !tasks.ahead.empty(); };
-    ++tasks.idleThreadCount;
-    tasks.taskAdded.wait_for(lock, timeout, hasTask);   // releases the lock while it waits
-    --tasks.idleThreadCount;
-    if (!hasTask() || ProgramIsEnding()) {
-        --tasks.threadCount;
-        return {};
-    }
     TaskQueue& queue = tasks.urgent.empty() ? tasks.ahead : tasks.urgent;
     std::function<void()> task = std::move(queue.front());
     queue.pop_front();
     return task;
 }
 
+// Waits for the next task. Returns an empty function if the calling thread must end, because there was no task for a
+// while, or because the program ends. The thread is then no longer counted.
+std::function<void()> WaitForTask()
+{
+    constexpr std::chrono::milliseconds timeout(200);   // keeps the threads alive while the user turns the wheel
+    Tasks& tasks = AllTasks();
+    std::unique_lock lock(tasks.lock);
+    ++tasks.idleThreadCount;
+    tasks.taskAdded.wait_for(lock, timeout, [&] { return tasks.HasTask(); });   // releases the lock while it waits
+    --tasks.idleThreadCount;
+
+    const bool mustThreadEnd = !tasks.HasTask() || ProgramIsEnding();
+    if (mustThreadEnd) {
+        --tasks.threadCount;
+        return {};
+    }
+    return TakeMostUrgentTask(tasks);
+}
+
 void RunTasks()   // each thread runs this
 {
-    while (const std::function<void()> task = TakeTask())
+    while (const std::function<void()> task = WaitForTask())
         RunCatchingExceptions(loaderTaskName, task);
 }
 
-// Adds the task to one of the queues of AllTasks, and makes sure that a thread runs it: an idle one, a new one or, if
-// there are as many as allowed, the first that has finished its task.
-void AddTask(TaskQueue& queue, std::function<void()> task)
+// Returns whether the caller must start another thread for the task. If there are as many as allowed, the first one
+// that has finished its task runs this one.
+bool QueueTask(TaskQueue& queue, std::function<void()> task)
 {
     Tasks& tasks = AllTasks();
-    {
-        const std::lock_guard guard(tasks.lock);
-        queue.push_back(std::move(task));
-        const size_t waitingTasks = tasks.urgent.size() + tasks.ahead.size();
-        const bool isThreadIdle = waitingTasks <= tasks.idleThreadCount;   // the other idle ones have tasks already
-        if (isThreadIdle) {
-            tasks.taskAdded.notify_one();
-            return;
-        }
-        if (tasks.threadCount == maxThreads)
-            return;
-        ++tasks.threadCount;
+    const std::lock_guard guard(tasks.lock);
+    queue.push_back(std::move(task));
+    const size_t waitingTasks = tasks.urgent.size() + tasks.ahead.size();
+    const bool isThreadIdle = waitingTasks <= tasks.idleThreadCount;   // the other idle ones have tasks already
+    if (isThreadIdle) {
+        tasks.taskAdded.notify_one();
+        return false;
     }
-    RunDetachedTask(loaderTaskName, RunTasks);
+    const bool needsThread = tasks.threadCount < maxThreads;
+    if (needsThread)
+        ++tasks.threadCount;   // before the thread starts, so that no other caller starts one too many
+    return needsThread;
+}
+
+// `queue` is one of those in AllTasks.
+void AddTask(TaskQueue& queue, std::function<void()> task)
+{
+    const bool needsThread = QueueTask(queue, std::move(task));
+    if (needsThread)
+        RunDetachedTask(loaderTaskName, RunTasks);
 }
 
 }

@@ -75,6 +75,9 @@ private:
     std::shared_ptr<SeriesVolume> AddPart(const Part& part, const Options& options, LoadReport& report);
     void AddFurtherStacks(ImportDicomSeries& series, const std::vector<ImageList>& stacks,
                           const std::shared_ptr<SeriesVolume>& firstVolume, const Options& options);
+    void AddPartialSeriesFlaw(const std::shared_ptr<SeriesVolume>& firstVolume, int furtherVolumes);
+    void AddFlawsOf(const std::shared_ptr<SeriesVolume>& volume, const LoadReport& report);
+    void ChooseIfBetter(const std::shared_ptr<SeriesVolume>& volume, int rank);
 
     struct Message {
         String title, text;

@@ -25,6 +25,10 @@ protected:
 
     const std::weak_ptr<ImportDicomSeries> series;
     std::vector<std::shared_ptr<PictureButton>> buttons;   // from right to left
+
+private:
+    void PlaceButtons();
+    void BringButtonsToFront();
 };
 
 // An image series: its pictures, and a button that shows them in a window of their own.
