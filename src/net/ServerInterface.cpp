@@ -31,8 +31,9 @@ int ServerInterface::ServerCount() const
     return folder.empty() ? 0 : 1;
 }
 
-// Checks whether the server's folder can be reached. If `wait` is true, returns the result. Otherwise returns false at
-// once, and IsConnected returns the result later: a folder on another machine may take long to answer.
+// Checks whether the server's folder can be reached, and stores the result for IsConnected. If `wait` is true, also
+// returns it. Otherwise the check runs in the background, because a folder on another machine may take long to answer,
+// and this returns false.
 bool ServerInterface::Connect(bool wait)
 {
     if (folder.empty())   // there is no server
@@ -41,13 +42,13 @@ bool ServerInterface::Connect(bool wait)
         std::error_code error;   // is only passed so that is_directory doesn't throw
         *isReachable = std::filesystem::is_directory(path, error);
     };
-    if (!wait) {
-        // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
-        StartThread(checkFolder);
-        return false;
+    if (wait) {
+        checkFolder();
+        return IsConnected();
     }
-    checkFolder();
-    return IsConnected();
+    // This is called four times a minute. RunDetachedTask would write to the log and draw a frame each time.
+    StartThread(checkFolder);
+    return false;
 }
 
 bool ServerInterface::KeepAlive(bool wait)
@@ -55,8 +56,8 @@ bool ServerInterface::KeepAlive(bool wait)
     return Connect(wait);
 }
 
-// If `wait` is true, runs the task at once, and returns its result. Otherwise returns false, and runs it in the
-// background.
+// All functions with a parameter `wait` return whether they have succeeded. Without waiting, this isn't known yet, so
+// they return false.
 static bool RunNowOrLater(bool wait, const char* taskName, const std::function<bool()>& task)
 {
     if (wait)
@@ -100,8 +101,8 @@ static std::optional<String> ReadText(const String& serverFolder, int structureI
     return ReadFileInside(serverFolder, "Texts\\" + String(structureId) + ".txt", MaxPageFileBytes);
 }
 
-// Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true, does this before
-// returning whether there is a text. Otherwise returns false, and does it on another thread.
+// Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true, does this at
+// once, and returns whether there is a text. Otherwise does it on another thread, and returns false.
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
     const auto readAndDeliver = [folder = folder, id, deliver = std::move(deliver)] {
@@ -109,8 +110,9 @@ bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, Stri
         deliver(id, text.value_or(""));
         return text.has_value();
     };
-    const bool isFast = folder.empty();   // there is no server, so no other thread is needed
-    return RunNowOrLater(wait || isFast, "ServerInterface::GetText", readAndDeliver);
+    const bool hasServer = !folder.empty();
+    const bool runNow = wait || !hasServer;   // without a server, there is nothing to read, which takes no time
+    return RunNowOrLater(runNow, "ServerInterface::GetText", readAndDeliver);
 }
 
 }

@@ -86,21 +86,24 @@ SearchBox::List SearchBox::MakeList(const StructureIndex& index, const String& t
     return list;
 }
 
-// Returns the typed text if the list for it must be made: the text has changed since the last call, or the structures
-// were loaded only after it was typed. Otherwise returns nothing.
-std::optional<String> SearchBox::FindTextWithoutList(const std::shared_ptr<const StructureIndex>& index)
+// Returns the text to search for if the list is out of date: the user has changed the text, or the structures were
+// loaded after it was typed. Otherwise returns nothing. The caller must then search, as the next call won't return the
+// same text again.
+std::optional<String> SearchBox::BeginSearch(const std::shared_ptr<const StructureIndex>& index)
 {
     MutexLock guard(textLock);
     const String typed = edit.Text();
-    const bool isNewIndex = std::exchange(lastIndex, index) != index;
-    const bool isNewText = typed != lastText;
-    const bool mustSearchAgain = isNewIndex && chosenId <= 0 && !typed.empty();
-    if (!isNewText && !mustSearchAgain)
-        return {};
-    if (isNewText)
+    const bool isNewIndex = index != lastIndex;
+    lastIndex = index;
+    if (typed != lastText) {
+        lastText = typed;
         chosenId = 0;   // the structure that was chosen had another name
-    lastText = typed;
-    return typed;
+        return typed;
+    }
+    const bool isSearchText = chosenId <= 0 && !typed.empty();   // not the name of a chosen structure
+    if (isNewIndex && isSearchText)
+        return typed;
+    return {};
 }
 
 // Replaces the list, unless the user has changed the text or chosen a structure while the new one was made.
@@ -125,13 +128,15 @@ void SearchBox::ShowList(const List& newList, const String& typed)
 void SearchBox::UpdateSuggestions()
 {
     const auto index = StructureIndex::Current();
-    const std::optional<String> typed = FindTextWithoutList(index);
-    if (!typed)
+    const std::optional<String> newText = BeginSearch(index);
+    if (!newText)
         return;
-    if (typed->empty())
+    if (newText->empty()) {
         TakeKeyboardFocus();   // the user may type another text now
-    const List newList = typed->empty() ? List() : MakeList(*index, *typed);
-    ShowList(newList, *typed);
+        ShowList(List(), *newText);
+        return;
+    }
+    ShowList(MakeList(*index, *newText), *newText);
 }
 
 void SearchBox::OnUpdate()
@@ -218,29 +223,38 @@ int SearchBox::RowAt(const MouseEventArgs& event) const
     return static_cast<int>((event.y - top) / lineHeight) - 1;
 }
 
-// Highlights the row under the pointer, and returns its structure; null if there is none. The list may be wider than
-// the box: at its right end, the highlighted row stays the same.
+// Moves the highlight to the row under the pointer. Returns the structure of the highlighted row, or null if there is
+// none.
 std::shared_ptr<Element> SearchBox::HighlightRow(const MouseEventArgs& event)
 {
     MutexLock guard(textLock);
+    // The list may be wider than the box. Beside the box, the highlight stays where it is.
     const bool isBelowBox = event.x >= left && event.x <= left + width;
-    if (!list.rows->empty() && isBelowBox)
+    const bool isOpen = !list.rows->empty();
+    if (isOpen && isBelowBox)
         list.hoveredRow = RowAt(event);
     return list.ElementAt(list.hoveredRow);
 }
 
-// Selects the structure of the row under the pointer in the scene.
+void SearchBox::RemoveHighlight()
+{
+    MutexLock guard(textLock);
+    list.hoveredRow = -1;   // none
+}
+
+// Pointing at a row already selects its structure in the scene, before the user decides to click it.
 void SearchBox::OnMouseMove(MouseEventArgs& event)
 {
-    if (event.handled || !IsOverBoxOrList(event)) {
+    const bool concernsThis = !event.handled && IsOverBoxOrList(event);
+    if (!concernsThis) {
         SetCursorShape(ArrowCursor);
-        MutexLock guard(textLock);
-        list.hoveredRow = -1;   // none
+        RemoveHighlight();
         return;
     }
     TextBox::OnMouseMove(event);
-    if (const auto hoveredElement = HighlightRow(event))
-        SelectOnly(hoveredElement);
+    const auto structure = HighlightRow(event);
+    if (structure)
+        SelectOnly(structure);
     event.handled = true;
 }
 
@@ -258,10 +272,11 @@ void SearchBox::OnLeftClick(MouseEventArgs& event)
         OnKey(escapeCharacter);   // closes the list
 }
 
+// Places the caret. If the box is disabled, closes the list instead.
 void SearchBox::ClickBox(MouseEventArgs& event)
 {
     TextBox::OnLeftClick(event);
-    const bool isDisabled = !event.handled;
+    const bool isDisabled = !event.handled;   // an enabled text box handles every click on it
     if (isDisabled) {
         CloseList();
         DropKeyboardFocus();
@@ -281,9 +296,9 @@ void SearchBox::ClickList(MouseEventArgs& event)
         ToggleVisibility(element);
         return;
     }
-    Choose(element->GetName(), element->id);
-    SelectOnly(element);
-    Submit();   // opens what was chosen
+    Choose(element->GetName(), element->id);   // writes the name into the box, and closes the list
+    SelectOnly(element);                       // in the scene
+    Submit();                                  // opens the information about the structure
 }
 
 // Closes the list. While it is open, this also gets the right clicks on other controls: see HitTest.
@@ -352,6 +367,15 @@ void SearchBox::Draw()
         DrawList(shown, GetText());
 }
 
+// Draws the background and the frame at the origin.
+void SearchBox::DrawEmptyList(int listWidth, int listHeight) const
+{
+    SetGuiColor(Color::White);
+    DrawPicture(*background, 0, 0, listWidth, listHeight);
+    SetGuiColor(IsMouseOver() ? hoverBorderColor : DefaultBorderColor);
+    DrawOutline(listWidth, listHeight);
+}
+
 // Draws as many rows as fit into the window. If there are more, one further line says so. MakeList has measured width
 // and height of `shown` for these lines.
 void SearchBox::DrawList(const List& shown, const String& typed) const
@@ -359,18 +383,16 @@ void SearchBox::DrawList(const List& shown, const String& typed) const
     const int lineHeight = GuiMetrics().GetLineHeight();
     const PushedMatrix restoredAtEnd;
     glTranslated(0, lineHeight, 0);   // from the upper edge of the box to its lower edge
-    SetGuiColor(Color::White);
-    DrawPicture(*background, 0, 0, shown.width, shown.height);
-    SetGuiColor(IsMouseOver() ? hoverBorderColor : DefaultBorderColor);
-    DrawOutline(shown.width, shown.height);
+    DrawEmptyList(shown.width, shown.height);
 
     const int rowCount = static_cast<int>(shown.rows->size());
-    const int hiddenRowCount = std::max(rowCount - MaxRows(), 0);
-    for (int i = 0; i < rowCount - hiddenRowCount; ++i) {
+    const int visibleRowCount = std::min(rowCount, MaxRows());
+    for (int i = 0; i < visibleRowCount; ++i) {
         const bool isHovered = i == shown.hoveredRow;
         DrawRow((*shown.rows)[i], isHovered, typed);
-        glTranslated(0, lineHeight, 0);
+        glTranslated(0, lineHeight, 0);   // to the next line
     }
+    const int hiddenRowCount = rowCount - visibleRowCount;
     if (hiddenRowCount > 0)
         GuiFont->DrawText(Color::Grey, listMarginLeft, listMarginTop,
                           "More Results, Refine Search or hit ENTER... (" + String(hiddenRowCount) + " more)");

@@ -55,15 +55,17 @@ private:
     };
     List GetList() const;
     void UpdateSuggestions();
-    std::optional<String> FindTextWithoutList(const std::shared_ptr<const StructureIndex>& index);
+    std::optional<String> BeginSearch(const std::shared_ptr<const StructureIndex>& index);
     void ShowList(const List& newList, const String& typed);
     List MakeList(const StructureIndex& index, const String& typed) const;
     int RowAt(const MouseEventArgs& event) const;
     std::shared_ptr<Element> HighlightRow(const MouseEventArgs& event);
+    void RemoveHighlight();
     void ClickBox(MouseEventArgs& event);
     void ClickList(MouseEventArgs& event);
     void OnEnterKey();
     void OnEscapeKey();
+    void DrawEmptyList(int listWidth, int listHeight) const;
     void DrawList(const List& shown, const String& typed) const;
     void DrawRow(const SearchMatch& row, bool isHovered, const String& typed) const;
 

@@ -54,28 +54,38 @@ struct FoundByName {
     std::vector<const Structure*> atStart, elsewhere;
 };
 
-// Stops when there are more than `maxAtStart` in the first list. The second one is then incomplete.
+enum class TextPosition : char { NotFound, Elsewhere, AtStart };
+
+TextPosition FindPosition(const String& name, const String& typed)
+{
+    const size_t position = name.Find(typed);
+    if (position == String::npos)
+        return TextPosition::NotFound;
+    return position == 0 ? TextPosition::AtStart : TextPosition::Elsewhere;
+}
+
+// Ends early when there are more than `maxAtStart` structures in the list `atStart`: then `elsewhere` stays empty.
 FoundByName FindByName(const StructureIndex& index, const String& typed, int maxAtStart)
 {
     const std::vector<Structure>& structures = index.Structures();
-    enum Match : char { NoMatch, Elsewhere, AtStart };
-    std::vector<Match> bestMatches(structures.size(), NoMatch);   // of all names of a structure
+    std::vector<TextPosition> bestPositions(structures.size(), TextPosition::NotFound);   // in all names of a structure
     FoundByName found;
     for (const auto& [name, structureIndex] : index.Names()) {
-        Match& bestMatch = bestMatches[structureIndex];
-        if (bestMatch == AtStart)   // it was found by another name
+        TextPosition& bestPosition = bestPositions[structureIndex];
+        if (bestPosition == TextPosition::AtStart)   // the structure was listed under another name
             continue;
-        const size_t position = name.Find(typed);
-        if (position == String::npos)
+        const TextPosition position = FindPosition(name, typed);
+        if (position == TextPosition::NotFound)
             continue;
-        bestMatch = position == 0 ? AtStart : Elsewhere;
-        if (bestMatch == AtStart)
+        bestPosition = position;
+        if (position == TextPosition::AtStart)
             found.atStart.push_back(&structures[structureIndex]);
         if (static_cast<int>(found.atStart.size()) > maxAtStart)
             return found;
     }
+    // Only now is it certain that none of their other names starts with the text.
     for (size_t i = 0; i < structures.size(); ++i)
-        if (bestMatches[i] == Elsewhere)
+        if (bestPositions[i] == TextPosition::Elsewhere)
             found.elsewhere.push_back(&structures[i]);
     return found;
 }
@@ -92,29 +102,36 @@ void AddStructureWithId(FoundByName& found, const Structure& structure)
 
 }
 
-// Lists the structures with a name that starts with the text and, if there is room left, those that contain it
-// elsewhere.
+// Returns the structures with a name that starts with the text and, if they don't fill the rows, also the others. Both
+// groups are sorted by name.
+static std::vector<const Structure*> ListByRelevance(FoundByName found, int maxRows)
+{
+    std::vector<const Structure*> listed = std::move(found.atStart);
+    SortByName(listed);
+    const bool hasRoomLeft = static_cast<int>(listed.size()) < maxRows;
+    if (hasRoomLeft) {
+        SortByName(found.elsewhere);
+        listed.insert(listed.end(), found.elsewhere.begin(), found.elsewhere.end());
+    }
+    return listed;
+}
+
 std::vector<SearchMatch> FindSuggestions(const StructureIndex& index, const String& text, int maxRows,
                                          const SuggestionRules& rules)
 {
     const String typed = text.ToLower();
     // If there are far too many, the user must type more anyway, so don't take longer.
-    FoundByName found = FindByName(index, typed, 2 * maxRows);
+    const int maxAtStart = 2 * maxRows;
+    FoundByName found = FindByName(index, typed, maxAtStart);
     const std::optional<Structure> structureWithId = rules.findsIds ? FindById(typed) : std::nullopt;
     if (structureWithId)
         AddStructureWithId(found, *structureWithId);
 
-    std::vector<const Structure*>& listed = found.atStart;
-    SortByName(listed);
-    if (static_cast<int>(listed.size()) < maxRows) {
-        SortByName(found.elsewhere);
-        listed.insert(listed.end(), found.elsewhere.begin(), found.elsewhere.end());
-    }
-
     std::vector<SearchMatch> rows;
-    rows.reserve(listed.size());
-    for (const Structure* const structure : listed)
-        rows.push_back({structure->element, rules.showsAliases ? FindMatchingAlias(*structure, typed) : -1});
+    for (const Structure* const structure : ListByRelevance(std::move(found), maxRows)) {
+        const int aliasIndex = rules.showsAliases ? FindMatchingAlias(*structure, typed) : -1;   // -1: show no alias
+        rows.push_back({structure->element, aliasIndex});
+    }
     return rows;
 }
 
@@ -125,37 +142,24 @@ namespace {
 // How well a name matches the words that were typed: the best first. See SearchResults.
 enum Section { Absolute, Close, Partial, Missed };
 
-// Returns the section of the results for a name. All texts are in lower case.
+// Returns the section of the results to which a name belongs. All texts are in lower case.
 Section RankMatch(const String& name, const std::vector<String>& words)
 {
-    bool containsAll = true, containsAny = false, startsWithOne = false;
-    for (const String& word : words) {
-        const size_t position = name.Find(word);
-        const bool isFound = position != String::npos;
-        containsAll &= isFound;
-        containsAny |= isFound;
-        startsWithOne |= position == 0;
-    }
-    if (containsAll)
-        return startsWithOne ? Absolute : Close;
-    return containsAny ? Partial : Missed;
+    const auto isInName = [&](const String& word) { return name.Find(word) != String::npos; };
+    const auto startsName = [&](const String& word) { return name.Find(word) == 0; };
+    if (std::ranges::all_of(words, isInName))
+        return std::ranges::any_of(words, startsName) ? Absolute : Close;
+    return std::ranges::any_of(words, isInName) ? Partial : Missed;
 }
 
-// The structures are already sorted by name. This only sorts those with the same name: the smallest first, and by id if
-// they have the same size.
-void SortNamesakes(std::vector<const Structure*>& structures)
+// The order of the results: by name. Of several structures with the same name, the smallest comes first.
+bool IsListedBefore(const Structure* a, const Structure* b)
 {
-    const auto volumeAndId = [](const Structure* structure) {
-        return std::pair(structure->element->GetVolume(), structure->element->id);
-    };
-    auto first = structures.begin();
-    while (first != structures.end()) {
-        const auto hasOtherName = [&](const Structure* other) { return other->name != (*first)->name; };
-        const auto end = std::find_if(first + 1, structures.end(), hasOtherName);
-        if (end - first > 1)   // otherwise its volume isn't needed
-            std::ranges::sort(first, end, {}, volumeAndId);
-        first = end;
-    }
+    if (a->name != b->name)
+        return a->name < b->name;
+    const auto volumeOfA = a->element->GetVolume();   // only computed if it is needed
+    const auto volumeOfB = b->element->GetVolume();
+    return volumeOfA != volumeOfB ? volumeOfA < volumeOfB : a->element->id < b->element->id;
 }
 
 // Returns the section of each structure: the best one in which any of its names belongs.
@@ -169,14 +173,14 @@ std::vector<Section> FindSections(const StructureIndex& index, const std::vector
     return sections;
 }
 
-// Returns the structures of one section, sorted by name as in the index.
+// Returns the structures of one section.
 std::vector<SearchMatch> ListSection(const StructureIndex& index, const std::vector<Section>& sections, Section listed)
 {
     std::vector<const Structure*> structures;
     for (size_t i = 0; i < sections.size(); ++i)
         if (sections[i] == listed)
             structures.push_back(&index.Structures()[i]);
-    SortNamesakes(structures);
+    std::ranges::sort(structures, IsListedBefore);
 
     std::vector<SearchMatch> matches;
     for (const Structure* const structure : structures)
