@@ -5,19 +5,14 @@
 namespace osmara {
 namespace {
 
-// The corners of the box between two opposite corners, in the order that BoxCorners defines. MakeBoxFrame relies on
-// this order.
+// The corners of the box between two opposite corners. Their order is fixed, because other files refer to the corners
+// by their indices, such as MakeBoxFrame.
 BoxCorners MakeCorners(const glm::dvec3& low, const glm::dvec3& high)
 {
-    constexpr bool isHigh[8][3] = {{0, 0, 0}, {0, 0, 1}, {0, 1, 0}, {1, 0, 0},
-                                   {0, 1, 1}, {1, 0, 1}, {1, 1, 0}, {1, 1, 1}};
-    BoxCorners corners;
-    for (int i = 0; i < 8; ++i) {
-        for (int axis = 0; axis < 3; ++axis)
-            corners[i][axis] = isHigh[i][axis] ? high[axis] : low[axis];
-        corners[i].w = 1;
-    }
-    return corners;
+    return {glm::dvec4(low.x, low.y, low.z, 1),   glm::dvec4(low.x, low.y, high.z, 1),
+            glm::dvec4(low.x, high.y, low.z, 1),  glm::dvec4(high.x, low.y, low.z, 1),
+            glm::dvec4(low.x, high.y, high.z, 1), glm::dvec4(high.x, low.y, high.z, 1),
+            glm::dvec4(high.x, high.y, low.z, 1), glm::dvec4(high.x, high.y, high.z, 1)};
 }
 
 }

@@ -107,7 +107,8 @@ std::shared_ptr<ComplexObject> ComplexObject::Transformed(const glm::dmat4& matr
     return std::make_shared<ComplexObject>(transformed->GetOutput(), IsClosed());
 }
 
-// Empties the mesh for good. Only the edges stay, so HasEdges and HasGeometry still return true if there were any.
+// Empties the mesh for good, except for its edges. So if these were built before, HasEdges and HasGeometry still return
+// true.
 void ComplexObject::Clear()
 {
     MutexLock guard(lock);

@@ -15,39 +15,43 @@ InsideGrid::InsideGrid(const float* points, size_t pointCount, const TriangleLis
     : points(points), triangles(triangles),
       side(std::clamp(static_cast<int>(std::sqrt(static_cast<double>(triangles.Count()))), 1, MaxCellsPerSide))
 {
-    ChooseCellSize(pointCount);
+    extent = FindExtent(pointCount);
+    ChooseCellSize();
     SortIntoCells();
 }
 
-// Divides the extent of the projected points, which ends at these coordinates, into side x side cells.
-void InsideGrid::FitCells(double maximumU, double maximumV)
+// Divides the extent into side x side cells.
+void InsideGrid::FitCells()
 {
-    cellsPerU = maximumU > minimumU ? side / (maximumU - minimumU) : 0;
-    cellsPerV = maximumV > minimumV ? side / (maximumV - minimumV) : 0;
+    const double sizeU = extent.maximumU - extent.minimumU, sizeV = extent.maximumV - extent.minimumV;
+    cellsPerU = extent.maximumU > extent.minimumU ? side / sizeU : 0;
+    cellsPerV = extent.maximumV > extent.minimumV ? side / sizeV : 0;
 }
 
-// Fits the grid to the extent of the projected points, whose coordinates are u and v. Each triangle has an entry in
-// every cell that it overlaps. If there are many large triangles, such as the lids of extruded contours, this makes the
-// grid coarser: otherwise the entries could need gigabytes.
-void InsideGrid::ChooseCellSize(size_t pointCount)
+InsideGrid::Extent InsideGrid::FindExtent(size_t pointCount) const
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    double maximumU = -infinity, maximumV = -infinity;
-    minimumU = minimumV = infinity;
+    Extent found{.minimumU = infinity, .maximumU = -infinity, .minimumV = infinity, .maximumV = -infinity};
     for (size_t i = 0; i < pointCount; ++i) {
         const Projected corner = Corner(static_cast<int>(i));
-        minimumU = std::min(minimumU, corner.u);
-        maximumU = std::max(maximumU, corner.u);
-        minimumV = std::min(minimumV, corner.v);
-        maximumV = std::max(maximumV, corner.v);
+        found.minimumU = std::min(found.minimumU, corner.u);
+        found.maximumU = std::max(found.maximumU, corner.u);
+        found.minimumV = std::min(found.minimumV, corner.v);
+        found.maximumV = std::max(found.maximumV, corner.v);
     }
+    return found;
+}
 
+// Each triangle has an entry in every cell that it overlaps. If there are many large triangles, such as the lids of
+// extruded contours, this makes the grid coarser: otherwise the entries could need gigabytes.
+void InsideGrid::ChooseCellSize()
+{
     constexpr size_t entriesPerTriangle = 32, entriesForAnyMesh = 1'000'000;   // an entry has four bytes
     const size_t maxEntries = entriesPerTriangle * triangles.Count() + entriesForAnyMesh;
-    FitCells(maximumU, maximumV);
+    FitCells();
     while (CountEntries() > maxEntries) {   // ends with a single cell at the latest, with one entry per triangle
         side /= 2;
-        FitCells(maximumU, maximumV);
+        FitCells();
     }
 }
 
@@ -80,50 +84,58 @@ bool InsideGrid::IsInside(const glm::dvec3& point) const
     const size_t cell = size_t(Row(projected.v)) * side + Column(projected.u);
     int crossingsBefore = 0, crossingsBehind = 0;   // a crossing exactly at the point counts for both
     for (unsigned i = firstInCell[cell]; i < firstInCell[cell + 1]; ++i) {
-        double crossingAlong = 0;
-        if (!FindCrossing(triangles[trianglesInCells[i]], projected, crossingAlong))
+        const std::optional<double> crossingAlong = FindCrossing(triangles[trianglesInCells[i]], projected);
+        if (!crossingAlong)
             continue;
-        if (crossingAlong <= projected.along)
+        if (*crossingAlong <= projected.along)
             ++crossingsBefore;
-        if (crossingAlong >= projected.along)
+        if (*crossingAlong >= projected.along)
             ++crossingsBehind;
     }
     return crossingsBefore % 2 == 1 && crossingsBehind % 2 == 1;
 }
 
-// Whether the triangle crosses the line that has the coordinates u and v. If so, `crossingAlong` is the position on it.
-bool InsideGrid::FindCrossing(const int* triangle, const Projected& line, double& crossingAlong) const
+// Returns the point with this v on an edge. Always interpolates from the edge's lower end, so that both triangles of
+// the edge get exactly the same numbers.
+InsideGrid::Projected InsideGrid::PointOnEdge(const Projected& low, const Projected& high, double v)
+{
+    const double fraction = (v - low.v) / (high.v - low.v);
+    return {std::lerp(low.u, high.u, fraction), v, std::lerp(low.along, high.along, fraction)};
+}
+
+// Cuts the triangle along the row of points with this v. Returns the ends of the cut, the one with the smaller u first,
+// or nothing if the whole triangle is on one side of the row.
+std::optional<std::array<InsideGrid::Projected, 2>> InsideGrid::CutAlongRow(const int* triangle, double v) const
 {
     const std::array<Projected, 3> corners{Corner(triangle[0]), Corner(triangle[1]), Corner(triangle[2])};
-
-    // Always interpolates from the edge's lower end, so that the neighbouring triangle gets exactly the same numbers.
-    const auto crossingWithRow = [&line](const Projected& low, const Projected& high) -> Projected {
-        const double fraction = (line.v - low.v) / (high.v - low.v);
-        return {std::lerp(low.u, high.u, fraction), line.v, std::lerp(low.along, high.along, fraction)};
-    };
-
-    // Find where the triangle's edges cross the row of points with the line's v: either two edges do, or none.
-    std::array<Projected, 2> edgeCrossings;
-    int found = 0;
+    std::array<Projected, 2> ends;
+    int found = 0;   // either two edges cross the row, or none
     for (int i = 0; i < 3; ++i) {
         const Projected &from = corners[i], &to = corners[(i + 1) % 3];
-        const bool crossesRow = (from.v > line.v) != (to.v > line.v);
+        const bool crossesRow = (from.v > v) != (to.v > v);
         if (!crossesRow)
             continue;
-        edgeCrossings[found] = from.v > to.v ? crossingWithRow(to, from) : crossingWithRow(from, to);
+        ends[found] = from.v > to.v ? PointOnEdge(to, from, v) : PointOnEdge(from, to, v);
         ++found;
     }
     if (found == 0)
-        return false;
+        return std::nullopt;
+    if (ends[0].u > ends[1].u)
+        std::swap(ends[0], ends[1]);
+    return ends;
+}
 
-    // The triangle crosses the line if this is between the two edges. The right edge belongs to the neighbour.
-    if (edgeCrossings[0].u > edgeCrossings[1].u)
-        std::swap(edgeCrossings[0], edgeCrossings[1]);
-    const auto& [left, right] = edgeCrossings;
-    if (line.u < left.u || line.u >= right.u)
-        return false;
-    crossingAlong = std::lerp(left.along, right.along, (line.u - left.u) / (right.u - left.u));
-    return true;
+// Returns the position on the line (its coordinate `along`) at which the triangle crosses it, or nothing if it doesn't.
+std::optional<double> InsideGrid::FindCrossing(const int* triangle, const Projected& line) const
+{
+    const auto cut = CutAlongRow(triangle, line.v);
+    if (!cut)
+        return std::nullopt;
+    const auto& [left, right] = *cut;
+    const bool isOnCut = line.u >= left.u && line.u < right.u;   // the right end belongs to the neighbouring triangle
+    if (!isOnCut)
+        return std::nullopt;
+    return std::lerp(left.along, right.along, (line.u - left.u) / (right.u - left.u));
 }
 
 InsideGrid::Projected InsideGrid::Corner(int pointId) const

@@ -146,12 +146,20 @@ bool HasOnlyValidCells(vtkPolyData* polyData)
     return true;
 }
 
-// Leaves only what a MeshGeometry needs: polygons with 32-bit ids, and points and normals as floats. Strips become
-// triangles, but are left out if there are polygons, too. Changes the input, and may return it. All its cells must be
-// valid. Returns null if there are no polygons.
+void ConvertPointsToFloats(vtkPolyData* polyData)
+{
+    polyData->GetPoints()->SetData(ConvertToFloats(polyData->GetPoints()->GetData()));
+    if (vtkDataArray* normals = polyData->GetPointData()->GetNormals())
+        polyData->GetPointData()->SetNormals(ConvertToFloats(normals));
+}
+
+// Makes what a MeshGeometry needs: polygons with 32-bit ids, and points and normals as floats. Returns null if there
+// are no polygons, or if their ids are too large. Changes the input, and returns it unless it consists of strips. All
+// its cells must be valid.
 vtkSmartPointer<vtkPolyData> ConvertToPolygons(const vtkSmartPointer<vtkPolyData>& input)
 {
     KeepOnlySurface(input);
+    // Strips are left out if there are polygons, too.
     const bool hasOnlyStrips = input->GetNumberOfPolys() == 0 && input->GetNumberOfStrips() > 0;
     const vtkSmartPointer<vtkPolyData> polyData = hasOnlyStrips ? ConvertStrips(input) : input;
     if (polyData->GetNumberOfPolys() == 0 || !polyData->GetPolys()->ConvertTo32BitStorage())
@@ -159,9 +167,7 @@ vtkSmartPointer<vtkPolyData> ConvertToPolygons(const vtkSmartPointer<vtkPolyData
     polyData->SetVerts(nullptr);
     polyData->SetLines(nullptr);
     polyData->SetStrips(nullptr);
-    polyData->GetPoints()->SetData(ConvertToFloats(polyData->GetPoints()->GetData()));
-    if (vtkDataArray* normals = polyData->GetPointData()->GetNormals())
-        polyData->GetPointData()->SetNormals(ConvertToFloats(normals));
+    ConvertPointsToFloats(polyData);
     return polyData;
 }
 

@@ -53,6 +53,12 @@ vtkBoundingBox BoundsWithTolerance(const MeshGeometry& mesh)
     return box;
 }
 
+// Whether the edge from a to b misses the box for sure, because it lies beyond one of its sides.
+bool IsBesideBox(const glm::dvec3& a, const glm::dvec3& b, const glm::dvec3& low, const glm::dvec3& high)
+{
+    return glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high));
+}
+
 // Passes the points at which edges of `mesh` pass through `surface` to `contacts`, until this needs no more. `contacts`
 // is an AnyContact or a ContactSides.
 template <class Contacts>
@@ -64,9 +70,7 @@ void FindEdgeHits(const MeshGeometry& mesh, const std::vector<MeshEdge>& edges, 
     std::vector<glm::dvec3> hits;
     for (size_t i = 0; i < edges.size() && !contacts.IsComplete(); ++i) {
         const glm::dvec3 a = mesh.Point(edges[i].a), b = mesh.Point(edges[i].b);
-        const bool isOutsideBounds =
-            glm::any(glm::lessThan(glm::max(a, b), low)) || glm::any(glm::greaterThan(glm::min(a, b), high));
-        if (isOutsideBounds || !contacts.NeedsHitsBetween(a, b))
+        if (IsBesideBox(a, b, low, high) || !contacts.NeedsHitsBetween(a, b))
             continue;
         hits.clear();
         surface.GetTree().FindCrossings(a, b, MeshGeometry::HitTolerance, hits);
@@ -104,24 +108,31 @@ void FindPointsInside(const MeshGeometry& surface, const MeshGeometry& tool, Con
             AddPointIfInside(surface.Point(id), tool, contacts);
 }
 
-// Passes points at which the two meshes touch to `contacts`, until this needs no more. The fast test comes first:
-// whether one mesh has points inside the other. A thin mesh can pass through the other one without such points, so the
-// edges of both are tested, too. They take long to build, so getEdges is only called if necessary. It returns null if
-// the mesh was cleared in the meantime.
-template <class Contacts, class GetEdges>
-void FindContacts(const MeshGeometry& surface, const MeshGeometry& tool, GetEdges getEdges, Contacts& contacts)
+// A fast test: only if the bounding boxes overlap can the meshes touch.
+bool DoBoundsOverlap(const MeshGeometry& a, const MeshGeometry& b)
 {
-    if (!surface.bounds.IsValid() || !tool.bounds.IsValid() ||
-        !BoundsWithTolerance(surface).Intersects(BoundsWithTolerance(tool)))
-        return;
+    return a.bounds.IsValid() && b.bounds.IsValid() && BoundsWithTolerance(a).Intersects(BoundsWithTolerance(b));
+}
 
-    FindPointsInside(surface, tool, contacts);
-    for (const auto& [mesh, otherMesh] : {std::pair(&surface, &tool), std::pair(&tool, &surface)}) {
-        if (contacts.IsComplete())
-            return;
-        if (const auto edges = getEdges(*mesh))
-            FindEdgeHits(*mesh, *edges, *otherMesh, contacts);
-    }
+// Passes points at which the two meshes touch to `contacts`, until this needs no more. A thin mesh can pass through the
+// other one although neither has points inside the other, so the edges of both are tested, too. They take long to
+// build: the functions that return them are only called if necessary. They return null if the mesh was cleared in the
+// meantime.
+template <class Contacts, class GetEdgesA, class GetEdgesB>
+void FindContacts(const MeshGeometry& a, GetEdgesA getEdgesOfA, const MeshGeometry& b, GetEdgesB getEdgesOfB,
+                  Contacts& contacts)
+{
+    if (!DoBoundsOverlap(a, b))
+        return;
+    FindPointsInside(a, b, contacts);
+    if (contacts.IsComplete())
+        return;
+    if (const auto edges = getEdgesOfA())
+        FindEdgeHits(a, *edges, b, contacts);
+    if (contacts.IsComplete())
+        return;
+    if (const auto edges = getEdgesOfB())
+        FindEdgeHits(b, *edges, a, contacts);
 }
 
 // Finds out whether the meshes touch at all.
@@ -155,12 +166,14 @@ struct ContactSides {
         found.negative |= SideOf(point) <= 0;
         found.positive |= SideOf(point) >= 0;
     }
-    void AddHit(const glm::dvec3& hit)   // a hit exactly on the plane counts for the negative side
+    void AddHit(const glm::dvec3& hit)
     {
         const double side = plane.SideOf(hit);
-        const bool isNumber = !std::isnan(side);   // otherwise the hit counts for both sides
-        found.negative |= side <= 0 || !isNumber;
-        found.positive |= side > 0 || !isNumber;
+        const bool isSideUnknown = std::isnan(side);   // the hit then counts for both sides
+        if (side > 0 || isSideUnknown)
+            found.positive = true;
+        if (side <= 0 || isSideUnknown)   // a hit exactly on the plane counts for the negative side
+            found.negative = true;
     }
 };
 
@@ -264,10 +277,9 @@ void ComplexObject::FindContactsWith(const std::shared_ptr<ComplexObject>& other
     const auto mesh = Geometry(), otherMesh = other ? other->Geometry() : nullptr;
     if (!mesh || !otherMesh)
         return;
-    const auto getEdges = [&](const MeshGeometry& wanted) {   // `wanted` is one of the two
-        return &wanted == mesh.get() ? GetEdges() : other->GetEdges();
-    };
-    FindContacts(*mesh, *otherMesh, getEdges, contacts);
+    const auto getEdges = [this] { return GetEdges(); };
+    const auto getOtherEdges = [&other] { return other->GetEdges(); };
+    FindContacts(*mesh, getEdges, *otherMesh, getOtherEdges, contacts);
 }
 
 bool ComplexObject::Intersects(const std::shared_ptr<ComplexObject>& other) const
@@ -293,19 +305,20 @@ bool ComplexObject::CrossesPlane(const glm::dmat4& matrix, const CuttingPlane& p
     if (!bounds.IsValid())
         return false;
 
-    double firstDistance = 0;
+    bool hasCornerBefore = false, hasCornerBehind = false;
     for (int i = 0; i < 8; ++i) {
         double corner[3];
         bounds.GetCorner(i, corner);
         const glm::dvec3 transformedCorner(matrix * glm::dvec4(corner[0], corner[1], corner[2], 1));
         const double distance = glm::dot(glm::dvec3(plane.point) - transformedCorner, glm::dvec3(plane.normal));
-        if (i == 0)
-            firstDistance = distance;
-        const bool isOnOtherSide = (distance > 0) != (firstDistance > 0);
-        if (distance == 0 || isOnOtherSide)
+        if (distance == 0)   // the corner is in the plane
             return true;
+        if (distance > 0)
+            hasCornerBehind = true;
+        else
+            hasCornerBefore = true;
     }
-    return false;
+    return hasCornerBefore && hasCornerBehind;
 }
 
 // Copies the image, with 0 in all voxels outside the transformed mesh. Returns null if the mesh has no inside.

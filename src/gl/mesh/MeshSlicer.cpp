@@ -45,19 +45,29 @@ glm::dvec2 PointAtHeight(const glm::dvec3& below, const glm::dvec3& above, doubl
     return glm::dvec2(below) + glm::dvec2(above - below) * (heightAboveCorner / (above.z - below.z));
 }
 
-// Adds a segment to each plane that cuts the triangle with the corners a, b and c.
-void CutTriangle(const MeshCorner& a, const MeshCorner& b, const MeshCorner& c, const std::vector<double>& heights,
-                 std::vector<SegmentEnds>& segmentsOfPlanes)
+struct SortedCorners {
+    const MeshCorner *low, *middle, *high;
+};
+
+// Sorts a triangle's corners by the number of planes below them.
+SortedCorners SortCorners(const MeshCorner& a, const MeshCorner& b, const MeshCorner& c)
 {
-    const MeshCorner *low = &a, *middle = &b, *high = &c;
+    SortedCorners corners{&a, &b, &c};
     const auto sortTwo = [](const MeshCorner*& lower, const MeshCorner*& higher) {
         if (lower->planesBelow > higher->planesBelow)
             std::swap(lower, higher);
     };
-    sortTwo(low, middle);
-    sortTwo(middle, high);
-    sortTwo(low, middle);
+    sortTwo(corners.low, corners.middle);
+    sortTwo(corners.middle, corners.high);
+    sortTwo(corners.low, corners.middle);
+    return corners;
+}
 
+// Adds a segment to each plane that cuts the triangle with the corners a, b and c.
+void CutTriangle(const MeshCorner& a, const MeshCorner& b, const MeshCorner& c, const std::vector<double>& heights,
+                 std::vector<SegmentEnds>& segmentsOfPlanes)
+{
+    const auto [low, middle, high] = SortCorners(a, b, c);
     // The planes between the lowest and the highest corner cut the edge between them, and one of the other two.
     for (size_t plane = low->planesBelow; plane < high->planesBelow; ++plane) {
         const double height = heights[plane];
@@ -129,17 +139,21 @@ SliceLoops JoinSegments(const SegmentEnds& ends)
     std::vector<bool> isSegmentUsed(ends.size() / 2);
     SliceLoops loops;
 
-    // Open lines come first, since they must begin at an end without a partner. All that remains are closed loops.
-    for (const bool isClosed : {false, true})
-        for (int end = 0; end < int(ends.size()); ++end) {
-            const bool canBeginHere = isClosed || partners[end] == NoPartner;
-            if (isSegmentUsed[SegmentOf(end)] || !canBeginHere)
-                continue;
-            SliceLoop loop{FollowLine(ends, partners, end, isSegmentUsed), isClosed};
-            if (isClosed)
-                loop.points.pop_back();   // the first point again
-            loops.push_back(std::move(loop));
-        }
+    // An open line must begin at an end without a partner.
+    for (int end = 0; end < int(ends.size()); ++end) {
+        const bool beginsOpenLine = partners[end] == NoPartner && !isSegmentUsed[SegmentOf(end)];
+        if (beginsOpenLine)
+            loops.push_back({.points = FollowLine(ends, partners, end, isSegmentUsed), .isClosed = false});
+    }
+
+    // All segments that remain belong to closed lines, which can begin anywhere.
+    for (int end = 0; end < int(ends.size()); ++end) {
+        if (isSegmentUsed[SegmentOf(end)])
+            continue;
+        std::vector<glm::dvec2> points = FollowLine(ends, partners, end, isSegmentUsed);
+        points.pop_back();   // the first point again
+        loops.push_back({.points = std::move(points), .isClosed = true});
+    }
     return loops;
 }
 

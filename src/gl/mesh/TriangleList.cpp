@@ -5,29 +5,35 @@
 
 namespace osmara {
 
-// Lists the point ids of all triangles, three for each. `ids` points either into VTK's own list, which `ownedByVtk`
-// keeps alive, or into `fans`, which must not change afterwards.
-TriangleList::TriangleList(vtkCellArray* polygons)
+// Splits each polygon into triangles that all begin at its first point. Returns their point ids, three for each.
+static std::vector<int> SplitIntoFans(vtkCellArray* polygons)
 {
-    const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
-    if (hasOnlyTriangles && !polygons->IsStorage64Bit()) {   // use VTK's list instead of a copy
-        ownedByVtk = polygons;
-        ids = polygons->GetConnectivityArray32()->GetPointer(0);
-        count = static_cast<size_t>(polygons->GetNumberOfCells());
-        return;
-    }
-
-    // Split each polygon into triangles that all begin at its first point.
+    std::vector<int> triangles;
     const auto iterator = vtk::TakeSmartPointer(polygons->NewIterator());
     for (iterator->GoToFirstCell(); !iterator->IsDoneWithTraversal(); iterator->GoToNextCell()) {
         vtkIdType pointCount = 0;
         const vtkIdType* polygon = nullptr;
         iterator->GetCurrentCell(pointCount, polygon);
         for (vtkIdType i = 2; i < pointCount; ++i)
-            fans.insert(fans.end(), {int(polygon[0]), int(polygon[i - 1]), int(polygon[i])});
+            triangles.insert(triangles.end(), {int(polygon[0]), int(polygon[i - 1]), int(polygon[i])});
     }
-    ids = fans.data();
-    count = fans.size() / 3;
+    return triangles;
+}
+
+// `ids` points either into VTK's own list, which `ownedByVtk` keeps alive, or into `fans`, which must not change
+// afterwards.
+TriangleList::TriangleList(vtkCellArray* polygons)
+{
+    const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
+    if (hasOnlyTriangles && !polygons->IsStorage64Bit()) {
+        ownedByVtk = polygons;
+        ids = polygons->GetConnectivityArray32()->GetPointer(0);
+        count = static_cast<size_t>(polygons->GetNumberOfCells());
+    } else {
+        fans = SplitIntoFans(polygons);
+        ids = fans.data();
+        count = fans.size() / 3;
+    }
 }
 
 // Don't change the result: it may be VTK's own list, which this object uses, too.

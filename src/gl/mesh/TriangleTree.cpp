@@ -107,7 +107,7 @@ void SortIntoHalves(std::span<unsigned> triangles, const std::vector<glm::vec3>&
 
 }
 
-// Begins with one node for all triangles, which BuildNode then divides.
+// Sorts all triangles into a tree of nodes, which BuildNode divides again and again.
 TriangleTree::TriangleTree(const float* points, const TriangleList& triangles)
     : points(points), triangles(triangles), order(triangles.Count())
 {
@@ -119,8 +119,8 @@ TriangleTree::TriangleTree(const float* points, const TriangleList& triangles)
         centres.emplace_back((corners[0] + corners[1] + corners[2]) / 3.0);
     }
     constexpr unsigned rootNode = 0, firstTriangle = 0;
-    nodes.push_back({{}, {}, firstTriangle, unsigned(order.size())});
-    BuildNode(rootNode, centres);
+    nodes.resize(1);
+    BuildNode(rootNode, firstTriangle, unsigned(order.size()), centres);
     nodes.shrink_to_fit();
 }
 
@@ -135,33 +135,39 @@ TriangleTree::Corners TriangleTree::CornersOf(unsigned triangle) const
     return corners;
 }
 
-// Completes a node that already has its range of triangles in `order`: computes its bounding box, and if it has many
-// triangles, first gives half of them to each of two new child nodes. `centres` are those of all triangles. Nodes are
-// passed by index, because adding child nodes may move them in memory.
-void TriangleTree::BuildNode(size_t node, const std::vector<glm::vec3>& centres)
+// Returns a node without children, which contains `count` triangles, from the index `first` in `order` on.
+TriangleTree::Node TriangleTree::MakeLeaf(unsigned first, unsigned count) const
 {
-    const unsigned first = nodes[node].first, count = nodes[node].count;
-    const std::span ownTriangles = std::span(order).subspan(first, count);
+    Bounds bounds;
+    for (const unsigned triangle : std::span(order).subspan(first, count))
+        for (const glm::dvec3& corner : CornersOf(triangle))
+            bounds.Include(corner);
+    return {bounds.low, bounds.high, first, count};
+}
+
+// Returns the parent of two complete nodes, which are next to each other in `nodes`.
+TriangleTree::Node TriangleTree::MakeParent(unsigned firstChild) const
+{
+    const Node &a = nodes[firstChild], &b = nodes[firstChild + 1];
+    constexpr unsigned noOwnTriangles = 0;
+    return {glm::min(a.low, b.low), glm::max(a.high, b.high), firstChild, noOwnTriangles};
+}
+
+// Sets the node with this index, which gets `count` triangles, from the index `first` in `order` on. If they are many,
+// it divides them between two child nodes. `centres` are those of all triangles of the mesh.
+void TriangleTree::BuildNode(size_t node, unsigned first, unsigned count, const std::vector<glm::vec3>& centres)
+{
     if (count <= MaxTrianglesInLeaf) {
-        Bounds bounds;
-        for (const unsigned triangle : ownTriangles)
-            for (const glm::dvec3& corner : CornersOf(triangle))
-                bounds.Include(corner);
-        nodes[node] = {bounds.low, bounds.high, first, count};
+        nodes[node] = MakeLeaf(first, count);
         return;
     }
-
-    SortIntoHalves(ownTriangles, centres);
+    SortIntoHalves(std::span(order).subspan(first, count), centres);
     const unsigned half = count / 2;
     const auto firstChild = unsigned(nodes.size()), secondChild = firstChild + 1;
-    nodes.push_back({{}, {}, first, half});
-    nodes.push_back({{}, {}, first + half, count - half});
-    BuildNode(firstChild, centres);
-    BuildNode(secondChild, centres);
-
-    constexpr unsigned noOwnTriangles = 0;   // so `first` refers to the child nodes
-    nodes[node] = {glm::min(nodes[firstChild].low, nodes[secondChild].low),
-                   glm::max(nodes[firstChild].high, nodes[secondChild].high), firstChild, noOwnTriangles};
+    nodes.resize(nodes.size() + 2);
+    BuildNode(firstChild, first, half, centres);
+    BuildNode(secondChild, first + half, count - half, centres);
+    nodes[node] = MakeParent(firstChild);
 }
 
 // --- Crossings

@@ -39,7 +39,9 @@ private:
     Corners CornersOf(unsigned triangle) const;
     const Node* ChildrenOf(const Node& node) const { return &nodes[node.first]; }   // two; only if it has children
     std::span<const unsigned> TrianglesOf(const Node& leaf) const { return {&order[leaf.first], leaf.count}; }
-    void BuildNode(size_t node, const std::vector<glm::vec3>& centres);
+    Node MakeLeaf(unsigned first, unsigned count) const;
+    Node MakeParent(unsigned firstChild) const;
+    void BuildNode(size_t node, unsigned first, unsigned count, const std::vector<glm::vec3>& centres);
     void FindCrossingsIn(const Node& node, const Segment& segment, std::vector<glm::dvec3>& crossings) const;
     void SearchNode(const Node& node, ClosestPointSearch& search) const;
 

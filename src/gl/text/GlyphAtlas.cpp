@@ -93,27 +93,25 @@ struct RenderedCharacter {
     std::optional<Glyph> glyph;   // nullopt if there is nothing to draw, as for a blank
 };
 
+// Renders the glyph of a character, and finds out how far the pen moves: as far as the font says, but the next glyph
+// must not begin before the right edge of this one.
 RenderedCharacter RenderCharacter(FT_Face face, int code)
 {
-    RenderedCharacter character;
     GlyphOwner outline = LoadOutline(face, code);
     if (!outline)
-        return character;
-    character.advance = std::max(int(outline->advance.x >> fractionBitsOfGlyphAdvance), 0);
-    if (character.advance == 0)
-        return character;
+        return {};
+    const int fontAdvance = int(outline->advance.x >> fractionBitsOfGlyphAdvance);
+    if (fontAdvance <= 0)
+        return {};
     const GlyphOwner image = RenderOutline(std::move(outline));
     if (!image)
-        return character;
+        return {.advance = fontAdvance, .glyph = std::nullopt};
 
     Glyph glyph = MakeGlyph(code, image.get());
-    if (!glyph.IsEmpty() || code == ' ') {
-        const int right = glyph.left + glyph.width;   // the next glyph must not begin before it
-        character.advance = std::max(right, int(face->glyph->advance.x >> fractionBits));
-    }
-    if (!glyph.IsEmpty())
-        character.glyph = std::move(glyph);
-    return character;
+    if (glyph.IsEmpty())
+        return {.advance = fontAdvance, .glyph = std::nullopt};
+    const int right = glyph.left + glyph.width;
+    return {.advance = std::max(right, fontAdvance), .glyph = std::move(glyph)};
 }
 
 // Width and height of each glyph with its margin, one after the other, as RectPacker takes them.

@@ -60,21 +60,21 @@ std::optional<int> RectPacker::FindLargestThatFits(int node, bool allowRotation,
     return std::nullopt;
 }
 
-// Places the largest rectangle that fits into this free space, and then fills the two parts that remain of the space.
-// Ends when no rectangle fits.
+// Places the largest rectangle that fits into this free space, if any, and then fills the two parts that remain of it.
 void RectPacker::Fill(int node, bool allowRotation, int gap)
 {
-    while (const std::optional<int> rectIndex = FindLargestThatFits(node, allowRotation, gap)) {
-        PackRect& rect = rects[*rectIndex];
-        const bool mustBeRotated = !Fits(node, rect.width, rect.height, gap);
-        if (mustBeRotated) {
-            std::swap(rect.width, rect.height);
-            rect.rotated = true;
-        }
-        Place(rect, node, gap);
-        Fill(nodes[node].left, allowRotation, gap);
-        node = nodes[node].right;   // is filled by the next round of this loop
+    const std::optional<int> rectIndex = FindLargestThatFits(node, allowRotation, gap);
+    if (!rectIndex)
+        return;
+    PackRect& rect = rects[*rectIndex];
+    const bool mustBeRotated = !Fits(node, rect.width, rect.height, gap);
+    if (mustBeRotated) {
+        std::swap(rect.width, rect.height);
+        rect.rotated = true;
     }
+    Place(rect, node, gap);
+    Fill(nodes[node].left, allowRotation, gap);
+    Fill(nodes[node].right, allowRotation, gap);
 }
 
 // Divides what remains beside and below a rectangle in the top left corner of the space, so that one part is as large
@@ -84,35 +84,40 @@ std::pair<RectPacker::PackRect, RectPacker::PackRect> RectPacker::DivideRest(con
 {
     const int right = space.x + usedWidth, bottom = space.y + usedHeight;
     const int widthBeside = space.width - usedWidth, heightBelow = space.height - usedHeight;
+    const auto largerFirst = [](const PackRect& a, const PackRect& b) {
+        return a.Area() >= b.Area() ? std::pair(a, b) : std::pair(b, a);
+    };
 
-    // The corner to the right of the rectangle and below it belongs either to the part beside it, or to the one below.
-    const PackRect beside{.x = right, .y = space.y, .width = widthBeside, .height = usedHeight};
-    const PackRect below{.x = space.x, .y = bottom, .width = usedWidth, .height = heightBelow};
-    const PackRect besideWithCorner{.x = right, .y = space.y, .width = widthBeside, .height = space.height};
-    const PackRect belowWithCorner{.x = space.x, .y = bottom, .width = space.width, .height = heightBelow};
-    const bool isCornerBeside =
-        std::max(below.Area(), besideWithCorner.Area()) > std::max(beside.Area(), belowWithCorner.Area());
-    const PackRect& withCorner = isCornerBeside ? besideWithCorner : belowWithCorner;
-    const PackRect& withoutCorner = isCornerBeside ? below : beside;
-    return withCorner.Area() >= withoutCorner.Area() ? std::pair(withCorner, withoutCorner)
-                                                     : std::pair(withoutCorner, withCorner);
+    // Either the part beside the rectangle reaches down to the bottom of the space ...
+    const PackRect highBeside{.x = right, .y = space.y, .width = widthBeside, .height = space.height};
+    const PackRect narrowBelow{.x = space.x, .y = bottom, .width = usedWidth, .height = heightBelow};
+    const auto dividedDownwards = largerFirst(highBeside, narrowBelow);
+
+    // ... or the part below it reaches to the right end.
+    const PackRect wideBelow{.x = space.x, .y = bottom, .width = space.width, .height = heightBelow};
+    const PackRect lowBeside{.x = right, .y = space.y, .width = widthBeside, .height = usedHeight};
+    const auto dividedAcross = largerFirst(wideBelow, lowBeside);
+
+    return dividedDownwards.first.Area() > dividedAcross.first.Area() ? dividedDownwards : dividedAcross;
 }
 
-// Places the rectangle in the top left corner of the node's space. The remaining space becomes two new nodes: the
-// larger part is the left one, which is filled first.
+// Places the rectangle in the top left corner of the node's free space. The node then stands for the rectangle, and
+// what remains of the space becomes two new nodes: the larger part is the left one, which is filled first.
 void RectPacker::Place(PackRect& rect, int nodeIndex, int gap)
 {
-    const auto [largerPart, smallerPart] = DivideRest(nodes[nodeIndex], rect.width + gap, rect.height + gap);
-    PackRect& node = nodes[nodeIndex];
-    node.width = rect.width;
-    node.height = rect.height;
-    node.id = rect.id;
-    node.rotated = rect.rotated;
-    node.left = int(nodes.size());
-    node.right = node.left + 1;
-    nodes.push_back(largerPart);   // may move all nodes, so don't use `node` from here on
+    const PackRect space = nodes[nodeIndex];
+    const auto [largerPart, smallerPart] = DivideRest(space, rect.width + gap, rect.height + gap);
+    const int left = int(nodes.size()), right = left + 1;
+    nodes.push_back(largerPart);
     nodes.push_back(smallerPart);
-
+    nodes[nodeIndex] = {.x = space.x,
+                        .y = space.y,
+                        .width = rect.width,
+                        .height = rect.height,
+                        .id = rect.id,
+                        .left = left,
+                        .right = right,
+                        .rotated = rect.rotated};
     rect.packed = true;
     ++packedCount;
 }
@@ -120,12 +125,13 @@ void RectPacker::Place(PackRect& rect, int nodeIndex, int gap)
 // Appends four numbers for each rectangle in this node and below it, as Pack returns them: index, x, y and rotation.
 void RectPacker::Collect(int node, std::vector<int>& packedRects) const
 {
-    const auto hasRectangle = [this](int index) { return index >= 0 && nodes[index].id >= 0; };
-    for (; hasRectangle(node); node = nodes[node].right) {
-        const PackRect& packed = nodes[node];
-        packedRects.insert(packedRects.end(), {packed.id, packed.x, packed.y, packed.rotated});
-        Collect(packed.left, packedRects);
-    }
+    const PackRect& packed = nodes[node];
+    const bool isFreeSpace = packed.id < 0;   // and so has no nodes below it
+    if (isFreeSpace)
+        return;
+    packedRects.insert(packedRects.end(), {packed.id, packed.x, packed.y, packed.rotated});
+    Collect(packed.left, packedRects);
+    Collect(packed.right, packedRects);
 }
 
 }

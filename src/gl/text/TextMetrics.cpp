@@ -50,6 +50,14 @@ int TextMetrics::GetPrefixWidth(const String& text, int count) const
     return width;
 }
 
+// The last index at which a click can put the caret: behind a line break, it would be on the next line.
+static int LastCaretIndex(const String& line)
+{
+    const int length = int(line.size());
+    const bool endsWithLineBreak = length > 1 && line.back() == '\n';
+    return endsWithLineBreak ? length - 1 : length;
+}
+
 // Returns the index at which a click puts the caret: before a character if x is in its left half, and otherwise behind
 // it. x counts from the beginning of the line. Each tab counts as one full distance between tab stops.
 int TextMetrics::GetCharIndexAtX(double x, const String& line) const
@@ -64,13 +72,8 @@ int TextMetrics::GetCharIndexAtX(double x, const String& line) const
             return i + 1;
         left = right;
     }
-
     const int lineWidth = left;
-    if (lineWidth == 0)
-        return 0;
-    const int length = int(line.size());
-    const bool endsWithLineBreak = length > 1 && line.back() == '\n';
-    return endsWithLineBreak ? length - 1 : length;   // behind a line break, the caret would be on the next line
+    return lineWidth == 0 ? 0 : LastCaretIndex(line);
 }
 
 // Returns the index at a point of a text with several lines. It counts the characters of all lines.
@@ -93,13 +96,16 @@ String TextMetrics::FitText(const String& text, int width) const
     if (GetTextWidth(text) < width)
         return text;
     const int widthBeforeDots = width - (GetTextWidth("...") + 1);
-    size_t count = 0;   // of the characters that fill the space before the dots
-    for (int countedWidth = 0; countedWidth < widthBeforeDots && count < text.size(); ++count)
-        countedWidth += Advance(text[count]);
-    if (count <= 1 || count == text.size())
+    size_t fittingCount = 0;   // of the characters that fit before the dots
+    int fittingWidth = 0;
+    while (fittingCount < text.size() && fittingWidth + Advance(text[fittingCount]) < widthBeforeDots) {
+        fittingWidth += Advance(text[fittingCount]);
+        ++fittingCount;
+    }
+    const bool losesOneCharacterAtMost = fittingCount + 1 >= text.size();
+    if (fittingCount == 0 || losesOneCharacterAtMost)
         return text;
-    const size_t keptCount = count - 1;   // the last one may reach into the place for the dots
-    return text.substr(0, keptCount) + String("...");
+    return text.substr(0, fittingCount) + String("...");
 }
 
 // Splits the text at its line breaks, and each paragraph into lines that are narrower than `width`. With a width of 0,
@@ -126,27 +132,39 @@ std::vector<String> TextMetrics::WrapText(const String& text, int width) const
     return lines;
 }
 
-// Returns how many characters from `start` on fit on the next line: at least one, however narrow the line is. The line
-// ends after a blank if possible, and otherwise within a word.
+// Returns how many characters there are from `start` to the last blank before `end`, including this blank, or 0 if
+// there is none. A blank at `start` doesn't count, because the line would consist of it alone.
+static size_t LengthToLastBlank(const String& text, size_t start, size_t end)
+{
+    for (size_t i = end; i > start + 1; --i)
+        if (IsSpace(text[i - 1]))
+            return i - start;
+    return 0;
+}
+
+// Returns how many characters from `start` on belong to the next line: at least one, however narrow the line is. The
+// line ends after a blank if possible, and otherwise within a word.
 size_t TextMetrics::FindLineLength(const String& text, size_t start, int width) const
 {
+    // Find the first character with which the line reaches the width.
+    size_t last = start;
     int lineWidth = 0;
-    size_t lengthToLastBlank = 0;   // including this blank; 0 if the line has none, or only one at its start
-    for (size_t i = start; i < text.size(); ++i) {
-        lineWidth = text[i] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[i]);
-        const size_t lengthBefore = i - start;
-        const bool isBlank = IsSpace(text[i]);
-        if (isBlank && lengthBefore > 0 && lineWidth <= width)
-            lengthToLastBlank = lengthBefore + 1;
-
-        const bool isLineFull = lineWidth >= width;
-        if (!isLineFull)
-            continue;
-        if (lengthToLastBlank > 0)
-            return lengthToLastBlank;
-        return isBlank ? lengthBefore + 1 : std::max<size_t>(lengthBefore, 1);   // a blank stays on this line
+    for (; last < text.size(); ++last) {
+        lineWidth = text[last] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[last]);
+        if (lineWidth >= width)
+            break;
     }
-    return text.size() - start;
+    if (last == text.size())
+        return text.size() - start;
+
+    const bool fitsExactly = lineWidth == width;
+    const size_t lengthToBlank = LengthToLastBlank(text, start, fitsExactly ? last + 1 : last);
+    if (lengthToBlank > 0)
+        return lengthToBlank;
+    const size_t lengthBefore = last - start;
+    if (IsSpace(text[last]) || lengthBefore == 0)
+        return lengthBefore + 1;   // a blank stays on this line, even if it is too wide
+    return lengthBefore;
 }
 
 }

@@ -52,6 +52,12 @@ bool IsUpright(double pitch)
     return pitch >= -90 && pitch <= 90;
 }
 
+// The matrix that moves the scene in front of the eye, unless the camera flies.
+glm::dmat4 ViewTransform(const CameraPose& pose, const glm::dvec3& target)
+{
+    return pose.UseViewMatrix ? pose.ViewMatrix : OrbitMatrix(pose, target);
+}
+
 // Sets OpenGL's matrices for a camera. While it flies, `flyingModelView` replaces the whole model-view matrix;
 // otherwise it is null, and the current matrix is multiplied by the view transform.
 void SetMatrices(const CameraPose& pose, const glm::dvec3& target, const glm::dmat4* flyingModelView)
@@ -65,10 +71,44 @@ void SetMatrices(const CameraPose& pose, const glm::dvec3& target, const glm::dm
         glLoadMatrixd(glm::value_ptr(pose.BaseMatrix));
     if (flyingModelView)
         glLoadMatrixd(glm::value_ptr(*flyingModelView));
-    else if (pose.UseViewMatrix)
-        glMultMatrixd(glm::value_ptr(pose.ViewMatrix));
     else
-        glMultMatrixd(glm::value_ptr(OrbitMatrix(pose, target)));
+        glMultMatrixd(glm::value_ptr(ViewTransform(pose, target)));
+}
+
+// Reads the matrices and the viewport that OpenGL uses now. The view's other fields stay.
+void ReadMatrices(CameraView& view)
+{
+    glGetIntegerv(GL_VIEWPORT, glm::value_ptr(view.Viewport));
+    glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(view.Projection));
+    glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(view.ModelView));
+}
+
+// Angles: yaw, pitch, roll. Offset: pan x, pan y, distance.
+CameraPose MakePose(const glm::dvec3& angles, const glm::dvec3& offset)
+{
+    CameraPose pose;
+    pose.PanX = offset.x;
+    pose.PanY = offset.y;
+    pose.Distance = offset.z;
+    pose.Yaw = angles.x;
+    pose.Pitch = angles.y;
+    pose.Roll = angles.z;
+    return pose;
+}
+
+// Accelerates if the direction is 1 or -1. If it is 0, brakes until the eye stands still.
+double ChangeVelocity(double velocity, double direction, double change, double maxSpeed)
+{
+    if (direction != 0)
+        return std::clamp(velocity + direction * change, -maxSpeed, maxSpeed);
+    return velocity > 0 ? std::max(velocity - change, 0.0) : std::min(velocity + change, 0.0);
+}
+
+void SpinScene(CameraPose& pose, double frameSeconds)
+{
+    const double spinDegrees = frameSeconds * 90 / glm::pi<double>();   // half a radian per second
+    pose.FlyYawSum += spinDegrees;
+    pose.Yaw += spinDegrees;
 }
 
 }
@@ -98,13 +138,7 @@ Camera& Camera::operator=(const Camera& other)
 void Camera::Reset()
 {
     MutexLock guard(lock);
-    CameraPose newPose;
-    newPose.PanX = defaultOffset.x;
-    newPose.PanY = defaultOffset.y;
-    newPose.Distance = defaultOffset.z;
-    newPose.Yaw = defaultAngles.x;
-    newPose.Pitch = defaultAngles.y;
-    newPose.Roll = defaultAngles.z;
+    CameraPose newPose = MakePose(defaultAngles, defaultOffset);
     newPose.UseViewMatrix = pose.UseViewMatrix;
     newPose.ViewMatrix = pose.ViewMatrix;
     newPose.ScaleMatrix = pose.ScaleMatrix;   // has no effect
@@ -233,12 +267,8 @@ void Camera::UpdateFlyKeys(const FlyKeys& held, double nowSeconds)
         MoveFlyingEye(direction, frameSeconds);
     UpdateVelocity(direction, frameSeconds);
 
-    // The spin doesn't depend on the keys.
-    if (pose.AutoSpin) {
-        const double spinDegrees = frameSeconds * 90 / glm::pi<double>();   // half a radian per second
-        pose.FlyYawSum += spinDegrees;
-        pose.Yaw += spinDegrees;
-    }
+    if (pose.AutoSpin)   // whatever the keys
+        SpinScene(pose, frameSeconds);
 }
 
 // Accelerates along the axes on which the direction is 1 or -1, and brakes on the others until the eye stands still.
@@ -247,15 +277,8 @@ void Camera::UpdateVelocity(const glm::dvec3& direction, double frameSeconds)
 {
     MutexLock guard(lock);
     for (int axis = 0; axis < 3; ++axis) {
-        double& velocity = pose.Velocity[axis];
-        const double maxSpeed = pose.MaximumSpeed[axis];
         const double change = pose.Acceleration[axis] * frameSeconds;
-        if (direction[axis] != 0)
-            velocity = std::clamp(velocity + direction[axis] * change, -maxSpeed, maxSpeed);
-        else if (velocity > 0)
-            velocity = std::max(velocity - change, 0.0);
-        else
-            velocity = std::min(velocity + change, 0.0);
+        pose.Velocity[axis] = ChangeVelocity(pose.Velocity[axis], direction[axis], change, pose.MaximumSpeed[axis]);
     }
 }
 
@@ -263,21 +286,15 @@ void Camera::UpdateVelocity(const glm::dvec3& direction, double frameSeconds)
 // in the meantime, so this works with copies and doesn't hold the lock during OpenGL calls.
 void Camera::ApplyViewTransform(const glm::dvec3& target)
 {
-    CameraPose appliedPose;
-    CameraView appliedView;
-    bool isFlying;
-    {
+    const auto copyState = [this] {
         MutexLock guard(lock);
-        appliedPose = pose;
-        appliedView = view;
         // The first frame in fly mode still shows the orbit's view, from which the flight then starts.
-        isFlying = pose.FlyMode && flyApplied;
-    }
-
+        const bool isFlying = pose.FlyMode && flyApplied;
+        return std::tuple(pose, view, isFlying);
+    };
+    auto [appliedPose, appliedView, isFlying] = copyState();
     SetMatrices(appliedPose, target, isFlying ? &appliedView.ModelView : nullptr);
-    glGetIntegerv(GL_VIEWPORT, glm::value_ptr(appliedView.Viewport));
-    glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(appliedView.Projection));
-    glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(appliedView.ModelView));
+    ReadMatrices(appliedView);
 
     MutexLock guard(lock);
     view.Projection = appliedView.Projection;

@@ -68,18 +68,23 @@ private:
     }
 };
 
-// Makes room for the nodes of all fragments. Shaders access them as a texture, because some drivers limit the size of
-// other buffers. The texture must be attached again whenever the buffer gets new memory. Returns false if there is
-// none.
+// Lets shaders access the buffer as a texture, because some drivers limit the size of other buffers. Call this again
+// whenever the buffer gets new memory.
+static void AttachToTexture(TextureName& texture, GLuint buffer)
+{
+    if (!texture)
+        texture.Create();
+    glBindTexture(GL_TEXTURE_BUFFER, texture);
+    glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32UI, buffer);
+    glBindTexture(GL_TEXTURE_BUFFER, 0);
+}
+
+// Makes room for the nodes of all fragments. Returns false if there is no memory: `nodes` has then lost what it had.
 bool FragmentLists::ReserveNodes(size_t neededBytes)
 {
     if (neededBytes > nodes.bytes) {
         nodes.Reserve(neededBytes);
-        if (!nodeTexture)
-            nodeTexture.Create();
-        glBindTexture(GL_TEXTURE_BUFFER, nodeTexture);
-        glTexBuffer(GL_TEXTURE_BUFFER, GL_RGBA32UI, nodes.buffer);
-        glBindTexture(GL_TEXTURE_BUFFER, 0);
+        AttachToTexture(nodeTexture, nodes.buffer);
     }
     return nodes.bytes != 0;
 }
