@@ -151,28 +151,39 @@ void StudyFolderReplacement::Undo(bool isFolderInPlace) const
     RemoveFile(note);
 }
 
-// Called for each entry of the archive's folder. If the entry is the note of an interrupted change, completes the
-// change if the index already names the new folder, and otherwise undoes it.
+// Returns which of the two folders the index names: the former one of the study, or the new one of this change.
+StudyFolderReplacement::ValidFolder StudyFolderReplacement::FindValidFolder(const String& archiveFolder) const
+{
+    const bool hasIndex = PathExists(indexPath);
+    if (!hasIndex)   // the study was not archived before, and the change has not reached its index yet
+        return ValidFolder::Former;
+    const auto patient = ReadArchiveIndex(archiveFolder, archive.AsPath(key + ".xml"));
+    const bool isIndexDamaged = !patient;
+    if (isIndexDamaged)
+        return ValidFolder::Unknown;
+    const String newFolder = archiveFolder + "\\" + key + "\\" + folderName + "\\";
+    return HasFilesIn(*patient, newFolder) ? ValidFolder::New : ValidFolder::Former;
+}
+
+// Called for each entry of the archive's folder when the program starts. If the entry is the note of an interrupted
+// change, deletes the folder that is no longer valid, and the note.
 void StudyFolderReplacement::RecoverInterrupted(const String& folder, const String& entry)
 {
     const auto interrupted = ParseNoteName(entry);
     if (!interrupted)
         return;
-    const auto& [key, folderName] = *interrupted;
-    const StudyFolderReplacement change(ResolvedFolder(folder), key, folderName);
-
-    const bool hasIndex = PathExists(change.indexPath);
-    const auto patient = hasIndex ? ReadArchiveIndex(folder, change.archive.AsPath(key + ".xml")) : nullptr;
-    const bool isIndexDamaged = hasIndex && !patient;
-    if (isIndexDamaged)   // it is unknown which folder is valid, so both are kept
-        return;
-
-    const bool isNewIndex = patient && HasFilesIn(*patient, folder + "\\" + key + "\\" + folderName + "\\");
+    const StudyFolderReplacement change(ResolvedFolder(folder), interrupted->key, interrupted->folderName);
     constexpr bool mayFolderBeInPlace = true;
-    if (isNewIndex)
+    switch (change.FindValidFolder(folder)) {
+    case ValidFolder::New:
         change.Complete();
-    else
+        break;
+    case ValidFolder::Former:
         change.Undo(mayFolderBeInPlace);
+        break;
+    case ValidFolder::Unknown:   // so both folders are kept
+        break;
+    }
 }
 
 }

@@ -21,6 +21,9 @@ public:
     static void RecoverInterrupted(const String& folder, const String& entry);
 
 private:
+    enum class ValidFolder { Former, New, Unknown };
+    ValidFolder FindValidFolder(const String& archiveFolder) const;
+
     void Complete() const;                   // deletes all but the new folder from the patient's folder, then the note
     void Undo(bool isFolderInPlace) const;   // deletes the new folder, if it is in place, then the note
 

@@ -80,42 +80,55 @@ std::string Decode(const CharacterSet& set, const std::string& bytes)
     return utf8;
 }
 
-// Removes an escape sequence from the beginning of the text, and returns the set that it selects. Returns `first`, the
-// set with which the text begins, if the selected one is unknown, or if it is ASCII, which every first set contains.
-const CharacterSet& RemoveEscapeSequence(std::string_view& bytes, const CharacterSet& first)
+struct EscapeSequence {
+    const CharacterSet* selectedSet;   // null if the program doesn't know it
+    size_t length;
+};
+
+// Reads the escape sequence with which the text begins.
+EscapeSequence ReadEscapeSequence(std::string_view bytes)
 {
-    bytes.remove_prefix(1);   // the escape character
-    const auto selected = std::ranges::find_if(characterSets, [&](const CharacterSet& set) {
-        return !set.escapeSequence.empty() && bytes.starts_with(set.escapeSequence);
-    });
-    const bool isKnown = selected != std::end(characterSets);
-    constexpr size_t assumedLength = 2;   // of an unknown escape sequence; most known ones are as long
-    const size_t length = isKnown ? selected->escapeSequence.size() : assumedLength;
-    bytes.remove_prefix(std::min(length, bytes.size()));
-    return isKnown && selected != &Ascii ? *selected : first;
+    constexpr size_t escapeLength = 1;   // of the escape character, which the table doesn't contain
+    const std::string_view rest = bytes.substr(escapeLength);
+    for (const CharacterSet& set : characterSets)
+        if (!set.escapeSequence.empty() && rest.starts_with(set.escapeSequence))
+            return {&set, escapeLength + set.escapeSequence.size()};
+    constexpr size_t usualLength = escapeLength + 2;
+    return {nullptr, std::min(usualLength, bytes.size())};
+}
+
+// Whether the next "^", "=", backslash or line break ends the use of the set `current`. The text then continues in
+// `first`, the set with which it began.
+bool EndsAtDelimiter(const CharacterSet& current, const CharacterSet& first)
+{
+    if (&current == &first)
+        return false;
+    if (&first == &Ascii)   // some writers then select another set only once for the whole text
+        return false;
+    const bool mayLettersContainDelimiters = current.kind == CharacterSet::TwoAsciiBytes;
+    return !mayLettersContainDelimiters;
 }
 
 // Returns how many bytes at the beginning of the text are in the set `current`. `first` is the set with which the whole
 // text began.
 size_t FindLengthInSet(std::string_view bytes, const CharacterSet& current, const CharacterSet& first)
 {
-    // Normally, a selected set only applies until the next "^", "=", backslash or line break. But if the first set is
-    // ASCII, some writers select another set only once for the whole text. And in a set whose letters look like ASCII,
-    // these characters may be parts of letters.
-    const bool endsAtDelimiter = &current != &first && &first != &Ascii && current.kind != CharacterSet::TwoAsciiBytes;
-    const char* const ends = endsAtDelimiter ? "\x1B^=\\\r\n" : "\x1B";   // \x1B begins an escape sequence
+    const char* const ends = EndsAtDelimiter(current, first) ? "\x1B^=\\\r\n" : "\x1B";   // \x1B: escape character
     return std::min(bytes.find_first_of(ends), bytes.size());
 }
 
 // Converts a text with escape sequences, which select further sets, to UTF-8. `first` applies until the first of them,
-// and again after a delimiter; see FindLengthInSet.
+// and again after a delimiter; see EndsAtDelimiter.
 std::string DecodeAll(const CharacterSet& first, std::string_view bytes)
 {
     std::string utf8;
     const CharacterSet* current = &first;
     while (!bytes.empty()) {
         if (bytes[0] == escape) {
-            current = &RemoveEscapeSequence(bytes, first);
+            const auto [selectedSet, length] = ReadEscapeSequence(bytes);
+            const bool isFurtherSet = selectedSet && selectedSet != &Ascii;   // every first set contains ASCII
+            current = isFurtherSet ? selectedSet : &first;
+            bytes.remove_prefix(length);
             continue;
         }
         const size_t length = FindLengthInSet(bytes, *current, first);
@@ -230,11 +243,13 @@ std::string SelectSet(const CharacterSet& from, const CharacterSet& to)
 {
     if (&from == &to)
         return "";
-    // A set whose letters look like ASCII takes the place of ASCII. Most other sets only add letters to ASCII, so ASCII
+    // A set whose letters look like ASCII takes the place of ASCII. Most others only add letters to ASCII, so ASCII
     // must be selected again before them.
-    const bool lacksAscii = from.kind == CharacterSet::TwoAsciiBytes && to.kind != CharacterSet::TwoAsciiBytes;
-    const bool mustSelectAscii = lacksAscii && &to != &Ascii;
-    return (mustSelectAscii ? EscapeSequenceOf(Ascii) : "") + EscapeSequenceOf(to);
+    const bool replacedAscii = from.kind == CharacterSet::TwoAsciiBytes;
+    const bool addsToAscii = to.kind != CharacterSet::TwoAsciiBytes && &to != &Ascii;
+    if (replacedAscii && addsToAscii)
+        return EscapeSequenceOf(Ascii) + EscapeSequenceOf(to);
+    return EscapeSequenceOf(to);
 }
 
 }
