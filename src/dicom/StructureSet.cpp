@@ -198,18 +198,23 @@ void AddContour(RTStructure& structure, std::vector<glm::dvec3> points)
         structure.contours.emplace(z, std::move(points));
 }
 
+// Whether the contour is a closed line. Files use either of these types for regions with holes. In both cases, a point
+// is inside the region if an odd number of the contours in its plane surround it.
+bool IsClosedLine(DicomItemHandle contour)
+{
+    const String type = ReadItemString(contour, DCM_ContourGeometricType);
+    return type == "CLOSED_PLANAR" || type == "CLOSEDPLANAR_XOR";
+}
+
 // Adds one contour to the region, unless it is damaged or no closed line.
 void ReadContour(RTStructure& structure, DicomItemHandle contour)
 {
-    // Files use either of the types CLOSED_PLANAR and CLOSEDPLANAR_XOR for regions with holes. In both cases, a point
-    // is inside the region if an odd number of the contours in its plane surround it.
-    const String type = ReadItemString(contour, DCM_ContourGeometricType);
-    if (type != "CLOSED_PLANAR" && type != "CLOSEDPLANAR_XOR")
+    if (!IsClosedLine(contour))
         return;
-
     const std::string_view coordinates = ReadContourData(contour);   // valid until ReleaseContourData
-    const bool areLost = coordinates.empty() && GetDeclaredLength(contour, DCM_ContourData) > 0;
-    structure.hasLostContours |= areLost;   // the file has changed since it was listed
+    const bool hasFileChanged = coordinates.empty() && GetDeclaredLength(contour, DCM_ContourData) > 0;
+    if (hasFileChanged)   // since it was listed, so the contour can no longer be read
+        structure.hasLostContours = true;
     std::vector<glm::dvec3> points = ReadPoints(contour, coordinates);
     ReleaseContourData(contour);
 

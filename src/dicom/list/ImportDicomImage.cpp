@@ -211,6 +211,13 @@ void ImportDicomImage::ReleaseDicomImage()
     picture.reset();
 }
 
+// False if that is unknown.
+bool ImportDicomImage::HasFileChangedSinceListed() const
+{
+    const bool isListedTimeKnown = listedTime != 0;
+    return isListedTimeKnown && GetFileStamp(NativePath(path)).nanoseconds != listedTime;
+}
+
 // Throws if the pixels cannot be decoded. If the file has changed since it was listed, that is reported as the reason,
 // whatever the decoder says.
 std::shared_ptr<DicomImage> ImportDicomImage::Decode()
@@ -220,9 +227,20 @@ try {
         throw std::runtime_error("it tells no rows or columns");
     return DecodePixels(*imageRecord, GetGeometry());
 } catch (const std::exception&) {
-    const bool isListedTimeKnown = listedTime != 0;
-    ThrowUnless(!isListedTimeKnown || GetFileStamp(NativePath(path)).nanoseconds == listedTime, FileHasChanged);
+    if (HasFileChangedSinceListed())
+        throw std::runtime_error(FileHasChanged);
     throw;
+}
+
+// Returns EPI_Unknown if the program cannot decode the pixels.
+static int ReadInterpretation(const ImageRecord& record)
+{
+    int interpretation = EPI_Unknown;
+    record.Read([&](DcmDataset& dataset) {
+        if (CanDecode(dataset))
+            interpretation = GetDeclaredInterpretation(dataset);
+    });
+    return interpretation;
 }
 
 // Doesn't decode the pixels for this. Returns EPI_Unknown if they cannot be decoded.
@@ -231,15 +249,7 @@ int ImportDicomImage::GetPhotometricInterpretation()
     if (const auto cached = GetCachedDicomImage())
         return cached->getPhotometricInterpretation();
     const auto imageRecord = GetImageRecord();
-    if (!imageRecord || !ReadGeometry())
-        return EPI_Unknown;
-
-    int interpretation = EPI_Unknown;
-    imageRecord->Read([&](DcmDataset& dataset) {
-        if (CanDecode(dataset))
-            interpretation = GetDeclaredInterpretation(dataset);
-    });
-    return interpretation;
+    return imageRecord && ReadGeometry() ? ReadInterpretation(*imageRecord) : EPI_Unknown;
 }
 
 }

@@ -97,19 +97,20 @@ ImageList ReplaceByFrames(const ImageList& images, const FramesOfImages& framesO
 std::shared_ptr<ImportDicomImage> ReadTypicalImage(const ImportDicomSeries& series)
 {
     const size_t count = series.GetChildCount();
-    std::shared_ptr<ImportDicomImage> found;
+    std::shared_ptr<ImportDicomImage> best;
     for (const size_t i : {size_t(0), count / 2, count - 1}) {
-        const bool isScanImageFound = found && found->GetGeometry().kind >= ImageKind::Localizer;   // or a slice
-        if (isScanImageFound)
-            break;
         const auto image = series.GetChild(i);
         if (!image)
             continue;
         image->ReadGeometry();
-        if (!found || ImportDicomSeries::CompareImages(image, found))
-            found = image;
+        const bool isBetter = !best || ImportDicomSeries::CompareImages(image, best);   // slices come first
+        if (isBetter)
+            best = image;
+        const bool isOfScan = best->GetGeometry().kind >= ImageKind::Localizer;   // a localizer or a slice
+        if (isOfScan)
+            break;
     }
-    return found;
+    return best;
 }
 
 }
@@ -177,17 +178,19 @@ void ImportDicomSeries::StoreTextsOf(ImportDicomImage& image, const std::shared_
     tags.Copy(dataset, SeriesTags);
     tags.Copy(dataset, StudyTags);
     tags.Copy(dataset, PatientTags);
-
-    const DicomWindow windowInFile{ReadFirstNumber(image, DCM_WindowCenter), ReadFirstNumber(image, DCM_WindowWidth)};
-    const bool hasWindow = windowInFile.width > 0;
-    {
-        MutexLock guard(windowLock);
-        // A window that was chosen by the images' values is better than none.
-        const bool isBetter = hasWindow || !window.isGuessed;
-        if (!window.isSetByUser && isBetter)
-            window = windowInFile;
-    }
+    StoreWindowInFile({ReadFirstNumber(image, DCM_WindowCenter), ReadFirstNumber(image, DCM_WindowWidth)});
     ClassifySeries();
+}
+
+// Makes this the window of the series, unless the user has chosen another one. If the file contains no window, one that
+// was chosen by the images' values is better, and stays.
+void ImportDicomSeries::StoreWindowInFile(const DicomWindow& windowInFile)
+{
+    const bool isInFile = windowInFile.width > 0;
+    MutexLock guard(windowLock);
+    const bool isBetter = isInFile || !window.isGuessed;
+    if (!window.isSetByUser && isBetter)
+        window = windowInFile;
 }
 
 void ImportDicomSeries::AddImages(const std::vector<std::shared_ptr<ImportDicomImage>>& images)

@@ -1,5 +1,6 @@
 #include "dicom/list/SliceOrder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <tuple>
 
@@ -11,23 +12,21 @@ SliceKey::SliceKey(const ImageGeometry& geometry, uint64_t arrival)
 {
 }
 
-// Compares the most important difference first. Numbers that a file lacks are skipped, or come last: a location that is
-// NaN would otherwise be neither before nor after any other, which std::sort doesn't allow.
+// Returns the values by which images are sorted, the most important one first. Images without a location come after the
+// others of their kind. Their NaN is replaced, because it is neither before nor after any other number.
+static auto GetSortingValues(const SliceKey& key)
+{
+    const int kindFromSliceToNote = -int(key.kind);   // slices have the largest value
+    const bool lacksLocation = std::isnan(key.locationMm);
+    const float locationMm = lacksLocation ? 0 : key.locationMm;
+    constexpr int32_t unknown = -1;   // like all negative numbers
+    const int32_t acquisition = std::max(key.acquisitionNumber, unknown);
+    return std::tuple(kindFromSliceToNote, lacksLocation, locationMm, acquisition, key.instanceNumber, key.arrival);
+}
+
 bool SliceKey::operator<(const SliceKey& other) const
 {
-    if (kind != other.kind)
-        return kind > other.kind;   // slices have the largest value
-
-    const bool hasLocation = !std::isnan(locationMm), hasOtherLocation = !std::isnan(other.locationMm);
-    if (hasLocation != hasOtherLocation)
-        return hasLocation;
-    if (hasLocation && locationMm != other.locationMm)
-        return locationMm < other.locationMm;
-
-    const bool areAcquisitionsUnknown = acquisitionNumber < 0 && other.acquisitionNumber < 0;
-    if (!areAcquisitionsUnknown && acquisitionNumber != other.acquisitionNumber)
-        return acquisitionNumber < other.acquisitionNumber;
-    return std::tie(instanceNumber, arrival) < std::tie(other.instanceNumber, other.arrival);
+    return GetSortingValues(*this) < GetSortingValues(other);
 }
 
 }

@@ -30,36 +30,44 @@ double ReadFrameDistanceMm(ImportDicomImage& image, const ImageGeometry& geometr
     return distanceMm != 0 ? distanceMm : geometry.spacingMm[2];
 }
 
+// Returns the positions of evenly spaced frames, of which the first two are given.
+std::vector<double> ContinueEvenly(double firstMm, double secondMm, size_t frameCount)
+{
+    std::vector<double> offsetsMm{firstMm, secondMm};
+    for (size_t i = 2; i < frameCount; ++i)
+        offsetsMm.push_back(firstMm + double(i) * (secondMm - firstMm));
+    return offsetsMm;
+}
+
 // Returns the position of each frame along the stack: as listed in the file, or else calculated from the distance
 // between the frames. Throws if some positions are missing. There must be at least two frames.
 std::vector<double> ReadOffsetsMm(ImportDicomImage& image, const ImageGeometry& geometry)
 {
     const auto frameCount = size_t(geometry.frames);
-    std::vector<double> offsetsMm = ReadListedOffsetsMm(image);
-    const bool areListed = offsetsMm.size() >= 2;
-    if (!areListed)
-        offsetsMm = {0, ReadFrameDistanceMm(image, geometry)};
-
-    const bool areOnlyFirstTwo = offsetsMm.size() == 2;   // some writers list no more
-    if (areOnlyFirstTwo)
-        for (size_t i = 2; i < frameCount; ++i)
-            offsetsMm.push_back(offsetsMm[0] + double(i) * (offsetsMm[1] - offsetsMm[0]));
-    if (offsetsMm.size() < frameCount)
+    std::vector<double> listedMm = ReadListedOffsetsMm(image);
+    if (listedMm.size() < 2)
+        return ContinueEvenly(0, ReadFrameDistanceMm(image, geometry), frameCount);
+    if (listedMm.size() == 2)   // some writers list no more, however many frames there are
+        return ContinueEvenly(listedMm[0], listedMm[1], frameCount);
+    if (listedMm.size() < frameCount)
         throw std::runtime_error("its file tells where some of its frames lie, and not all");
-    offsetsMm.resize(frameCount);
-    return offsetsMm;
+    listedMm.resize(frameCount);
+    return listedMm;
 }
 
-// Most files contain the distances of the frames along the image's normal. But some contain heights: z coordinates of
-// the patient, of which the first is that of the image. Heights increase towards the head, so they run against a normal
-// that points to the feet. Returns true in this case.
-bool AreHeightsAgainstNormal(double firstOffsetMm, const ImageGeometry& image)
+// Most files contain the distances of the frames along the image's normal. But some contain heights instead: z
+// coordinates of the patient. The first of these is then the height of the image itself.
+bool AreHeights(const std::vector<double>& offsetsMm, const ImageGeometry& image)
 {
     constexpr double roundingMm = 0.02;
     const double imageHeightMm = image.positionMm[2];
-    const bool areHeights = firstOffsetMm != 0 && std::abs(firstOffsetMm - imageHeightMm) < roundingMm;
-    const bool pointsToFeet = NormalOf(image.direction).z < -0.5;   // -1 if it points straight down
-    return areHeights && pointsToFeet;
+    return offsetsMm[0] != 0 && std::abs(offsetsMm[0] - imageHeightMm) < roundingMm;
+}
+
+void MoveImage(ImageGeometry& image, const glm::dvec3& direction, double distanceMm)
+{
+    for (int axis = 0; axis < 3; ++axis)
+        image.positionMm[size_t(axis)] += direction[axis] * distanceMm;
 }
 
 }
@@ -83,12 +91,15 @@ std::vector<ImageGeometry> FindFramePositions(ImportDicomImage& image)
     if (!AreInOneDirection(offsetsMm))
         throw std::runtime_error("its frames make no stack");
 
-    const double sign = AreHeightsAgainstNormal(offsetsMm[0], first) ? -1 : 1;
     const glm::dvec3 normal = NormalOf(first.direction);
+    const bool pointsToFeet = normal.z < -0.5;   // -1 if it points straight down
+    // Heights increase towards the head, and so against such a normal.
+    const bool runAgainstNormal = pointsToFeet && AreHeights(offsetsMm, first);
+    const glm::dvec3 stackDirection = runAgainstNormal ? -normal : normal;
+
     std::vector frames(offsetsMm.size(), first);
     for (size_t i = 0; i < frames.size(); ++i)
-        for (int axis = 0; axis < 3; ++axis)
-            frames[i].positionMm[size_t(axis)] += normal[axis] * (offsetsMm[i] - offsetsMm[0]) * sign;
+        MoveImage(frames[i], stackDirection, offsetsMm[i] - offsetsMm[0]);
     return frames;
 }
 
