@@ -168,16 +168,16 @@ void GetElementFBO()
                                         std::max(TileHeight(), LargestView.y), GL_TEXTURE_2D);
 }
 
-// Returns the framebuffer in which DrawInsideMask counts; null before the first frame. It has the size of the window.
-// If the view is larger than that, the framebuffer is made again, and is never smaller than this view from then on.
+// Returns the framebuffer in which DrawInsideMask counts; null before the first frame. It must be at least as large as
+// the view, and so is replaced by a larger one if necessary.
 static std::shared_ptr<FrameBufferObject> MakeMaskForView(const FrameBufferObject& view)
 {
     const auto mask = InsideMask.lock();
     const bool isTooSmall = mask && (mask->Width() < view.Width() || mask->Height() < view.Height());
     if (!isTooSmall)
         return mask;
-    LargestView = glm::max(LargestView, {view.Width(), view.Height()});
-    GetElementFBO();   // replaces InsideMask
+    LargestView = glm::max(LargestView, {view.Width(), view.Height()});   // the minimum size from now on
+    GetElementFBO();                                                      // replaces InsideMask
     return InsideMask.lock();
 }
 
