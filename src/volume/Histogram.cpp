@@ -270,23 +270,27 @@ Bins Cumulative(const Bins& bins)
     return cumulative;
 }
 
+// Returns the sum in the first bin that isn't empty; 0 if all are.
+static float FindLowestSum(const Bins& cumulative, int channel)
+{
+    for (const glm::vec4& sum : cumulative)
+        if (sum[channel] > 0)
+            return sum[channel];
+    return 0;
+}
+
 // If the first bins are empty, stretches these sums (see Cumulative) so that they rise from 0 in the first filled bin
 // to 1 in the last one. The empty bins get negative sums, but hardly any voxel has such a value.
 Bins RescaleCumulative(const Bins& cumulative)
 {
     Bins rescaled = cumulative;
     for (int channel = 0; channel < 4; ++channel) {
-        const auto isFilled = [channel](const glm::vec4& sum) { return sum[channel] > 0; };
-        const auto firstFilled = std::ranges::find_if(cumulative, isFilled);
-        const bool areFirstBinsEmpty = firstFilled != cumulative.begin() && firstFilled != cumulative.end();
-        if (!areFirstBinsEmpty)
-            continue;
-        const float lowest = (*firstFilled)[channel];
+        const float lowest = FindLowestSum(cumulative, channel);
+        const bool areFirstBinsEmpty = lowest > 0 && !(cumulative[0][channel] > 0);
         const bool areAllInOneBin = lowest == 1;
-        if (areAllInOneBin)
-            continue;
-        for (glm::vec4& sum : rescaled)
-            sum[channel] = (sum[channel] - lowest) / (1 - lowest);
+        if (areFirstBinsEmpty && !areAllInOneBin)
+            for (glm::vec4& sum : rescaled)
+                sum[channel] = (sum[channel] - lowest) / (1 - lowest);
     }
     return rescaled;
 }

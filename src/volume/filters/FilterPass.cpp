@@ -102,6 +102,21 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
     return isDone;
 }
 
+// Runs the program on its own result. Each pass reads `result` and writes `scratch`, and then these exchange their
+// textures, so that `result` always contains the latest result. Returns false if a pass fails or the task is stopped.
+static bool RunPasses(const FilterProgram& program, const FilterVolume& result, const FilterVolume& scratch,
+                      unsigned format, size_t passes, const FilterUniforms& uniforms, const FilterImages& unchanging)
+{
+    for (size_t pass = 0; pass < passes; ++pass) {
+        FilterImages images = unchanging;
+        images.insert(images.end(), {{result, format}, {scratch, format}});
+        if (IsStopped() || !RunFilterPass(program, images, uniforms))
+            return false;
+        std::swap(result->volumeTexture, scratch->volumeTexture);
+    }
+    return true;
+}
+
 // Runs the program repeatedly on its own result, starting with a copy of the input. Its bindings must be in this order:
 // the images in `unchanging`, the previous result, and the image for the new result. If this returns false, the output
 // is unchanged.
@@ -110,22 +125,15 @@ bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, c
 {
     if (!IsUsable(program) || !AreImagesValid({{input, format}, {output, format}}))
         return false;
-    const FilterVolume previousResult = input->CreateScratch("Working 1", format);
-    const FilterVolume newResult = input->CreateScratch("Working 2", format);
-    if (!previousResult->IsUploaded() || !newResult->IsUploaded())   // no room
+    const FilterVolume result = input->CreateScratch("Working 1", format);
+    const FilterVolume scratch = input->CreateScratch("Working 2", format);
+    if (!result->IsUploaded() || !scratch->IsUploaded())   // no room
         return false;
-    if (!CopyTexture(CreateCopyPrograms(), input, previousResult))
+    if (!CopyTexture(CreateCopyPrograms(), input, result))
         return false;
-
-    for (size_t pass = 0; pass < passes; ++pass) {
-        FilterImages images = unchanging;
-        images.insert(images.end(), {{previousResult, format}, {newResult, format}});
-        if (IsStopped() || !RunFilterPass(program, images, uniforms))
-            return false;
-        // The new result becomes the previous one of the next pass, which overwrites the older one.
-        std::swap(previousResult->volumeTexture, newResult->volumeTexture);
-    }
-    std::swap(output->volumeTexture, previousResult->volumeTexture);
+    if (!RunPasses(program, result, scratch, format, passes, uniforms, unchanging))
+        return false;
+    std::swap(output->volumeTexture, result->volumeTexture);
     output->TextureWasWritten();
     return true;
 }
