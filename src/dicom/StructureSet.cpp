@@ -42,11 +42,9 @@ void MakeNamesUnique(RTStructureMap& structures)
         const bool isFirstOfItsName = earlierNames.insert(structure.name).second;
         if (isFirstOfItsName)
             continue;
-        bool isUnique = false;
-        while (!isUnique) {
+        while (usedNames.contains(structure.name))
             structure.name += " " + String(number);
-            isUnique = usedNames.insert(structure.name).second;
-        }
+        usedNames.insert(structure.name);
     }
 }
 

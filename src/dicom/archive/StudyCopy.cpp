@@ -104,17 +104,20 @@ struct CopyJob {
     std::string copyPath;
 };
 
-// Lists the images of a series for the index, and adds a job for each of their files. `studyFolder` is that of the
-// copy. The digests in the list are still empty: CopyStudy fills them in when it does the jobs, which share the
-// ArchivedFile objects with the list.
-std::vector<ArchivedImage> ListImages(ImportDicomSeries& series, size_t seriesNumber, const ResolvedFolder& studyFolder,
-                                      std::vector<CopyJob>& jobs)
+struct SeriesCopy {
+    std::vector<ArchivedImage> images;   // for the index
+    std::vector<CopyJob> jobs;           // one for each file
+};
+
+// Prepares the copy of a series, but copies nothing yet. `studyFolder` is that of the copy. Images and jobs share their
+// ArchivedFile objects, so that the index contains the digests that the jobs later find out.
+SeriesCopy PrepareCopy(ImportDicomSeries& series, size_t seriesNumber, const ResolvedFolder& studyFolder)
 {
     // When the index is read, the last of several copies of an image counts as the latest one, so later copies must
     // come last.
     const ImageList images = WithEachFileOnce(WithLaterCopiesLast(series.GetSortedImages()));
 
-    std::vector<ArchivedImage> listed;
+    SeriesCopy copy;
     std::map<String, std::shared_ptr<ArchivedFile>> archivedFiles;   // by the path of the original
     for (const auto& image : images) {
         std::shared_ptr<ArchivedFile>& archivedFile = archivedFiles[image->GetPath()];
@@ -123,11 +126,11 @@ std::vector<ArchivedImage> ListImages(ImportDicomSeries& series, size_t seriesNu
             const size_t fileNumber = archivedFiles.size();   // from 1
             archivedFile = std::make_shared<ArchivedFile>(fileNumber);
             const std::string copyPath = studyFolder.AsNativePath(ArchivedFileName(seriesNumber, fileNumber));
-            jobs.push_back({image->GetFileImage(), archivedFile, copyPath});
+            copy.jobs.push_back({image->GetFileImage(), archivedFile, copyPath});
         }
-        listed.push_back({archivedFile, image->GetFrame()});
+        copy.images.push_back({archivedFile, image->GetFrame()});
     }
-    return listed;
+    return copy;
 }
 
 }
@@ -144,7 +147,9 @@ std::vector<ArchivedSeries> CopyStudy(const ImportDicomStudy& study, const Resol
         const String seriesFolder(seriesNumber);
         if (!MakeFolders(folder.AsNativePath(seriesFolder)))
             throw std::runtime_error(folder.AsPath(seriesFolder) + " cannot be made");
-        archived.push_back({series, ListImages(*series, seriesNumber, folder, jobs)});
+        const SeriesCopy copy = PrepareCopy(*series, seriesNumber, folder);
+        archived.push_back({series, copy.images});
+        std::ranges::copy(copy.jobs, std::back_inserter(jobs));
     }
 
     RunParallel(jobs.size(), [&](size_t i) {

@@ -35,8 +35,9 @@ String PatientKey::Digest(const String& birthDate, const String& studyUid) const
     const String identity = id + "\n" + name + (isAnonymous ? "\n" + studyUid : String());
     const String digest = Sha1Hex(identity);
     const String trimmedBirthDate = birthDate.Trim();
-    const bool isBirthDateKnown = !trimmedBirthDate.empty();
-    return isBirthDateKnown ? digest + Sha1Hex(identity + "\n" + trimmedBirthDate) : digest;
+    if (trimmedBirthDate.empty())
+        return digest;
+    return digest + Sha1Hex(identity + "\n" + trimmedBirthDate);
 }
 
 // Compares two results of PatientKey::Digest. If the birth date is known for both, they must be equal. Otherwise one is
