@@ -25,6 +25,16 @@ static bool HasShaderExtensions()
            GLEW_ARB_shader_objects;
 }
 
+// Switches shaders on or off for all programs. Without them, the fixed pipeline draws everything. Returns whether they
+// are on.
+static bool EnableShadersIfSupported()
+{
+    ShadersEnabled = HasShaderExtensions();
+    if (!ShadersEnabled)
+        Log("Shaders Not Enabled!");
+    return ShadersEnabled;
+}
+
 // Returns whether the program can be used. After a failure, the previous one can't be used any more, either. The
 // defines are written into the stored fragment text, where they stay until a Rebuild.
 bool Shader::Build(const Defines& newDefines)
@@ -32,11 +42,8 @@ bool Shader::Build(const Defines& newDefines)
     linked = false;
     uniforms.clear();
     defines = newDefines;
-    ShadersEnabled = HasShaderExtensions();   // for all programs: without shaders, the fixed pipeline draws everything
-    if (!ShadersEnabled) {
-        Log("Shaders Not Enabled!");
+    if (!EnableShadersIfSupported())
         return false;
-    }
 
     DeleteProgram();
     program.Create();
