@@ -73,11 +73,15 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
     const auto area = GetUsableBodyArea();
     if (!area)
         return;
-    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.DepthDirection(), extentMm = area->GetExtentMm();
+    const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.DepthDirection();   // 1 along x, y or z, otherwise 0
+    const glm::dvec3 extentMm = area->GetExtentMm();
     const double millimetre = glm::dot(depthAxis, 1.0 / extentMm);   // as a fraction of the depth
+    double reachedPosition = position;
     const bool isTooFar = std::abs(change) > millimetre;
-    const double reachedPosition =
-        isTooFar ? std::clamp(GetSlicePosition() + std::copysign(millimetre, change), 0.0, 1.0) : position;
+    if (isTooFar) {
+        const double limitedChange = std::copysign(millimetre, change);
+        reachedPosition = std::clamp(GetSlicePosition() + limitedChange, 0.0, 1.0);
+    }
     DragClickPosition(*area, area->TransformPoint(reachedPosition * depthAxis * extentMm));
 }
 
@@ -95,10 +99,12 @@ bool BodyAreaFrame3D::OnControllerState(int device, const DevicePose& pose, cons
         ElementManager::ClearSelection(notify);
         return false;
     }
-
-    const auto button = state.IsPressed(TriggerButton) ? LeftButton::Pressed : LeftButton::Released;
-    const bool hasSelected = MoveMouse(device, *pointOnPanel, button) && button == LeftButton::Released;
-    if (hasSelected && state.IsPressed(TouchpadButton))
+    if (state.IsPressed(TriggerButton)) {
+        MoveMouse(device, *pointOnPanel, LeftButton::Pressed);
+        return true;
+    }
+    const bool hasMoved = MoveMouse(device, *pointOnPanel, LeftButton::Released);   // selects the structure there
+    if (hasMoved && state.IsPressed(TouchpadButton))
         OpenPageOfSelected();
     return true;
 }
@@ -125,19 +131,24 @@ void BodyAreaFrame3D::EndDragOfReleasedTrigger()
         MoveMouse(mouse.device, mouse.pointOnPanel, LeftButton::Released);
 }
 
-// Ends the selection when the pointer leaves the slice. Only a visible structure that the gaze has selected stays so,
-// and the wearer can then look at it in 3D. A hidden one, such as the body's outline, must not: in 3D, a selected
-// structure is shown, and would cover the others.
+// Whether the wearer has selected the structure by looking at it, and can now look at it in 3D. Hidden structures, such
+// as the body's outline, don't count: in 3D, a selected one is shown, and would cover the others.
+static bool CanLookAtSelectionIn3D(int pointingDevice)
+{
+    if (pointingDevice != HeadDevice)
+        return false;
+    const auto isShown = [](const auto& idAndElement) { return idAndElement.second->IsShown(); };
+    return std::ranges::all_of(ElementManager::GetSelected(), isShown);
+}
+
+// Called when the device's ray leaves the slice. Usually ends the selection.
 void BodyAreaFrame3D::OnHoverEnd(int device)
 {
-    if (IsOtherDevicePointing(device, mouse.device))   // at this slice
+    const bool isOtherDeviceOnSlice = IsOtherDevicePointing(device, mouse.device);
+    if (isOtherDeviceOnSlice || CanLookAtSelectionIn3D(device))
         return;
-    const auto isHidden = [](const auto& idAndElement) { return !idAndElement.second->IsShown(); };
-    const bool isSelectedByGaze = device == HeadDevice;
-    const bool staysSelected = isSelectedByGaze && std::ranges::none_of(ElementManager::GetSelected(), isHidden);
     constexpr bool notify = true;
-    if (!staysSelected)
-        ElementManager::ClearSelection(notify);
+    ElementManager::ClearSelection(notify);
 }
 
 // A drag draws outlines. Without a smallest step, a trembling hand would add a thousand points per second to them.
@@ -162,17 +173,23 @@ bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& pointOnPanel, LeftB
     if (isOtherDeviceDragging)
         return false;
 
-    const bool isPressed = button == LeftButton::Pressed;
-    if (isPressed)
+    if (button == LeftButton::Pressed)
         RecordDragTime();   // background tasks then don't change the visible scan for a second
-    MouseEventArgs current(ToViewPosition(*area, *picture, pointOnPanel));
-    current.leftDown = isPressed;
-    const MouseEventArgs event = ClassifyMouseEvent(current, mouse.event);
-    if (IsTinyDragStep(event, mouse.event))
-        return true;   // mouse.event stays, so that several tiny steps add up
-    mouse = {device, pointOnPanel, event};
-    SendToSlice(*area, picture, event);
+    const MouseEventArgs event = MakeMouseEvent(ToViewPosition(*area, *picture, pointOnPanel), button);
+    const bool isTiny = IsTinyDragStep(event, mouse.event);
+    if (!isTiny) {   // otherwise the last event stays, so that several tiny steps add up
+        mouse = {device, pointOnPanel, event};
+        SendToSlice(*area, picture, event);
+    }
     return true;
+}
+
+// Returns the event that follows the last one if the mouse is now here, with its button in this state.
+MouseEventArgs BodyAreaFrame3D::MakeMouseEvent(const glm::dvec3& positionInView, LeftButton button) const
+{
+    MouseEventArgs current(positionInView);
+    current.leftDown = button == LeftButton::Pressed;
+    return ClassifyMouseEvent(current, mouse.event);
 }
 
 // The body area handles the event like one of the mouse on its own 2D view. The event's position is in view space.

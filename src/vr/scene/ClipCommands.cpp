@@ -18,15 +18,20 @@ static void SelectNoDirection()
     }
 }
 
-// Ends cutting and peeling. If neither is on, changes instead how peeling works: UseObliqueFlag determines whether the
-// peeled layer is measured from the eye or from the body's surface.
+// The command of the clip panel's first button. Once cutting and peeling are off, further clicks change how peeling
+// works: UseObliqueFlag determines whether the peeled layer is measured from the eye or from the body's surface.
 void ClipCommands::TurnOffOrToggleTrim()
 {
     const bool isOff = ClipMode == NoClip;
-    if (isOff) {
+    if (isOff)
         UseObliqueFlag = !UseObliqueFlag;
-        return;
-    }
+    else
+        TurnOff();
+}
+
+// Ends cutting and peeling, also in the desktop's form.
+void ClipCommands::TurnOff()
+{
     ClipMode = NoClip;
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr float noPeeling = 0;
@@ -57,32 +62,41 @@ static const char* FindClipDirection(ClipCommands::Mode axis, bool isFlipped)
     }
 }
 
-// Cuts off one half of the scan across this axis. If that is done already, cuts off the other half instead. ClipFlip
-// says which half, and stays the same for the next axis.
-void ClipCommands::Cut(Mode axis)
+// Cuts the scan in this direction, by selecting it in the list of the form "Volume Visualization".
+static void SelectDirection(const char* direction)
 {
-    const bool isCutAlready = ClipMode == axis;
-    if (isCutAlready)
-        ClipFlip = !ClipFlip;
-    ClipMode = axis;
-    if (const auto scan = GetSelectedVolume())
-        scan->band = 0;   // ends peeling
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr bool notify = false;   // UpdateClip does what the notification would do
-        form->clipDirection->SelectByText(FindClipDirection(axis, ClipFlip), notify);
+        form->clipDirection->SelectByText(direction, notify);
         form->UpdateClip();
     }
 }
 
-// Returns the position of the panel's slider, from 0 to 1: how much is peeled or cut off. A value from SetValue counts
-// at once, even while it is still waiting for the main thread.
+// Cuts off one half of the scan across this axis. A second call for the same axis cuts off the other half instead.
+void ClipCommands::Cut(Mode axis)
+{
+    const bool isCutAlready = ClipMode == axis;
+    if (isCutAlready)
+        ClipFlip = !ClipFlip;   // which half; stays the same for the next axis
+    ClipMode = axis;
+    if (const auto scan = GetSelectedVolume())
+        scan->band = 0;   // ends peeling
+    SelectDirection(FindClipDirection(axis, ClipFlip));
+}
+
+// Returns the position of the panel's slider, from 0 to 1. Any thread.
 float ClipCommands::GetValue() const
 {
     const bool hasScene = DataSynkInstance.Get() != nullptr;
     if (!hasScene)
         return 0;
-    if (const auto value = pendingValue.Get())
-        return *value;
+    const std::optional<float> newValue = pendingValue.Get();   // still waits for the main thread
+    return newValue ? *newValue : GetAppliedValue();
+}
+
+// Returns how much of the scan is peeled or cut off now, from 0 to 1.
+float ClipCommands::GetAppliedValue() const
+{
     if (ClipMode == SBand) {
         const auto scan = GetSelectedVolume();
         return scan ? float(scan->band) : 0;
@@ -120,9 +134,9 @@ void ClipCommands::ApplyValue()
     if (!value)
         return;
     PeelOrCut(*value);
+    // SetValue may have stored a newer one meanwhile. That must stay: another task will apply it.
     pendingValue.Change([&](std::optional<float>& latest) {
-        const bool isNewerPending = latest != value;   // SetValue has posted another task for it
-        if (!isNewerPending)
+        if (latest == value)
             latest.reset();
     });
 }

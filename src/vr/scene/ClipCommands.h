@@ -24,6 +24,8 @@ public:
     void SetValue(float value);
 
 private:
+    void TurnOff();
+    float GetAppliedValue() const;
     void PeelOrCut(float value);
     void ApplyValue();
 

@@ -99,7 +99,8 @@ static glm::dvec3 RotateToSecondView(const glm::dvec3& stepInTemplate, const Tem
 }
 
 // Moves the anatomy in the headset, whose view is the "second view". `previous` and `current` are positions of the
-// controller in template space. Called in every input pass, so the limit for a step is a speed limit.
+// controller in template space. Returns the step for the log. Called in every input pass, so the limit for a step is a
+// speed limit.
 glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& matrices, const glm::dvec3& previous,
                          const glm::dvec3& current)
 {
@@ -122,23 +123,31 @@ static glm::dquat TurnTwiceAsFar(const glm::dvec3& previous, const glm::dvec3& c
     return glm::normalize(glm::dquat(-(glm::dot(previous, current) + 1), glm::cross(current, previous)));
 }
 
-// Rotates and zooms the anatomy in the headset. `previous` and `current` lead from the right controller to the left
-// one, in view space. Returns nullopt, and changes nothing, if one of them is 0 long.
-std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, const glm::dvec3& previous,
-                                                 const glm::dvec3& current)
+// Compares two vectors from the right controller to the left one. Returns nullopt if one of them is 0 long.
+static std::optional<TwoHandStep> FindTwoHandStep(const glm::dvec3& previous, const glm::dvec3& current)
 {
     const double lengthRatio = glm::length(previous) / glm::length(current);
     const bool isValid = std::isfinite(lengthRatio) && lengthRatio != 0;
     if (!isValid)
         return {};
-
     constexpr double maxZoomPerStep = 2;
-    TwoHandStep step{{}, std::clamp(lengthRatio, 1 / maxZoomPerStep, maxZoomPerStep)};
-    if (current != previous) {
-        step.turn = TurnTwiceAsFar(previous, current);
-        placement.secondViewRotate *= glm::mat4_cast(*step.turn);
-    }
-    placement.secondViewScale = std::clamp(placement.secondViewScale / step.factor, SmallestZoom, LargestZoom);
+    const double factor = std::clamp(lengthRatio, 1 / maxZoomPerStep, maxZoomPerStep);
+    if (current == previous)
+        return TwoHandStep{std::nullopt, factor};
+    return TwoHandStep{TurnTwiceAsFar(previous, current), factor};
+}
+
+// Rotates and zooms the anatomy in the headset, whose view is the "second view". Returns what it has done; nullopt if
+// both controllers are at the same point.
+std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, const glm::dvec3& previous,
+                                                 const glm::dvec3& current)
+{
+    const std::optional<TwoHandStep> step = FindTwoHandStep(previous, current);
+    if (!step)
+        return {};
+    if (step->turn)
+        placement.secondViewRotate *= glm::mat4_cast(*step->turn);
+    placement.secondViewScale = std::clamp(placement.secondViewScale / step->factor, SmallestZoom, LargestZoom);
     return step;
 }
 

@@ -80,18 +80,23 @@ void VRDocument::PostFindings(std::vector<OverlapInfo> findings, const ReportBas
     PostToGuiThread("VRDocument::OnIntersections", std::move(showIfValid));
 }
 
-// Opens a page with the findings, or with the sentence if that is not empty. Without both, the page is empty. Main
-// thread.
-void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, const String& sentence,
-                                 const ReportBasis& basis)
+// Returns the function that later decides whether a page about these findings stays, and what warning stands above it.
+static TextWindow3D::PageCheck MakeReportCheck(const ReportBasis& basis)
 {
-    const String text = sentence.empty() ? DescribeFindings(findings) : sentence;
-    const auto check = [basis]() -> std::optional<String> {
+    return [basis]() -> std::optional<String> {
         if (!basis.IsStillValid())
             return {};   // removes the page
         return basis.GetReportWarning();
     };
-    ReportWindow->SetText(text, text.empty() ? TextWindow3D::PageCheck() : check);
+}
+
+// Opens a page with the findings or, if there is a sentence, with that instead. Main thread.
+void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, const String& sentence,
+                                 const ReportBasis& basis)
+{
+    const String text = sentence.empty() ? DescribeFindings(findings) : sentence;
+    const bool saysSomething = !text.empty();   // without regions, the page is empty, and never gets outdated
+    ReportWindow->SetText(text, saysSomething ? MakeReportCheck(basis) : TextWindow3D::PageCheck());
     ForgetLastElement();
 }
 

@@ -102,12 +102,13 @@ std::shared_ptr<Label3D> MakeTitle(Form3D& panel, const glm::vec3& position, con
     return title;
 }
 
-// Returns a function that switches one kind of tracking on or off.
+// Returns the command that switches one kind of tracking on or off. While the gaze is off, the controllers can't be
+// switched off: the wearer could not click anything any more.
 std::function<void()> ToggleTracking(Relaxed<bool>& isEnabled)
 {
     return [&isEnabled] {
         isEnabled = !isEnabled;
-        if (!GazeTrackingEnabled)   // with both off, the wearer could not switch anything any more
+        if (!GazeTrackingEnabled)
             ControllerTrackingEnabled = true;
     };
 }
@@ -246,13 +247,14 @@ void VRDocument::ConnectReportWindow()
     ListenWhileAlive(BodyAreaClosed, self, [this] { OnBodyAreaClosed(); });
 }
 
-// Called when the desktop or NavigateToElement opens a page. Its text follows later, by OnPageText.
+// Called whenever a page is opened. Its text follows later: see OnPageText. If NavigateToElement opens a structure's
+// page, lastElementId is that page's number already.
 void VRDocument::OnPageOpened(int uid)
 {
     awaitedPage = uid;
-    const bool isOpenedByDesktop = uid != lastElementId;
-    if (isOpenedByDesktop)
-        ForgetLastElement();
+    const bool isPageOfLastElement = uid == lastElementId;
+    if (!isPageOfLastElement)
+        ForgetLastElement();   // NavigateToElement can then open that structure's page again
 }
 
 // Texts may arrive late. Only that of the page that was opened last is shown.
