@@ -69,7 +69,8 @@ void PlaceEyeCamera(int eye, const EyeView& view, const CameraPose& mainView)
     });
 }
 
-// While the anatomy follows a tracker, the desktop's 3D view shows what the eye sees. Otherwise the mouse moves it.
+// While the anatomy follows a tracker, the desktop's 3D view shows what the eye sees. Otherwise it shows what the mouse
+// has set.
 void PlaceDesktopCamera(Camera& desktopCamera, const EyeView& view)
 {
     if (view.followsTracker)
@@ -78,18 +79,20 @@ void PlaceDesktopCamera(Camera& desktopCamera, const EyeView& view)
         ReleaseMainView();
 }
 
-// Sets the cameras of the eye and of the desktop's 3D view. `eyeFromRoom` is in metres.
+// Sets the cameras of the eye and of the desktop's 3D view, and the scene's scale for the next eye: this eye's camera
+// already contains the previous scale. `eyeFromRoom` is in metres.
 void PlaceCameras(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& projection, const CameraPose& mainView)
 {
     const bool followsTracker = TrackerTrackingEnabled;
     const glm::dmat4 eyeFromScene = glm::scale(eyeFromRoom, glm::dvec3(1 / VRSceneScaleDivisor));
     const EyeView view{followsTracker, eyeFromScene, projection};
     PlaceEyeCamera(eye, view, mainView);
-    if (const auto desktopCamera = CameraMap.Find("MainView")) {
-        // A new scale only applies from the next eye on, because this eye's matrix already contains the previous one.
-        VRSceneScaleDivisor = followsTracker ? LifeSize : FourTimesEnlarged;
-        PlaceDesktopCamera(*desktopCamera, view);
-    }
+
+    const auto desktopCamera = CameraMap.Find("MainView");
+    if (!desktopCamera)
+        return;
+    VRSceneScaleDivisor = followsTracker ? LifeSize : FourTimesEnlarged;
+    PlaceDesktopCamera(*desktopCamera, view);
 }
 
 // Returns the pose of the desktop's 3D view, or the default one if there is no such view yet.

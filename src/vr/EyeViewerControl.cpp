@@ -30,17 +30,21 @@ void EyeViewerControl::SetTexture(unsigned newTexture)
     textureHeight = canShow ? info.height : 0;
 }
 
+// Returns a size with the picture's proportions, at most as wide as the picture.
+static glm::ivec2 FitToPicture(const glm::ivec2& picture, int maxWidth)
+{
+    const int width = std::min(maxWidth, picture.x);
+    return {width, width * picture.y / picture.x};
+}
+
 // Unless keepBounds is set, the control gets the proportions of its texture, and newHeight has no effect.
 void EyeViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    // Copies, because the main thread may set another texture in the meantime.
-    const int pictureWidth = textureWidth, pictureHeight = textureHeight;
-    const bool hasPicture = pictureWidth > 0 && pictureHeight > 0;
-    if (!keepBounds && hasPicture) {
-        newWidth = std::min(newWidth, pictureWidth);
-        newHeight = newWidth * pictureHeight / pictureWidth;
-    }
-    Control::SetBounds(newTop, newLeft, newWidth, newHeight);
+    const glm::ivec2 picture{int(textureWidth), int(textureHeight)};   // a copy: the main thread may change them
+    const bool hasPicture = picture.x > 0 && picture.y > 0;
+    const bool hasPictureProportions = !keepBounds && hasPicture;
+    const glm::ivec2 size = hasPictureProportions ? FitToPicture(picture, newWidth) : glm::ivec2(newWidth, newHeight);
+    Control::SetBounds(newTop, newLeft, size.x, size.y);
 }
 
 // Draws the texture from the control's top left corner, as large as fits.

@@ -8,8 +8,8 @@
 
 namespace osmara {
 
-// Adds each tracked device to the room, unless it is there already, and calls `handle` for those of the wanted class.
-// Once `handle` returns true, the input is consumed, and the remaining devices have to wait for a later pass.
+// Calls `handle` for the tracked devices of the wanted class, until one call returns true: the input is then consumed,
+// and the other devices have to wait for a later pass. Also adds all devices on the way to the room, if they are new.
 template <class Handler>
 static bool AddAndHandleDevices(const TrackedDevices& devices, DeviceClass wantedClass, Handler handle)
 {
@@ -61,7 +61,7 @@ static int FindLeadingHand(const TrackedDevices& devices, int previousLeader)
 }
 
 // The leading controller comes first. While it points, the other one is ignored, because that thumb may merely rest on
-// its touchpad.
+// its touchpad. Returns whether a widget has consumed the input.
 static bool HandleControllers(Interaction3D& interaction, const TrackedDevices& devices)
 {
     const int leadingHand = FindLeadingHand(devices, interaction.leadingHand);
@@ -69,14 +69,17 @@ static bool HandleControllers(Interaction3D& interaction, const TrackedDevices& 
     const auto handleLeading = [&](int index, const TrackedDevice& controller) {
         return index == leadingHand && HandleController(interaction, index, controller);
     };
-    const auto handleOthers = [&](int index, const TrackedDevice& controller) {
-        return index != leadingHand && HandleController(interaction, index, controller);
-    };
     if (AddAndHandleDevices(devices, DeviceClass::Controller, handleLeading))
         return true;
+
     const TrackedDevice& leader = devices[leadingHand];
     const bool isLeaderPointing = leader.pose.valid && leader.state.IsTouched(TouchpadButton);
-    return !isLeaderPointing && AddAndHandleDevices(devices, DeviceClass::Controller, handleOthers);
+    if (isLeaderPointing)
+        return false;
+    const auto handleOther = [&](int index, const TrackedDevice& controller) {
+        return index != leadingHand && HandleController(interaction, index, controller);
+    };
+    return AddAndHandleDevices(devices, DeviceClass::Controller, handleOther);
 }
 
 // Points along the wearer's line of sight. Returns whether a widget has consumed the input.
@@ -95,21 +98,23 @@ static bool IsAnyButtonInUse(const TrackedDevices& devices)
     });
 }
 
-// Passes the input to the handlers of each kind that is switched on, in this order. Returns whether any of them has
-// consumed it. That ends the pass, except that the controllers and the gaze can be used together with a tracker.
+// Passes the input to the widgets: first that of both controllers together, then of each tracker, each controller, and
+// the gaze. If the controllers' input is consumed, the gaze is ignored. Returns whether any input was consumed.
 static bool HandleInput(Interaction3D& interaction, const TrackedDevices& devices)
 {
     const bool useControllers = ControllerTrackingEnabled;
-    if (useControllers && interaction.RawHandlers.Call(devices))
+    const bool isConsumedByBothHands = useControllers && interaction.RawHandlers.Call(devices);
+    if (isConsumedByBothHands)
         return true;
     const bool isConsumedByTracker = TrackerTrackingEnabled && HandleTrackers(interaction, devices);
-    if (useControllers && HandleControllers(interaction, devices))
+    const bool isConsumedByOneHand = useControllers && HandleControllers(interaction, devices);
+    if (isConsumedByOneHand)
         return true;
 
-    const bool areHandsResting = !useControllers || !IsAnyButtonInUse(devices);
-    const bool isConsumedByGaze =
-        areHandsResting && GazeTrackingEnabled && HandleGaze(interaction, devices[HeadDevice].pose);
-    return isConsumedByGaze || isConsumedByTracker;
+    const bool areHandsBusy = useControllers && IsAnyButtonInUse(devices);
+    const bool useGaze = GazeTrackingEnabled && !areHandsBusy;
+    const bool isConsumedByGaze = useGaze && HandleGaze(interaction, devices[HeadDevice].pose);
+    return isConsumedByTracker || isConsumedByGaze;
 }
 
 // Called up to a thousand times a second on the input thread.

@@ -39,7 +39,7 @@ bool SteamVRWrapper::SetupContext()
     return true;
 }
 
-// Nothing is drawn with these two programs so far. But if they can't be built, the headset is not used.
+// Builds two programs, with which nothing is drawn so far. Returns false if that fails: the headset is then not used.
 bool SteamVRWrapper::BuildPrograms()
 {
     constexpr uint16_t sceneVertex = 814, sceneFragment = 815, companionVertex = 816, companionFragment = 817;

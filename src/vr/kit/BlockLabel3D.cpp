@@ -32,11 +32,7 @@ void BlockLabel3D::Connect()
     Menu3D::Connect();
     const auto onGaze = [this](int, const DevicePose& pose) { return IsHovered() && UpdateHoveredBlock(pose); };
     const auto onController = [this](int device, const DevicePose& pose, const ControllerState& state) {
-        const bool isInUse = IsHovered() && !IsOnlyOtherHandUsed(device);
-        if (!isInUse)
-            return false;
-        const bool isPointingAtPage = UpdateHoveredBlock(pose);
-        return isPointingAtPage && OnControllerState(device, state);
+        return IsHovered() && OnControllerState(device, pose, state);
     };
     // The user may release the trigger while the controller points elsewhere, so check this in every pass.
     const auto onEveryPass = [this](const TrackedDevices& devices) {
@@ -85,9 +81,8 @@ unsigned BlockLabel3D::ReplacePage(const std::shared_ptr<const MessageBlocks>& b
 void BlockLabel3D::LoadPicturesInBackground(MessageBlocks lines, unsigned pageNumber)
 {
     auto load = [weakThis = weak_from_this(), pageNumber, lines = std::move(lines)]() mutable {
-        const bool hasPictures = LoadPictures(lines);
-        if (!hasPictures)
-            return;
+        if (!LoadPictures(lines))
+            return;   // the page has no pictures, or none could be loaded
         if (const auto self = std::static_pointer_cast<BlockLabel3D>(weakThis.lock()))
             self->ShowPictures(lines, pageNumber);
     };
@@ -148,23 +143,33 @@ bool BlockLabel3D::UpdateHoveredBlock(const DevicePose& pose)
     return true;
 }
 
-// Called in every input pass for a controller that points at the page. The trigger opens a link, and the pressed
-// touchpad scrolls. Returns whether the input is consumed.
-bool BlockLabel3D::OnControllerState(int device, const ControllerState& state)
+// Called in every input pass for each controller while the pointer is on the page. The trigger opens a link, and the
+// pressed touchpad scrolls. Returns whether the input is consumed.
+bool BlockLabel3D::OnControllerState(int device, const DevicePose& pose, const ControllerState& state)
 {
+    const bool isPointingAtPage = !IsOnlyOtherHandUsed(device) && UpdateHoveredBlock(pose);
+    if (!isPointingAtPage)
+        return false;
     const Page current = page.Get();   // also keeps the hovered block alive
     const bool isOnLink = current.hovered && IsLink(*current.hovered);
-    if (state.IsPressed(TriggerButton) && isOnLink) {
-        const bool isNewPress = !hasClicked[size_t(device)];
-        hasClicked[size_t(device)] = true;   // until UpdateReleasedTriggers
-        if (isNewPress)
-            OpenLink(*current.hovered);
+    if (isOnLink && state.IsPressed(TriggerButton)) {
+        OpenLinkOnce(device, *current.hovered);
         return true;
     }
     if (!state.IsPressed(TouchpadButton))
         return false;
     Scroll(state.touchpad.y);
     return true;
+}
+
+// Called in every input pass while the trigger is pressed on a link. Only the first call opens it, until
+// UpdateReleasedTriggers finds that the trigger was released.
+void BlockLabel3D::OpenLinkOnce(int device, const MessageBlock& link)
+{
+    const bool isNewPress = !hasOpenedLink[size_t(device)];
+    hasOpenedLink[size_t(device)] = true;
+    if (isNewPress)
+        OpenLink(link);
 }
 
 // `thumbHeight` is the thumb's position on the touchpad, from -1 at its lower edge to 1 at the upper one. The farther
@@ -176,13 +181,14 @@ void BlockLabel3D::Scroll(float thumbHeight)
     setScroll(std::clamp(getScroll() - step, 0.0f, 1.0f));
 }
 
-// A device whose trigger is released may open the next link.
+// Each press of the trigger opens one link at most. Once a device's trigger is released, the device may open the next.
 void BlockLabel3D::UpdateReleasedTriggers(const TrackedDevices& devices)
 {
-    if (hasClicked.none())
+    if (hasOpenedLink.none())
         return;
-    for (size_t i = 0; i < devices.size(); ++i)
-        hasClicked[i] = hasClicked[i] && devices[i].state.IsPressed(TriggerButton);
+    for (size_t device = 0; device < devices.size(); ++device)
+        if (!devices[device].state.IsPressed(TriggerButton))
+            hasOpenedLink[device] = false;
 }
 
 // --- Drawing

@@ -47,13 +47,14 @@ private:
 
     const MessageBlock* FindBlockAt(const MessageBlocks& blocks, const glm::vec2& pointOnPanel) const;
     bool UpdateHoveredBlock(const DevicePose& pose);
-    bool OnControllerState(int device, const ControllerState& state);
+    bool OnControllerState(int device, const DevicePose& pose, const ControllerState& state);
+    void OpenLinkOnce(int device, const MessageBlock& link);
     void Scroll(float thumbHeight);
     void UpdateReleasedTriggers(const TrackedDevices& devices);
 
     Guarded<Page> page;
     // The devices whose present press of the trigger has already opened a link. Input thread only.
-    std::bitset<MaxTrackedDevices> hasClicked;
+    std::bitset<MaxTrackedDevices> hasOpenedLink;
 
     // What the current frame shows, and where on the panel. Main thread only.
     Page pageInFrame;

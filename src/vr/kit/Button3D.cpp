@@ -18,7 +18,10 @@ void Button3D::SetOnClick(std::function<void()> function)
         return;
     const auto onGaze = [this](int, const DevicePose&) { return IsHovered() && ClickByGaze(); };
     const auto onController = [this](int, const DevicePose&, const ControllerState& state) {
-        return IsPressed(state) && ClickRepeatedly();
+        const bool isPressed = IsPressed(state);
+        if (isPressed)
+            ClickRepeatedly();
+        return isPressed;   // consumes the input
     };
     Listen(&Interaction3D::GazeHandlers, ButtonPriority, onGaze);
     Listen(&Interaction3D::ControllerHandlers, ButtonPriority, onController);
@@ -31,21 +34,18 @@ bool Button3D::IsPressed(const ControllerState& state) const
 }
 
 // Called in every input pass while the button is pressed. Clicks twice a second, but the very first press since the
-// program's start only clicks after half a second. Returns true, which consumes the input, even if it doesn't click.
-bool Button3D::ClickRepeatedly() const
+// program's start only clicks after half a second. All buttons share the time of the last click, so that a held
+// touchpad doesn't click every button that the ray crosses.
+void Button3D::ClickRepeatedly() const
 {
     constexpr int64_t repeatMilliseconds = 500;
     const int64_t now = Interaction3D::Instance()->passStart;
-    // All buttons share this time, so that a held touchpad doesn't click every button that the ray crosses.
     const auto pointer = PrimaryControl3D::Instance();
-    std::optional<int64_t>& lastClickTime = pointer->lastClickTime;
-    if (!lastClickTime)
-        lastClickTime = now;
-    if (now - *lastClickTime > repeatMilliseconds) {
-        lastClickTime = now;
+    const int64_t lastClickTime = pointer->lastClickTime.value_or(now);
+    const bool clicksNow = now - lastClickTime > repeatMilliseconds;
+    pointer->lastClickTime = clicksNow ? now : lastClickTime;
+    if (clicksNow)
         onClick();
-    }
-    return true;
 }
 
 // Called in every input pass while the wearer looks at the button. After two seconds it clicks, once. Returns whether
@@ -55,12 +55,15 @@ bool Button3D::ClickByGaze() const
     constexpr int64_t gazeMilliseconds = 2000;
     const auto pointer = PrimaryControl3D::Instance();
     const bool isLongEnough = pointer->GetHoverTime() > gazeMilliseconds;
-    const bool clicksNow = isLongEnough && !pointer->hasGazeClicked;
-    // The hover time begins again when the gaze moves to another control. So this is reset by the next button.
-    pointer->hasGazeClicked = isLongEnough;
-    if (clicksNow)
-        onClick();
-    return clicksNow;
+    if (!isLongEnough) {   // the gaze has only just moved to this button
+        pointer->hasGazeClicked = false;
+        return false;
+    }
+    if (pointer->hasGazeClicked)
+        return false;
+    pointer->hasGazeClicked = true;
+    onClick();
+    return true;
 }
 
 // Both pictures get the size of the hovered one, so that the button doesn't change its size.

@@ -17,7 +17,7 @@ public:
 
 private:
     bool IsPressed(const ControllerState& state) const;
-    bool ClickRepeatedly() const;
+    void ClickRepeatedly() const;
     bool ClickByGaze() const;
 
     std::function<void()> onClick;

@@ -51,11 +51,11 @@ bool Form3D::OnControllerState(int device, const DevicePose& pose, const Control
 {
     const auto pointOnHandle = FindPointOnHandle(GetWorldMatrix(), Ray(pose));
     HighlightHandle(device, pointOnHandle.has_value());
-    if (IsNewTriggerPress(device, state))
+    const bool isNewPress = UpdateGrab(device, state);
+    if (isNewPress)
         OnTriggerPress(pose, pointOnHandle);
 
-    const bool isHoldingTrigger = device == grabDevice;
-    const bool isMoving = PrimaryControl3D::Instance()->locked && isHoldingTrigger;
+    const bool isMoving = PrimaryControl3D::Instance()->locked && device == grabDevice;
     if (isMoving)
         SetBothMatrices(glm::mat4(1), PoseToMatrix(pose) * grabOffset);
     return isMoving;
@@ -70,18 +70,20 @@ void Form3D::HighlightHandle(int device, bool isPointingAtHandle)
         deviceOnHandle = NoDevice;
 }
 
-// A press on the handle begins to move the form, and locks the pointer to it. When the trigger is released, the pointer
-// stays locked: the next press only unlocks it, wherever the controller points.
+// The first press, on the handle, begins to move the form, and locks the pointer to it. The pointer stays locked when
+// the trigger is released. So the next press only unlocks it, wherever the controller points.
 void Form3D::OnTriggerPress(const DevicePose& pose, const std::optional<glm::vec3>& pointOnHandle)
 {
     const auto pointer = PrimaryControl3D::Instance();
     if (pointer->locked) {
         pointer->locked = false;
-    } else if (pointOnHandle) {
-        // The handle's centre stays on the ray, at its present distance.
-        grabOffset = Translation({-HandleCentre(), -glm::distance(pose.position, *pointOnHandle)});
-        pointer->locked = true;
+        return;
     }
+    if (!pointOnHandle)
+        return;
+    const float distance = glm::distance(pose.position, *pointOnHandle);
+    grabOffset = Translation({-HandleCentre(), -distance});   // keeps the handle's centre on the ray
+    pointer->locked = true;
 }
 
 }

@@ -64,22 +64,23 @@ std::optional<glm::vec2> Menu3D::MoveCrosshair(const DevicePose& pose) const
     return glm::inverse(world) * glm::vec4(*point, 1);
 }
 
-// Call this in every input pass for each controller. Returns true once for each press of the trigger. While a device
-// holds its trigger, presses on other devices don't count.
-bool Menu3D::IsNewTriggerPress(int device, const ControllerState& state)
+// The first device whose trigger is pressed grabs the panel until it releases the trigger. Meanwhile, other devices
+// can't. Returns whether this device has just grabbed it. Call this in every input pass for each controller.
+bool Menu3D::UpdateGrab(int device, const ControllerState& state)
 {
     const bool isHolderLost = grabDevice != NoDevice && !GetStateWithPose(grabDevice);
     if (isHolderLost)   // such as a device that was switched off, and so never releases its trigger
         grabDevice = NoDevice;
 
-    const bool isPressed = state.IsPressed(TriggerButton);
-    const bool isNewPress = isPressed && grabDevice == NoDevice;
-    const bool isReleased = !isPressed && grabDevice == device;
-    if (isNewPress)
+    if (!state.IsPressed(TriggerButton)) {
+        if (grabDevice == device)
+            grabDevice = NoDevice;
+        return false;
+    }
+    const bool isFree = grabDevice == NoDevice;
+    if (isFree)
         grabDevice = device;
-    if (isReleased)
-        grabDevice = NoDevice;
-    return isNewPress;
+    return isFree;
 }
 
 // --- Drawing

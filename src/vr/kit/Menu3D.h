@@ -37,9 +37,9 @@ protected:
 
     glm::vec4 GetPulsingColour() const;   // brighter once a second while it is hovered
 
-    // Input thread.
-    bool IsNewTriggerPress(int device, const ControllerState& state);
-    int grabDevice = NoDevice;   // the device that holds its trigger since the last new press
+    // Input thread. UpdateGrab returns whether the device has just grabbed the panel, by pressing its trigger.
+    bool UpdateGrab(int device, const ControllerState& state);
+    int grabDevice = NoDevice;   // the device that holds the panel until it releases the trigger
 };
 
 }

@@ -5,6 +5,8 @@
 #include "gl/mesh/MeshShapes.h"
 #include "vr/kit/Programs3D.h"
 
+#include <utility>
+
 namespace osmara {
 
 std::shared_ptr<PrimaryControl3D> PrimaryControl3D::Instance()
@@ -39,31 +41,22 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
 // than before, the hover time begins again, and the device vibrates. Input thread.
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
+    const int64_t pass = Interaction3D::Instance()->passNumber;
+    const Target previousTarget = std::exchange(targets[device], Target{control.get(), pass});
     hoverDevice = device;
-    const bool isNewForDevice = UpdateTarget(device, control.get());   // in every pass, even if nothing else changes
-    const auto previous = GetHover();
-    if (control == previous)
+    const auto previousHover = GetHover();
+    if (control == previousHover)
         return;
 
-    if (previous)
-        previous->OnHoverEnd(device);
+    if (previousHover)
+        previousHover->OnHoverEnd(device);
     hoverClock = Interaction3D::Instance()->passStart;
     hover.Set(control);
-    if (control && isNewForDevice)
+    // If both controllers are in use, the pointer may jump from one to the other in every pass. So a device only
+    // vibrates if it has itself moved to the control.
+    const bool wasThereBefore = previousTarget == Target{control.get(), pass - 1};
+    if (control && !wasThereBefore)
         control->TriggerHapticPulse(device);
-}
-
-// Stores at what the device points in this pass. Returns false if it already pointed there in the previous one, so that
-// it doesn't vibrate again. Comparing with the hovered control would not be enough: if one controller points while a
-// button is held on the other, the hovered control may change in every pass.
-bool PrimaryControl3D::UpdateTarget(int device, const Control3D* control)
-{
-    const int64_t pass = Interaction3D::Instance()->passNumber;
-    const Target previous = targets[device];
-    targets[device] = {control, pass};
-    const bool wasPointingInPreviousPass = previous.pass == pass - 1;
-    const bool isSameTarget = wasPointingInPreviousPass && previous.control == control;
-    return !isSameTarget;
 }
 
 // Draws the room and the crosshair. The root is at the room's origin, so it needs no matrix.

@@ -21,12 +21,13 @@ void Track3D::SetFunctions(Getter getter, Setter setter)
     Listen(&Interaction3D::ControllerHandlers, SliderPriority, onController);
 }
 
-// A press of the trigger locks the pointer to the slider, or unlocks it. While it is locked, the pressed touchpad moves
-// the knob. Called in every input pass for each controller. Returns whether the input is consumed.
+// Each press of the trigger locks the pointer to the slider, or unlocks it. While it is locked, the pressed touchpad
+// moves the knob. Called in every input pass for each controller. Returns whether the input is consumed.
 bool Track3D::OnControllerState(int device, const ControllerState& state)
 {
     const auto pointer = PrimaryControl3D::Instance();
-    if (IsNewTriggerPress(device, state)) {
+    const bool isNewPress = UpdateGrab(device, state);
+    if (isNewPress) {
         pointer->locked = !pointer->locked;
         ShowControllerRays = !pointer->locked;
     }

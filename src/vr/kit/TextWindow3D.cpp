@@ -49,19 +49,25 @@ void TextWindow3D::SetText(const String& text, PageCheck check)
     const auto page = std::make_shared<const Page>(Page{text, std::move(check)});
     const MutexLock guard(pagesLock);
     const bool isOnLastPage = !pages.empty() && pages.back()->text == text;
-    const bool isShown = isOnLastPage && pageIndex + 1 == int(pages.size());
+    const bool isShownAlready = isOnLastPage && pageIndex + 1 == int(pages.size());
     if (isOnLastPage)
         pages.back() = page;
     else
         AppendPage(page);
-    if (isShown)
-        return;   // so that the wearer can continue to read: UpdateLabel would scroll to the top
+    if (!isShownAlready)   // otherwise the wearer may be reading it, and this would scroll to the top
+        ShowLastPage();
+}
+
+// Call this while pagesLock is held.
+void TextWindow3D::ShowLastPage()
+{
     pageIndex = int(pages.size()) - 1;
     UpdateLabel();
 }
 
 // Adds the page behind the one that is shown, and removes those to which the wearer could turn forward. Also removes
-// the oldest page if there are too many. The caller must then update pageIndex.
+// the oldest page if there are too many. Call this while pagesLock is held, and then ShowLastPage, because pageIndex
+// may be wrong now.
 void TextWindow3D::AppendPage(const PagePtr& page)
 {
     constexpr size_t maxPages = 10;
@@ -87,26 +93,35 @@ TextWindow3D::PagePtr TextWindow3D::GetPage() const
     return GetPageWhileLocked();
 }
 
-// Removes the page that is shown if it is outdated, and otherwise updates the warning above it. The page that appears
-// in place of a removed one may be outdated, too, so it is checked next.
+// Checks whether the page that is shown is outdated. If another page is shown afterwards, checks that one, too.
 void TextWindow3D::OnFrame()
 {
-    for (PagePtr page = GetPage(); page && page->check; page = GetPage()) {
-        const std::optional<String> newWarning = page->check();   // not while the lock is held
-        const MutexLock guard(pagesLock);
-        const bool wasPageTurned = page != GetPageWhileLocked();   // by another thread, in the meantime
-        if (wasPageTurned)
-            continue;
-
-        const bool isOutdated = !newWarning;
-        if (isOutdated) {
-            RemoveShownPage();
-            continue;
-        }
-        if (*newWarning != warning)
-            UpdateLabel(*newWarning);
-        return;
+    PagePtr page = GetPage();
+    while (page && page->check) {
+        const std::optional<String> newWarning = page->check();   // without pagesLock
+        const bool isStillShown = ApplyCheck(page, newWarning);
+        if (isStillShown)
+            return;
+        page = GetPage();
     }
+}
+
+// Removes the page if it is outdated (nullopt), and otherwise updates the warning above it. Returns whether the page is
+// still shown then.
+bool TextWindow3D::ApplyCheck(const PagePtr& page, const std::optional<String>& newWarning)
+{
+    const MutexLock guard(pagesLock);
+    const bool isStillShown = page == GetPageWhileLocked();   // another thread may have turned the page
+    if (!isStillShown)
+        return false;
+    const bool isOutdated = !newWarning;
+    if (isOutdated) {
+        RemoveShownPage();
+        return false;
+    }
+    if (*newWarning != warning)
+        UpdateLabel(*newWarning);
+    return true;
 }
 
 // Then shows the next page or, if it was the last one, the page before. Call this while pagesLock is held.

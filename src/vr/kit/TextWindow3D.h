@@ -42,9 +42,11 @@ private:
     void AddScroller(const glm::vec3& centre, const glm::vec2& size);
     void TurnPages(int pageCount);   // forward, or back if negative
     PagePtr GetPage() const;         // the one that is shown; null if there are no pages
+    bool ApplyCheck(const PagePtr& page, const std::optional<String>& newWarning);
     // Call these while pagesLock is held.
     PagePtr GetPageWhileLocked() const { return pageIndex < 0 ? nullptr : pages[size_t(pageIndex)]; }
     void AppendPage(const PagePtr& page);
+    void ShowLastPage();
     void RemoveShownPage();
     void UpdateLabel(const String& newWarning = {});
 
