@@ -377,10 +377,12 @@ void DrillForm::UpdateLength()
         shownChannel = {};
         return;
     }
+    // First, so that a scan that another thread closes after this is noticed in the next frame. Otherwise the length
+    // that is shown below would stay in the title.
+    RemoveClosedPoints(*area);
     const auto scan = FindChannelScan();
     const Channel channel = GetChannel(*area, scan);
     const bool isScanVisible = !scan || !DataSynk::FindUnregisteredScans().Contains(scan->scanIdentity);
-    RemoveClosedPoints(*area);
     UpdateCoordinates(*area, isScanVisible);
     if (channel.origin && channel.destination) {
         const double lengthMm = glm::distance(*channel.origin, *channel.destination);
