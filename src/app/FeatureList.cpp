@@ -71,7 +71,7 @@ void FillFeatureTable()
     AddViewTools(Features);
     AddNavigation(Features);
     AddHeadset(Features);
-    Features.forms[ToolForm::Status].make = MakeTavrelForm;   // "Status", which needs no other entry
+    Features.forms[ToolForm::Status].make = MakeTavrelForm;   // needs no other entry
     AddFilters(Features);
     AddPatientBrowser(Features);
     AddDiffusionImport(Features);

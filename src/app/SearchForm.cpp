@@ -161,7 +161,7 @@ std::shared_ptr<Control> SearchForm::MakeToolRow()
     if (!IsThinClient())
         buttons.push_back(captureButton);
     for (const ToolButton& tool : tools) {
-        const bool isStatus = tool.tool == ToolForm::Status;   // the form that "Status" opens
+        const bool isStatus = tool.tool == ToolForm::Status;
         if (isStatus && !IsThinClient())
             buttons.push_back(screenshotButton);
         buttons.push_back(tool.button);
@@ -229,7 +229,7 @@ static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))
         PressCancel(*FindForm(ToolForm::DTIImport));
-    for (const ToolForm tool : {ToolForm::QuadView, ToolForm::Rendering})   // "QuadView" and "Rendering"
+    for (const ToolForm tool : {ToolForm::QuadView, ToolForm::Rendering})
         if (IsShown(tool))
             FindForm(tool)->Hide();
 }
@@ -247,9 +247,9 @@ static void OnImportClicked()
 void SearchForm::ConnectTool(const ToolButton& tool)
 {
     const ToolForm id = tool.tool;
-    if (id == ToolForm::Status)   // "Status"
+    if (id == ToolForm::Status)
         Listen(tool.button->changed, [](auto, bool) { Log("Network Button Hit"); });
-    if (id == ToolForm::Import)   // "Import"
+    if (id == ToolForm::Import)
         Listen(tool.button->changed, [](auto, bool) { OnImportClicked(); });
     Listen(tool.button->switchedOn, [id](auto, bool) {
         constexpr bool raise = true;

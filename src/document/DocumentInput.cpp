@@ -57,7 +57,7 @@ static void HidePanelsOverOtherViews()
     const bool hideByThemselves = Settings::FullScreen;   // at the edges of the screen
     if (hideByThemselves)
         return;
-    SetHidden(ToolForm::Controls, mustHide);   // the panel "Controls"
+    SetHidden(ToolForm::Controls, mustHide);
     SetHidden(ToolForm::Info, mustHide);
 }
 

@@ -291,7 +291,7 @@ void GLDocument::NavigateToUID(int uid)
 {
     RunOnGuiThread("GLDocument::NavigateToUID", [self = SharedFromThisAs<GLDocument>(), uid] {
         const bool isShown =
-            self->pageText->IsCurrent(uid) && IsShown(ToolForm::StructurePage);   // the window for pages
+            self->pageText->IsCurrent(uid) && IsShown(ToolForm::StructurePage);
         if (!isShown)
             self->FetchPage(uid);
     });
