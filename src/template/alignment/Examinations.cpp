@@ -81,11 +81,12 @@ static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std
     return std::ranges::all_of(images, [&](const auto& image) { return stored.contains(image.first); });
 }
 
-// Adds the images to the history, which has one entry for their original positions and one for each repair. `repair` is
-// the index of the images' entry, as FindRepair returns it. Images that it already contains are not changed.
-void Examinations::StoreImages(const String& path, size_t repair, const ImagePositions& images) const
+// Adds the images to the stored history, which has one entry for their original positions and one for each repair.
+// `repair` is the index of the images' entry, as FindRepair returns it for this history. Images that the entry already
+// contains are not changed.
+void Examinations::StoreImages(const String& path, const RepairHistory& stored, size_t repair,
+                               const ImagePositions& images) const
 {
-    const RepairHistory& stored = histories.Read(path);
     const bool isNewEntry = repair == stored.size();
     if (!isNewEntry && ContainsImages(stored[repair], images))
         return;
@@ -102,8 +103,9 @@ String Examinations::StoreImagesAndFindName(const BasicVolumeTexture& scan) cons
 {
     const String nameWithoutRepairs = NameWithoutRepairs(scan), path = PathOfHistory(nameWithoutRepairs);
     const ImagePositions images = FindImagePositions(scan);
-    const size_t repair = FindRepair(histories.Read(path), images);   // 0 for the original positions
-    StoreImages(path, repair, images);
+    const RepairHistory& stored = histories.Read(path);   // only once, because another viewer may change the file
+    const size_t repair = FindRepair(stored, images);     // 0 for the original positions
+    StoreImages(path, stored, repair, images);
     return repair > 0 ? nameWithoutRepairs + "." + String(int(repair)) : nameWithoutRepairs;
 }
 

@@ -34,7 +34,8 @@ private:
     enum class Match { NoCommonImage, SamePositions, OtherPositions };   // the last one if any image has moved
     static Match ComparePositions(const ImagePositions& stored, const ImagePositions& current);
     static size_t FindRepair(const RepairHistory& history, const ImagePositions& current);
-    void StoreImages(const String& path, size_t repair, const ImagePositions& images) const;
+    void StoreImages(const String& path, const RepairHistory& stored, size_t repair,
+                     const ImagePositions& images) const;
 
     AlignmentFiles& files;
     const ParsedFiles<RepairHistory> histories;

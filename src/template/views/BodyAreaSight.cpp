@@ -193,13 +193,13 @@ bool BodyArea::IsSliceEmpty() const
 
 // Adds the click position, which is in the space of the volume set, to the front of formerClicks, and returns the list.
 // While the views are moving to the clicked point of a preset, that point counts as the latest click.
-std::vector<glm::dvec3> BodyArea::StoreFormerClick(const glm::dvec3& clickInSet, const glm::dmat4& setFromView)
+std::vector<glm::dvec3> BodyArea::StoreFormerClick(const glm::dvec3& clickInSet, const glm::dmat4& setFromTemplate)
 {
     std::vector<glm::dvec3> clicks = formerClicks.Get();
     clicks.insert(clicks.begin(), clickInSet);
     if (transitionActive) {
         const glm::dvec4 target(transition.Get().clickInTemplate, 1);
-        clicks.insert(clicks.begin(), glm::dvec3(setFromView * (GetCurrentMatrices().ViewFromTemplate() * target)));
+        clicks.insert(clicks.begin(), glm::dvec3(setFromTemplate * target));
     }
     formerClicks.Set(clicks);
     return clicks;
@@ -224,7 +224,7 @@ void BodyArea::KeepClickPositionInside(const std::vector<std::shared_ptr<BasicVo
         return;
 
     std::vector<glm::dvec4> clicksInView;   // the latest first
-    for (const glm::dvec3& click : StoreFormerClick(clickInSet, setFromView))
+    for (const glm::dvec3& click : StoreFormerClick(clickInSet, setFromView * matrices.ViewFromTemplate()))
         clicksInView.push_back(toView(click));
     const glm::dvec4 newPosition = ChoosePointInside(volumesInView, clicksInView);
     // A running animation to a preset must end there, too.
