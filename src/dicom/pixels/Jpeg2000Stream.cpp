@@ -53,7 +53,14 @@ CodingStyle ReadCodingStyle(Bytes stream, size_t position, bool hasPrecincts)
     return style;
 }
 
+// Returns how many blocks lie side by side along the picture, if each covers 2^log2PixelsPerBlock of its pixels.
+double CountBlocksAlong(double picturePixels, int log2PixelsPerBlock)
+{
+    return std::ceil(std::ldexp(picturePixels, -log2PixelsPerBlock));
+}
+
 // Returns how many code blocks one resolution of the picture has. `columns` and `rows` are those of the whole picture.
+// All other sizes are powers of two, and stored as their exponents.
 double CountCodeBlocks(const CodingStyle& style, size_t resolution, double columns, double rows)
 {
     // The lowest resolution is a single band. Each higher one has three bands, half as wide and high as itself, so that
@@ -61,14 +68,13 @@ double CountCodeBlocks(const CodingStyle& style, size_t resolution, double colum
     const bool isLowest = resolution == 0;
     const int bands = isLowest ? 1 : 3;
     const int log2BandReduction = isLowest ? 0 : 1;
-    const auto [log2PrecinctWidth, log2PrecinctHeight] = style.precincts[resolution];
+    const auto [log2PrecinctWidth, log2PrecinctHeight] = style.precincts[resolution];   // no block may be larger
     const int log2CoveredWidth = std::min(style.log2BlockWidth + log2BandReduction, log2PrecinctWidth);
     const int log2CoveredHeight = std::min(style.log2BlockHeight + log2BandReduction, log2PrecinctHeight);
 
     const int log2Reduction = int(style.levels - resolution);   // from the whole picture to this resolution
-    const double blocksAcross = std::ceil(std::ldexp(columns, -log2Reduction - log2CoveredWidth));
-    const double blocksDown = std::ceil(std::ldexp(rows, -log2Reduction - log2CoveredHeight));
-    return bands * blocksAcross * blocksDown;
+    return bands * CountBlocksAlong(columns, log2Reduction + log2CoveredWidth) *
+           CountBlocksAlong(rows, log2Reduction + log2CoveredHeight);
 }
 
 // Throws if the decoder would need too much memory for the blocks.

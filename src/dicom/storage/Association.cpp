@@ -336,17 +336,18 @@ OFCondition HandleCommand(StorageServer& server, Peer& peer, T_ASC_Association* 
 }
 
 // Receives and handles one request. Returns an error if the association must end, which includes its release by the
-// peer. Two problems don't end it: that nothing was received, and that there was no memory.
+// peer.
 OFCondition ProcessNextCommand(StorageServer& server, Peer& peer, T_ASC_Association* association)
 {
     T_DIMSE_Message message{};
     T_ASC_PresentationContextID context = 0;
-    const OFCondition receiving = ReceiveCommand(peer, association, message, context);
-    if (receiving == DIMSE_NODATAAVAILABLE)
+    OFCondition status = ReceiveCommand(peer, association, message, context);
+    if (status == DIMSE_NODATAAVAILABLE)   // the peer may still send a request later
         return EC_Normal;
-    const OFCondition status =
-        receiving.good() ? HandleCommand(server, peer, association, message, context) : receiving;
-    return status == DIMSE_OUTOFRESOURCES ? EC_Normal : status;
+    if (status.good())
+        status = HandleCommand(server, peer, association, message, context);
+    const bool lackedMemory = status == DIMSE_OUTOFRESOURCES;   // for this request; there may be enough for the next
+    return lackedMemory ? EC_Normal : status;
 }
 
 // Handles the peer's requests until it disconnects, an error occurs or the service stops. Returns how the association
@@ -416,8 +417,8 @@ void ServeAssociation(StorageServer& server, Peer& peer, T_ASC_Association* asso
     WaitUntilPeerCloses(server, association);
 }
 
-// Accepts the waiting connection, and receives the peer's request for an association. Even if this fails, there may be
-// an association, which must be deleted.
+// Accepts the waiting connection, and receives the peer's request for an association. Sets `association` to what the
+// caller must delete, which may exist even if this fails.
 OFCondition ReceiveAssociation(T_ASC_Network* network, bool useTLS, T_ASC_Association*& association)
 {
     void** const noRequestCopy = nullptr;
@@ -440,17 +441,17 @@ void DeleteAssociation(T_ASC_Association* association)
 
 }
 
-// Runs on the peer's own thread. The service's thread waits until the peer's stage is no longer Accepting, which
-// changes while ReceiveAssociation accepts the connection.
+// Accepts the waiting connection, serves the peer and closes the connection. Runs on the peer's own thread.
 void ServePeer(StorageServer& server, Peer& peer, T_ASC_Network* network, const StoreScpSettingsEntry& entry)
 {
     T_ASC_Association* association = nullptr;
-    const OFCondition status = ReceiveAssociation(network, entry.useTLS, association);
-    if (status.good()) {
+    const OFCondition receiving = ReceiveAssociation(network, entry.useTLS, association);
+    const bool isConnected = peer.stage != Peer::Accepting;   // the transport layer has changed the stage
+    if (receiving.good()) {
         peer.SetStage(Peer::Associated);
         RunLogged("StoreSCP::RunServer", [&] { ServeAssociation(server, peer, association, entry.title); });
-    } else if (peer.stage != Peer::Accepting) {   // otherwise, the service's own thread logs the failure
-        OFLOG_ERROR(StorageLog(), "Receiving Association failed: " << Dump(status));
+    } else if (isConnected) {   // otherwise, the service's own thread logs the failure
+        OFLOG_ERROR(StorageLog(), "Receiving Association failed: " << Dump(receiving));
     }
     DeleteAssociation(association);
 }

@@ -65,6 +65,20 @@ std::vector<StoreScpSettingsEntry> ReadEntries(const tinyxml2::XMLElement& setti
     return entries;
 }
 
+// Returns the valid entries of the file: none if it is damaged or missing. Returns nothing if it is an XML file of
+// another program.
+std::optional<std::vector<StoreScpSettingsEntry>> ReadSettingsFile(const String& path)
+{
+    tinyxml2::XMLDocument document;
+    const bool isXml = document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS;
+    if (!isXml)
+        return std::vector<StoreScpSettingsEntry>();
+    const tinyxml2::XMLElement* const settings = document.FirstChildElement(XmlName::Settings);
+    if (!settings)
+        return {};
+    return ReadEntries(*settings, path);
+}
+
 }
 
 std::vector<StoreScpSettingsEntry> StoreSCP::SettingsList;
@@ -87,17 +101,14 @@ void StoreSCP::ResetSettings()
 // The old file is kept under another name.
 void StoreSCP::LoadSettings(const String& path)
 {
-    tinyxml2::XMLDocument document;
-    const bool isXml = document.LoadFile(NativePath(path).c_str()) == tinyxml2::XML_SUCCESS;
-    const tinyxml2::XMLElement* const settings = isXml ? document.FirstChildElement(XmlName::Settings) : nullptr;
-    SettingsList.clear();
-    if (settings)
-        SettingsList = ReadEntries(*settings, path);
-    if (!SettingsList.empty())
+    const std::optional<std::vector<StoreScpSettingsEntry>> entries = ReadSettingsFile(path);
+    const bool hasValidEntry = entries && !entries->empty();
+    if (hasValidEntry) {
+        SettingsList = *entries;
         return;
-
+    }
     ResetSettings();
-    const bool belongsToAnotherProgram = isXml && !settings;   // such a file stays as it is
+    const bool belongsToAnotherProgram = !entries;   // such a file stays as it is
     if (MoveUnusableSettingsAside(path, belongsToAnotherProgram))
         SaveSettings(path);
 }

@@ -20,15 +20,15 @@ namespace {
 template <class Connection>
 class PeerConnection : public Connection {
 public:
-    // Created by the toolkit when it accepts a connection on the peer's thread. The service's thread waits for the new
-    // stage, and may then close the socket: so the socket must be set first. `arguments` are those of Connection.
+    // Created by the toolkit when it has accepted a connection, on the peer's thread. `arguments` are those of
+    // Connection.
     template <class... Arguments>
     explicit PeerConnection(std::shared_ptr<SocketHandle> handle, Arguments... arguments)
         : Connection(arguments...), socket(std::move(handle))
     {
         socket->SendAtOnce();
         peer.socket.Set(socket);
-        peer.SetStage(Peer::Requesting);
+        peer.SetStage(Peer::Requesting);   // last, because the service's thread may then close peer.socket
     }
 
     // Returns how many bytes were read. Fails once the peer has sent more than peer.bytesAllowed, which limits the size
