@@ -11,14 +11,14 @@
 namespace osmara {
 
 // Reads the whole file once, but keeps only its middle slice. Returns null if the file is no volume, or can't be used.
-// The remark is then the reason, and otherwise a warning; "" if there is nothing to report.
 std::shared_ptr<NiftiFile> NiftiFile::Open(const String& path, const String& name, const StopFlag& isStopped)
 {
     VolumeReading preview = ReadVolumeFile(path, KeptVoxels::MiddleSlice, isStopped);
-    const bool isRefused = !preview.image;
-    if (!preview.remark.empty())
-        Log(path + (isRefused ? " is not read: " : " is read, but ") + preview.remark);
-    if (isRefused)
+    const bool isUsable = preview.image != nullptr;
+    const bool hasRemark = !preview.remark.empty();   // a warning, or the reason why the file can't be used
+    if (hasRemark)
+        Log(path + (isUsable ? " is read, but " : " is not read: ") + preview.remark);
+    if (!isUsable)
         return nullptr;
     return std::shared_ptr<NiftiFile>(new NiftiFile(path, name, std::move(preview)));
 }
@@ -43,11 +43,15 @@ static String FindObstacle(const String& path, double voxelCount)
 VolumeReading NiftiFile::Read(const StopFlag& isStopped) const
 {
     const double voxelCount = double(preview.image->GetLargestPossibleRegion().GetNumberOfPixels());
+    const String obstacle = FindObstacle(path, voxelCount);
     VolumeReading reading;
-    reading.remark = FindObstacle(path, voxelCount);
-    if (reading.remark.empty())
+    if (obstacle.empty())
         reading = ReadVolumeFile(path, KeptVoxels::All, isStopped);
-    if (!reading.image && !isStopped())
+    else
+        reading.remark = obstacle;
+
+    const bool hasFailed = !reading.image && !isStopped();
+    if (hasFailed)
         Log(path + " is not read: " + reading.remark);
     return reading;
 }

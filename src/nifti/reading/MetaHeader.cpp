@@ -152,17 +152,23 @@ String InsertNumber(const NamePattern& pattern, int64_t value)
     return pattern.beginning + String(size_t(missingCharacters), pattern.padding) + number + pattern.end;
 }
 
-// `numbers` are the first number of the files, the last one and the step. If the step is missing, it follows from the
-// last number. Without any number, the files are numbered from 1.
-std::vector<int64_t> ListFileNumbers(const std::vector<int64_t>& numbers, int slices)
+// Returns the difference between the numbers of two neighbouring slices. If the header contains only the first and the
+// last number, it follows from these.
+int64_t FindNumberStep(const std::vector<int64_t>& firstLastStep, int slices)
 {
-    const int64_t first = numbers.empty() ? 1 : numbers[0];
-    int64_t step = 1;
-    if (numbers.size() > 2)
-        step = numbers[2];
-    else if (numbers.size() == 2)
-        step = std::max<int64_t>((numbers[1] - first) / slices, 1);
+    if (firstLastStep.size() > 2)
+        return firstLastStep[2];
+    if (firstLastStep.size() == 2)
+        return std::max<int64_t>((firstLastStep[1] - firstLastStep[0]) / slices, 1);
+    return 1;
+}
 
+// Returns the number in the name of each slice's file. The header may contain the first number, the last one and the
+// step, of which the later ones may be missing. Without any, the files are numbered from 1.
+std::vector<int64_t> ListFileNumbers(const std::vector<int64_t>& firstLastStep, int slices)
+{
+    const int64_t first = firstLastStep.empty() ? 1 : firstLastStep[0];
+    const int64_t step = FindNumberStep(firstLastStep, slices);
     std::vector<int64_t> fileNumbers;
     for (int slice = 0; slice < slices; ++slice)
         fileNumbers.push_back(first + slice * step);

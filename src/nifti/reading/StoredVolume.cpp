@@ -222,21 +222,28 @@ private:
 
 // --- Reordering the voxels
 
+// Returns how well the stored axes run along left, back and up, in this order: the sum of the cosines of the angles.
+double RateAxisOrder(const std::array<int, 3>& storedAxes, const glm::dmat3& steps)
+{
+    double cosines = 0;
+    for (int i = 0; i < 3; ++i)
+        cosines += std::abs(glm::normalize(steps[storedAxes[i]])[i]);
+    return cosines;
+}
+
 // Returns, for each of left, back and up, the stored axis that runs most nearly along it.
 std::array<int, 3> FindNearestAxes(const glm::dmat3& steps)
 {
     std::array<int, 3> axes{0, 1, 2}, bestAxes = axes;
-    double bestFit = 0;
+    double bestRating = 0;
     do {
-        double fit = 0;   // the sum of the cosines of the angles
-        for (int i = 0; i < 3; ++i)
-            fit += std::abs(glm::normalize(steps[axes[i]])[i]);
+        const double rating = RateAxisOrder(axes, steps);
         constexpr double roundingError = 1e-9;   // if two orders fit equally well, the first one is used
-        if (fit > bestFit + roundingError) {
-            bestFit = fit;
+        if (rating > bestRating + roundingError) {
+            bestRating = rating;
             bestAxes = axes;
         }
-    } while (std::ranges::next_permutation(axes).found);
+    } while (std::ranges::next_permutation(axes).found);   // tries all orders
     return bestAxes;
 }
 
