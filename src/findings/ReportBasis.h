@@ -33,7 +33,7 @@ public:
     String GetReportWarning() const;
 
 private:
-    bool IsUnalignedWithRequestedScan(const VolumeTexture& volumeSet) const;
+    String CheckRequestedScans(const VolumeTexture& volumeSet) const;
     std::vector<MeasuredPlacement> MeasurePlacements(const VolumeTexture* volumeSet,
                                                      const BasicVolumeTexture* scanUnderTemplate) const;
 

@@ -34,8 +34,7 @@ void DiagnosticHeading::Connect()
     SetContent(Row({toggle, arrows, MakeRowLabel("LabelHeading", header->name)}));
 }
 
-// The switch decides whether the heading is copied to the clipboard. The header belongs to the main thread, but clicks
-// arrive on the mouse input thread.
+// The switch decides whether the heading and its findings are copied to the clipboard.
 std::shared_ptr<Control> DiagnosticHeading::MakeSwitch()
 {
     constexpr int top = 0, left = 10, offPicture = 197, onPicture = 196;   // pictures by their numbers in the resources
@@ -45,14 +44,17 @@ std::shared_ptr<Control> DiagnosticHeading::MakeSwitch()
         constexpr bool notify = false;
         toggle->Check(notify);
     }
-    Listen(toggle->changed, [this](auto, bool isOn) {
-        const auto sendToggled = MakeSender(&DiagnosticHeading::Toggled);
-        RunOnGuiThread("DiagnosticHeading::Toggle", [header = header, isOn, sendToggled] {
-            header->enabled = isOn;
-            sendToggled();
-        });
-    });
+    Listen(toggle->changed, [this](auto, bool isOn) { OnSwitched(isOn); });
     return toggle;
+}
+
+// Called on the mouse input thread, but only the main thread may change the header.
+void DiagnosticHeading::OnSwitched(bool isOn)
+{
+    RunOnGuiThread("DiagnosticHeading::Toggle", [self = SharedFromThisAs<DiagnosticHeading>(), isOn] {
+        self->header->enabled = isOn;
+        self->SendOnGuiThread(&DiagnosticHeading::Toggled);
+    });
 }
 
 // Two arrows, one above the other, that are together as high as a line. They move the heading in the report.
@@ -86,14 +88,13 @@ String DiagnosticHeading::GetBufferText() const
     return header->enabled ? "\r\n" + header->name.Trim() + "\r\n" : String();
 }
 
-// A click on the name moves the heading to the end of the report: that is how the form reacts to `Toggled`. The switch
-// sends the same signal, but changes `enabled` before.
+// A click on the heading's name moves the heading to the end of the report. It stays switched on or off.
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
         return;
     event.handled = true;
-    SendOnGuiThread(&DiagnosticHeading::Toggled);
+    SendOnGuiThread(&DiagnosticHeading::Toggled);   // the form moves a heading after each of these signals
 }
 
 void DiagnosticHeading::OnRightClick(MouseEventArgs& event)

@@ -33,6 +33,7 @@ public:
 
 private:
     std::shared_ptr<Control> MakeSwitch();
+    void OnSwitched(bool isOn);
     std::shared_ptr<Control> MakeArrows(int left);
     // Returns a function that sends the signal on the main thread. Any thread may call that function.
     std::function<void()> MakeSender(HeaderSignal DiagnosticHeading::*signal);
