@@ -49,28 +49,26 @@ void HTMLForm::Connect()
     }
 }
 
-// "Back", "Forward" and "Refresh". They are clicked on the mouse input thread, but pages are changed on the main
-// thread.
+// Makes a button that calls `onClick`, such as HTMLForm::Back, on the main thread. Clicks arrive on another thread.
+std::shared_ptr<Control> HTMLForm::MakeHistoryButton(const char* caption, int picture, const char* tooltip,
+                                                     ClickHandler onClick)
+{
+    const auto button = MakeToolButton(caption, caption, picture, tooltip);
+    const String taskName = String("HTMLForm::") + caption;
+    Listen(button->clicked, [this, taskName, onClick](auto) {
+        RunOnGuiThread(taskName, [self = SharedFromThisAs<HTMLForm>(), onClick] { std::invoke(onClick, *self); });
+    });
+    return button;
+}
+
 std::shared_ptr<Control> HTMLForm::MakeHistoryButtons()
 {
-    const auto makeButton = [this](const char* nameAndCaption, int picture, const char* tooltip,
-                                   void (HTMLForm::*action)()) {
-        const auto button = MakeToolButton(nameAndCaption, nameAndCaption, picture, tooltip);
-        const String taskName = String("HTMLForm::") + nameAndCaption;
-        Listen(button->clicked, [this, taskName, action](auto) {
-            RunOnGuiThread(taskName, [self = SharedFromThisAs<HTMLForm>(), action] { (*self.*action)(); });
-        });
-        return button;
-    };
     constexpr int backPicture = 157, forwardPicture = 158, refreshPicture = 159;   // numbers in the program's resources
-    const auto buttons = MakeControl<HorizontalLayout>();
-    buttons->AddContent(makeButton("Back", backPicture, "Back to the previous page.", &HTMLForm::Back));
-    buttons->AddContent(DoubleSpacer());
-    buttons->AddContent(makeButton("Forward", forwardPicture,
-                                   "Forward to the next page (if you have previously gone back).", &HTMLForm::Forward));
-    buttons->AddContent(DoubleSpacer());
-    buttons->AddContent(makeButton("Refresh", refreshPicture, "Refresh the current page.", &HTMLForm::Refresh));
-    return buttons;
+    const auto back = MakeHistoryButton("Back", backPicture, "Back to the previous page.", &HTMLForm::Back);
+    const auto forward = MakeHistoryButton(
+        "Forward", forwardPicture, "Forward to the next page (if you have previously gone back).", &HTMLForm::Forward);
+    const auto refresh = MakeHistoryButton("Refresh", refreshPicture, "Refresh the current page.", &HTMLForm::Refresh);
+    return Row({back, forward, refresh}, DoubleSpacer());
 }
 
 // If the title bar can't be reached with the mouse any more, the form returns into the window.
@@ -101,17 +99,22 @@ void HTMLForm::SetPageText(const String& pageText)
     Relayout();
 }
 
-// Main thread. Called when the page of a structure was requested, also by the history buttons. Shows an empty page with
-// the title; the text arrives later, with GLDocument::pageTextReady.
+// Adds the page behind the current entry. Forgets the pages to which "Forward" would have led.
+void HTMLForm::AddToHistory(int32_t id)
+{
+    ++historyIndex;
+    history.resize(historyIndex);
+    history.push_back(id);
+}
+
+// Main thread. Called when the page of a structure was requested. Shows its title, and an empty page until the text has
+// been fetched.
 void HTMLForm::NavigateTo(int32_t id)
 {
     Log("Navigate To URL (UID=" + String(id) + ")");
-    const bool isCurrentEntry = historyIndex >= 0 && history[historyIndex] == id;
-    if (!isCurrentEntry) {
-        ++historyIndex;
-        history.resize(historyIndex);   // forgets the pages to which "Forward" would have led
-        history.push_back(id);
-    }
+    const bool isCurrentEntry = historyIndex >= 0 && history[historyIndex] == id;   // after "Back", for example
+    if (!isCurrentEntry)
+        AddToHistory(id);
 
     constexpr bool raise = true, createIfMissing = false;
     Show(raise);

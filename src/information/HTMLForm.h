@@ -28,7 +28,11 @@ public:
     const std::shared_ptr<TextControl> page;
 
 private:
+    using ClickHandler = void (HTMLForm::*)();
     std::shared_ptr<Control> MakeHistoryButtons();
+    std::shared_ptr<Control> MakeHistoryButton(const char* caption, int picture, const char* tooltip,
+                                               ClickHandler onClick);
+    void AddToHistory(int32_t id);
     void GoToEntry(int index);
 
     const std::shared_ptr<ScrollingControl> scroller;

@@ -100,12 +100,21 @@ bool HierarchyControl::ReadFiles()
     return true;
 }
 
-// Called when a body area opens. Shows its tree, and hides all its structures except those that matter for the tumour
-// that the user has chosen. With the number 0, this only checks that the files can be read.
+// Called when a body area opens, with its number. Called once before, with 0, to tell the user at once if a file is
+// missing.
 void HierarchyControl::LoadHierarchy(int bodyArea)
 {
-    if (Settings::NoInfoForm || !ReadFiles() || bodyArea == 0)
+    if (Settings::NoInfoForm || !ReadFiles())
         return;
+    constexpr int noBodyArea = 0;
+    if (bodyArea != noBodyArea)
+        ShowBodyArea(bodyArea);
+}
+
+// Shows the tree of the body area. All its structures are hidden, except those that matter for the tumour that the user
+// has chosen.
+void HierarchyControl::ShowBodyArea(int bodyArea)
+{
     const bool isInList = bodyArea > 0 && size_t(bodyArea) < areaItemIds.size();
     if (!isInList) {
         ShowLoadingError("Unable to load the list of body areas hierarchies.");
@@ -119,11 +128,21 @@ void HierarchyControl::LoadHierarchy(int bodyArea)
     Rebuild();
 }
 
-// Shows the structures that matter for the tumour which the user has chosen together with the body area, opens their
-// branches, and moves the views to the tumour's site. Does nothing if no tumour was chosen.
+// How GLDocument stores that the user has chosen no tumour, or one without a site or side.
+constexpr int noTumour = 0, noSite = -1, noSide = -1;
+
+// Shows the structure in which the tumour is, and moves the views to it.
+static void ShowStructureWithTumour(int structureId, int side)
+{
+    ShowTumourTarget(structureId, side);
+    if (const auto scene = DataSynkInstance.Get())
+        scene->FocusElement(structureId);
+}
+
+// Shows the structures that matter for the tumour which the user has chosen together with the body area, and opens
+// their branches. Does nothing if no tumour was chosen.
 void HierarchyControl::ShowTumour()
 {
-    constexpr int noTumour = 0, noSide = -1;   // as GLDocument stores the choice
     const auto document = Document.Get();
     if (!document)
         return;
@@ -132,21 +151,17 @@ void HierarchyControl::ShowTumour()
         return;
 
     ShowTumourSite(tumour, side);
-    const int siteId = document->TumorModeTargetUID;   // the structure in which the tumour is
-    const bool hasSite = siteId >= 0;
-    if (hasSite) {
-        ShowTumourTarget(siteId, side);
-        if (const auto scene = DataSynkInstance.Get())
-            scene->FocusElement(siteId);
-    }
+    const int structureId = document->TumorModeTargetUID;
+    const bool isStructureKnown = structureId >= 0;
+    if (isStructureKnown)
+        ShowStructureWithTumour(structureId, side);
     currentTop->ExpandTo(HierarchyItem::ShownElements);
 }
 
-// Hides the tumour's structures, and closes the branches that ShowTumour has opened. Also forgets which tumour the user
-// has chosen, so that LoadHierarchy doesn't show it again.
+// Called when another patient is opened. Hides the tumour's structures, closes all branches, and resets the user's
+// choice of a tumour, so that it doesn't appear again with the next body area.
 void HierarchyControl::ClearTumour()
 {
-    constexpr int noTumour = 0, noSite = -1, noSide = -1;   // as GLDocument stores the choice
     const auto document = Document.Get();
     if (!document || document->GlobalRiskUID == noTumour)
         return;
@@ -197,18 +212,17 @@ public:
     GroupTree()
     {
         constexpr int32_t topId = 1, noParent = 0, noElement = 0;
-        constexpr uint32_t firstPosition = 0;
-        HierarchyItem& top = items.emplace_back(topId, noParent, noElement, firstPosition, "Runtime Objects");
+        HierarchyItem& top = items.emplace_back(topId, noParent, noElement, unsorted, "Runtime Objects");
         top.depth = 1;
         top.expanded = true;
     }
     HierarchyItem& Top() { return items.front(); }
 
-    // `position` is the place among the parent's children. `element` may be null.
-    HierarchyItem& AddItem(HierarchyItem& parent, int32_t elementId, uint32_t position, const String& name,
+    // Adds the last child of the parent. `element` may be null.
+    HierarchyItem& AddItem(HierarchyItem& parent, int32_t elementId, const String& name,
                            const std::shared_ptr<Element>& element)
     {
-        HierarchyItem& item = items.emplace_back(nextId, parent.id, elementId, position, name);
+        HierarchyItem& item = items.emplace_back(nextId, parent.id, elementId, unsorted, name);
         ++nextId;
         item.element = element;
         parent.Adopt(&item);
@@ -216,29 +230,26 @@ public:
     }
 
 private:
+    static constexpr uint32_t unsorted = 0;   // children stay in the order in which they were added
     std::deque<HierarchyItem> items;
     int32_t nextId = 100;   // any number but the top item's: the ids only have to differ within this tree
 };
 
-// Adds an open branch with the structures of the group. The first one represents the group, such as the surface of the
-// body, if there is such a structure.
+// Adds an open branch with the structures of the group. The first one is the group's background, such as the surface of
+// the body, which is not a member. Not every group has one.
 static void AddGroup(GroupTree& tree, const String& groupName, ElementGroup& group)
 {
     constexpr int32_t noElement = 0;
-    constexpr uint32_t firstPosition = 0, representativePosition = 1;
-    HierarchyItem& branch = tree.AddItem(tree.Top(), noElement, firstPosition, groupName, group.groupElement);
+    HierarchyItem& branch = tree.AddItem(tree.Top(), noElement, groupName, group.groupElement);
     branch.expanded = true;
 
-    const auto addStructure = [&](const std::shared_ptr<Element>& structure, uint32_t position) {
-        tree.AddItem(branch, structure->id, position, structure->GetName(), structure);
+    const auto addStructure = [&](const std::shared_ptr<Element>& structure) {
+        tree.AddItem(branch, structure->id, structure->GetName(), structure);
     };
-    if (const auto representative = group.GetRepresentative())
-        addStructure(representative, representativePosition);
-    uint32_t position = 0;
-    for (const auto& member : group.GetElements()) {
-        ++position;
-        addStructure(member, position);
-    }
+    if (const auto background = group.GetRepresentative())
+        addStructure(background);
+    for (const auto& member : group.GetElements())
+        addStructure(member);
 }
 
 // Makes a new tree of all groups and their structures. The old tree is deleted once no row uses it any more.
@@ -248,7 +259,7 @@ void HierarchyControl::DoUpdateCustomHierarchy()
     for (const auto& [groupName, group] : ElementManager::GetGroups())
         if (group->Count() > 0)
             AddGroup(*tree, groupName, *group);
-    runtimeNode = std::shared_ptr<HierarchyItem>(tree, &tree->Top());   // points to the top item, and owns the tree
+    groupTreeTop = std::shared_ptr<HierarchyItem>(tree, &tree->Top());   // points to the top item, and owns the tree
 }
 
 void HierarchyControl::Update()
@@ -260,54 +271,70 @@ void HierarchyControl::Update()
 
 // --- The rows
 
-// Adds the rows of the body area's tree to `content`, a line, and the rows of the groups.
-void HierarchyControl::BuildAllRows()
+// Returns a shared pointer that doesn't delete the item: body areas' trees exist until the program ends.
+static std::shared_ptr<HierarchyItem> ShareWithoutOwning(HierarchyItem* item)
 {
-    currentTop->expanded = true;
-    const std::shared_ptr<void> noOwner;   // the item belongs to the hierarchy, which exists until the program ends
-    BuildRows(std::shared_ptr<HierarchyItem>(noOwner, currentTop), currentTop);
-    content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
-    BuildRows(runtimeNode, runtimeNode.get());
+    const std::shared_ptr<void> noOwner;
+    return std::shared_ptr<HierarchyItem>(noOwner, item);
 }
 
-// Main thread. Replaces all rows by new ones. The user may click in the meantime, on another thread, so the old rows
-// stay in the panel until the new ones are complete.
+// Makes the rows of the body area's tree, a line, and the rows of the groups.
+void HierarchyControl::BuildAllRows()
+{
+    currentTop->expanded = true;   // it has no row in which the user could open it
+    BuildRows(ShareWithoutOwning(currentTop), currentTop);
+    content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
+    BuildRows(groupTreeTop, groupTreeTop.get());
+}
+
+// Main thread. Replaces all rows by new ones, which show the current trees.
 void HierarchyControl::Rebuild()
 {
     const bool haveGroupsChanged = groupsChanged.exchange(false);
     if (haveGroupsChanged)
         DoUpdateCustomHierarchy();
-
-    content->RemoveAllChildren();   // `content` only places the rows: those in the panel stay
-    if (currentTop)
-        BuildAllRows();
-    Relayout();
-    RemoveAllChildren();
-    content->AttachTo(shared_from_this());
+    ReplaceRows();
     StoreOpenBranches();
     rebuilt();
 }
 
-// Adds the row of the item and, if it is open, those of its children. `topItem` is the top of the tree, and has no row.
-// It owns the whole tree, so each row shares this ownership: the tree then exists as long as its rows.
+// The user may click in the meantime, on another thread. So the old rows remain children of this panel until the new
+// ones are complete in its layout, `content`.
+void HierarchyControl::ReplaceRows()
+{
+    content->RemoveAllChildren();
+    if (currentTop)
+        BuildAllRows();
+    Relayout();
+
+    RemoveAllChildren();   // the old rows
+    content->AttachTo(shared_from_this());
+}
+
+// `topItem` owns the whole tree. The row shares this ownership, so that the tree exists as long as its rows.
+void HierarchyControl::AddRow(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item)
+{
+    const auto row = MakeControl<HierarchyItemControl>("HierarchyItemControl");
+    const auto itemWithTree = std::shared_ptr<HierarchyItem>(topItem, item);   // points to the item, owns the tree
+    row->Initialize(itemWithTree, topItem->depth);
+    row->expandCallback = BindWeak(this, &HierarchyControl::Rebuild);
+    content->AddChild(MakeControl<FixedHeightLayout>(row));
+}
+
+// Adds the row of the item and, if it is open, those of its children. The top item of the tree has no row.
 void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item)
 {
     if (!item)
         return;
-    if (item != topItem.get()) {
-        const auto row = MakeControl<HierarchyItemControl>("HierarchyItemControl");
-        const auto itemWithTree = std::shared_ptr<HierarchyItem>(topItem, item);   // points to the item, owns the tree
-        row->Initialize(itemWithTree, topItem->depth);
-        row->expandCallback = BindWeak(this, &HierarchyControl::Rebuild);
-        content->AddChild(MakeControl<FixedHeightLayout>(row));
-    }
+    if (item != topItem.get())
+        AddRow(topItem, item);
     if (item->expanded)
         for (HierarchyItem* child : item->children)
             BuildRows(topItem, child);
 
     const bool isMainBranch = item->depth <= topItem->depth + 1;
     if (isMainBranch)
-        content->AddChild(DefaultSpacer());
+        content->AddChild(DefaultSpacer());   // a gap before the next main branch
 }
 
 // --- Open branches in a file
@@ -336,22 +363,27 @@ static std::set<int32_t> ReadItemIds(const tinyxml2::XMLElement& items)
     return ids;
 }
 
-// Writes or reads which branches are open. Any thread may write, but only the main thread may read, because that
-// changes the rows. Reading changes nothing if the file has no "HierarchyItems". Returns false only if the element is
-// null.
+// Main thread. Opens the branches that the file lists, and closes all others. Does nothing if the file has no such
+// list.
+void HierarchyControl::ReadOpenBranches(const tinyxml2::XMLElement& element)
+{
+    const tinyxml2::XMLElement* const items = element.FirstChildElement("HierarchyItems");
+    if (!items)
+        return;
+    if (currentTop)
+        currentTop->ApplyExpanded(ReadItemIds(*items));
+    Rebuild();
+}
+
+// Any thread may write, but only the main thread may read. Returns false only if the element is null.
 bool HierarchyControl::Serialize(bool write, int /*mode*/, tinyxml2::XMLElement* element)
 {
     if (!element)
         return false;
-    if (write) {
+    if (write)
         WriteItemIds(*element, openBranches.Get());
-        return true;
-    }
-    if (const tinyxml2::XMLElement* items = element->FirstChildElement("HierarchyItems")) {
-        if (currentTop)
-            currentTop->ApplyExpanded(ReadItemIds(*items));
-        Rebuild();
-    }
+    else
+        ReadOpenBranches(*element);
     return true;
 }
 

@@ -41,16 +41,20 @@ public:
 
 private:
     bool ReadFiles();
+    void ShowBodyArea(int bodyArea);
     void ShowTumour();
     void CloseBranches();
     void DoUpdateCustomHierarchy();
+    void ReplaceRows();
     void BuildAllRows();
-    void BuildRows(const std::shared_ptr<HierarchyItem>& top, HierarchyItem* item);
+    void BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item);
+    void AddRow(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item);
     void StoreOpenBranches();
+    void ReadOpenBranches(const tinyxml2::XMLElement& element);
 
     std::vector<int32_t> areaItemIds;   // of each body area's top item; index 0 is unused
     HierarchyItem* currentTop = nullptr;
-    std::shared_ptr<HierarchyItem> runtimeNode;   // the top of the groups' tree; keeps the whole tree alive
+    std::shared_ptr<HierarchyItem> groupTreeTop;   // also keeps the whole tree of the groups alive
     std::atomic<bool> groupsChanged = true;
     Guarded<std::set<int32_t>> openBranches;
 };

@@ -41,21 +41,24 @@ static bool IsLastChild(const HierarchyItem& item)
 // it is bound to the structure's flag.
 class HierarchyItemControl::SideBox : public CheckBox {
 public:
-    // `isLeftHalf` means the half of the screen, which shows the patient's right. Without a structure, the
-    // box has a state of its own.
     SideBox(bool isLeftHalf, std::shared_ptr<Element> structure)
-        : CheckBox(isLeftHalf ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout, ownState, isInverted,
-                   isPicture),
+        : CheckBox(isLeftHalf ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout,
+                   FindVisibilityFlag(isLeftHalf, structure.get()), isInverted, isPicture),
           element(std::move(structure))
     {
         contextMenuDisabled = true;   // the row handles right clicks
-        if (element)
-            Bind(isLeftHalf ? element->showLeft : element->showRight);
     }
 
 private:
+    // The box shows and changes this flag. Null for a branch without a structure: its box then has a state of its own.
+    static Relaxed<bool>* FindVisibilityFlag(bool isLeftHalf, Element* structure)
+    {
+        if (!structure)
+            return nullptr;
+        return isLeftHalf ? &structure->showLeft : &structure->showRight;
+    }
+
     static constexpr int placedByLayout = 0;
-    static constexpr Relaxed<bool>* ownState = nullptr;
     static constexpr bool isInverted = false, isPicture = true;
     const std::shared_ptr<Element> element;
 };
@@ -161,8 +164,15 @@ static String FindRowText(const HierarchyItem& item)
     return structureName.empty() ? item.name : structureName;
 }
 
-// Makes the parts of the row, from left to right: the check boxes of both halves of the screen, the guide lines, the
-// arrow and the name. `baseDepth` is the depth of the tree's top item, which has no row.
+// Makes the box that shows or hides the whole branch in one half of the screen.
+std::shared_ptr<Control> HierarchyItemControl::MakeBranchBox(bool isLeftHalf)
+{
+    const auto box = MakeControl<SideBox>(isLeftHalf, item->element);
+    Listen(box->changed, [this, isLeftHalf](auto, bool show) { OnCheckChanged(isLeftHalf, show); });
+    return box;
+}
+
+// Makes the parts of the row, from left to right. `baseDepth` is the depth of the tree's top item, which has no row.
 void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, int baseDepth)
 {
     item = std::move(newItem);
@@ -171,11 +181,9 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     const auto addPart = [&layout](ControlPtr part) {
         layout->AddContent(MakeControl<FixedSizeLayout>(std::move(part)));
     };
-    for (const bool isLeftHalf : {true, false}) {
-        const auto box = MakeControl<SideBox>(isLeftHalf, item->element);
-        Listen(box->changed, [this, isLeftHalf](auto, bool show) { OnCheckChanged(isLeftHalf, show); });
-        addPart(box);
-    }
+    constexpr bool leftHalf = true, rightHalf = false;
+    addPart(MakeBranchBox(leftHalf));
+    addPart(MakeBranchBox(rightHalf));
     const int lineHeight = GuiMetrics().GetLineHeight(), firstLevel = baseDepth + 1;
     for (const bool isLineEnded : FindEndedLines(*item, firstLevel))
         addPart(MakeControl<ChildVerticalBar>(lineHeight, isLineEnded));
@@ -187,8 +195,8 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     Relayout();
 }
 
-// For each ancestor below the first level, from the topmost to the parent: whether it is a last child, so that the line
-// to its siblings has already ended above this row.
+// A vertical line connects the children of each branch, and ends at the last child. Returns, for each ancestor below
+// the first level, whether that line has ended above this row. The topmost ancestor comes first.
 std::vector<bool> HierarchyItemControl::FindEndedLines(const HierarchyItem& item, int firstLevel)
 {
     std::vector<bool> areLinesEnded;
@@ -237,9 +245,19 @@ bool HierarchyItemControl::IsOnlySelection() const
     return CollectSelectedIds(*item, ids) && int(ids.size()) == ElementManager::GetSelectedCount();
 }
 
+// Selects the structures of the item's branch, and no others. The views are notified once, after both changes.
+static void SelectBranchOnly(HierarchyItem& item)
+{
+    constexpr bool notify = false;
+    ElementManager::ClearSelection(notify);
+    item.SelectElements();
+    SelectionChanged();
+}
+
 static Guarded<std::weak_ptr<HierarchyItemControl>> lastHoveredRow;
 
-// Selects the row's structures, unless they are selected already: each change of the selection redraws the views.
+// While the pointer is on a row, its structures are selected, so that the user sees where they are: the views draw
+// selected structures even if they are hidden.
 void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled)
@@ -247,30 +265,32 @@ void HierarchyItemControl::OnMouseMove(MouseEventArgs& event)
     event.handled = true;
     SetCursorShape(ArrowCursor);
     lastHoveredRow.Set(SharedFromThisAs<HierarchyItemControl>());
-    if (IsOnlySelection())
-        return;
-    constexpr bool notify = false;   // one notification follows for both changes
-    ElementManager::ClearSelection(notify);
-    item->SelectElements();
-    SelectionChanged();
+    if (!IsOnlySelection())   // each change of the selection redraws the views
+        SelectBranchOnly(*item);
+}
+
+// An open menu counts as part of the list, because it may apply to the selected structures.
+static bool HasPointerLeft(const Control& list, const std::shared_ptr<Control>& hoveredControl)
+{
+    const bool isMenuOpen = CurrentPopup.Get() != nullptr;
+    return !isMenuOpen && !list.Contains(hoveredControl);
 }
 
 // Ends the selection that OnMouseMove has made. Called in every frame, because a row is not notified when the pointer
-// leaves one of its parts. While a menu is open, the selection stays: the menu may apply to it.
+// leaves one of its parts.
 void HierarchyItemControl::DeselectAfterPointerLeft(const Control& list)
 {
     const auto row = lastHoveredRow.Get().lock();
     const auto hoveredControl = GetHoveredControl();
-    if (!row || !hoveredControl)
+    if (!row || !hoveredControl || !HasPointerLeft(list, hoveredControl))
         return;
-    const bool isMenuOpen = CurrentPopup.Get() != nullptr;
-    if (isMenuOpen || list.Contains(hoveredControl))
-        return;
-
     lastHoveredRow.Set({});
-    const bool isPointerOverScene = hoveredControl == RootControl.Get();   // the scene changes the selection itself
+
+    const bool isPointerOverScene = hoveredControl == RootControl.Get();
+    if (isPointerOverScene)
+        return;   // the scene selects the structure under the pointer itself
     constexpr bool notify = true;
-    if (!isPointerOverScene && row->IsOnlySelection())
+    if (row->IsOnlySelection())
         ElementManager::ClearSelection(notify);
 }
 

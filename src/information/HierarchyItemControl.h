@@ -41,6 +41,7 @@ private:
     class ChildLabel;
 
     static std::vector<bool> FindEndedLines(const HierarchyItem& item, int firstLevel);
+    std::shared_ptr<Control> MakeBranchBox(bool isLeftHalf);
     void OnCheckChanged(bool isLeftHalf, bool show);
     bool IsOnlySelection() const;
 

@@ -30,7 +30,8 @@ namespace osmara {
 
 constexpr int initialPanelTop = 125;   // GUI pixels
 
-// The layout of Connect places and resizes both controls. The list scrolls inside `scroller`.
+// The sizes of both controls don't matter: the layout that Connect makes resizes them. The list scrolls inside
+// `scroller`.
 InfoForm::InfoForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       list(MakeControl<HierarchyControl>("InfoList", width, height)),
@@ -56,23 +57,26 @@ void InfoForm::Connect()
     constexpr int noBodyArea = 0;   // only reports now if files are missing
     LoadHierarchy(noBodyArea);
 
-    const auto layout = MakeControl<VerticalLayout>();
-    layout->AddContent(MakeButtons());
-    layout->AddContent(DefaultSpacer());
-    layout->AddContent(MakeControl<StretchFullLayout>(scroller));
-    SetContent(layout);
+    SetContent(Column({MakeButtons(), MakeControl<StretchFullLayout>(scroller)}));
     DockOrMakeMovable();
-
-    // The list may have another length now. The scroll bar would keep its relative position, and so show other rows.
-    Listen(list->rebuilt, [this] {
-        Relayout();
-        scroller->ScrollToY(scrolledY);
-    });
-    Listen(OtherPatientOpened, [this] {
-        title.clear();
-        list->ClearTumour();   // otherwise the tool "Expert" would still evaluate the tumour's structures
-    });
+    Listen(list->rebuilt, [this] { KeepScrollPosition(); });
+    Listen(OtherPatientOpened, [this] { ForgetTumour(); });
     RegisterFileType();
+}
+
+// Called when the list may have another length. Otherwise the scroll bar would keep its relative position, and so show
+// other rows.
+void InfoForm::KeepScrollPosition()
+{
+    Relayout();
+    scroller->ScrollToY(scrolledY);
+}
+
+// Called when another patient is opened. Otherwise the tool "Expert" would still evaluate the tumour's structures.
+void InfoForm::ForgetTumour()
+{
+    title.clear();
+    list->ClearTumour();
 }
 
 // The buttons "Clear", "Save" and "Load" above the list.
@@ -107,17 +111,18 @@ std::shared_ptr<Control> InfoForm::MakeButtons()
     return layout;
 }
 
-// Makes the panel as high as the window, whenever that has another height. Only for full screen: in a window with a
-// frame, ArrangePanels (tools/controls) places this panel.
+// Called in every frame. In full screen, the panel ends at the window's lower edge, also after the window's height has
+// changed. In a window with a frame, ArrangePanels (tools/controls) places the panel instead.
 void InfoForm::FitIntoWindow()
 {
     if (!Settings::FullScreen)
         return;
     const int windowHeight = GuiHeight();
-    const bool hasWindowChanged = fittedWindowHeight != windowHeight;
+    if (windowHeight == fittedWindowHeight)
+        return;
     fittedWindowHeight = windowHeight;
-    if (hasWindowChanged)
-        SetBounds(top, left, width, windowHeight - std::max<int>(top, initialPanelTop));
+    const int panelTop = std::max<int>(top, initialPanelTop);
+    SetBounds(top, left, width, windowHeight - panelTop);
 }
 
 void InfoForm::Update()
@@ -234,8 +239,11 @@ FileResult InfoForm::ShowSavedStructures(tinyxml2::XMLElement& root, DataSynk& s
     std::set<String> missingNames;
     constexpr bool write = false, succeeded = true;
     scene.Serialize(write, serializeMode, &root, &missingNames);
-    list.Serialize(write, serializeMode, &root);   // updates the rows if the file contains "HierarchyItems"
-    if (mode == LoadMode::Replace && !root.FirstChildElement("HierarchyItems"))
+
+    const bool areOpenBranchesListed = root.FirstChildElement("HierarchyItems") != nullptr;   // not in every file
+    if (areOpenBranchesListed)
+        list.Serialize(write, serializeMode, &root);
+    else if (mode == LoadMode::Replace)
         list.Rebuild();   // removes the rows of the branches that ResetItems has closed
     VisibilityChanged();
     return {succeeded, DescribeMissingStructures(std::move(missingNames))};

@@ -47,6 +47,8 @@ private:
     std::shared_ptr<Control> MakeButtons();
     void RegisterFileType();
     void FitIntoWindow();
+    void KeepScrollPosition();
+    void ForgetTumour();
 
     int fittedWindowHeight = 0;
     float scrolledY = 0;   // the list's scroll position in the last frame

@@ -135,12 +135,13 @@ static void PreparePage(const String& text, const StopFlag& isStopped,
     });
 }
 
-// Main thread. Shows the text as soon as a separate thread has prepared it, unless another page is requested by then.
+// Main thread. Clears the page, and shows the text as soon as another thread has prepared it. A later call of SetText
+// or ShowWaiting cancels this.
 void TextControl::SetText(String text)
 {
-    currentId.Set(std::nullopt);
+    currentId.Set(std::nullopt);   // the text belongs to no structure
     ClearChildren();
-    const StopFlag isStopped = ownText.Begin();   // becomes true at the next SetText or ShowWaiting
+    const StopFlag isStopped = ownText.Begin();
     const auto showPage = BindWeak(this, &TextControl::Fill);
     RunDetachedTask("TextControl::SetText",
                     [text = std::move(text), isStopped, showPage] { PreparePage(text, isStopped, showPage); });
@@ -156,7 +157,6 @@ void TextControl::ShowPage(int32_t id, const String& text)
     PreparePage(text, isStopped, BindWeak(this, &TextControl::Fill));
 }
 
-// `picture` may be null, and is only used for a picture block.
 static std::shared_ptr<Control> MakeBlockControl(const PageBlock& block, const std::shared_ptr<GLTexture>& picture,
                                                  int width)
 {
@@ -175,23 +175,29 @@ static std::shared_ptr<Control> MakeBlockControl(const PageBlock& block, const s
     return MakeControl<HR>("HR", 0, 0, width, GuiMetrics().GetLineHeight() / 2);
 }
 
-// Main thread. Replaces all lines by a control for each block of the page.
+// `picture` may be null, and is only used for a picture block.
+void TextControl::AddBlock(const PageBlock& block, const std::shared_ptr<GLTexture>& picture)
+{
+    AddAsChild(MakeBlockControl(block, picture, width));
+    const bool isEmptyLink = block.kind == PageBlock::Link && block.text.empty();   // takes no space
+    if (!isEmptyLink)
+        AddAsChild(TinySpacer());
+}
+
+// Main thread. Replaces all lines by those of the page.
 void TextControl::Fill(const PreparedPage& page)
 {
     {
         const LayoutPause layOutOnlyOnce(SharedFromThisAs<ControlGroup>());
         ClearChildren();
-        auto nextPicture = page.pictures.begin();   // there is one for each picture block
+        size_t picturesAdded = 0;
         for (const PageBlock& block : page.blocks) {
-            std::shared_ptr<GLTexture> picture;
             if (block.kind == PageBlock::Picture) {
-                picture = *nextPicture;
-                ++nextPicture;
+                AddBlock(block, page.pictures[picturesAdded]);   // contains one picture for each picture block
+                ++picturesAdded;
+            } else {
+                AddBlock(block, nullptr);
             }
-            AddAsChild(MakeBlockControl(block, picture, width));
-            const bool isEmptyLink = block.kind == PageBlock::Link && block.text.empty();   // takes no space
-            if (!isEmptyLink)
-                AddAsChild(TinySpacer());
         }
     }
     filled();

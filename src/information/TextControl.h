@@ -35,6 +35,7 @@ public:
 
 private:
     void Fill(const PreparedPage& page);
+    void AddBlock(const PageBlock& block, const std::shared_ptr<GLTexture>& picture);
 
     Guarded<std::optional<int32_t>> currentId;
     LatestJob ownText;   // prepares the text that was passed to SetText
