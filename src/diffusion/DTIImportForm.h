@@ -13,6 +13,8 @@ class RGBAVolumeView;
 class ThresholdedVolumeView;
 class WindowedVolumeView;
 struct FeatureTable;
+struct TensorPictures;
+struct ValueRange;
 
 // Shows the results of a calculator for a diffusion series. By dragging, the user sets the threshold that removes the
 // air. "Finish" adds the volume with b = 0 and the colours to the scene, or replaces the scene's volumes by them.
@@ -27,6 +29,9 @@ public:
     void OnUpdate() override;
 
 private:
+    void ResetControls();
+    void ShowPictures(const TensorPictures& pictures, const ValueRange& b0Range);
+    void ReleaseCancelledImport();
     void OnThresholdChanged();
     void OnFinish();   // main thread
     void OnCancel();

@@ -153,27 +153,41 @@ LoadReport ListFirstImages(const MeasuredSlices& slices)
     return report;
 }
 
-// Throws an exception if there can't be any tensors. The images are sorted in both cases, because b0Slices needs that.
+// Adds the images with b = 0 to a result from the cache, which contains only the tensors and the volume.
+DiffusionTensors CompleteCachedResult(const TensorsAndB0& cached, const ImageList& images)
+{
+    DiffusionProgress hiddenProgress;
+    DiffusionTensors result;
+    result.b0Slices = ListFirstImages(LoadGradientImages(images, hiddenProgress).b0);
+    result.tensors = cached.tensors;
+    result.b0 = cached.b0;
+    result.isFromCache = true;
+    return result;
+}
+
+// Calculates everything from the images. Throws a DiffusionFailure if that is not possible.
+DiffusionTensors CalculateResult(const ImageList& images, DiffusionProgress& progress)
+{
+    const int steps = 2 * static_cast<int>(images.size());   // each image is sorted, and then loaded
+    progress.Start(DiffusionProgress::Work::Reconstruction, steps);
+    const GradientImages sorted = LoadGradientImages(images, progress);
+    DiffusionTensors result;
+    result.b0Slices = ListFirstImages(sorted.b0);
+    const TensorsAndB0 calculated = Reconstruct(sorted, progress);
+    result.tensors = calculated.tensors;
+    result.b0 = calculated.b0;
+    return result;
+}
+
+// Throws an exception if there can't be any tensors.
 DiffusionTensors ReadOrReconstruct(const ImageList& images, const String& baseFolder, DiffusionProgress& progress)
 {
     if (images.empty())
         throw DiffusionFailure("The series has no images.");
-    DiffusionTensors result;
-    result.cache = FindCache(images, baseFolder);
-    TensorsAndB0 found = ReadCache(result.cache, progress);
-    result.isFromCache = found.tensors != nullptr;
-    if (result.isFromCache) {
-        DiffusionProgress hiddenProgress;
-        result.b0Slices = ListFirstImages(LoadGradientImages(images, hiddenProgress).b0);
-    } else {
-        const int steps = 2 * static_cast<int>(images.size());   // each image is sorted, and then loaded
-        progress.Start(DiffusionProgress::Work::Reconstruction, steps);
-        const GradientImages sorted = LoadGradientImages(images, progress);
-        result.b0Slices = ListFirstImages(sorted.b0);
-        found = Reconstruct(sorted, progress);
-    }
-    result.tensors = found.tensors;
-    result.b0 = found.b0;
+    const TensorCache cache = FindCache(images, baseFolder);
+    const TensorsAndB0 cached = ReadCache(cache, progress);
+    DiffusionTensors result = cached.tensors ? CompleteCachedResult(cached, images) : CalculateResult(images, progress);
+    result.cache = cache;
     return result;
 }
 
