@@ -31,14 +31,37 @@ static bool TryAttachment(GLenum attachment, unsigned texture)
     return CheckFramebufferStatus();
 }
 
+// Makes the textures into which colours are drawn, one for each layer. All stay attached to the bound framebuffer.
+// Returns whether OpenGL can draw into each of them.
+bool FrameBufferObject::CreateColourTextures()
+{
+    bool areUsable = true;
+    for (int layer = 0; layer < count; ++layer) {
+        colorTextures.push_back(MakeLayerTexture(target, GL_RGBA16F, width, height));
+        areUsable &= TryAttachment(GL_COLOR_ATTACHMENT0 + layer, colorTextures[layer]);
+    }
+    return areUsable;
+}
+
+// Makes the textures for depth and stencil, one for each layer. Only one can be attached at a time, so each replaces
+// the previous one. Returns whether OpenGL can draw into each of them.
+bool FrameBufferObject::CreateDepthTextures()
+{
+    bool areUsable = true;
+    for (int layer = 0; layer < count; ++layer) {
+        depthTextures.push_back(MakeLayerTexture(target, GL_DEPTH24_STENCIL8, width, height));
+        areUsable &= TryAttachment(GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer]);
+    }
+    return areUsable;
+}
+
 // Call this once, with a current context. Afterwards, IsComplete returns whether OpenGL accepts the buffers, and the
 // screen is bound again.
 void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight, unsigned textureTarget)
 {
     count = newCount;
     target = textureTarget;
-    complete = GLEW_EXT_framebuffer_object;
-    if (!complete)
+    if (!GLEW_EXT_framebuffer_object)   // the graphics card has no framebuffers
         return;
     width = newWidth;
     height = newHeight;
@@ -46,16 +69,11 @@ void FrameBufferObject::CreateBuffers(int newCount, int newWidth, int newHeight,
     Bind();
 
     Log("Creating Render Texture " + String(count) + " @ " + String(width) + "x" + String(height));
-    for (int layer = 0; layer < count; ++layer) {
-        colorTextures.push_back(MakeLayerTexture(target, GL_RGBA16F, width, height));
-        complete &= TryAttachment(GL_COLOR_ATTACHMENT0 + layer, colorTextures[layer]);
-    }
+    const bool areColoursUsable = CreateColourTextures();
     Log("Creating Depth Buffers");
-    for (int layer = 0; layer < count; ++layer) {
-        depthTextures.push_back(MakeLayerTexture(target, GL_DEPTH24_STENCIL8, width, height));
-        complete &= TryAttachment(GL_DEPTH_STENCIL_ATTACHMENT, depthTextures[layer]);   // replaces the previous layer's
-    }
+    const bool areDepthsUsable = CreateDepthTextures();
 
+    complete = areColoursUsable && areDepthsUsable;
     if (!complete) {
         Log("DANGER DANGER DANGER!");
         framebuffer.Reset();

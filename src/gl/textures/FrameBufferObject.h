@@ -37,6 +37,8 @@ public:
     String name;
 
 private:
+    bool CreateColourTextures();
+    bool CreateDepthTextures();
     void DrawLayer(unsigned texture, double x, double y, double drawnWidth, double drawnHeight) const;
 
     FramebufferName framebuffer;

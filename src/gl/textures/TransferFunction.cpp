@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace osmara {
 namespace {
@@ -129,16 +130,22 @@ void UseTransferFunction::SetDefaultPresets(float alpha)
     SetPresets(std::move(defaults));
 }
 
-// Also sorts the stored presets themselves, by ascending location. Presets whose location is NaN can't be sorted, and
-// come last.
+// Sorts by ascending location. A location that is NaN can't be compared, so presets with such a one come last.
+static void SortByLocation(std::vector<PresetCopy>& copies)
+{
+    const auto hasLocation = [](const PresetCopy& copy) { return !std::isnan(copy.location); };
+    const auto firstWithoutLocation = std::stable_partition(copies.begin(), copies.end(), hasLocation);
+    std::stable_sort(copies.begin(), firstWithoutLocation, IsBefore);
+}
+
+// The stored presets keep this order, too.
 UseTransferFunction::Presets UseTransferFunction::GetSortedPresets()
 {
     MutexLock guard(presetLock);
     std::vector<PresetCopy> copies = CopyPresets(presets);
-    const auto hasLocation = [](const PresetCopy& copy) { return !std::isnan(copy.location); };
-    const auto firstWithout = std::stable_partition(copies.begin(), copies.end(), hasLocation);
-    std::stable_sort(copies.begin(), firstWithout, IsBefore);
-    std::transform(copies.begin(), copies.end(), presets.begin(), [](const PresetCopy& copy) { return copy.original; });
+    SortByLocation(copies);
+    for (size_t i = 0; i < copies.size(); ++i)
+        presets[i] = copies[i].original;
     return presets;
 }
 
@@ -201,14 +208,25 @@ struct WindowInTable {
     float lower, upper;
 };
 
-// `lower` and `upper` are the limits of the value window; 0 is the scan's lowest value, and 1 its highest, which has
-// the last entry of the table.
+// `lower` and `upper` are the limits of the value window, where 0 is the scan's lowest value, and 1 its highest. The
+// highest value belongs to the last entry, although `entries * 1` is the index after it.
 static WindowInTable FindWindowInTable(float lower, float upper, size_t entries)
 {
     const float lastIndex = entries - 1.0f;
-    const float lowerIndex = std::min(entries * lower, lastIndex), upperIndex = entries * upper;
-    const bool endsInTable = upperIndex <= entries;
-    return {lowerIndex, endsInTable ? std::min(upperIndex, lastIndex) : upperIndex};
+    const float lowerIndex = std::min(entries * lower, lastIndex);
+    const float upperIndex = entries * upper;
+    const bool exceedsScan = upperIndex > entries;
+    if (exceedsScan)
+        return {lowerIndex, upperIndex};
+    return {lowerIndex, std::min(upperIndex, lastIndex)};
+}
+
+// Returns 0 at the lower limit of the window, and 1 from its upper limit on.
+static float FindRampBrightness(const WindowInTable& window, size_t entry)
+{
+    if (entry >= window.upper)
+        return 1;
+    return ClampTo01((entry - window.lower) / (window.upper - window.lower));
 }
 
 // The table is transparent below the value window. Inside the window, it goes from black to the base colour, and above
@@ -227,11 +245,8 @@ std::vector<glm::vec4> UseTransferFunction::MakeRampTable(size_t entries) const
     }
     const glm::vec4 base = ColorToVec4(baseColor);
     const size_t firstVisible = static_cast<size_t>(std::max(window.lower, 0.0f));
-    for (size_t i = firstVisible; i < entries; ++i) {
-        const bool isInWindow = i < window.upper;
-        const float brightness = isInWindow ? ClampTo01((i - window.lower) / (window.upper - window.lower)) : 1;
-        table[i] = glm::vec4(glm::vec3(base) * brightness, base.a);
-    }
+    for (size_t i = firstVisible; i < entries; ++i)
+        table[i] = glm::vec4(glm::vec3(base) * FindRampBrightness(window, i), base.a);
     return table;
 }
 
@@ -247,15 +262,19 @@ void UseTransferFunction::BuildRampTexture()
     ++tableVersion;
 }
 
-// Returns how many entries at the beginning of the table are transparent.
-static size_t CountTransparentEntries(const std::vector<glm::vec4>& table)
+// Returns the value up to which the table is transparent, or nullopt if its lowest values are visible. The last
+// transparent entry doesn't count, because linear filtering blends it with the first visible one.
+static std::optional<float> FindHighestTransparentValue(const std::vector<glm::vec4>& table)
 {
     const auto firstVisible = std::ranges::find_if(table, [](const glm::vec4& entry) { return entry.a > 0; });
-    return firstVisible - table.begin();
+    const size_t transparentEntries = firstVisible - table.begin();
+    if (transparentEntries == 0)
+        return std::nullopt;
+    return float(transparentEntries - 1) / float(table.size());
 }
 
-// Needs an OpenGL context. Other threads only request a new table, with UpdateTexture or BuildRampTexture; it is built
-// and uploaded here.
+// Returns the texture that contains the colour table. If another thread has requested a new table, with UpdateTexture
+// or BuildRampTexture, it is built and uploaded now. Needs an OpenGL context.
 GLTexture& UseTransferFunction::TransferTexture()
 {
     const Table newTable = requestedTable.exchange(Table::Unchanged);
@@ -269,13 +288,8 @@ GLTexture& UseTransferFunction::TransferTexture()
     constexpr int rows = 1;
     const bool isUploaded = transferTexture.Upload2D(table.data(), static_cast<int>(table.size()), rows, GL_FLOAT,
                                                      GL_RGBA, GL_RGBA16, GL_CLAMP_TO_EDGE);
-    if (!isUploaded)
-        return transferTexture;
-
-    // The last transparent entry doesn't count, because linear filtering blends it with the first visible one.
-    const size_t transparentEntries = CountTransparentEntries(table);
-    highestTransparentValue =
-        transparentEntries == 0 ? NothingTransparent : float(transparentEntries - 1) / float(table.size());
+    if (isUploaded)
+        highestTransparentValue = FindHighestTransparentValue(table).value_or(NothingTransparent);
     return transferTexture;
 }
 
