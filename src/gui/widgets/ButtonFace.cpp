@@ -8,6 +8,7 @@
 
 #include <GL/glew.h>
 #include <algorithm>
+#include <glm/vec2.hpp>
 
 namespace osmara {
 
@@ -101,18 +102,23 @@ void DrawButtonText(const Control& button, const TextPlacement& placement, const
     GuiFont->DrawText(color, x, y, text);
 }
 
-// Gives the button this size. If width or height is 0, the button becomes large enough for the picture and its text. A
-// text is then placed at the bottom, below the picture.
-void FitButtonToPicture(Control& button, TextPlacement& placement, const GLTexture& picture, int width, int height)
+// Returns the size of a button that is just large enough for the picture and the text below it.
+static glm::ivec2 FindNeededSize(const String& text, const TextPlacement& placement, const GLTexture& picture)
 {
-    const String text = button.GetText();
     const int textWidth = GuiMetrics().GetTextWidth(text) + placement.marginLeft + placement.marginRight;
     constexpr int verticalGaps = 6;   // above the picture, between the two and below the text: two pixels each
     const int textHeight = text.empty() ? 0 : GuiMetrics().GetLineHeight() + verticalGaps;
-    const int neededWidth = std::max(picture.Width(), textWidth), neededHeight = picture.Height() + textHeight;
+    return {std::max(picture.Width(), textWidth), picture.Height() + textHeight};
+}
 
-    button.width = std::max(width != 0 ? width : neededWidth, 0);
-    button.height = std::max(height != 0 ? height : neededHeight, 0);
+// Gives the button this size, and places its text below the picture. If width or height is 0, the button becomes as
+// large as necessary in that direction.
+void FitButtonToPicture(Control& button, TextPlacement& placement, const GLTexture& picture, int width, int height)
+{
+    const String text = button.GetText();
+    const glm::ivec2 neededSize = FindNeededSize(text, placement, picture);
+    button.width = std::max(width != 0 ? width : neededSize.x, 0);
+    button.height = std::max(height != 0 ? height : neededSize.y, 0);
     if (!text.empty())
         placement.textAlign = AlignCentre | AlignBottom;
 }

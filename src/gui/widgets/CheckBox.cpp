@@ -39,18 +39,24 @@ bool CheckBox::GetState() const
     return Value() != inverted;
 }
 
-// `value` is the new bound value. An inverted box shows the opposite, and all signals contain what is shown. But
-// whether `switchedOn` or `switchedOff` is sent depends on the value.
 void CheckBox::ChangeValue(bool value, bool notify)
 {
     SetValue(value);
-    if (!notify)
-        return;
+    if (notify)
+        SendSignals(value);
+}
+
+// An inverted box shows the opposite of its value. The value decides whether `switchedOn` or `switchedOff` is sent, but
+// the signals contain what the box shows.
+void CheckBox::SendSignals(bool value)
+{
     const auto self = SharedFromThisAs<CheckBox>();
     const bool shownState = value != inverted;
     changed(self, shownState);
-    StateSignal& switched = value ? switchedOn : switchedOff;
-    switched(self, shownState);
+    if (value)
+        switchedOn(self, shownState);
+    else
+        switchedOff(self, shownState);
 }
 
 void CheckBox::Check(bool notify)

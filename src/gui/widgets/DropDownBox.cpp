@@ -231,29 +231,33 @@ void DropDownBox::CloseListAndSelect(const MouseEventArgs& event)
     selectedIndex = hasOneItem ? 0 : IndexAt(event);
 }
 
-// The first click opens the list, unless it is empty. The next one, wherever it is, closes the list again and notifies
-// the listeners, even if nothing was selected.
+// Opens the list, unless it is empty. An open list is closed, which selects the clicked item.
+DropDownBox::ListChange DropDownBox::OpenOrCloseList(const MouseEventArgs& click)
+{
+    MutexLock guard(textLock);
+    hoveredIndex = NoItem;
+    if (open) {
+        CloseListAndSelect(click);
+        return ListChange::Closed;
+    }
+    if (items.empty())
+        return ListChange::None;
+    open = true;
+    selectedIndex = NoItem;   // the box is empty above its open list
+    return ListChange::Opened;
+}
+
+// An open list gets every click. One beside it selects nothing, and the listeners are notified of that, too.
 void DropDownBox::OnLeftClick(MouseEventArgs& event)
 {
     if (!HandlesEvent(event))
         return;
     SetKeyboardFocus(nullptr);   // ends typing in a text box
-    bool wasOpen = false;
-    {
-        MutexLock guard(textLock);
-        wasOpen = open;
-        if (wasOpen) {
-            CloseListAndSelect(event);
-        } else if (!items.empty()) {
-            open = true;
-            selectedIndex = NoItem;   // the box is empty above its open list
-        }
-        hoveredIndex = NoItem;
-    }
+    const ListChange change = OpenOrCloseList(event);
     event.handled = true;
-    if (wasOpen)
+    if (change == ListChange::Closed)
         changed(SharedFromThisAs<DropDownBox>(), GetSelectedValue());
-    else if (open)
+    else if (change == ListChange::Opened)
         RaiseOpenList(shared_from_this());   // so that no other control covers it
 }
 

@@ -61,6 +61,8 @@ private:
     void SelectBy(Field field, const String& wanted, bool notify);
     void NotifyIfValueIsNew();
     bool HandlesEvent(const MouseEventArgs& event) const;
+    enum class ListChange { None, Opened, Closed };
+    ListChange OpenOrCloseList(const MouseEventArgs& click);
     void CloseListAndSelect(const MouseEventArgs& event);
     int ArrowLeft() const;
     void DrawArrow() const;

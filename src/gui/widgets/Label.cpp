@@ -21,7 +21,8 @@ int Label::SetText(String newText)
 {
     MutexLock guard(linesLock);
     fullText = std::move(newText);
-    return LayOutText();
+    LayOutText();
+    return NeededWidth();
 }
 
 String Label::GetFullText() const
@@ -48,55 +49,74 @@ static int NextMultipleOf4(int number)
     return number / 4 * 4 + 4;   // always greater than the number
 }
 
-// Wraps or shortens the full text for the current width of the label, and adapts the height. A label without a width
-// becomes as wide as its text. Returns the width that the text needs, with its margins, or 0 if the label still has no
-// width. The caller must hold linesLock.
-int Label::LayOutText()
+const TextMetrics& Label::Metrics() const
 {
     static const TextMetrics noFont;   // all lengths are 0
-    const TextMetrics& metrics = font ? *font : noFont;
-    const int margins = marginLeft + marginRight;
+    return font ? *font : noFont;
+}
 
+// Returns nothing if the text fits on a single line.
+static std::vector<String> WrapIfNecessary(const TextMetrics& metrics, const String& text, int width)
+{
+    std::vector<String> lines = metrics.WrapText(text, width);
+    if (lines.size() <= 1)
+        lines.clear();
+    return lines;
+}
+
+// Shortens the text to the width of the label, or wraps it. The height then follows from the number of lines. If the
+// label has no width yet, a text of a single line determines it. The caller must hold linesLock.
+void Label::LayOutText()
+{
+    const TextMetrics& metrics = Metrics();
+    const int margins = marginLeft + marginRight;
     MutexLock guard(textLock);
     text = fullText;
     lines.clear();
-    if (!text.empty() && fitToWidth)
+    if (!text.empty() && fitToWidth) {
         text = metrics.FitText(text, width - margins - 1);
-    else if (!text.empty())
-        WrapIntoLines(metrics, margins);
-    constexpr int verticalMargins = 4;
-    const bool isSingleLine = lines.empty();
-    height = isSingleLine ? GuiMetrics().GetLineHeight()
-                          : metrics.GetLineHeight() * static_cast<int>(lines.size()) + verticalMargins;
+    } else if (!text.empty()) {
+        lines = WrapIfNecessary(metrics, text, width - margins);
+        if (width == 0 && lines.empty())
+            width = NextMultipleOf4(metrics.GetTextWidth(text) + margins);
+    }
+    height = NeededHeight();
+}
 
+// Returns the height of all lines. The caller must hold linesLock.
+int Label::NeededHeight() const
+{
+    const bool isSingleLine = lines.empty();
+    if (isSingleLine)
+        return GuiMetrics().GetLineHeight();
+    constexpr int verticalMargins = 4;
+    return Metrics().GetLineHeight() * static_cast<int>(lines.size()) + verticalMargins;
+}
+
+// Returns the width of the longest line with the margins, or 0 if the label has no width. The caller must hold
+// linesLock.
+int Label::NeededWidth() const
+{
     if (width == 0)
         return 0;
-    return std::max(metrics.GetMaxLineWidth(lines), metrics.GetTextWidth(text)) + margins;
+    MutexLock guard(textLock);
+    const int textWidth = std::max(Metrics().GetMaxLineWidth(lines), Metrics().GetTextWidth(text));
+    return textWidth + marginLeft + marginRight;
 }
 
-// Leaves `lines` empty if the text fits on one line, which is then drawn from `text`. The caller must hold both locks.
-void Label::WrapIntoLines(const TextMetrics& metrics, int margins)
-{
-    lines = metrics.WrapText(text, width - margins);
-    if (lines.size() > 1)
-        return;
-    lines.clear();
-    if (width == 0)
-        width = NextMultipleOf4(metrics.GetTextWidth(text) + margins);
-}
-
-// Layouts move a label, but don't resize it, unless it has no size yet. The height then follows from the text.
+// Layouts call this. The label moves, but only takes the new size if it has none yet.
 void Label::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
     SetTop(newTop);
     SetLeft(newLeft);
     const bool hasNoSize = GetWidth() == 0 && GetHeight() == 0;
-    if (newWidth > 0 && newHeight > 0 && hasNoSize) {
+    const bool isNewSizeValid = newWidth > 0 && newHeight > 0;
+    if (hasNoSize && isNewSizeValid) {
         SetWidth(newWidth);
         SetHeight(newHeight);
     }
     MutexLock guard(linesLock);
-    LayOutText();   // the width may also have been changed directly since the last time
+    LayOutText();   // somebody may have changed the width directly since the last time
 }
 
 // --- Drawing

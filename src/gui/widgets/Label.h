@@ -43,8 +43,11 @@ protected:
     const int alignment;
 
 private:
-    int LayOutText();
-    void WrapIntoLines(const TextMetrics& metrics, int margins);
+    // The caller must hold linesLock.
+    const TextMetrics& Metrics() const;
+    void LayOutText();
+    int NeededWidth() const;
+    int NeededHeight() const;
     void DrawLine(const Color& color, const String& line, int y) const;
 };
 

@@ -85,28 +85,26 @@ void PictureControl::SetBounds(int newTop, int newLeft, int newWidth, int newHei
     Control::SetBounds(newTop, newLeft, newWidth, newHeight);
 }
 
-// Also changes the height, to keep the aspect ratio of the picture. But if the width was 0, it only takes the new one.
+// Also adapts the height to the aspect ratio of the picture, unless this is the first width after 0.
 void PictureControl::SetWidth(int newWidth)
 {
     if (width == 0) {
         Control::SetWidth(newWidth);
         return;
     }
-    const bool wouldUpscale = pictureWidth < newWidth;
-    Control::SetWidth(noUpscale && wouldUpscale ? int(pictureWidth) : newWidth);
+    Control::SetWidth(LimitLength(newWidth, pictureWidth));   // with noUpscale, at most that of the picture
     if (KeepsAspectOfPicture())
         height = static_cast<int>(PictureHeightPerWidth() * width);   // SetHeight would change the width again
 }
 
-// Also changes the width, to keep the aspect ratio of the picture. But if the height was 0, it only takes the new one.
+// Also adapts the width to the aspect ratio of the picture, unless this is the first height after 0.
 void PictureControl::SetHeight(int newHeight)
 {
     if (height == 0) {
         Control::SetHeight(newHeight);
         return;
     }
-    const bool wouldUpscale = pictureHeight < newHeight;
-    Control::SetHeight(noUpscale && wouldUpscale ? int(pictureHeight) : newHeight);
+    Control::SetHeight(LimitLength(newHeight, pictureHeight));   // with noUpscale, at most that of the picture
     if (KeepsAspectOfPicture())
         width = static_cast<int>(height / PictureHeightPerWidth());   // SetWidth would change the height again
 }

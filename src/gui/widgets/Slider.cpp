@@ -39,29 +39,39 @@ void Slider::Notify()
     valueChanged(SharedFromThisAs<Slider>(), GetValue());
 }
 
+static float ClampPosition(float position)
+{
+    const bool isBeyondStart = position > 0;   // false for NaN, too
+    return isBeyondStart ? std::min(position, 1.f) : 0;
+}
+
 // Moves the thumb, and changes the bound value. The signal contains the new value, or the position if none is bound.
 void Slider::SetPosition(float newPosition, bool notify)
 {
-    const bool isBeyondStart = newPosition > 0;   // false for NaN, too
-    const float clampedPosition = isBeyondStart ? std::min(newPosition, 1.f) : 0;
+    const float clampedPosition = ClampPosition(newPosition);
     position = clampedPosition;
-    Relaxed<float>* const boundValue = bound;
-    const float newValue = boundValue ? ValueAt(clampedPosition) : clampedPosition;
-    if (boundValue)
+    float newValue = clampedPosition;
+    if (Relaxed<float>* const boundValue = bound) {
+        newValue = ValueAt(clampedPosition);
         *boundValue = newValue;
+    }
     // Don't read the bound value again: a form that sets it in every frame may already have changed it back.
     if (notify)
         valueChanged(SharedFromThisAs<Slider>(), newValue);
 }
 
-// Moves the thumb to the bound value, which others may have changed. `position` is only a copy, so this is const. An
-// empty range has only the position 0.
+// An empty range has only the position 0.
+float Slider::PositionOf(float value) const
+{
+    const float range = maxValue - minValue;
+    return range == 0 ? 0 : (value - minValue) / range;
+}
+
+// Others may change the bound value at any time, and don't tell the slider. So `position` is updated before each use.
 void Slider::FollowBoundValue() const
 {
-    if (!bound)
-        return;
-    const float range = maxValue - minValue;
-    position = range == 0 ? 0 : (GetValue() - minValue) / range;
+    if (bound)
+        position = PositionOf(GetValue());
 }
 
 float Slider::GetPosition() const
@@ -107,17 +117,16 @@ void Slider::OnLeftDrag(MouseEventArgs& event)
     OnLeftClick(event);
 }
 
-// Moves only a vertical slider. A horizontal one stays, but also handles the event, and sends its value again.
+// The wheel moves only a vertical slider. A horizontal one handles the event, too, but sends its unchanged value.
 void Slider::OnMouseWheel(MouseEventArgs& event)
 {
     if (event.handled || disabled)
         return;
-    if (!horizontal) {
-        constexpr float stepSize = 1.0f / 16;   // of the track
-        const bool isUpwards = event.wheel > 0;
-        constexpr bool notify = false;   // Notify is called for both kinds
-        SetPosition(GetPosition() + (isUpwards ? -stepSize : stepSize), notify);
-    }
+    constexpr float stepSize = 1.0f / 16;   // of the track
+    const float step = event.wheel > 0 ? -stepSize : stepSize;
+    constexpr bool notify = false;   // Notify does this below
+    if (!horizontal)
+        SetPosition(GetPosition() + step, notify);
     Notify();
     event.handled = true;
 }
@@ -128,21 +137,20 @@ void Slider::OnRightClick(MouseEventArgs& event)
 {
     if (event.handled || Settings::GuiOpacity == 0)
         return;
-    constexpr float start = 0, middle = 0.5f, end = 1;
     const auto menu = MakeControl<Menu>();
-    menu->AddItem("Set Minimum", BindWeak(this, &Slider::SetFromMenu, &Slider::minValue, start));
-    menu->AddItem("Set Default", BindWeak(this, &Slider::SetFromMenu, &Slider::defaultValue, middle));
-    menu->AddItem("Set Maximum", BindWeak(this, &Slider::SetFromMenu, &Slider::maxValue, end));
+    menu->AddItem("Set Minimum", BindWeak(this, &Slider::SetToMinimum));
+    menu->AddItem("Set Default", BindWeak(this, &Slider::SetToDefault));
+    menu->AddItem("Set Maximum", BindWeak(this, &Slider::SetToMaximum));
     constexpr bool raise = true;
     menu->Show(raise);
     event.handled = true;
 }
 
-// The user has chosen an item of the menu: `valueIfBound` is the minimum, the default or the maximum.
-void Slider::SetFromMenu(Relaxed<float> Slider::*valueIfBound, float positionIfUnbound)
+// Changes the bound value. A slider without one only has a position on its track, from 0 to 1.
+void Slider::SetValueOrPosition(float valueIfBound, float positionIfUnbound)
 {
     if (Relaxed<float>* const value = bound)
-        *value = this->*valueIfBound;
+        *value = valueIfBound;
     else
         position = positionIfUnbound;
     Notify();

@@ -37,10 +37,14 @@ protected:
     const bool horizontal;
 
 private:
+    float PositionOf(float value) const;
     float ValueAt(float trackPosition) const { return minValue + (maxValue - minValue) * trackPosition; }
     int ThumbPathLength() const;
     void FollowBoundValue() const;
-    void SetFromMenu(Relaxed<float> Slider::*valueIfBound, float positionIfUnbound);
+    void SetToMinimum() { SetValueOrPosition(minValue, 0); }
+    void SetToDefault() { SetValueOrPosition(defaultValue, 0.5f); }
+    void SetToMaximum() { SetValueOrPosition(maxValue, 1); }
+    void SetValueOrPosition(float valueIfBound, float positionIfUnbound);
     void Notify();
     void DrawTrack() const;
     void DrawThumb() const;

@@ -286,14 +286,23 @@ static constexpr EditingKey EditingKeys[] = {
     {VirtualKey(Key::Delete), &TextBox::Delete, true},
 };
 
+// Returns null for all other codes, such as those of letters.
+static const EditingKey* FindEditingKey(unsigned code)
+{
+    for (const EditingKey& key : EditingKeys)
+        if (key.code == code)
+            return &key;
+    return nullptr;
+}
+
 // Runs on the main thread. `code` is a character or a virtual key. Returns whether the box uses it.
 bool TextBox::OnKey(unsigned code)
 {
-    const auto hasThisCode = [&](const EditingKey& key) { return key.code == code; };
-    const auto key = std::find_if(std::begin(EditingKeys), std::end(EditingKeys), hasThisCode);
-    const bool isEditingKey = key != std::end(EditingKeys);
-    if (!isEditingKey)
-        return code < EndOfCharacters && TypeCharacter(static_cast<int>(code));
+    const EditingKey* const key = FindEditingKey(code);
+    if (!key) {
+        const bool isCharacter = code < EndOfCharacters;
+        return isCharacter && TypeCharacter(static_cast<int>(code));
+    }
     if (key->action)
         (this->*key->action)();
     if (key->notifiesListeners)
@@ -354,15 +363,15 @@ void TextBox::OnLeftClick(MouseEventArgs& event)
     clicked(SharedFromThisAs<TextBox>(), GetText());
 }
 
-// Selects the text between the pointer and where the drag began.
+// Selects the text between the pointer and where the drag began. `dragOrigin` is the event of that press.
 void TextBox::OnLeftDrag(MouseEventArgs& event)
 {
     if (disabled || event.handled)
         return;
     TakeKeyboardFocus();
-    // Moves the caret to where the button was pressed. This marks `dragOrigin` as handled, so the remaining events of
-    // the drag don't do it again.
-    OnLeftClick(dragOrigin);
+    const bool hasDragJustBegun = !dragOrigin.handled;
+    if (hasDragJustBegun)
+        OnLeftClick(dragOrigin);   // moves the caret there, and sets `dragOrigin.handled`
     constexpr bool extendSelection = true;
     MoveCaretToPointer(event, extendSelection);
     event.handled = true;

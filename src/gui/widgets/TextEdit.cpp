@@ -48,8 +48,8 @@ void TextEdit::SetMetrics(std::shared_ptr<const TextMetrics> newMetrics, int new
 
 void TextEdit::RebuildLines()
 {
-    constexpr bool includesLast = true;
-    lines = SplitIntoLines(text, includesLast);
+    constexpr bool reachesEndOfText = true;
+    lines = SplitIntoLines(text, reachesEndOfText);
 }
 
 // `paragraph` has no line break. Without word wrap, or if it is empty, the result is a single line.
@@ -60,28 +60,27 @@ std::vector<String> TextEdit::WrapParagraph(const String& paragraph) const
     return {paragraph};
 }
 
-// Splits whole paragraphs into the lines that are displayed. `includesLast` means that they end with the last paragraph
-// of the text, which has no line break of its own, and may be empty.
-std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool includesLast) const
+// Splits whole paragraphs into the lines that are displayed. Each paragraph ends with a line break, except for the last
+// one of the text. That one may be empty, but is always displayed.
+std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool reachEndOfText) const
 {
     if (!multiLine)
         return {paragraphs.ReplaceAll("\n", " ")};
 
     std::vector<String> result;
+    const auto addParagraph = [&](const String& paragraph, const char* ending) {
+        for (String& line : WrapParagraph(paragraph))
+            result.push_back(std::move(line));
+        result.back() += ending;
+    };
     const String displayed = ConvertCase(paragraphs);
     size_t start = 0;
-    while (start < displayed.size() || includesLast) {
-        const size_t lineBreak = displayed.find('\n', start);
-        const bool isLast = lineBreak == String::npos;
-        for (String& line : WrapParagraph(displayed.substr(start, lineBreak - start)))
-            result.push_back(std::move(line));
-
-        if (!isLast || !wordWrap)   // without word wrap, even the last line ends with a line break
-            result.back() += '\n';
-        if (isLast)
-            break;
+    for (size_t lineBreak = displayed.find('\n'); lineBreak != String::npos; lineBreak = displayed.find('\n', start)) {
+        addParagraph(displayed.substr(start, lineBreak - start), "\n");
         start = lineBreak + 1;
     }
+    if (reachEndOfText)
+        addParagraph(displayed.substr(start), wordWrap ? "" : "\n");   // without word wrap, all lines end alike
     return result;
 }
 
@@ -154,12 +153,12 @@ void TextEdit::Replace(int start, int end, const String& replacement)
 // split into lines again. Caret and anchor stay the same.
 void TextEdit::ReplaceWithoutHistory(size_t start, const String& removed, const String& inserted)
 {
-    // The paragraphs are found by the lines, so this must be done while these still fit the text.
-    const Paragraphs changed = FindParagraphs(start, start + removed.size());
+    const Paragraphs changed = FindParagraphs(start, start + removed.size());   // needs `lines` to match the text
     text.replace(start, removed.size(), inserted);
-    const size_t oldLength = changed.end - changed.start, newLength = oldLength - removed.size() + inserted.size();
-    const String newParagraphs = text.substr(changed.start, newLength);
-    ReplaceLines(changed.firstLine, changed.endLine, SplitIntoLines(newParagraphs, changed.includesLast));
+
+    const size_t newEnd = changed.end - removed.size() + inserted.size();
+    const String newParagraphs = text.substr(changed.start, newEnd - changed.start);
+    ReplaceLines(changed.firstLine, changed.endLine, SplitIntoLines(newParagraphs, changed.reachEndOfText));
 }
 
 // A paragraph may consist of several wrapped lines. Only the last of them ends with a line break.
@@ -173,46 +172,56 @@ TextEdit::LineStart TextEdit::NextLine(const LineStart& line) const
     return {.line = line.line + 1, .position = line.position + lines[line.line].size()};
 }
 
+// Returns the line that contains this position. The search begins at `line`, which must not be behind it.
+TextEdit::LineStart TextEdit::FindLineAt(size_t position, LineStart line) const
+{
+    while (!IsLastLine(line.line) && NextLine(line).position <= position)
+        line = NextLine(line);
+    return line;
+}
+
 // Returns the first line of the paragraph that contains this position.
 TextEdit::LineStart TextEdit::FindParagraphStart(size_t position) const
 {
-    LineStart line, paragraph;
-    while (!IsLastLine(line.line) && NextLine(line).position <= position) {
-        const bool beginsParagraph = EndsParagraph(line.line);   // the next line
-        line = NextLine(line);
-        if (beginsParagraph)
-            paragraph = line;
+    constexpr LineStart startOfText;
+    LineStart start = FindLineAt(position, startOfText);
+    while (start.line > 0 && !EndsParagraph(start.line - 1)) {
+        --start.line;
+        start.position -= lines[start.line].size();
     }
-    return paragraph;
+    return start;
 }
 
 // Returns the paragraphs that contain the characters from `start` to `end`, including both.
 TextEdit::Paragraphs TextEdit::FindParagraphs(size_t start, size_t end) const
 {
     const LineStart first = FindParagraphStart(start);
-    LineStart last = first;
-    while (!IsLastLine(last.line) && (NextLine(last).position <= end || !EndsParagraph(last.line)))
+    LineStart last = FindLineAt(end, first);
+    while (!IsLastLine(last.line) && !EndsParagraph(last.line))
         last = NextLine(last);
 
-    // The last line may end with a line break that the text doesn't contain.
-    const bool includesLast = IsLastLine(last.line);
-    const size_t endPosition = includesLast ? text.size() : NextLine(last).position;
+    // The last line may be displayed with a line break that the text doesn't contain, so its length isn't used.
+    const bool reachEndOfText = IsLastLine(last.line);
     return {.firstLine = first.line,
             .endLine = last.line + 1,
             .start = first.position,
-            .end = endPosition,
-            .includesLast = includesLast};
+            .end = reachEndOfText ? text.size() : NextLine(last).position,
+            .reachEndOfText = reachEndOfText};
 }
 
-// Replaces the lines from `firstLine` to the one before `endLine`. As many of them as possible are overwritten: the
-// lines behind them, which may be many, then only move in memory if the number of lines changes.
+// Replaces the lines from `firstLine` to the one before `endLine`. As many as possible are overwritten, because
+// inserting or erasing lines moves all those behind them in memory.
 void TextEdit::ReplaceLines(size_t firstLine, size_t endLine, std::vector<String> newLines)
 {
-    const size_t overwrittenCount = std::min(endLine - firstLine, newLines.size());
-    const auto endOfOverwriting = newLines.begin() + overwrittenCount;
-    const auto endOfOverwritten = std::move(newLines.begin(), endOfOverwriting, lines.begin() + firstLine);
-    if (overwrittenCount < newLines.size())
-        lines.insert(endOfOverwritten, std::move_iterator(endOfOverwriting), std::move_iterator(newLines.end()));
+    const size_t oldCount = endLine - firstLine, newCount = newLines.size();
+    const size_t overwrittenCount = std::min(oldCount, newCount);
+    for (size_t i = 0; i < overwrittenCount; ++i)
+        lines[firstLine + i] = std::move(newLines[i]);
+
+    const auto endOfOverwritten = lines.begin() + firstLine + overwrittenCount;
+    if (newCount > oldCount)
+        lines.insert(endOfOverwritten, std::move_iterator(newLines.begin() + overwrittenCount),
+                     std::move_iterator(newLines.end()));
     else
         lines.erase(endOfOverwritten, lines.begin() + endLine);
 }
@@ -240,11 +249,10 @@ void TextEdit::Paste(const String& pasted)
 // Replaces the selection, and moves the caret behind the new text.
 void TextEdit::Insert(const String& inserted)
 {
-    const Range selection = SelectionInText();
-    const int lengthWithoutSelection = Length() - (selection.end - selection.start);
-    Paste(ConvertCase(inserted));                                   // leaves the caret in front of the new text
-    const int insertedLength = Length() - lengthWithoutSelection;   // Paste has left out the carriage returns
-    caret = anchor = caret + insertedLength;
+    const String newText = ConvertCase(inserted).RemoveAll("\r");   // a text never contains carriage returns
+    Paste(newText);                                                 // leaves the caret in front of the new text
+    caret += static_cast<int>(newText.size());
+    anchor = caret;
 }
 
 // Removes the selection, otherwise the character behind the caret.
@@ -286,8 +294,8 @@ void TextEdit::Enter(bool indent)
         Insert(String(tabCount, '\t'));
 }
 
-// Inserts a tab, or indents all selected lines if there are several. With `back`, removes tabs instead. A text with a
-// single line can't contain tabs: there, the key only ends the selection.
+// Inserts a tab, or indents all selected lines if there are several. With `back`, removes tabs instead. In a text with
+// a single line, the key inserts no tab, and only ends the selection.
 void TextEdit::Tab(bool back)
 {
     if (!multiLine) {
@@ -296,62 +304,83 @@ void TextEdit::Tab(bool back)
     }
     const int firstLine = FindLineAndColumn(std::min(caret, anchor)).line;
     const int lastLine = FindLineAndColumn(std::max(caret, anchor)).line;
-    if (firstLine != lastLine)
-        IndentLines(firstLine, lastLine, back);
+    const bool areSeveralSelected = firstLine != lastLine;
+    if (areSeveralSelected && back)
+        UnindentLines(firstLine, lastLine);
+    else if (areSeveralSelected)
+        IndentLines(firstLine, lastLine);
     else if (back)
         RemoveTabBeforeSelection();
     else
         Insert("\t");
 }
 
-// Removes the selection and, if there is one, the tab in front of it. Where the text ends with the selection, only the
-// selection is removed.
+// Removes the selection together with a tab in front of it. But if the text ends with the selection, that tab stays.
 void TextEdit::RemoveTabBeforeSelection()
 {
     const Range selection = SelectionInText();
-    const bool isInsideText = selection.start > 0 && selection.end < Length();
-    const bool removesTab = isInsideText && text[selection.start - 1] == '\t';
-    caret = removesTab ? selection.start - 1 : selection.start;
-    anchor = selection.end;
-    Paste("");   // replaces what is now selected
+    const bool isBehindTab = selection.start > 0 && text[selection.start - 1] == '\t';
+    const bool isAtEndOfText = selection.end == Length();
+    const int start = isBehindTab && !isAtEndOfText ? selection.start - 1 : selection.start;
+    Replace(start, selection.end, "");
+    caret = anchor = start;
 }
 
-static String WithoutLeadingBlank(const String& line)
+// Returns these lines as they are in the text. The displayed ones may have another case, and the last one may have a
+// line break that the text lacks.
+std::vector<String> TextEdit::LinesOfText(int firstLine, int lastLine) const
 {
-    const bool startsWithBlank = line.find_first_of(" \t\v\f") == 0;
-    return startsWithBlank ? String(line.substr(1)) : line;
-}
-
-// Adds a tab to the start of each line or, with `back`, removes one blank or tab from there. Caret and anchor move with
-// the text, so that the same characters remain selected.
-void TextEdit::IndentLines(int firstLine, int lastLine, bool back)
-{
-    const bool isCaretFirst = caret < anchor;
-    const Range selection{.start = std::min(caret, anchor), .end = std::max(caret, anchor)};
-    Range newSelection = selection;
-    const int start = LineOffset(firstLine);
-    int lineStart = start;
-    String newLines;
+    std::vector<String> result;
+    int start = LineOffset(firstLine);
     for (int i = firstLine; i <= lastLine; ++i) {
-        const String line = text.substr(lineStart, lines[i].size());   // not lines[i], whose case may differ
-        const String newLine = back ? WithoutLeadingBlank(line) : String("\t" + line);
-        newLines += newLine;
-
-        // A new tab is in front of the selection in the first line, and inside it in the others. A removed blank only
-        // moves what was behind it.
-        const int growth = static_cast<int>(newLine.size()) - static_cast<int>(line.size());   // 1, 0 or -1
-        const bool movesStart = back ? lineStart < selection.start : i == firstLine;
-        const bool movesEnd = !back || lineStart < selection.end;
-        if (movesStart)
-            newSelection.start += growth;
-        if (movesEnd)
-            newSelection.end += growth;
-        lineStart += static_cast<int>(lines[i].size());
+        const int length = static_cast<int>(lines[i].size());
+        result.push_back(text.substr(start, length));
+        start += length;
     }
-    const int end = std::min(lineStart, Length());   // the last line may have a line break that the text lacks
-    Replace(start, end, newLines);
-    caret = isCaretFirst ? newSelection.start : newSelection.end;
-    anchor = isCaretFirst ? newSelection.end : newSelection.start;
+    return result;
+}
+
+void TextEdit::ReplaceLinesOfText(int firstLine, int lastLine, const String& newLines)
+{
+    const int end = std::min(LineOffset(lastLine + 1), Length());   // see LinesOfText
+    Replace(LineOffset(firstLine), end, newLines);
+}
+
+// Adds a tab to the start of each line. Caret and anchor, which are in the first and the last line, move with the text.
+void TextEdit::IndentLines(int firstLine, int lastLine)
+{
+    String indented;
+    for (const String& line : LinesOfText(firstLine, lastLine))
+        indented += "\t" + line;
+    ReplaceLinesOfText(firstLine, lastLine, indented);
+
+    const int tabsInFirstLine = 1, tabsInAllLines = lastLine - firstLine + 1;
+    const bool isCaretFirst = caret < anchor;
+    caret += isCaretFirst ? tabsInFirstLine : tabsInAllLines;
+    anchor += isCaretFirst ? tabsInAllLines : tabsInFirstLine;
+}
+
+// Removes one blank or tab from the start of each line that has one. Caret and anchor move with the text.
+void TextEdit::UnindentLines(int firstLine, int lastLine)
+{
+    String unindented;
+    std::vector<int> removedPositions;
+    int lineStart = LineOffset(firstLine);
+    for (const String& line : LinesOfText(firstLine, lastLine)) {
+        const bool startsWithBlank = line.find_first_of(" \t\v\f") == 0;
+        if (startsWithBlank)
+            removedPositions.push_back(lineStart);
+        unindented += startsWithBlank ? String(line.substr(1)) : line;
+        lineStart += static_cast<int>(line.size());
+    }
+    ReplaceLinesOfText(firstLine, lastLine, unindented);
+
+    const auto countRemovedBefore = [&](int position) {
+        const auto firstBehind = std::lower_bound(removedPositions.begin(), removedPositions.end(), position);
+        return static_cast<int>(firstBehind - removedPositions.begin());
+    };
+    caret -= countRemovedBefore(caret);
+    anchor -= countRemovedBefore(anchor);
 }
 
 // Caret and anchor stay the same, and so may be beyond the end of the text afterwards.
@@ -407,17 +436,21 @@ void TextEdit::Left(bool extendSelection, bool byWord)
     MoveTo(position, extendSelection);
 }
 
-// With `byWord`, jumps over letters and digits, and stops in front of the last character of the text at the latest.
-void TextEdit::Right(bool extendSelection, bool byWord)
+// Starting at `position`, returns the first one whose character is no letter or digit. The search ends at the last
+// character of the text.
+int TextEdit::FindWordEnd(int position) const
 {
     const int lastCharacter = Length() - 1;
-    int position = std::max(caret, 0) + 1;
-    while (byWord && position < lastCharacter && IsWordCharacter(text[position]))
+    while (position < lastCharacter && IsWordCharacter(text[position]))
         ++position;
-    const bool isAtEnd = caret >= Length();   // then the caret stays there
-    if (byWord && !isAtEnd)
-        position = std::min(position, lastCharacter);
-    MoveTo(position, extendSelection);   // also corrects a position behind the end
+    return std::min(position, lastCharacter);
+}
+
+void TextEdit::Right(bool extendSelection, bool byWord)
+{
+    const int nextPosition = std::max(caret, 0) + 1;
+    const bool isAtEnd = caret >= Length();   // then the caret stays there, because MoveTo corrects the position
+    MoveTo(byWord && !isAtEnd ? FindWordEnd(nextPosition) : nextPosition, extendSelection);
 }
 
 // Returns the last column where the caret can be in this line. Each line ends with a blank or a line break, and the

@@ -64,7 +64,7 @@ private:
     struct Paragraphs {
         size_t firstLine = 0, endLine = 0;
         size_t start = 0, end = 0;
-        bool includesLast = false;   // the last paragraph of the text
+        bool reachEndOfText = false;
     };
 
     struct LineStart {
@@ -79,11 +79,16 @@ private:
     bool IsLastLine(size_t line) const { return line + 1 == lines.size(); }
     bool EndsParagraph(size_t line) const;
     LineStart NextLine(const LineStart& line) const;
+    LineStart FindLineAt(size_t position, LineStart firstCandidate) const;
     LineStart FindParagraphStart(size_t position) const;
     int LastColumn(int line) const;
 
     void MoveVertically(int lineStep, bool extendSelection);
-    void IndentLines(int firstLine, int lastLine, bool back);
+    int FindWordEnd(int position) const;
+    std::vector<String> LinesOfText(int firstLine, int lastLine) const;
+    void ReplaceLinesOfText(int firstLine, int lastLine, const String& newLines);
+    void IndentLines(int firstLine, int lastLine);
+    void UnindentLines(int firstLine, int lastLine);
     void RemoveTabBeforeSelection();
     void Replace(int start, int end, const String& replacement);   // as one step of the history
     void ReplaceWithoutHistory(size_t start, const String& removed, const String& inserted);
@@ -91,7 +96,7 @@ private:
     void ReplaceLines(size_t firstLine, size_t endLine, std::vector<String> newLines);
     String ConvertCase(const String& typed) const;
     std::vector<String> WrapParagraph(const String& paragraph) const;
-    std::vector<String> SplitIntoLines(const String& paragraphs, bool includesLast) const;
+    std::vector<String> SplitIntoLines(const String& paragraphs, bool reachEndOfText) const;
     void RebuildLines();
 
     const bool multiLine, wordWrap;

@@ -9,21 +9,22 @@
 namespace osmara {
 
 WrappingLabel::WrappingLabel(int top, int left, int width, String text)
-    : Label("", top, left, width, std::move(text), Left), wrappedFor(width)
+    : Label("", top, left, width, std::move(text), Left), wrappedWidth(width)
 {
 }
 
-// Wraps the text for the new width, and ignores the height, which follows from the text. The width alone tells whether
-// this is necessary, because SetText and SetFont wrap the text immediately.
+// Ignores the given height, because it follows from the text. Wrapping is slow, and a page lays out its thousands of
+// labels many times, so the text is only wrapped if the width is new. SetText and SetFont wrap a new text themselves.
 void WrappingLabel::SetBounds(int newTop, int newLeft, int newWidth, int)
 {
     SetTop(newTop);
     SetLeft(newLeft);
     SetWidth(newWidth);
-    if (wrappedFor == newWidth)   // a page has thousands of labels, and is laid out many times
-        return;
-    wrappedFor = newWidth;
-    Label::SetBounds(newTop, newLeft, newWidth, height);
+    const bool isWidthNew = newWidth != wrappedWidth;
+    if (isWidthNew) {
+        wrappedWidth = newWidth;
+        Label::SetBounds(newTop, newLeft, newWidth, height);   // wraps the text
+    }
 }
 
 // Returns the width of the longest line with both margins, or 0 without a font.
