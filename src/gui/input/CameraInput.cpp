@@ -13,16 +13,17 @@ void OnCameraDrag(Camera& camera, MouseEventArgs& event)
     event.handled = true;
 }
 
-// Moves the camera nearer or farther; slowly while Shift is held.
+// Moves the camera nearer or farther; slowly while Shift is held. Afterwards, `event.wheel` contains the distance, in
+// slow steps.
 void OnCameraWheel(Camera& camera, MouseEventArgs& event)
 {
     if (event.handled)
         return;
     const bool isSlow = KeyboardState::IsHeld(Key::Shift);
     camera.Wheel(event.wheel, isSlow);
-    constexpr int slowStepsPerQuickStep = 5;   // as in Camera::Wheel
+    constexpr int slowStepsPerQuickStep = 5;   // must agree with Camera::Wheel
     if (!isSlow)
-        event.wheel *= slowStepsPerQuickStep;   // the caller's event contains how far the camera has moved
+        event.wheel *= slowStepsPerQuickStep;
     event.handled = true;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <functional>
+#include <glm/vec2.hpp>
 #include <string_view>
 
 namespace osmara {
@@ -49,14 +50,23 @@ static void AddAppearance(size_t& hash, const Control& control)
         AddToHash(hash, std::hash<std::string_view>()(text));
 }
 
-// A control that clips its children may have scrolled them. Returns the visible area where this child is placed. That
-// depends on the child, because scroll bars don't move with the content.
-static VisibleArea FollowScrolling(const VisibleArea& visible, const Control& control,
-                                   const std::shared_ptr<Control>& child)
+// Returns how far the control has scrolled this child, in pixels. Its scroll bars, which are children, too, don't move.
+static glm::ivec2 FindScrollOffset(const Control& control, const std::shared_ptr<Control>& child)
 {
-    const MouseEventArgs corner(control.left, control.top);   // in the coordinates of the control's parent
-    const MouseEventArgs scrolledBy = control.ToLocal(corner, child);
-    return visible.MovedBy(int(scrolledBy.x), int(scrolledBy.y));
+    const MouseEventArgs corner(control.left, control.top);   // without scrolling, ToLocal converts it to (0, 0)
+    const MouseEventArgs scrolledCorner = control.ToLocal(corner, child);
+    return {int(scrolledCorner.x), int(scrolledCorner.y)};
+}
+
+// `visible` and the result are relative to the corner of the control. But if it has scrolled the child, the result is
+// relative to the start of the scrolled content, like the child's position.
+static VisibleArea FindVisibleAreaFor(const std::shared_ptr<Control>& child, const Control& control,
+                                      const VisibleArea& visible)
+{
+    if (!control.clipChildren)   // only controls that clip their children scroll them
+        return visible;
+    const glm::ivec2 offset = FindScrollOffset(control, child);
+    return visible.ClippedTo(control).MovedBy(offset.x, offset.y);
 }
 
 // Adds the control and everything below it, as far as it is visible. `visible` is relative to the corner of the
@@ -64,14 +74,10 @@ static VisibleArea FollowScrolling(const VisibleArea& visible, const Control& co
 static void AddControlAndChildren(size_t& hash, const Control& control, const VisibleArea& visible)
 {
     AddAppearance(hash, control);
-
-    const bool isClipped = control.clipChildren;
-    const VisibleArea visibleInControl = isClipped ? visible.ClippedTo(control) : visible;
     for (const auto& child : control.GetChildren()) {
         if (child->hidden)
             continue;
-        const VisibleArea visibleForChild =
-            isClipped ? FollowScrolling(visibleInControl, control, child) : visibleInControl;
+        const VisibleArea visibleForChild = FindVisibleAreaFor(child, control, visible);
         if (visibleForChild.Overlaps(*child))   // a list may have thousands of invisible rows
             AddControlAndChildren(hash, *child, visibleForChild.MovedBy(-child->left, -child->top));
     }
