@@ -22,8 +22,9 @@ public:
 
     Relaxed<Value> controlValue;
 
-    // Any thread. The main thread then changes the field. Until it has done so, Update must not copy the field's old
-    // value back to the control, so it checks `pendingChanges`.
+    // Any thread. Posts a task that changes the field on the main thread. Until it has run, the field has its old
+    // value, which Update must not copy to the control. `pendingChanges` counts these tasks, so that Update can wait
+    // for them.
     void PostChange(Value value)
     {
         ++pendingChanges;
@@ -39,19 +40,18 @@ public:
     void Update(CurrentDrawSettings& settings)
     {
         const Value currentControlValue = controlValue, fieldValue = Value(settings.*field);
-        const bool hasControlChanged = currentControlValue != lastCommonValue;
-        const bool hasFieldChanged = fieldValue != lastCommonValue;
-        const bool willBeSetByTask = pendingChanges > 0;   // see PostChange
-        if (willBeSetByTask || (!hasControlChanged && !hasFieldChanged))
+        const bool willTaskSetField = pendingChanges > 0;   // see PostChange
+        if (willTaskSetField)
             return;
-        if (hasControlChanged) {
-            lastCommonValue = currentControlValue;
+        if (currentControlValue != lastCommonValue) {
             settings.*field = currentControlValue;
-        } else {
-            lastCommonValue = fieldValue;
+            lastCommonValue = currentControlValue;
+            RequestFrame();
+        } else if (fieldValue != lastCommonValue) {
             controlValue = fieldValue;
+            lastCommonValue = fieldValue;
+            RequestFrame();
         }
-        RequestFrame();
     }
 
 private:

@@ -200,15 +200,16 @@ std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item)
     return BuildMenu(GroupSections, group);
 }
 
-// Goes to the slice of the structure, and shows the structure if it is hidden. If only one half of it is visible,
-// FocusElement goes to that half, and the other one stays hidden.
+// Goes to the slice of the structure. The screen can have two halves, each with its own visible structures. If this one
+// is visible in neither, it is shown in both; otherwise nothing is changed.
 static void GoToSliceOf(const std::shared_ptr<Element>& structure)
 {
     if (const auto scene = DataSynkInstance.Get())
         scene->FocusElement(structure->id);
-    const bool isPartlyVisible = structure->IsShown();
-    if (!isPartlyVisible)
-        ShowOrHide(structure, true);
+    constexpr bool show = true;
+    const bool isVisibleInAnyHalf = structure->IsShown();
+    if (!isVisibleInAnyHalf)
+        ShowOrHide(structure, show);
 }
 
 static void AddVisibilityActions(FeatureTable& table)
@@ -298,18 +299,26 @@ static void LogClick(const MouseEventArgs& event, const Element& structure)
         ", L=" + String(bool(structure.showLeft)) + ", R=" + String(bool(structure.showRight)) + ")");
 }
 
-// Without one of these keys, a click does nothing. With several of them, it is only logged.
-void OnObjectClicked(MouseEventArgs& event, const std::shared_ptr<Element>& structure)
+// Returns those of the held keys that give a click on a structure a meaning.
+static std::vector<int> FindHeldClickKeys()
 {
-    if (!structure)
-        return;
     std::vector<int> heldKeys;
     for (const int key : {Key::Shift, Key::Ctrl, Key::Alt, Key::CapsLock})
         if (KeyboardState::IsHeld(key))
             heldKeys.push_back(key);
+    return heldKeys;
+}
+
+// What a click does depends on the held key. Without one, it does nothing; with several, it is only logged.
+void OnObjectClicked(MouseEventArgs& event, const std::shared_ptr<Element>& structure)
+{
+    if (!structure)
+        return;
+    const std::vector<int> heldKeys = FindHeldClickKeys();
     if (heldKeys.empty())
         return;
-    if (heldKeys.size() == 1 && !event.handled)
+    const bool isOneKey = heldKeys.size() == 1;
+    if (isOneKey && !event.handled)
         event.handled = RunClickAction(heldKeys.front(), structure);
     LogClick(event, *structure);
 }

@@ -35,19 +35,24 @@ void TextureViewerControl::ReadTextureInfo()
     resized = true;   // until CheckAndClearResized is called
 }
 
-// Unless the control keeps its size, it takes the aspect ratio of the texture, and is at most as wide as the texture.
+// Returns a size with the aspect ratio of the texture, which is at most as wide as the texture and as `maxWidth`.
+static glm::ivec2 FitTextureToWidth(const glm::ivec2& textureSize, int maxWidth)
+{
+    const float heightPerWidth = static_cast<float>(textureSize.y) / static_cast<float>(textureSize.x);
+    const int width = std::min(textureSize.x, maxWidth);
+    const int height = static_cast<int>(static_cast<float>(width) * heightPerWidth);
+    return {width, std::max(height, 1)};
+}
+
+// Without `keepsSize`, the control is as large as its texture, but not wider than `newWidth`.
 void TextureViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const int ownWidth = textureWidth, ownHeight = textureHeight;   // read once, because Inspect may change them
-    const bool hasTexture = ownWidth > 0 && ownHeight > 0;
-    if (keepsSize || !hasTexture) {
-        Control::SetBounds(newTop, newLeft, newWidth, newHeight);
-        return;
-    }
-    const float heightPerWidth = static_cast<float>(ownHeight) / static_cast<float>(ownWidth);
-    const int fittedWidth = std::min(ownWidth, newWidth);
-    const int fittedHeight = static_cast<int>(static_cast<float>(fittedWidth) * heightPerWidth);
-    Control::SetBounds(newTop, newLeft, fittedWidth, std::max(fittedHeight, 1));
+    const glm::ivec2 textureSize(textureWidth, textureHeight);   // a copy, because ReadTextureInfo may change them
+    const bool hasTexture = textureSize.x > 0 && textureSize.y > 0;
+    glm::ivec2 newSize(newWidth, newHeight);
+    if (!keepsSize && hasTexture)
+        newSize = FitTextureToWidth(textureSize, newWidth);
+    Control::SetBounds(newTop, newLeft, newSize.x, newSize.y);
 }
 
 glm::dvec2 TextureViewerControl::ShownSize() const
@@ -171,21 +176,27 @@ void TextureViewerControl::OnMouseWheel(MouseEventArgs& event)
     PassTo3DView(event, &BodyArea::OnMouseWheel3D);
 }
 
-// The texture may be the picture of the 3D view, which fills the window. So this calls a mouse handler of that view, as
-// if the event were at the corresponding point of the window.
+// Enlarges the drawn texture to the whole window, and returns the event at the same point of the picture.
+MouseEventArgs TextureViewerControl::ToWindow(MouseEventArgs event, const glm::dvec2& shownSize) const
+{
+    event.x = (event.x - left) / shownSize.x * GuiWidth();
+    event.y = (event.y - top) / shownSize.y * GuiHeight();
+    return event;
+}
+
+// The texture may be the picture of the 3D view, which fills the window. So this calls a mouse handler of that view.
 void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
 {
     const auto scene = DataSynkInstance.Get();
-    const auto area = scene ? scene->GetBodyArea() : nullptr;
-    const glm::dvec2 size = ShownSize();
-    const bool hasTexture = textureWidth != 0 && textureHeight != 0, isVisible = size.x > 0 && size.y > 0;
-    if (!area || event.handled || !hasTexture || !isVisible)
+    const auto view = scene ? scene->GetBodyArea() : nullptr;
+    const glm::dvec2 shownSize = ShownSize();
+    const bool hasTexture = textureWidth != 0 && textureHeight != 0;
+    const bool isVisible = hasTexture && shownSize.x > 0 && shownSize.y > 0;
+    if (!view || event.handled || !isVisible)
         return;
-    MouseEventArgs eventInWindow = event;
-    eventInWindow.x = (event.x - left) / size.x * GuiWidth();
-    eventInWindow.y = (event.y - top) / size.y * GuiHeight();
+    MouseEventArgs eventInWindow = ToWindow(event, shownSize);
     constexpr bool enabled = true;   // the handler may pick structures
-    (*area.*handler)(eventInWindow, enabled);
+    (*view.*handler)(eventInWindow, enabled);
     event.handled = eventInWindow.handled;
 }
 

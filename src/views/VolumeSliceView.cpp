@@ -33,20 +33,25 @@ VolumeSliceView::Volume VolumeSliceView::ToVolume(const ImagePointer<Pixel>& ima
             .pixelHeight = image->GetSpacing()[1] / image->GetSpacing()[0]};
 }
 
-// Any thread. The picture is drawn immediately on the main thread, otherwise in the next frame. Setting the same image
-// again changes nothing.
+// Returns false if the image is already shown.
+bool VolumeSliceView::ReplaceVolume(Volume newVolume, StartAt start)
+{
+    MutexLock guard(viewLock);
+    if (newVolume.image == volume.image)
+        return false;
+    if (newVolume.image && start == StartAt::MiddleSlice)
+        slice = newVolume.size.z / 2;
+    std::swap(volume, newVolume);   // the previous one is destroyed after the lock is released
+    return true;
+}
+
+// Any thread. The picture is drawn immediately on the main thread, otherwise in the next frame.
 template <class Pixel>
 void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
 {
-    Volume newVolume = ToVolume<Pixel>(image);
-    {
-        MutexLock guard(viewLock);
-        if (newVolume.image == volume.image)
-            return;
-        if (image && start == StartAt::MiddleSlice)
-            slice = newVolume.size.z / 2;
-        std::swap(volume, newVolume);   // the previous one is destroyed after the lock is released
-    }
+    const bool isNewImage = ReplaceVolume(ToVolume<Pixel>(image), start);
+    if (!isNewImage)
+        return;
     isOutdated = true;   // only now: earlier, the main thread could still draw the previous volume, and reset this
     if (IsGuiThread())
         RenderToTexture();

@@ -70,6 +70,7 @@ private:
     };
     template <class Pixel>
     static Volume ToVolume(const ImagePointer<Pixel>& image);
+    bool ReplaceVolume(Volume newVolume, StartAt start);
 
     mutable Mutex viewLock;   // guards the next two
     Volume volume;
