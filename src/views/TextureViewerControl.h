@@ -28,10 +28,8 @@ public:
     };
     std::optional<Options> options;   // main thread; a thumbnail has none
 
-    bool CheckAndClearResized()
-    {
-        return resized.exchange(false);
-    }                         // whether the texture has another size since the last call
+    // Whether the texture has another size since the last call.
+    bool CheckAndClearResized() { return resized.exchange(false); }
     void ReadTextureInfo();   // main thread
 
     void SetBounds(int top, int left, int width, int height) override;

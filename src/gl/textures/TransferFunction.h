@@ -64,10 +64,8 @@ public:
     void UpdateTexture();      // as the presets define it
     void BuildRampTexture();   // as a ramp, even if there are presets
     GLTexture& TransferTexture();
-    float GetHighestTransparentValue() const
-    {
-        return highestTransparentValue;
-    }                                                           // values up to this are transparent in that texture
+    // Values up to this are transparent in that texture.
+    float GetHighestTransparentValue() const { return highestTransparentValue; }
     unsigned GetTableVersion() const { return tableVersion; }   // changes with each change of the table
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);
