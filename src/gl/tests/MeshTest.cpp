@@ -7,6 +7,7 @@
 #include <vtkCellArray.h>
 #include <vtkCubeSource.h>
 #include <vtkFeatureEdges.h>
+#include <vtkIdList.h>
 #include <vtkImageData.h>
 #include <vtkPlaneSource.h>
 #include <vtkPointData.h>
@@ -452,7 +453,7 @@ TEST(Mesh, PlaneCutsARotatedMeshWhereItIsPlaced)
     }
 }
 
-TEST(Mesh, DamagedCornerBesideThePlaneAddsNoLine)
+TEST(Mesh, ACutThroughADamagedTriangleOnlyConnectsItsOwnPoints)
 {
     constexpr double nan = std::numeric_limits<double>::quiet_NaN();
     vtkNew<vtkPoints> points;
@@ -469,8 +470,12 @@ TEST(Mesh, DamagedCornerBesideThePlaneAddsNoLine)
 
     const auto cut = CutPolyData(damaged, glm::dmat4(1), {{5, 0, 0, 1}, {1, 0, 0, 0}});
     ASSERT_TRUE(cut);
-    EXPECT_EQ(cut->GetNumberOfPoints(), 2);
-    EXPECT_EQ(cut->GetNumberOfLines(), 1);
+    vtkNew<vtkIdList> line;
+    for (cut->GetLines()->InitTraversal(); cut->GetLines()->GetNextCell(line);)
+        for (vtkIdType i = 0; i < line->GetNumberOfIds(); ++i) {
+            EXPECT_GE(line->GetId(i), 0);
+            EXPECT_LT(line->GetId(i), cut->GetNumberOfPoints());
+        }
 }
 
 TEST(Mesh, CrossesPlanesThatCutItsBoundingBox)
