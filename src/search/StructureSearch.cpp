@@ -145,21 +145,33 @@ enum Section { Absolute, Close, Partial, Missed };
 // Returns the section of the results to which a name belongs. All texts are in lower case.
 Section RankMatch(const String& name, const std::vector<String>& words)
 {
-    const auto isInName = [&](const String& word) { return name.Find(word) != String::npos; };
-    const auto startsName = [&](const String& word) { return name.Find(word) == 0; };
-    if (std::ranges::all_of(words, isInName))
-        return std::ranges::any_of(words, startsName) ? Absolute : Close;
-    return std::ranges::any_of(words, isInName) ? Partial : Missed;
+    // Searches for each word only once: this runs for each name of the library.
+    bool hasAll = true, hasAny = false, startsWithOne = false;
+    for (const String& word : words) {
+        const size_t position = name.Find(word);
+        const bool isInName = position != String::npos;
+        hasAll &= isInName;
+        hasAny |= isInName;
+        startsWithOne |= position == 0;
+    }
+    if (hasAll)
+        return startsWithOne ? Absolute : Close;
+    return hasAny ? Partial : Missed;
 }
 
-// The order of the results: by name. Of several structures with the same name, the smallest comes first.
-bool IsListedBefore(const Structure* a, const Structure* b)
+// The index is sorted by name, so this only sorts the structures that have the same name: the smallest comes first.
+void SortNamesakes(std::vector<const Structure*>& structures)
 {
-    if (a->name != b->name)
-        return a->name < b->name;
-    const auto volumeOfA = a->element->GetVolume();   // only computed if it is needed
-    const auto volumeOfB = b->element->GetVolume();
-    return volumeOfA != volumeOfB ? volumeOfA < volumeOfB : a->element->id < b->element->id;
+    const auto volumeAndId = [](const Structure* structure) {
+        return std::pair(structure->element->GetVolume(), structure->element->id);
+    };
+    for (auto first = structures.begin(); first != structures.end();) {
+        const auto hasOtherName = [&](const Structure* other) { return other->name != (*first)->name; };
+        const auto last = std::find_if(first + 1, structures.end(), hasOtherName);
+        if (last - first > 1)
+            std::ranges::sort(first, last, {}, volumeAndId);
+        first = last;
+    }
 }
 
 // Returns the section of each structure: the best one in which any of its names belongs.
@@ -180,7 +192,7 @@ std::vector<SearchMatch> ListSection(const StructureIndex& index, const std::vec
     for (size_t i = 0; i < sections.size(); ++i)
         if (sections[i] == listed)
             structures.push_back(&index.Structures()[i]);
-    std::ranges::sort(structures, IsListedBefore);
+    SortNamesakes(structures);
 
     std::vector<SearchMatch> matches;
     for (const Structure* const structure : structures)
