@@ -317,17 +317,21 @@ ElementGroup::Elements ElementGroup::GetPickCandidates(const FrameBufferObject* 
 {
     const DrawList drawn = view ? GetDrawList(*view) : DrawList();
     const bool isDrawListUsable = drawn.IsCurrent() && !drawn.list.empty();
-    // In WireframeMode, outer structures are drawn even if they are hidden, so the draw list contains those in the
-    // view.
-    const bool includeAllOuter = !(isDrawListUsable && WireframeMode);
-
-    Elements candidates;
-    for (const auto& element : GetElements()) {
-        const bool isVisible = isDrawListUsable ? std::ranges::find(drawn.list, element) != drawn.list.end()
-                                                : element->IsShown() || element->selected;
-        if (isVisible || (includeAllOuter && IsOuterStructure(*element)))
-            candidates.push_back(element);
+    Elements candidates = GetElements();
+    if (!isDrawListUsable) {
+        std::erase_if(candidates, [](const auto& element) {
+            return !element->IsShown() && !element->selected && !IsOuterStructure(*element);
+        });
+        return candidates;
     }
+
+    // This runs at each mouse move: only the few outer structures are looked up in the draw list. In WireframeMode,
+    // they are drawn even if they are hidden, so the list contains those in the view.
+    std::erase_if(candidates, [&](const auto& element) {
+        return WireframeMode || !IsOuterStructure(*element) ||
+               std::ranges::find(drawn.list, element) != drawn.list.end();
+    });
+    candidates.insert(candidates.begin(), drawn.list.rbegin(), drawn.list.rend());
     return candidates;
 }
 
