@@ -200,8 +200,8 @@ std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item)
     return BuildMenu(GroupSections, group);
 }
 
-// Goes to the slice of the structure. The screen can have two halves, each with its own visible structures. If this one
-// is visible in neither, it is shown in both; otherwise nothing is changed.
+// Goes to the slice of the structure. If only its left or its right half is visible, that stays so, because
+// FocusElement has gone to this half. If it is hidden, both halves are shown.
 static void GoToSliceOf(const std::shared_ptr<Element>& structure)
 {
     if (const auto scene = DataSynkInstance.Get())

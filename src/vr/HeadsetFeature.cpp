@@ -17,7 +17,8 @@ static bool FindHeadset()
     return isPresent;
 }
 
-// Adds the form "VR", which shows on the desktop what the wearer sees. It only exists while a headset is connected.
+// Adds the form "VR", which shows on the desktop what the wearer sees. It is only made if a headset is connected when
+// the program starts.
 static void AddHeadsetForm(FeatureTable& table)
 {
     static constexpr int top = 175, left = 500, width = 500, height = 400;

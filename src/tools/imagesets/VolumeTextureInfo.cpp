@@ -172,8 +172,8 @@ static String AlignmentText(const VolumeTexture& set, const BasicVolumeTexture& 
            FormatDMat4(volume.GetModelMatrix(), "\t", true) + "\n\n";
 }
 
-// Called once a frame, because the volume may also be changed elsewhere. A volume has no parent after the user has
-// returned to the home screen, which deletes the lists of volumes.
+// Called once a frame, because the volume may also be changed elsewhere. A scan has no parent after the user has
+// returned to the home screen, which deletes the list of scans.
 void ScanVolumeTextureInfo::OnUpdate()
 {
     const auto volume = GetTexture();
@@ -206,8 +206,8 @@ void ScanVolumeTextureInfo::OnLeftClick(MouseEventArgs& event)
     event.handled = true;
 }
 
-// Calls this method of the volume's list, for example to move the volume. The list is null after the user has returned
-// to the home screen.
+// Calls this method of the volume's list, for example to move the volume. Does nothing if the list was deleted: see
+// OnUpdate.
 void ScanVolumeTextureInfo::ChangeList(ListMethod change)
 {
     const auto volume = GetTexture();

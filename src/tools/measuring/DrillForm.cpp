@@ -105,8 +105,8 @@ void DrillForm::Connect()
     Listen(PatientClosed, [this] { ForgetPatient(); });
 }
 
-// Called when the patient is closed. The points aren't removed here: RemoveClosedPoints does that in the next frame,
-// because their scan is closed, too.
+// Called when the patient is closed. The points aren't removed here: RemoveClosedPoints does that in the next frame, if
+// they belong to a scan. Those that were set while there was no scan stay until the body area is closed.
 void DrillForm::ForgetPatient()
 {
     for (const End* end : {&origin, &destination})

@@ -44,7 +44,8 @@ WindowingForm::WindowingForm(String name, int top, int left, int width, int heig
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
-// `trimSelector` and `sBandSlider` determine where the rays begin, relative to the surface of the body.
+// `sBandSlider` determines how deep inside the body the rays begin, and `trimSelector` from where this is measured:
+// from the surface of the body ("Confocal") or from the eye ("Oblique").
 void WindowingForm::SetTooltips()
 {
     trimSelector->SetTooltip("Changes the sampling distance and type to start beyond the surface.");
@@ -151,8 +152,8 @@ void WindowingForm::OnPlayToggled(bool isOn)
     }
 }
 
-// While this is on, the film shows each volume with the first one's colours and value window. Switching it off gives
-// all volumes their own ones back.
+// While this is on, each volume gets the first one's colours and value window when the film shows it, and keeps them
+// when this is switched off.
 void WindowingForm::OnSynchronizeToggled(bool isOn)
 {
     const auto scans = GetVolumeSet();
