@@ -5,6 +5,8 @@
 
 namespace osmara::content {
 
+// The middle line of the colon in millimetres, from the lower right of the belly over its top and the left side to the
+// rectum, with the radius at each point: x grows to the left, y to the back and z upwards.
 static std::vector<TubePoint> ColonCourse()
 {
     return {{{-84, -28, 128}, 25}, {{-92, -14, 168}, 25}, {{-95, 4, 215}, 23},  {{-92, 8, 262}, 22},
@@ -23,38 +25,53 @@ static Solid Colon()
     return Tube(curve);
 }
 
-// Winds to and fro until it fills the middle of the belly.
+// The beginning of the small intestine, beside the left kidney: four rows, to and fro.
+static Solid FirstLoops(std::mt19937& random)
+{
+    std::uniform_real_distribution<double> shift(-6, 6);
+    std::vector<TubePoint> points;
+    for (int row = 0; row < 4; ++row)
+        for (int i = 0; i < 4; ++i) {
+            const int column = row % 2 ? 3 - i : i;
+            points.push_back({{40 + 15 * column, -14 + shift(random), 303 - 22 * row + shift(random) / 2}, 11});
+        }
+    return Tube(points);
+}
+
+// The main part, which winds to and fro until it fills the middle of the belly: three layers from the front to the
+// back, with six rows each. All lengths are in millimetres.
+static Solid MainLoops(std::mt19937& random)
+{
+    constexpr int layers = 3, rows = 6, columns = 7;
+    std::uniform_real_distribution<double> shift(-6, 6);   // makes the loops irregular
+    std::vector<TubePoint> points;
+    for (int layer = 0; layer < layers; ++layer)
+        for (int row = 0; row < rows; ++row)
+            for (int i = 0; i < columns; ++i) {
+                const bool isLeftwards = (layer * rows + row) % 2 == 0, isUpwards = layer % 2 == 0;
+                const double columnWidth = layer == 2 ? 17 : 22;
+                const double x = (isLeftwards ? i - 3 : 3 - i) * columnWidth;
+                const double y = -60 + 21 * layer + 0.0012 * x * x * (1 - layer);   // the first layer is curved
+                const double z = 108 + 23.0 * (isUpwards ? row : rows - 1 - row) + 7 * std::sin(i * 2.1 + row);
+                points.push_back({{x + shift(random), y + shift(random), z + shift(random)}, 11.5 + shift(random) / 5});
+            }
+    return Tube(points);
+}
+
+// The fixed seed gives the same shape each time, as long as the order of the random numbers stays the same.
 static Solid SmallIntestine()
 {
     std::mt19937 random(3);
-    std::uniform_real_distribution<double> shift(-6, 6);
-    std::vector<TubePoint> loops;
-    bool leftwards = true;
-    for (int layer = 0; layer < 3; ++layer)
-        for (int row = 0; row < 6; ++row) {
-            for (int i = 0; i < 7; ++i) {
-                const double x = (leftwards ? i - 3 : 3 - i) * (layer == 2 ? 17.0 : 22.0);
-                const double z = 108 + 23.0 * (layer % 2 ? 5 - row : row) + 7 * std::sin(i * 2.1 + row);
-                loops.push_back({{x + shift(random), -60 + 21 * layer + 0.0012 * x * x * (1 - layer) + shift(random),
-                                  z + shift(random)},
-                                 11.5 + shift(random) / 5});
-            }
-            leftwards = !leftwards;
-        }
-
-    std::vector<TubePoint> first;   // the beginning of the intestine, beside the left kidney
-    for (int row = 0; row < 4; ++row)
-        for (int i = 0; i < 4; ++i)
-            first.push_back(
-                {{40 + 15 * (row % 2 ? 3 - i : i), -14 + shift(random), 303 - 22 * row + shift(random) / 2}, 11});
-    return Join({Tube(loops), Tube(first)});
+    const Solid mainLoops = MainLoops(random);
+    const Solid firstLoops = FirstLoops(random);
+    return Join({mainLoops, firstLoops});
 }
 
 std::vector<Part> DescribeAbdomen()
 {
     using namespace tissues;
     const Solid below = Common(Offset(Domes(), -1.5), Offset(RibCage(), -8), 3);   // the room under the diaphragm
-    const Tissue gut = {35, 105, 2.5, -1e9, 45};
+    const Tissue gut = {.density = 35, .rimDensity = 105, .rimMm = 2.5, .mottle = 45};
     std::vector<Part> parts;
 
     const Solid kidney = Without(Ellipsoid({62, 36, 298}, {25, 23, 54}, AxesAlong({-0.22, 0.16, 1})),
@@ -65,15 +82,15 @@ std::vector<Part> DescribeAbdomen()
     for (const auto& [side, whole, hollow] :
          {std::tuple(Side::Left, kidney, pelvis), std::tuple(Side::Right, other(kidney), other(pelvis))}) {
         parts.push_back({nullptr, side, hollow, fat});
-        parts.push_back({"Kidney", side, whole, {165, 215, 7, -1e9, 25}});
+        parts.push_back({"Kidney", side, whole, {.density = 165, .rimDensity = 215, .rimMm = 7, .mottle = 25}});
     }
     AddPair(parts, "Adrenal gland",
             Join({Ellipsoid({39, 20, 356}, {3.2, 13, 13}, AxesAlong({0.3, 0, 1})),
                   Ellipsoid({45, 24, 352}, {3, 11, 11}, AxesAlong({-0.5, 0, 1}))},
                  4),
-            {100});
+            {.density = 100});
     AddPair(parts, "Ureter", Tube({{41, 24, 284}, {38, 10, 225}, {36, 0, 170}, {46, 28, 112}, {30, 12, 70}}, 2.8),
-            {140});
+            {.density = 140});
 
     parts.push_back({"Portal vein", Side::Middle,
                      Tube({{{10, -20, 312}, 7}, {{-8, -18, 334}, 7.5}, {{-30, -12, 356}, 7.5}, {{-54, -8, 370}, 6}}),
@@ -81,7 +98,7 @@ std::vector<Part> DescribeAbdomen()
     parts.push_back({"Gallbladder",
                      Side::Middle,
                      Ellipsoid({-46, -56, 322}, {13, 13, 28}, AxesAlong({0.25, 0.5, 1})),
-                     {12, 60, 1.5}});
+                     {.density = 12, .rimDensity = 60, .rimMm = 1.5}});
     parts.push_back({"Pancreas",
                      Side::Middle,
                      Tube({{{-26, -18, 278}, 13},
@@ -90,7 +107,11 @@ std::vector<Part> DescribeAbdomen()
                            {{22, -26, 324}, 11},
                            {{52, -4, 334}, 11},
                            {{80, 24, 344}, 8}}),
-                     {105, 20, 1, -1e9, 20, {-40, {4, 4, 5}, 0.4}}});
+                     {.density = 105,
+                      .rimDensity = 20,
+                      .rimMm = 1,
+                      .mottle = 20,
+                      .sheets = {.density = -40, .windingMm = {4, 4, 5}, .strength = 0.4}}});
     parts.push_back({"Duodenum", Side::Middle,
                      Tube({{{-30, -40, 318}, 11},
                            {{-46, -24, 318}, 12},
@@ -105,7 +126,7 @@ std::vector<Part> DescribeAbdomen()
                      Common(Without(Ellipsoid({100, 38, 370}, {25, 46, 48}, AxesAlong({-0.3, 0.2, 1})),
                                     Ellipsoid({58, 14, 366}, {28, 36, 50}), 8),
                             below, 5),
-                     {128}});
+                     {.density = 128}});
     parts.push_back({"Stomach",
                      Side::Middle,
                      Common(Tube({{{22, 3, 406}, 12},
@@ -116,7 +137,7 @@ std::vector<Part> DescribeAbdomen()
                                   {{4, -58, 306}, 19},
                                   {{-24, -44, 316}, 12}}),
                             below, 8),
-                     {18, 85, 4, -52, 40}});
+                     {.density = 18, .rimDensity = 85, .rimMm = 4, .gasFrontY = -52, .mottle = 40}});
 
     // The large vessels of the liver are only visible in the grey picture. Parts without a name have no mesh.
     parts.push_back({nullptr,
@@ -129,8 +150,8 @@ std::vector<Part> DescribeAbdomen()
                            Tube({{{-74, 4, 364}, 3.5}, {{-84, 34, 342}, 2.2}}),
                            Tube({{{-66, 0, 366}, 3.5}, {{-82, -34, 350}, 2.2}})},
                           2),
-                     {170},
-                     false});
+                     {.density = 170},
+                     mayOverlap});
     // The room for the right kidney is cut out of the liver. It is open at the back and towards the spine, so that the
     // liver doesn't surround the kidney.
     const Solid kidneysBed = Join({Offset(other(kidney), 2), Ellipsoid({-32, 62, 324}, {46, 46, 52})});
@@ -142,9 +163,12 @@ std::vector<Part> DescribeAbdomen()
                              24),
                         Join({Ellipsoid({-6, -10, 286}, {64, 70, 62}), kidneysBed}), 14),
                 below, 6),
-         {112, 0, 0, -1e9, 14}});
+         {.density = 112, .mottle = 14}});
 
-    parts.push_back({"Colon", Side::Middle, Colon(), {-30, 70, 2.5, -70, 160}});
+    parts.push_back({"Colon",
+                     Side::Middle,
+                     Colon(),
+                     {.density = -30, .rimDensity = 70, .rimMm = 2.5, .gasFrontY = -70, .mottle = 160}});
     parts.push_back({"Small intestine", Side::Middle, SmallIntestine(), gut});
     return parts;
 }

@@ -33,8 +33,15 @@ Solid BothSides(const Solid& left);
 
 // Densities with contrast medium in the vessels.
 namespace tissues {
-inline const Tissue bone{250, 900, 2}, thinBone{500, 900, 1.5}, cartilage{130}, artery{225}, vein{175}, fat{-100},
-    air{-1000, 40, 1.5}, gland{95, 60, 1}, muscle{62, -20, 1};
+inline const Tissue bone{.density = 250, .rimDensity = 900, .rimMm = 2};
+inline const Tissue thinBone{.density = 500, .rimDensity = 900, .rimMm = 1.5};
+inline const Tissue cartilage{.density = 130};
+inline const Tissue artery{.density = 225};
+inline const Tissue vein{.density = 175};
+inline const Tissue fat{.density = -100};
+inline const Tissue air{.density = -1000, .rimDensity = 40, .rimMm = 1.5};
+inline const Tissue gland{.density = 95, .rimDensity = 60, .rimMm = 1};
+inline const Tissue muscle{.density = 62, .rimDensity = -20, .rimMm = 1};
 }
 
 }

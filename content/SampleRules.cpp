@@ -12,9 +12,11 @@ static std::vector<int> Ids(std::initializer_list<const char*> names)
     return ids;
 }
 
+// The ids must differ from those of all structures, because the viewer keeps both in one list.
 const std::vector<SampleRule>& SampleRules()
 {
-    constexpr int memory = 5900003, deepNuclei = 5900004;
+    constexpr int memory = 5900003, deepNuclei = 5900004;   // another rule refers to these
+    constexpr bool needsAll = true;                         // otherwise, one of the involved structures is enough
     static const std::vector<SampleRule> rules = {
         {5900001, "Movement", "an area that serves movement is involved.",
          Ids({"Precentral gyrus", "Supplementary motor area", "Paracentral lobule"})},
@@ -27,7 +29,7 @@ const std::vector<SampleRule>& SampleRules()
          "Memory and deep nuclei",
          "both memory and the deep nuclei are involved.",
          {memory, deepNuclei},
-         true},
+         needsAll},
         {5900006, "Airway", "the upper airway is involved.", Ids({"Larynx", "Pharynx"})},
         {5900007, "Circulation", "the heart or one of its great vessels is involved.",
          Ids({"Heart", "Pulmonary arteries", "Superior vena cava"})},

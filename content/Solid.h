@@ -32,10 +32,14 @@ struct TubePoint {
     glm::dvec3 place;
     double radius;
 };
+// A straight piece of a tube, with round ends.
+struct Rod {
+    TubePoint start, end;
+};
 std::vector<TubePoint> SmoothCurve(const std::vector<TubePoint>& points, double stepMm);
 Solid Tube(const std::vector<TubePoint>& points);   // follows a smooth curve through the points
 Solid Tube(const std::vector<glm::dvec3>& places, double radius);
-Solid Rods(const std::vector<TubePoint>& ends);   // one straight rod for each pair of ends
+Solid Rods(const std::vector<Rod>& rods);   // all rods together
 
 // A horizontal cross-section of a Barrel.
 struct Ring {

@@ -143,23 +143,37 @@ static const struct {
     {"Vermis_10", 9170, "Vermis, lobule X", CerebellarLobes},
 };
 
-// Neighbours within a lobe differ in brightness and a little in hue.
+static Color LobeColor(RegionId region)
+{
+    switch (region) {
+    case Frontal:
+        return {226, 120, 96};
+    case Temporal:
+        return {122, 178, 98};
+    case Parietal:
+        return {96, 148, 214};
+    case Occipital:
+        return {196, 130, 204};
+    case Limbic:
+        return {232, 190, 90};
+    case DeepNuclei:
+        return {92, 194, 186};
+    case CerebellarLobes:
+        return {214, 160, 128};
+    default:   // not in the brain
+        return Color::White;
+    }
+}
+
+// Neighbours within a lobe differ in brightness and a little in hue. `position` is the region's index in the list of
+// regions: there are five levels of brightness and three hues, so a colour returns after 15 regions.
 static Color BrainColor(RegionId region, int position)
 {
-    static const Color lobes[] = {{},
-                                  {},
-                                  {226, 120, 96},
-                                  {122, 178, 98},
-                                  {96, 148, 214},
-                                  {196, 130, 204},
-                                  {232, 190, 90},
-                                  {92, 194, 186},
-                                  {214, 160, 128}};
-    const Color lobe = lobes[region];
-    const double light = 0.78 + 0.13 * (position * 2 % 5) / 2.0;
-    const auto part = [&](int value, int shift) { return std::clamp(int(value * light) + shift, 0, 255); };
-    const int shift = position % 3 * 14 - 14;
-    return {part(lobe.r, shift), part(lobe.g, -shift), part(lobe.b, shift / 2)};
+    const Color lobe = LobeColor(region);
+    const double brightness = 0.78 + 0.13 * (position * 2 % 5) / 2.0;
+    const int redder = position % 3 * 14 - 14;   // -14, 0 or 14
+    const auto shade = [&](int value, int change) { return std::clamp(int(value * brightness) + change, 0, 255); };
+    return {shade(lobe.r, redder), shade(lobe.g, -redder), shade(lobe.b, redder / 2)};
 }
 
 static std::vector<Structure> MakeStructures()

@@ -35,13 +35,9 @@ void Run(const String& step, const std::function<bool()>& work)
     std::printf("%.1f s\n", double(Milliseconds() - start) / 1000);
 }
 
-void MakeFiles(const String& folder)
+// The tables with names, texts and rules. The viewer finds each file by its name.
+void MakeKnowledgeFiles(MadeFiles& made, const String& data, const String& scans)
 {
-    const String data = folder + "\\Viewer\\Data\\", scans = folder + "\\Viewer\\Scans\\";
-    MakeDirectories(data);
-    MakeDirectories(scans);
-    MadeFiles made(folder, CONTENT_EDITION);
-
     const struct {
         String path;
         bool (*write)(const String&);
@@ -57,22 +53,39 @@ void MakeFiles(const String& folder)
         {scans + "SliceThicknesses.xml", WriteSliceThicknesses},
     };
     for (const auto& file : files)
-        if (!FileExists(file.path))
+        if (!FileExists(file.path))   // otherwise, nothing is printed either
             Run(GetFileName(file.path), [&] { return made.Make(file.path, file.write); });
+}
+
+// The meshes and the image of a body area, and the pictures for the pages of its structures. The viewer finds both
+// files by the area's number. Making the anatomy takes long, so this does nothing if all files exist.
+void MakeAreaFiles(MadeFiles& made, const String& folder, const String& data, const String& scans, Area area)
+{
+    const String meshes = data + "Y" + int(area) + ".zip.tiny", image = scans + "S" + int(area) + ".tiny";
+    if (FileExists(meshes) && FileExists(image) && HasPagePictures(folder, area))
+        return;
+    Run(AreaName(area), [&] {
+        const AreaModel model = MakeArea(area);
+        return made.Make(meshes, [&](const String& path) { return WriteMeshes(model, path); }) &&
+               made.Make(image, [&](const String& path) { return WritePicture(model, path); }) &&
+               MakePagePictures(made, folder, model);
+    });
+}
+
+// Makes all missing files below the program's folder. If it is interrupted, the next call continues. Throws an
+// exception as soon as one file can't be written.
+void MakeFiles(const String& folder)
+{
+    const String data = folder + "\\Viewer\\Data\\", scans = folder + "\\Viewer\\Scans\\";
+    MakeDirectories(data);
+    MakeDirectories(scans);
+    MadeFiles made(folder, CONTENT_EDITION);   // deletes the files of another edition, so that they are made again
+
+    MakeKnowledgeFiles(made, data, scans);
     if (!MakePages(made, folder))
         throw std::runtime_error("the pages could not be written");
-
-    for (const Area area : areas) {
-        const String meshes = data + "Y" + int(area) + ".zip.tiny", picture = scans + "S" + int(area) + ".tiny";
-        if (FileExists(meshes) && FileExists(picture) && HasPagePictures(folder, area))
-            continue;
-        Run(AreaName(area), [&] {
-            const AreaModel model = MakeArea(area);
-            return made.Make(meshes, [&](const String& path) { return WriteMeshes(model, path); }) &&
-                   made.Make(picture, [&](const String& path) { return WritePicture(model, path); }) &&
-                   MakePagePictures(made, folder, model);
-        });
-    }
+    for (const Area area : areas)
+        MakeAreaFiles(made, folder, data, scans, area);
 }
 
 void MakePictures(const std::string& folder, const glm::dvec3& place)
