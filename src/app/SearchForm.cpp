@@ -224,7 +224,7 @@ static void PressCancel(const Control& form)
     }
 }
 
-// Closes the tools that are opened from "Import": "DTI Import", "QuadView" and "Rendering".
+// Together with "Import", these tools are closed: "DTI Import", "QuadView" and "Rendering".
 static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))

@@ -162,7 +162,7 @@ static bool IsCalledLocalizer(const ImportDicomSeries& series)
     return std::ranges::any_of(localizerWords, [&](const char* word) { return words.Find(word) != String::npos; });
 }
 
-// Some scanners don't mark their scouts. These are recognised by their name, or by their three to seven slices.
+// Some scanners don't mark their scouts. These are recognised by their name, or because they have few slices.
 static bool IsProbablyScout(const ImportDicomSeries& series, size_t sliceCount)
 {
     constexpr size_t maxScoutSlices = 7;

@@ -290,8 +290,7 @@ void GLDocument::AskToQuit()
 void GLDocument::NavigateToUID(int uid)
 {
     RunOnGuiThread("GLDocument::NavigateToUID", [self = SharedFromThisAs<GLDocument>(), uid] {
-        const bool isShown =
-            self->pageText->IsCurrent(uid) && IsShown(ToolForm::StructurePage);
+        const bool isShown = self->pageText->IsCurrent(uid) && IsShown(ToolForm::StructurePage);
         if (!isShown)
             self->FetchPage(uid);
     });

@@ -33,8 +33,7 @@ String EntryTextOf(const OverlapInfo& finding)
 // again for each report, and never store it.
 using FindingsByHeading = std::map<int32_t, std::vector<OverlapInfo>, bool (*)(int32_t, int32_t)>;
 
-// A finding's entry is what the report says about its structure. Structures that are only related to a touched one may
-// have none.
+// A finding's entry is what the report says about its structure.
 FindingsByHeading GroupByHeading(const std::vector<OverlapInfo>& findings)
 {
     FindingsByHeading groups(DiagHeaderLess);

@@ -39,7 +39,7 @@ static bool HavePlanStructures(const ReportBasis::Volumes& volumes)
 {
     for (const auto& volume : volumes)
         for (const auto& structure : volume->elementGroup->GetElements())
-            if (structure->scanIdentity)   // only a plan's structures name the scan on which they were drawn
+            if (structure->scanIdentity)   // the frame around a scan is in the same group, but has none
                 return true;
     return false;
 }

@@ -42,7 +42,7 @@ void AddNavigation(FeatureTable& table)
         constexpr int top = 0, left = 0, width = 800, height = 600;
         return MakeForm(IGTLFormInstance, "IGTLForm", top, left, width, height);
     };
-    form.onAttached = [] { IGTLFormInstance.Get()->CentreInWindow(); };   // called when the form was added to the window
+    form.onAttached = [] { IGTLFormInstance.Get()->CentreInWindow(); };
 }
 
 }
