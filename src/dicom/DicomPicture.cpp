@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace osmara {
 
@@ -167,7 +168,7 @@ DicomPicture RenderPicture(ImportDicomImage& image, const DicomWindow& window)
     if (!rendered.isWindowAccepted)
         LogRefusedWindow(image, window);
     rendered.picture.pixelHeight = GetPixelHeight(image.GetGeometry());
-    return rendered.picture;
+    return std::move(rendered.picture);   // without copying its pixels
 }
 
 // Returns the window for this image. `window` is that of its series, and takes precedence if the user has chosen it.
