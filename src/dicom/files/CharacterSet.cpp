@@ -126,7 +126,7 @@ std::string DecodeAll(const CharacterSet& first, std::string_view bytes)
     while (!bytes.empty()) {
         if (bytes[0] == escape) {
             const auto [selectedSet, length] = ReadEscapeSequence(bytes);
-            const bool isFurtherSet = selectedSet && selectedSet != &Ascii;   // every first set contains ASCII
+            const bool isFurtherSet = selectedSet && selectedSet != &Ascii;   // first sets normally contain ASCII
             current = isFurtherSet ? selectedSet : &first;
             bytes.remove_prefix(length);
             continue;

@@ -316,8 +316,8 @@ ImageList ImportDicomSeries::ReadAndSortImages()
     return GetSortedImages();
 }
 
-// Loads the largest stack of the series. Returns null if that is impossible; the reason is in the report and in the
-// log.
+// Loads the largest stack of the series. Returns null if the series is empty, if loading was cancelled, or if it is
+// impossible: then the reason is in the report and in the log.
 FloatImage::Pointer ImportDicomSeries::LoadVolume(LoadReport* report)
 {
     const ImageList sorted = ReadAndSortImages();
