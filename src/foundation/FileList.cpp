@@ -58,10 +58,11 @@ bool FileList::Accept(const String& name) const
     return std::ranges::none_of(unwanted, [&](const char* text) { return name.Find(text) != String::npos; });
 }
 
-// Sorts logs by the time in their names, such as "View 20250131 235959.log", whatever thread they belong to.
+// Sorts the logs "View 20250131 235959.log" and "Bkgd 20250131 235959.log" by the time in their names. That of the
+// OpenGL worker has a longer name: its time begins later, so it comes behind the others.
 void FileList::SortFiles()
 {
-    constexpr size_t timeOffset = std::string_view("\\View").size();   // all logs are called "View"
+    constexpr size_t timeOffset = std::string_view("\\View").size();   // "Bkgd" has as many letters
     struct TimedFile {
         String time;
         FileEntry file;

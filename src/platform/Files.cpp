@@ -58,7 +58,7 @@ bool CallFlushFunction(int (*flush)(int descriptor), const std::string& path)
 }
 
 // Replaces the separators, and finds the real spelling of each element, because case matters only to the system.
-// Elements that do not exist stay as given.
+// Elements that do not exist are only converted to UTF-8.
 std::string NativePath(const std::string& path)
 {
     std::string slashedPath = path;
