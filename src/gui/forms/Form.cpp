@@ -270,8 +270,8 @@ void Form::OnMouseLeave()
     SetCursorShape(ArrowCursor);
 }
 
-// Called when the pointer moves over the form itself, not over a widget in it, and no button is dragged. If a drag
-// begins here, OnLeftDrag moves the part of the frame that is stored in `hoveredHandle`.
+// Called when the pointer moves over the form or a mouse button is pressed there, unless a widget has handled that. If a
+// drag begins then, OnLeftDrag moves the part of the frame that is stored in `hoveredHandle`.
 void Form::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled)
