@@ -26,7 +26,7 @@ void WithBodyArea(void (BodyArea::*action)())
     });
 }
 
-// Opens or closes the tool "QuadView". KeyAlign is the name of its form.
+// Opens or closes the tool "QuadView".
 void ToggleQuadView()
 {
     RunOnGuiThread("ControllerInput::ToggleQuadView", [] {

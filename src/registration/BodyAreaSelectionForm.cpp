@@ -386,7 +386,7 @@ void AddBodyAreaSelection(FeatureTable& table)
 {
     auto& row = table.forms[ToolForm::BodyAreaSelection];
     row.make = [] {
-        constexpr int top = 0, left = 0;   // until `attached` centres the form
+        constexpr int top = 0, left = 0;   // until `onAttached` centres the form
         constexpr int height = 400;        // the pages make it higher if necessary
         constexpr int maxWidth = 900, spaceBeside = 200;
         const int width = std::min(GuiWidth() - spaceBeside, maxWidth);

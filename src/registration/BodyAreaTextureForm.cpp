@@ -21,8 +21,7 @@ void BodyAreaTextureForm::Connect()
     SetContent(MakeControl<StretchFullLayout>(MakeControl<BodyArea3DView>("TextureControl", 0, 0, 0, 0, "BodyArea")));
 }
 
-// Adds the form "3D View", below the form "QEV" (AreaOfInterest). That one exists already, because ToolForm lists it
-// first.
+// Adds the form "3D View", below the form "QEV". That one exists already, because ToolForm lists it first.
 void AddSecond3DView(FeatureTable& table)
 {
     table.forms[ToolForm::BodyAreaTexture].make = [] {

@@ -59,7 +59,7 @@ std::shared_ptr<BasicVolumeTexture> MakeGridVolume(const String& name, const glm
     volume->pixelType = GL_FLOAT;
     volume->pixelFormat = GL_RGBA;
     volume->internalFormat = GL_RGBA16F;
-    volume->histogramBins = 1;   // nothing uses the histogram
+    volume->histogramBins = BasicVolumeTexture::ManyHistogramBins;
     volume->shaderKind = DeformationVolume;
     return volume;
 }

@@ -165,7 +165,7 @@ static std::vector<unsigned> CountValuesAtPoints(const BodyArea& area, const Ele
     const unsigned program = computeProgram->Program();
     UseProgram(program);
     SetPlacement(program, area, structure, volume);
-    constexpr unsigned firstUnit = 1;   // of the shader's samplers `Displacement` and `ScanEdges`, in this order
+    constexpr unsigned firstUnit = 1;   // of the shader's samplers `Displacement` and `GoalField`, in this order
     const unsigned textures[] = {grid.volumeTexture.Texture(), volume.volumeTexture.Texture()};
     glBindTextures(firstUnit, 2, textures);
     const std::vector<unsigned> counts = CountPointsInBins(program, mesh, binCount);

@@ -65,8 +65,8 @@ Push SmudgeForm::Stroke::MoveTo(const glm::dvec3& newPosition, const MouseEventA
     return movement;
 }
 
-// Called on the mouse input thread for all mouse events in the views. Only stores how the mouse pushes the template:
-// the main thread then deforms it, in ChangeGrid.
+// Called for all mouse events in the views, also for those of the headset, which has an input thread of its own. Only
+// stores how the mouse pushes the template: the main thread then deforms it, in ChangeGrid.
 void SmudgeForm::OnSmudgeDrag(MouseEventArgs& event, const glm::dvec4& positionInView)
 {
     const auto area = GetOpenBodyArea();

@@ -290,7 +290,7 @@ static void ReportMissingStructures()
     ShowMessageBox("Loading Body Area Structures", "Unable to load body area anatomical structures.");
 }
 
-// Moves the slices to the structure that the user has selected, if there is one.
+// Moves the slices to the site of the tumour that the user has chosen together with the body area, if there is one.
 static void FocusSelectedStructure()
 {
     if (const auto document = Document.Get())
@@ -529,8 +529,8 @@ static void FocusStructure(int id)
 }
 
 // Enters the scene's functions in the feature table, through which lower layers and other features call them. Called
-// once, when the program starts. `opening` lists what happens when a body area is opened, and `homeSteps` what happens
-// when the user presses "Home".
+// once, when the program starts. `openingSteps` lists what happens when a body area is opened, and `homeSteps` what
+// happens when the user presses "Home".
 void AddScene(FeatureTable& table)
 {
     table.makeScene = [] {
