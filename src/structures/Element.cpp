@@ -56,7 +56,7 @@ ShownHalves FindTumourHalves(int tumourSide, bool showSameSide, bool showOtherSi
 }
 
 // Reads one record of the element library, whose format is this order of fields. If the file ends early, the remaining
-// fields keep their values.
+// numbers keep their values, and the remaining texts become empty.
 void Element::Read(Poco::BinaryReader& reader)
 {
     // The file contains signed numbers as unsigned ones with the same bits.

@@ -240,8 +240,8 @@ void BodyArea::DrawStrokesOverSlice(const View& view, const ElementShaderState& 
     FrameBufferObject::Unbind();
 }
 
-// Calls `draw` for the drawn regions and the drill's path. Each belongs to a scan, and so has a matrix of its own,
-// which replaces that of `state` while it is drawn.
+// Calls `draw` for the drawn regions and the drill's path. Each moves with its scan or, if there was none when it was
+// made, with the template. So each has a matrix of its own, which replaces that of `state` while it is drawn.
 void BodyArea::DrawCustomObjects(const ElementShaderState& state, const glm::dmat4& viewFromScene,
                                  const std::function<void(Element&)>& draw) const
 {

@@ -266,7 +266,8 @@ static glm::dvec2 FindCaptionCorner(const glm::dvec2& clickedPoint, const glm::d
 }
 
 // The point to which the caption belongs, in view space: the centre of `marker` or, if that is null, the clicked point.
-// A marker's caption stays on the marker's slice when the user moves to other slices. There, this returns nullopt.
+// A marker's caption stays on the marker's slice when the user moves to other slices. This returns nullopt there, and
+// while the marker is hidden.
 static std::optional<glm::dvec3> FindCaptionedPoint(const BodyArea& area, const Element* marker)
 {
     const glm::dvec3 clickedPoint = area.GetClickPosition();
@@ -302,7 +303,7 @@ void BodyArea::DrawClickCaption(const CurrentDrawSettings& settings) const
     if (!settings.Show2DView || caption.empty() || !GuiFont)
         return;
     const std::optional<glm::dvec3> point = FindCaptionedPoint(*this, marker.get());
-    if (!point)   // the marker is on another slice
+    if (!point)   // the marker is hidden or on another slice
         return;
     const TextDrawing textDrawing;
     const glm::dvec2 textSize(GuiFont->GetTextWidth(caption), GuiFont->GetLineHeight());

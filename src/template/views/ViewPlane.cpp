@@ -11,7 +11,7 @@ namespace osmara {
 ViewPlane ViewPlane::Upright(const glm::dmat4& orientation)
 {
     ViewPlane plane{orientation};
-    const bool isHeadDown = plane.VerticalAxis().z > 0.5;   // its length is 1, so z is its main direction
+    const bool isHeadDown = plane.VerticalAxis().z > 0.5;   // 0 or 1 in each of the three planes
     plane.flipVertical = isHeadDown;
     const bool isMirrored = glm::determinant(plane.ScreenFromView()) < 0;   // then the third axis points to the viewer
     plane.negateNormal = isMirrored;
