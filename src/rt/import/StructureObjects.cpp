@@ -52,13 +52,13 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
     return meshes;
 }
 
-// The skin is drawn, because the borders between the slabs would be visible as stripes. The slabs are used in
-// everything that is calculated.
+// The surface that is drawn is the skin, because the borders between the slabs would be visible as stripes. The slabs
+// determine what is inside the structure, both where its cross-sections are filled and in calculations.
 void ReplaceMeshes(const std::shared_ptr<Element>& element, const StructureMeshes& meshes)
 {
     element->ClearObject();   // AssignObject would join the new mesh with that of an earlier import
-    ElementManager::AssignObject(element, meshes.skin);   // for drawing and calculating
-    element->SetObject(meshes.slabs);                     // these two only replace what is used for calculating
+    ElementManager::AssignObject(element, meshes.skin);   // for all purposes
+    element->SetObject(meshes.slabs);                     // these two replace it, except for the drawn surface
     element->SetReferenceObject(meshes.slabs);
 }
 
