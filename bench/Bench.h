@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 
 namespace osmara {
 
@@ -23,6 +26,15 @@ double Seconds(Function run, int runs = 5)
 inline void Report(const char* name, double value, double atMost)
 {
     std::printf("%s\t%.3g\t<%g\t%s\n", name, value, atMost, value < atMost ? "ok" : "short");
+}
+
+// Ends the process without destroying any objects, because the program's threads and OpenGL may still use them. So this
+// also has to delete the benchmark's temporary folder.
+[[noreturn]] inline void DeleteFolderAndExit(const std::string& temporaryFolder)
+{
+    std::fflush(stdout);
+    std::filesystem::remove_all(temporaryFolder);
+    std::_Exit(0);
 }
 
 }

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <stdexcept>
 
@@ -25,6 +26,12 @@ inline double InNewProcess(const std::function<double()>& measure)
     close(ends[0]);
     wait(nullptr);
     return isTold ? figure : throw std::runtime_error("a measurement failed");
+}
+
+// Runs the measurement three times, each time in a new process, and returns the shortest time.
+inline double ShortestInNewProcesses(const std::function<double()>& measure)
+{
+    return std::min({InNewProcess(measure), InNewProcess(measure), InNewProcess(measure)});
 }
 
 }

@@ -25,6 +25,7 @@ inline void ShowStructures(const BodyArea& area, size_t count = 1000)   // shows
 {
     const auto structures = area.anatomicalStructures->GetElements();
     for (const auto& structure : structures | std::views::take(count))
-        ElementManager::SetVisible(structure, true, true, true, true, false);
+        structure->SetVisible(true);
 }
+
 }

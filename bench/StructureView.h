@@ -30,7 +30,7 @@ struct StructureView {
     glm::dvec3 centre, eye;
     float opacity;
 
-    // Returns the seconds that VTK needs for a frame. Call this within a Yardstick.
+    // Returns the seconds that VTK needs for a frame. Call this within a ForkedMeasurement.
     double MeasureVtk(const std::vector<vtkSmartPointer<vtkPolyData>>& meshes, int runs = 5) const
     {
         vtkNew<vtkRenderer> renderer;

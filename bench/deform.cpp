@@ -10,59 +10,68 @@
 
 using namespace osmara;
 
-constexpr glm::dvec3 Lesion(90, 108, 90);
+constexpr glm::dvec3 Lesion(90, 108, 90);   // in millimetres of the template
+constexpr DeformationGrid::Strength FullStrength{1, 1};
 
+// The yardstick for a slider step: computes the same displacements as the shader "Deform", but on one processor core.
 static void DeformInALoop(std::vector<glm::vec4>& voxels, const glm::ivec3& size)
 {
+    constexpr float amplitude = 0.5f, wavelength = 0.5f;   // any values: they don't change the time
     size_t next = 0;
     for (int z = 0; z < size.z; ++z)
         for (int y = 0; y < size.y; ++y)
             for (int x = 0; x < size.x; ++x) {
-                const glm::vec3 away = glm::vec3(x, y, z) + 0.5f - glm::vec3(Lesion);
-                const float weight = 0.5f * std::exp(-glm::length(away / glm::vec3(size)) / 0.5f);
-                voxels[next++] = {glm::normalize(away) * weight / 10.0f, weight};
+                const glm::vec3 fromLesion = glm::vec3(x, y, z) + 0.5f - glm::vec3(Lesion);
+                const float weight = amplitude * std::exp(-glm::length(fromLesion / glm::vec3(size)) / wavelength);
+                voxels[next++] = {glm::normalize(fromLesion) * weight / 10.0f, weight};
             }
 }
 
-static void MeasurePasses(DeformationGrid& grid)
+static void MeasureSliderStep(DeformationGrid& grid)
 {
     const glm::ivec3 size(grid.extentMm);
     std::vector<glm::vec4> voxels(size_t(size.x) * size.y * size.z);
     const double loop = Seconds([&] { DeformInALoop(voxels, size); });
-    Report("a slider step / a plain loop", Seconds([&] { grid.Deform(Lesion, {1, 1}); }) / loop, 0.5);
-
-    std::vector<Push> steps;
-    for (int i = 0; i < 200; ++i)
-        steps.push_back({Lesion + glm::dvec3(i / 8.0, 0, 0), Lesion + glm::dvec3((i + 1) / 8.0, 0, 0)});
-    const double one = Seconds([&] { grid.Smudge({steps.front()}, {1, 1}); });
-    Report("200 drag events between two frames / one push", Seconds([&] {
-                                                                grid.Smudge(JoinPushes(steps), {1, 1});
-                                                            }) / one,
-           2.5);
+    Report("a slider step / a plain loop", Seconds([&] { grid.Deform(Lesion, FullStrength); }) / loop, 0.5);
 }
 
+// The mouse may send many events between two frames. They are joined to a few pushes, so that the frame isn't late.
+static void MeasureQuickStroke(DeformationGrid& grid)
+{
+    constexpr double millimetresPerEvent = 1 / 8.0;
+    const auto pointerAt = [](int event) { return Lesion + glm::dvec3(event * millimetresPerEvent, 0, 0); };
+    std::vector<Push> stroke;
+    for (int event = 0; event < 200; ++event)
+        stroke.push_back({pointerAt(event), pointerAt(event + 1)});
+
+    const double onePush = Seconds([&] { grid.Smudge({stroke.front()}, FullStrength); });
+    const double wholeStroke = Seconds([&] { grid.Smudge(JoinPushes(stroke), FullStrength); });
+    Report("200 drag events between two frames / one push", wholeStroke / onePush, 2.5);
+}
+
+// Compares a slice through all structures with the same slice while a tool deforms them.
 static void MeasureSlices(BodyArea& area, DeformationGrid& grid)
 {
     ShowStructures(area);
     DrawSettings()->Show2DView = true;
-    DataSynkInstance.Get()->OnUpdate();
+    DataSynkInstance.Get()->OnUpdate();   // computes the matrices for the slice
     const auto view = FrameBufferObjects.Get("Slice", 2, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
     const auto drawSlice = [&] {
         area.Draw2DView(view, area.GetClickPosition(), AxialPlane, nullptr, true);
         glFinish();
     };
-    const double straight = Seconds(drawSlice);
-    grid.Deform(Lesion, {1, 1});
+    const double plainSlice = Seconds(drawSlice);
+    grid.Deform(Lesion, FullStrength);
     area.ShowDeformedBy(grid.volume, grid.GetLargestDisplacement());
-    const double bent = Seconds(drawSlice);
-    Report("a slice with all structures, with a grid / without", bent / straight, 2);
+    const double deformedSlice = Seconds(drawSlice);
+    Report("a slice with all structures, with a grid / without", deformedSlice / plainSlice, 2);
 
-    grid.volume->Show();
-    const double atRest = Seconds([] {
+    grid.volume->Show();   // as while "Preview" is on
+    const double updateAtRest = Seconds([] {
         DataSynkInstance.Get()->OnUpdate();
         glFinish();
     });
-    Report("an update at rest / that slice", atRest / bent, 0.05);
+    Report("an update at rest / that slice", updateAtRest / deformedSlice, 0.05);
 }
 
 int main()
@@ -74,7 +83,8 @@ int main()
     DeformationGrid grid("Deform Grid", area->GetExtentMm());
     if (!grid.AddTo(*DataSynkInstance.Get()))
         return 1;
-    MeasurePasses(grid);
+    MeasureSliderStep(grid);
+    MeasureQuickStroke(grid);
     MeasureSlices(*area, grid);
-    LeaveOffscreenScene(0);
+    LeaveOffscreenScene(0);   // ends the process
 }

@@ -54,12 +54,9 @@ void Fit(const Volumes& volumes)
     RunParallel(volumes.weighted.size(), [&](size_t i) { fit.Add(i, *volumes.weighted[i]); });
 }
 
-}
-
-int main()
+// Writes a diffusion series to the folder "series". Returns the records of its images.
+ImageList MakeImages()
 {
-    const TemporaryFolder folder;
-    std::filesystem::current_path(folder.Path());
     DiffusionSample sample;
     sample.size = {128, 128, 60};
     sample.spacingMm = {1.5, 1.5, 2.5};
@@ -67,24 +64,46 @@ int main()
     ImageList images;
     for (const std::string& path : sample.Write("series"))
         images.emplace_back(std::make_shared<ImportDicomImage>())->SetFile(nullptr, FromNativePath(path));
+    return images;
+}
 
-    DiffusionProgress unseen;
-    const Volumes volumes = Load(LoadGradientImages(images, unseen));
-    const double toolkit = Seconds([&] { FitWithToolkit(volumes); }, 1);
-    Report("the fit, against the toolkit's", Seconds([&] { Fit(volumes); }, 3) / toolkit, 0.1);
-
-    DiffusionTensors found;
+// What the user sees of a series: its tensors as colours, without all that is outside the brain.
+struct ColourMap {
+    DiffusionTensors result;
     std::optional<BrainMaskBuilder> maskBuilder;
     RGBAImage::Pointer colours;
-    const auto mask = [&](float threshold) {
-        MaskPictures(*found.b0, *colours, maskBuilder->ComputeMask(threshold, unseen));
-    };
-    const auto all = [&] {
-        found = ComputeDiffusionTensors(images, ".", unseen);
-        maskBuilder.emplace(*found.b0, unseen);
-        colours = ColourTensors(*found.tensors);
-        mask(0);
-    };
-    Report("from the records to the colours, against that fit", Seconds(all, 2) / toolkit, 0.4);
-    Report("a new threshold, against that fit", Seconds([&] { mask(400); }, 3) / toolkit, 0.05);
+    DiffusionProgress unusedProgress;
+
+    void Calculate(const ImageList& images)
+    {
+        result = ComputeDiffusionTensors(images, ".", unusedProgress);   // finds no cached result in this folder
+        maskBuilder.emplace(*result.b0, unusedProgress);
+        colours = ColourTensors(*result.tensors);
+        ApplyThreshold(0);
+    }
+
+    // The brain is only searched for where the image without diffusion weighting is at least this bright.
+    void ApplyThreshold(float lowerThreshold)
+    {
+        MaskPictures(*result.b0, *colours, maskBuilder->ComputeMask(lowerThreshold, unusedProgress));
+    }
+};
+
+}
+
+int main()
+{
+    const TemporaryFolder folder;
+    std::filesystem::current_path(folder.Path());
+    const ImageList images = MakeImages();
+
+    DiffusionProgress unusedProgress;
+    const Volumes volumes = Load(LoadGradientImages(images, unusedProgress));
+    const double toolkitFit = Seconds([&] { FitWithToolkit(volumes); }, 1);
+    Report("the fit, against the toolkit's", Seconds([&] { Fit(volumes); }, 3) / toolkitFit, 0.1);
+
+    ColourMap map;
+    Report("from the records to the colours, against that fit", Seconds([&] { map.Calculate(images); }, 2) / toolkitFit,
+           0.4);
+    Report("a new threshold, against that fit", Seconds([&] { map.ApplyThreshold(400); }, 3) / toolkitFit, 0.05);
 }

@@ -15,8 +15,11 @@
 #include <itkImageFileReader.h>
 #include <itkNiftiImageIO.h>
 
+#include <stdexcept>
+
 using namespace osmara;
 
+// Loads the sample head that the package mricron-data installs.
 static FilterVolume LoadHead()
 {
     const auto reader = itk::ImageFileReader<itk::Image<float, 3>>::New();
@@ -29,39 +32,70 @@ static FilterVolume LoadHead()
     return head;
 }
 
+// Runs each filter on the result of the one before: smooths the head, finds its edges, and computes a vector field that
+// points to them. Two volumes take turns as source and target. Returns false if a filter fails.
 static bool FindEdgesAndTheirField(const FilterVolume& head)
 {
-    const FilterVolume one = head->CreateScratch("1"), other = head->CreateScratch("2");
+    const FilterVolume grey1 = head->CreateScratch("1"), grey2 = head->CreateScratch("2");
     const FilterVolume field = head->CreateScratch("Gradients", GL_RGBA32F);
-    return Diffusion::Diffuse(head, one, Diffusion::TukeyBiweight, 32, 0.15f, 0.025f) &&
-           GLSLGradient::CreateGradientPrograms().Gradient(one, field) &&
-           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), field, one) &&
-           Histogram::Equalization(Histogram::CreateEqualizationProgram(), one, other) &&
-           Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), other, one, 128, 0.75f, 0.25f) &&
-           GLSLGradient::GradientVectorFlow(GLSLGradient::CreateVectorFlowProgram(), one, field, 128, 0.05f);
+
+    constexpr int smoothingSteps = 32, edgeGrowingSteps = 128, fieldSpreadingSteps = 128;
+    constexpr float smoothingStepSize = 0.15f, smoothingKappa = 0.025f;   // greater differences count as edges
+    constexpr float certainEdge = 0.75f, possibleEdge = 0.25f;            // of values that are spread over 0..1
+    constexpr float fieldSpread = 0.05f;
+    return Diffusion::Diffuse(head, grey1, Diffusion::TukeyBiweight, smoothingSteps, smoothingStepSize,
+                              smoothingKappa) &&
+           GLSLGradient::CreateGradientPrograms().Gradient(grey1, field) &&
+           GLSLGradient::NonMaxSuppression(GLSLGradient::CreateNonMaxSuppressionProgram(), field, grey1) &&
+           Histogram::Equalization(Histogram::CreateEqualizationProgram(), grey1, grey2) &&
+           Thresholding::Hysteresis(Thresholding::CreateHysteresisProgram(), grey2, grey1, edgeGrowingSteps,
+                                    certainEdge, possibleEdge) &&
+           GLSLGradient::GradientVectorFlow(GLSLGradient::CreateVectorFlowProgram(), grey1, field, fieldSpreadingSteps,
+                                            fieldSpread);
+}
+
+// Measures a filter, which returns false if it fails. The benchmark then ends, because its figure would be too good.
+template <class Filter>
+static double SecondsForFilter(const Filter& filter, int runs)
+{
+    bool hasWorked = true;
+    const double seconds = Seconds([&] { hasWorked &= filter(); }, runs);
+    return hasWorked ? seconds : throw std::runtime_error("a filter failed");
+}
+
+static double SecondsToCopy(const FilterVolume& head)
+{
+    const FilterVolume copy = head->CreateScratch("Copy");
+    const CopyPrograms programs = CreateCopyPrograms();
+    return SecondsForFilter([&] { return CopyTexture(programs, head, copy); }, 10);
+}
+
+static double SecondsForEdges(const FilterVolume& head)
+{
+    const auto findEdges = [&] {
+        const bool hasWorked = FindEdgesAndTheirField(head);
+        DeleteReleasedGLObjects();   // as in each frame of the program
+        return hasWorked;
+    };
+    return SecondsForFilter(findEdges, 1);
+}
+
+// Returns the time for one of the pictures in which the plane between the halves of the brain is searched for.
+static double SecondsForSymmetryPicture(const FilterVolume& head)
+{
+    const GLSLSymmetryFinder finder;
+    const unsigned volume = head->volumeTexture.Texture();
+    const TextureName picture = CreateTextureLike(volume, GL_RGBA32F, {512, 512, 1});
+    const glm::vec3 spacing(head->spacingMm);
+    const glm::vec2 viewingAngles(0.7f, 1.1f);
+    return SecondsForFilter([&] { return finder.Calculate(volume, picture, viewingAngles, &spacing.x); }, 5);
 }
 
 int main()
 {
     StartOffscreenGL();
-    const FilterVolume head = LoadHead(), copy = head->CreateScratch("Copy");
-    const CopyPrograms programs = CreateCopyPrograms();
-    bool good = true;
-    const double oneCopy = Seconds([&] { good &= CopyTexture(programs, head, copy); }, 10);
-
-    const auto chain = [&] {
-        good &= FindEdgesAndTheirField(head);
-        DeleteReleasedGLObjects();
-    };
-    Report("from scan to edges and their field, in copies", Seconds(chain, 1) / oneCopy, 900);
-
-    const GLSLSymmetryFinder finder;
-    const unsigned volume = head->volumeTexture.Texture();
-    const TextureName picture = CreateTextureLike(volume, GL_RGBA32F, {512, 512, 1});
-    const glm::vec3 spacing(head->spacingMm);
-    Report("one symmetry picture, in copies", Seconds([&] {
-                                                  good &= finder.Calculate(volume, picture, {0.7f, 1.1f}, &spacing.x);
-                                              }) / oneCopy,
-           2);
-    return !good;
+    const FilterVolume head = LoadHead();
+    const double oneCopy = SecondsToCopy(head);
+    Report("from scan to edges and their field, in copies", SecondsForEdges(head) / oneCopy, 900);
+    Report("one symmetry picture, in copies", SecondsForSymmetryPicture(head) / oneCopy, 2);
 }

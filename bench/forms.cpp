@@ -24,12 +24,14 @@ static void MeasureTyping()
     const auto box = MakeControl<TextBox>("text", 0, 0, 600, true, true, 0);
     box->SetText(text);
     box->End();
-    for (int i = 0; i < 7000; ++i)
+    for (int line = 0; line < 7000; ++line)   // to the middle of the text
         box->Up();
     const size_t before = mallinfo2().uordblks;
-    const double typing = Seconds([&] { box->OnKey('x'); }, 1000);
+    constexpr int keystrokes = 1000;   // Seconds returns the time of the fastest one
+    const double typing = Seconds([&] { box->OnKey('x'); }, keystrokes);
     Report("a keystroke in a text of 1 MB, against a copy of it", typing / copying, 10);
-    Report("memory for 1,000 of them, in MB", double(mallinfo2().uordblks - before) / (1 << 20), 4);
+    const size_t usedBytes = mallinfo2().uordblks - before;
+    Report("memory for 1,000 of them, in MB", double(usedBytes) / (1 << 20), 4);
 }
 
 static double SecondsToFill(int properties)

@@ -6,6 +6,7 @@
 #include "testing/TemporaryFolder.h"
 
 #include <filesystem>
+#include <stdexcept>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -33,44 +34,55 @@ static void BenchmarkText()
     Report("RemoveAll, 8 MiB against 1 MiB", Growth([](const String& text) { text.RemoveAll("\n"); }), 12);
 }
 
+// Appends the line to a file as simply as possible.
+static void AppendLine(const std::string& line)
+{
+    const int file = open("bare.log", O_WRONLY | O_APPEND | O_CREAT, 0666);
+    if (write(file, line.data(), line.size()) < 0)
+        throw std::runtime_error("the log cannot be written");
+    close(file);
+}
+
 static void BenchmarkLog()
 {
     StartLog("Bnch");
     const String message(60, 'x');
+    const std::string line = "2025-01-31 23:59:59  " + message + "\r\n";   // what Log writes for the message
     constexpr int lines = 5000;
     const double logged = Seconds([&] {
         for (int i = 0; i < lines; ++i)
             Log(message, false);
     });
-    const std::string line = "2025-01-31 23:59:59  " + message + "\r\n";
-    const double bare = Seconds([&] {
-        for (int i = 0; i < lines; ++i) {
-            const int file = open("bare.log", O_WRONLY | O_APPEND | O_CREAT, 0666);
-            if (write(file, line.data(), line.size()) < 0)
-                return;
-            close(file);
-        }
+    const double appended = Seconds([&] {
+        for (int i = 0; i < lines; ++i)
+            AppendLine(line);
     });
-    Report("Log against open, append and close", logged / bare, 2);
-
-    LocalLog log;
-    const auto add = [&log](int count) {
-        return Seconds(
-            [&] {
-                for (int i = 0; i < count; ++i)
-                    log.Add("a message", "local.log");
-            },
-            1);
-    };
-    add(50);
-    const double early = add(100);
-    add(9800);
-    Report("LocalLog::Add, the 10,000th line against the 100th", add(100) / early, 1.5);
+    Report("Log against open, append and close", logged / appended, 2);
 }
 
+static double SecondsToAdd(int lines, LocalLog& log)
+{
+    const auto add = [&] {
+        for (int i = 0; i < lines; ++i)
+            log.Add("a message", "local.log");
+    };
+    return Seconds(add, 1);
+}
+
+// Checks that a LocalLog doesn't get slower while it grows.
+static void BenchmarkLocalLog()
+{
+    LocalLog log;
+    SecondsToAdd(50, log);
+    const double early = SecondsToAdd(100, log);   // lines 51 to 150
+    SecondsToAdd(9800, log);
+    Report("LocalLog::Add, the 10,000th line against the 100th", SecondsToAdd(100, log) / early, 1.5);
+}
+
+// NativePath finds a file whatever the case of its name. Measures the usual case, in which the name is exact.
 static void BenchmarkPaths()
 {
-    MakeDirectories("Viewer\\Data\\x");
+    MakeDirectories("Viewer\\Data\\");
     AppendToFile("Viewer/Data/Elements.tss", "x");
     constexpr int calls = 20000;
     const double resolved = Seconds([] {
@@ -91,5 +103,6 @@ int main()
     std::filesystem::current_path(folder.Path());
     BenchmarkText();
     BenchmarkLog();
+    BenchmarkLocalLog();
     BenchmarkPaths();
 }

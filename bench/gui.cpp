@@ -30,11 +30,44 @@ static void Fill(const std::shared_ptr<ControlGroup>& list, int rows)
     }
 }
 
+// In seconds.
 struct Times {
     double fill, draw, find;
 };
 
-static Times Measure(int rows)
+static double SecondsToFill(const std::shared_ptr<ControlGroup>& list, int rows)
+{
+    const auto fillAgain = [&] {
+        list->ClearChildren();
+        Fill(list, rows);
+    };
+    return Seconds(fillAgain, 3);
+}
+
+static double SecondsToDraw(BareRoot& root)
+{
+    const auto drawFrame = [&] {
+        root.BeginGuiFrame();
+        root.Render();
+        root.EndGuiFrame();
+        glFinish();
+    };
+    drawFrame();   // the first frame takes longer
+    return Seconds(drawFrame, 20);
+}
+
+// Returns the time for finding out which control is at this point.
+static double SecondsToFindControl(BareRoot& root, int x, int y)
+{
+    constexpr int searches = 100;
+    const auto search = [&] {
+        for (int i = 0; i < searches; ++i)
+            root.GetControlAt(MouseEventArgs(x, y));
+    };
+    return Seconds(search) / searches;
+}
+
+static Times MeasureList(int rows)
 {
     const auto root = MakeControl<BareRoot>();
     RootControl.Set(root);
@@ -44,26 +77,11 @@ static Times Measure(int rows)
     scrolling->SetContent(list);
 
     Times times;
-    const auto fillAnew = [&] {
-        list->ClearChildren();
-        Fill(list, rows);
-    };
-    times.fill = Seconds(fillAnew, 3);
+    times.fill = SecondsToFill(list, rows);
     scrolling->SetBounds(0, 0, 600, 600);
-    scrolling->verticalScrollbar->SetPosition(1, false);
-    const auto drawFrame = [&] {
-        root->BeginGuiFrame();
-        root->Render();
-        root->EndGuiFrame();
-        glFinish();
-    };
-    drawFrame();
-    times.draw = Seconds(drawFrame, 20);
-    const auto findLastRow = [&] {
-        for (int i = 0; i < 100; ++i)
-            root->GetControlAt(MouseEventArgs(200, 590));
-    };
-    times.find = Seconds(findLastRow) / 100;
+    scrolling->verticalScrollbar->SetPosition(1, false);   // scrolls to the last row
+    times.draw = SecondsToDraw(*root);
+    times.find = SecondsToFindControl(*root, 200, 590);   // in the last row
     RootControl.Set(nullptr);
     return times;
 }
@@ -74,10 +92,10 @@ int main()
     const OffscreenScreen screen(800, 700);
     InitGLState();
 
-    const Times few = Measure(500), many = Measure(5000);
+    const Times few = MeasureList(500), many = MeasureList(5000);
     Report("drawing a list of 5,000 rows, against 500", many.draw / few.draw, 1.5);
     Report("filling it", many.fill / few.fill, 15);
     Report("finding the control under the pointer", many.find / few.find, 12);
     Report("the same, in milliseconds", many.find * 1000, 0.5);
-    StopMouseInput(1000);
+    StopMouseInput(1000);   // the root controls have started its thread
 }

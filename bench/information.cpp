@@ -17,16 +17,18 @@
 
 using namespace osmara;
 
+// In seconds.
 struct Times {
     double showing, frame;
 };
 
+// Returns the time of a frame, as the main loop draws it.
 static double FrameSeconds(Control& form)
 {
     return Seconds(
         [&] {
             form.Update();
-            AppearanceHash(form);
+            AppearanceHash(form);   // the main loop computes this, to find out whether the frame must be drawn
             form.Render();
             glFinish();
         },
@@ -46,48 +48,84 @@ static void ReportHovering(const char* name, Control& row)
     Report(name, StructuresVersion - before, 1);
 }
 
+// Returns the text of a page with a link to a structure on each line. Creates structures with these ids.
+static String PageOfLinks(int links)
+{
+    constexpr int firstId = 1000;
+    String text;
+    for (int id = firstId; id < firstId + links; ++id)
+        text += "<{" + String(ElementManager::GetElement(id, true)->id) + ", A structure with a name}>\n";
+    return text;
+}
+
+static void ShowPage(HTMLForm& form, const String& text)
+{
+    constexpr int anyPage = 1;
+    form.NavigateTo(anyPage);
+    form.page->ShowPage(anyPage, text);
+    RunGuiTasks();   // adds the lines to the page
+}
+
 static Times MeasurePage(int links)
 {
-    String text;
-    for (int id = 1000; id < 1000 + links; ++id)
-        text += "<{" + String(ElementManager::GetElement(id, true)->id) + ", A structure with a name}>\n";
+    const String text = PageOfLinks(links);
     const auto form = MakeControl<HTMLForm>("HTMLForm", 0, 0, 500, 700);
-    const double showing = Seconds(
-        [&] {
-            form->NavigateTo(1);
-            form->page->ShowPage(1, text);
-            RunGuiTasks();
-        },
-        3);
-    if (links == 50)
-        ReportHovering("views drawn for 100 moves within a link", *form->page->GetChildren()[0]);
+    const double showing = Seconds([&] { ShowPage(*form, text); }, 3);
     return {showing, FrameSeconds(*form)};
 }
 
+static void ReportHoveringOverLink()
+{
+    const auto form = MakeControl<HTMLForm>("HTMLForm", 0, 0, 500, 700);
+    ShowPage(*form, PageOfLinks(50));
+    ReportHovering("views drawn for 100 moves within a link", *form->page->GetChildren()[0]);
+}
+
+// The form with the tree of structures. Below its top item, the tree has this many rows.
+struct TreeForm {
+    explicit TreeForm(int rows)
+    {
+        constexpr int topId = 1, firstId = 1000;
+        items.emplace_back(topId, 0, 0, 0, "Area");
+        for (int id = firstId; id < firstId + rows; ++id) {
+            HierarchyItem& item = items.emplace_back(id, topId, id, 0, "A structure with a name");
+            item.element = ElementManager::GetElement(id, true);
+            items.front().Adopt(&item);
+        }
+        form->Show(false);
+        form->list->SetTopItem(&items.front());
+    }
+
+    std::deque<HierarchyItem> items;   // not a vector, because the items point to one another; must outlive the form
+    const std::shared_ptr<InfoForm> form = MakeControl<InfoForm>("InfoForm", 0, 0, 500, 700);
+};
+
 static Times MeasureTree(int rows)
 {
-    std::deque<HierarchyItem> items;
-    items.emplace_back(1, 0, 0, 0, "Area");
-    for (int id = 1000; id < 1000 + rows; ++id) {
-        items.emplace_back(id, 1, id, 0, "A structure with a name").element = ElementManager::GetElement(id, true);
-        items[0].Adopt(&items.back());
-    }
-    const auto form = MakeControl<InfoForm>("InfoForm", 0, 0, 500, 700);
-    form->Show(false);
-    form->list->SetTopItem(&items[0]);
-    const double showing = Seconds([&] { form->list->Rebuild(); }, 3);
-    if (rows == 500) {
-        const auto changes = [&](int count) {
-            return Seconds([&] {
-                for (int i = 0; i < count; ++i)
-                    GroupChanged(nullptr);
-                form->Update();
-            });
-        };
-        Report("300 changes of groups in a frame, against one", changes(300) / changes(1), 2);
-        ReportHovering("views drawn for 100 moves within a row", *form->list->GetChildren()[0]);
-    }
-    return {showing, FrameSeconds(*form)};
+    const TreeForm tree(rows);
+    const double showing = Seconds([&] { tree.form->list->Rebuild(); }, 3);
+    return {showing, FrameSeconds(*tree.form)};
+}
+
+// Checks that the list of structures is only built once in a frame, however often groups of structures change.
+static void MeasureGroupChanges(InfoForm& form)
+{
+    const auto secondsFor = [&](int changes) {
+        return Seconds([&] {
+            for (int i = 0; i < changes; ++i)
+                GroupChanged(nullptr);
+            form.Update();
+        });
+    };
+    Report("300 changes of groups in a frame, against one", secondsFor(300) / secondsFor(1), 2);
+}
+
+static void MeasureChangesAndHovering()
+{
+    const TreeForm tree(500);
+    tree.form->list->Rebuild();
+    MeasureGroupChanges(*tree.form);
+    ReportHovering("views drawn for 100 moves within a row", *tree.form->list->GetChildren()[0]);
 }
 
 int main()
@@ -96,10 +134,13 @@ int main()
     Settings::NoInfoForm = true;
     const OffscreenScreen screen(1024, 768);
 
-    const Times page[] = {MeasurePage(50), MeasurePage(500), MeasurePage(5000)};
-    Report("showing 5,000 links, against 500", page[2].showing / page[1].showing, 25);
-    Report("a frame with 5,000 links, against 50", page[2].frame / page[0].frame, 2);
-    const Times tree[] = {MeasureTree(50), MeasureTree(500), MeasureTree(5000)};
-    Report("showing 5,000 rows, against 500", tree[2].showing / tree[1].showing, 25);
-    Report("a frame with 5,000 rows, against 50", tree[2].frame / tree[0].frame, 2);
+    ReportHoveringOverLink();
+    const Times page50 = MeasurePage(50), page500 = MeasurePage(500), page5000 = MeasurePage(5000);
+    Report("showing 5,000 links, against 500", page5000.showing / page500.showing, 25);
+    Report("a frame with 5,000 links, against 50", page5000.frame / page50.frame, 2);
+
+    MeasureChangesAndHovering();
+    const Times tree50 = MeasureTree(50), tree500 = MeasureTree(500), tree5000 = MeasureTree(5000);
+    Report("showing 5,000 rows, against 500", tree5000.showing / tree500.showing, 25);
+    Report("a frame with 5,000 rows, against 50", tree5000.frame / tree50.frame, 2);
 }

@@ -13,33 +13,41 @@
 
 using namespace osmara;
 
+// Belongs to the package mricron-data.
 static const String folder = "\\usr\\share\\mricron\\templates";
 
+// Scans the folder, and returns its files. Call this first: it reads the highest amount of memory that the process has
+// used so far.
 static NiftiCollection::Files MeasureMemory()
 {
     const double before = ResidentBytes();
     const auto files = ReadNiftiFolder(folder)->GetFiles();
-    double floats = 0;
-    for (const auto& file : files)
-        floats += double(file->GetPreview().image->GetLargestPossibleRegion().GetNumberOfPixels() * sizeof(float));
-    Report("peak memory of a scan, against the floats in its files", (PeakBytes() - before) / floats, 0.1);
+    const double scanBytes = PeakBytes() - before;
+    double bytesOfAllVoxels = 0;
+    for (const auto& file : files) {
+        const size_t voxels = file->GetPreview().image->GetLargestPossibleRegion().GetNumberOfPixels();
+        bytesOfAllVoxels += double(voxels * sizeof(float));
+    }
+    Report("peak memory of a scan, against the floats in its files", scanBytes / bytesOfAllVoxels, 0.1);
     return files;
 }
 
-static void MeasureScan(const NiftiCollection::Files& files)
+// The yardstick for all readers: reads one file after the other with ITK.
+static void ReadWithToolkit(const NiftiCollection::Files& files)
 {
-    const double yardstick = Seconds(
-        [&] {
-            std::vector<FloatImage::Pointer> images;
-            for (const auto& file : files) {
-                const auto reader = itk::ImageFileReader<FloatImage>::New();
-                reader->SetImageIO(itk::NiftiImageIO::New());
-                reader->SetFileName(NativePath(folder + file->GetName()));
-                reader->Update();
-                images.push_back(reader->GetOutput());
-            }
-        },
-        3);
+    std::vector<FloatImage::Pointer> images;
+    for (const auto& file : files) {
+        const auto reader = itk::ImageFileReader<FloatImage>::New();
+        reader->SetImageIO(itk::NiftiImageIO::New());
+        reader->SetFileName(NativePath(folder + file->GetName()));
+        reader->Update();
+        images.push_back(reader->GetOutput());
+    }
+}
+
+static void MeasureReading(const NiftiCollection::Files& files)
+{
+    const double yardstick = Seconds([&] { ReadWithToolkit(files); }, 3);
     Report("a scan, against ITK's reader on one file after the other",
            Seconds([] { ReadNiftiFolder(folder); }, 3) / yardstick, 0.6);
     const auto readAll = [&] {
@@ -67,10 +75,11 @@ static double SecondsToView(const std::shared_ptr<NiftiFile>& file, int count)
 int main()
 {
     itk::Object::GlobalWarningDisplayOff();
-    MeasureScan(MeasureMemory());
+    const NiftiCollection::Files files = MeasureMemory();
+    MeasureReading(files);
 
     StartOffscreenGui(1024, 768);
     const OffscreenScreen screen(1024, 768);
-    const auto file = NiftiFile::Open(folder + "\\ch2.nii.gz", "ch2");
-    Report("\"View\" with 200 files, against 20", SecondsToView(file, 200) / SecondsToView(file, 20), 2);
+    const auto headScan = NiftiFile::Open(folder + "\\ch2.nii.gz", "ch2");
+    Report("\"View\" with 200 files, against 20", SecondsToView(headScan, 200) / SecondsToView(headScan, 20), 2);
 }

@@ -42,38 +42,52 @@ void MeasureCutting()
     Report("cutting 60 structures / plane by plane", Seconds(cut, 3) / yardstick, 0.1);
 }
 
-void MeasureExport(const String& path)
+// Returns all structures of the sample brain and its scan, ready for the export. The UIDs are made up.
+StructureSetExport MakeExport()
 {
     const content::AreaModel brain = content::MakeArea(content::Brain);
     StructureSetExport content;
     content.grid = {brain.grid.size, brain.grid.spacingMm};
-    content.study.studyUid = content.scanIdentity.studyUid = content.scanIdentity.seriesUid = content.seriesUid =
-        "1.2.3";
+    const String uid = "1.2.3";
+    content.study.studyUid = content.scanIdentity.studyUid = uid;
+    content.seriesUid = content.scanIdentity.seriesUid = uid;
     for (const double height : content.grid.SliceHeights())
         content.scanIdentity.slices.push_back({"1.2.4", "1.2.5." + String(int(height)), {0, 0, height}});
-    for (const content::Mesh& mesh : brain.meshes)
-        content.structures.push_back({-1,
-                                      mesh.structure->name,
-                                      Color::Red,
-                                      {ShareAmongThreads(ComplexObject(mesh.surface, true).GetPolyData()), true}});
+    for (const content::Mesh& mesh : brain.meshes) {
+        const auto surface = ShareAmongThreads(ComplexObject(mesh.surface, true).GetPolyData());
+        content.structures.push_back({.id = -1,
+                                      .name = mesh.structure->name,
+                                      .colour = Color::Red,
+                                      .mesh = {.surface = surface, .isClosed = true}});
+    }
+    return content;
+}
 
-    const double yardstick = Seconds(
-        [&] {
-            for (const auto& structure : content.structures)
-                CutPlaneByPlane(structure.mesh.surface.get(), content.grid.SliceHeights());
-        },
-        1);
+double SecondsToWrite(const StructureSetExport& content, const String& path)
+{
     const auto write = [&] {
-        if (!WriteStructureSet(content, path).empty())
+        const String failure = WriteStructureSet(content, path);
+        if (!failure.empty())
             std::exit(1);
     };
-    const double once = Seconds(write, 3);
-    Report("export of the brain / cutting it plane by plane", once / yardstick, 1);
+    return Seconds(write, 3);
+}
+
+void MeasureExport(const String& path)
+{
+    StructureSetExport content = MakeExport();
+    const auto cutPlaneByPlane = [&] {
+        for (const auto& structure : content.structures)
+            CutPlaneByPlane(structure.mesh.surface.get(), content.grid.SliceHeights());
+    };
+    const double yardstick = Seconds(cutPlaneByPlane, 1);
+    const double brain = SecondsToWrite(content, path);
+    Report("export of the brain / cutting it plane by plane", brain / yardstick, 1);
 
     const auto structures = content.structures;
-    for (int i = 0; i < 3; ++i)
+    for (int copy = 0; copy < 3; ++copy)
         content.structures.insert(content.structures.end(), structures.begin(), structures.end());
-    Report("export of four times the structures / of the brain", Seconds(write, 3) / once, 4.5);
+    Report("export of four times the structures / of the brain", SecondsToWrite(content, path) / brain, 4.5);
 }
 
 }

@@ -34,9 +34,10 @@ static std::shared_ptr<const StructureIndex> PublishNames(int count)
     return StructureIndex::Current();
 }
 
+// The yardstick for a search: looks for the text in every name.
 static double SecondsForPass(const StructureIndex& index, const String& text)
 {
-    volatile size_t found = 0;
+    volatile size_t found = 0;   // so that the compiler can't leave out the search
     return Seconds(
         [&] {
             for (const auto& name : index.Names())
@@ -75,6 +76,7 @@ static void MeasureOpenList(const std::shared_ptr<BareRoot>& root)
     root->RemoveChild(box);
 }
 
+// Returns the time of a frame with the developer's texture viewer, which lists all textures that exist.
 static double SecondsForViewer(const std::shared_ptr<BareRoot>& root, int textures)
 {
     std::vector<GLuint> names(textures);
@@ -90,16 +92,21 @@ static double SecondsForViewer(const std::shared_ptr<BareRoot>& root, int textur
     return seconds;
 }
 
-int main()
+static void MeasureSearches()
 {
     const auto few = PublishNames(5000), many = PublishNames(20000);
+    const String endOfName = "erior 123";   // no name starts with it, so all names are searched
     Report("rows for a text that nothing starts with, against one pass",
-           SecondsForRows(*many, "erior 123") / SecondsForPass(*many, "erior 123"), 2);
+           SecondsForRows(*many, endOfName) / SecondsForPass(*many, endOfName), 2);
     Report("the same with 20,000 names, against 5,000",
-           SecondsForRows(*many, "erior 123") / SecondsForRows(*few, "erior 123"), 6);
-    const double passes = SecondsForPass(*many, "artery") + SecondsForPass(*many, "123");
-    Report("a page of results for two words, against two passes", SecondsForPage(*many, "artery 123") / passes, 5);
+           SecondsForRows(*many, endOfName) / SecondsForRows(*few, endOfName), 6);
+    const double twoPasses = SecondsForPass(*many, "artery") + SecondsForPass(*many, "123");
+    Report("a page of results for two words, against two passes", SecondsForPage(*many, "artery 123") / twoPasses, 5);
+}
 
+// Call this after MeasureSearches: the list of suggestions contains the names that it has published.
+static void MeasureLists()
+{
     StartOffscreenGui(1600, 900);
     const OffscreenScreen screen(1600, 900);
     screen.Bind();
@@ -109,6 +116,12 @@ int main()
     MeasureOpenList(root);
     Report("the texture viewer with 300 textures, against 30", SecondsForViewer(root, 300) / SecondsForViewer(root, 30),
            1.5);
-    StopMouseInput(1000);
+    StopMouseInput(1000);   // the root control has started its thread
     RootControl.Set(nullptr);
+}
+
+int main()
+{
+    MeasureSearches();
+    MeasureLists();
 }

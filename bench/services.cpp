@@ -26,33 +26,46 @@ static std::vector<char> ScanLikeData()
     return bytes;
 }
 
-int main()
+// The yardstick for compressing: a single call of zlib, with its highest compression.
+static std::vector<char> CompressAtOnce(const std::vector<char>& data)
+{
+    constexpr int highestLevel = 9;
+    uLongf length = compressBound(data.size());
+    std::vector<char> compressed(length);
+    compress2(reinterpret_cast<Bytef*>(compressed.data()), &length, reinterpret_cast<const Bytef*>(data.data()),
+              data.size(), highestLevel);
+    compressed.resize(length);
+    return compressed;
+}
+
+static void MeasureCompression()
 {
     const std::vector<char> scan = ScanLikeData();
-    std::vector<char> whole;
-    const double oneCall = Seconds(
-        [&] {
-            uLongf length = compressBound(scan.size());
-            whole.resize(length);
-            compress2(reinterpret_cast<Bytef*>(whole.data()), &length, reinterpret_cast<const Bytef*>(scan.data()),
-                      scan.size(), 9);
-            whole.resize(length);
-        },
-        1);
+    std::vector<char> zlibResult;
+    const double zlibSeconds = Seconds([&] { zlibResult = CompressAtOnce(scan); }, 1);
     size_t blockSize = 0;
-    const double block =
+    const double blockSeconds =
         Seconds([&] { blockSize = CompressedBlock(scan.data(), uint32_t(scan.size())).bytes.size(); }, 1);
-    Report("time to compress 64 MiB, against one call of zlib", block / oneCall, 0.5);
-    Report("its size, against that call's", double(blockSize) / whole.size(), 1.01);
+    Report("time to compress 64 MiB, against one call of zlib", blockSeconds / zlibSeconds, 0.5);
+    Report("its size, against that call's", double(blockSize) / zlibResult.size(), 1.01);
+}
 
-    const std::vector<char> large(256 << 20, 'x');
+static void MeasureHash()
+{
+    const std::vector<char> data(256 << 20, 'x');
     const double ours = Seconds([&] {
         osmara::SHA1 hash;
-        hash.Update(large.data(), large.size());
+        hash.Update(data.data(), data.size());
         hash.Finalize();
     });
     unsigned char digest[SHA_DIGEST_LENGTH];
     const double library =
-        Seconds([&] { ::SHA1(reinterpret_cast<const unsigned char*>(large.data()), large.size(), digest); });
+        Seconds([&] { ::SHA1(reinterpret_cast<const unsigned char*>(data.data()), data.size(), digest); });
     Report("SHA-1 of 256 MiB, against the library's one call", ours / library, 1.1);
+}
+
+int main()
+{
+    MeasureCompression();
+    MeasureHash();
 }

@@ -12,13 +12,38 @@
 
 using namespace osmara;
 
+constexpr glm::ivec3 Size(256, 256, 256);
+constexpr int HistogramBins = 4096;
+
+static std::vector<float> MakeVoxels()
+{
+    std::vector<float> voxels(size_t(Size.x) * Size.y * Size.z);
+    for (size_t i = 0; i < voxels.size(); ++i) {
+        const bool isAir = i % 256 < 160;   // most of each row
+        voxels[i] = isAir ? 0 : i % 1000 / 1000.0f;
+    }
+    return voxels;
+}
+
+static double SecondsForHistogramOnCard(const std::vector<float>& voxels)
+{
+    GLTexture texture;
+    texture.Upload3D(voxels.data(), Size.x, Size.y, Size.z, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_BORDER);
+    Histogram::Bins bins;
+    return Seconds([&] { Histogram::Compute(texture.Texture(), bins, HistogramBins, 0); });
+}
+
+static double SecondsForHistogram(const std::vector<float>& voxels)
+{
+    constexpr int channels = 1;
+    Histogram::Bins bins;
+    return Seconds([&] { Histogram::Count(voxels.data(), Size, channels, bins, HistogramBins, 0); });
+}
+
 int main()
 {
     StartOffscreenGL();
-    const glm::ivec3 size(256, 256, 256);
-    std::vector<float> voxels(size_t(size.x) * size.y * size.z);
-    for (size_t i = 0; i < voxels.size(); ++i)
-        voxels[i] = i % 256 < 160 ? 0 : i % 1000 / 1000.0f;   // mostly air
+    const std::vector<float> voxels = MakeVoxels();
 
     float lowest = 1, highest = 0;
     const double plainPass = Seconds([&] {
@@ -27,14 +52,10 @@ int main()
             highest = std::max(highest, voxel);
         }
     });
-    Report("octree, against one plain pass for minimum and maximum",
-           Seconds([&] { VolumeOctree(voxels.data(), size); }) / plainPass, 2);
+    const double octree = Seconds([&] { VolumeOctree(voxels.data(), Size); });
+    Report("octree, against one plain pass for minimum and maximum", octree / plainPass, 2);
 
-    GLTexture texture;
-    texture.Upload3D(voxels.data(), size.x, size.y, size.z, GL_FLOAT, GL_RED, GL_R32F, GL_LINEAR, GL_CLAMP_TO_BORDER);
-    Histogram::Bins bins;
-    const double onCard = Seconds([&] { Histogram::Compute(texture.Texture(), bins, 4096, 0); });
-    Report("histogram of voxels, against that of their texture",
-           Seconds([&] { Histogram::Count(voxels.data(), size, 1, bins, 4096, 0); }) / onCard, 1);
-    return lowest > highest;
+    const double onCard = SecondsForHistogramOnCard(voxels);
+    Report("histogram of voxels, against that of their texture", SecondsForHistogram(voxels) / onCard, 1);
+    return lowest > highest;   // never true; without this use, the compiler could leave out the plain pass
 }
