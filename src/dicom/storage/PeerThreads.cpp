@@ -21,6 +21,7 @@ void RunPeer(Peer& peer, const std::function<void(Peer&)>& task)
     task(peer);
     peer.socket.Set(nullptr);
     const bool wasAccepted = peer.stage != Peer::Accepting;
+    // The last step: once JoinIfEnded sees one of these stages, the service's thread waits for the end of this one.
     peer.SetStage(wasAccepted ? Peer::Disconnected : Peer::NotAccepted);
 }
 

@@ -70,7 +70,8 @@ String NameOfVersion(const String& digest, int version)   // "DIGEST.dcm", "DIGE
 
 enum class Saving { Done, Failed, NameIsTaken };
 
-// Gives a file its final name, but never replaces another file. An incomplete file is not renamed.
+// Gives a file its final name, but never replaces another file. An incomplete file is not renamed. But it also needs a
+// free name, because SaveInstance returns the path that the file would have got.
 Saving RenameUnlessTaken(const std::string& path, const std::string& newPath, bool isComplete)
 {
     static Mutex fileNamesLock;   // otherwise two threads could find the same free name
@@ -96,14 +97,16 @@ bool WriteInstance(DcmFileFormat& file, const std::string& path)
 Saving SaveUnderName(const std::string& temporaryPath, const std::string& newPath, bool isComplete)
 {
     const Saving renaming = RenameUnlessTaken(temporaryPath, newPath, isComplete);
-    if (renaming == Saving::Done)
-        return Saving::Done;
-    const bool isNameTaken = renaming == Saving::NameIsTaken;
-    const bool wasReceivedBefore = isNameTaken && isComplete && HaveSameDataset(temporaryPath, newPath);
-    if (isNameTaken && !wasReceivedBefore)
+    if (renaming == Saving::Failed)
+        RemoveFile(temporaryPath);
+    if (renaming != Saving::NameIsTaken)
+        return renaming;
+
+    const bool wasReceivedBefore = isComplete && HaveSameDataset(temporaryPath, newPath);
+    if (!wasReceivedBefore)
         return Saving::NameIsTaken;
     RemoveFile(temporaryPath);
-    return wasReceivedBefore ? Saving::Done : Saving::Failed;
+    return Saving::Done;
 }
 
 }

@@ -124,7 +124,8 @@ bool ReceivingFolder::ClaimFolder(const String& folder)
     std::unique_ptr<FolderLock> folderLock = CreateAndLockFolder(nativePath);
     if (!folderLock)
         return false;
-    if (!IsEmptyFolder(nativePath))   // then this claims a new folder with the same name
+    // Deleting many files takes long. So RemoveFolder moves the folder away, and this claims a new one with its name.
+    if (!IsEmptyFolder(nativePath))
         return RemoveFolder(folder, DontWait) && ClaimFolder(folder);
     claimedFolders.push_back({folder, std::move(folderLock)});
     return true;

@@ -93,11 +93,11 @@ void StorageServer::EmitFileReceived(const String& path)
 }
 
 // When the service stops, it cuts off senders itself. The user isn't notified of these.
-void StorageServer::EmitSenderBrokeOff(const String& senderTitle)
+void StorageServer::EmitTransferIncomplete(const String& senderTitle)
 {
     const auto target = service.lock();
     if (target && !IsStopping())
-        target->SenderBrokeOff(senderTitle);
+        target->TransferIncomplete(senderTitle);
 }
 
 namespace {

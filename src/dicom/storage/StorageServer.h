@@ -27,9 +27,9 @@ public:
 
     bool IsOnAssociationThread() const;
 
-    // Emit FileReceived and SenderBrokeOff of the service.
+    // Emit FileReceived and TransferIncomplete of the service.
     void EmitFileReceived(const String& path);
-    void EmitSenderBrokeOff(const String& senderTitle);
+    void EmitTransferIncomplete(const String& senderTitle);
 
 private:
     void ClaimFolderAndServe();

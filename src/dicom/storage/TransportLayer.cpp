@@ -20,8 +20,8 @@ namespace {
 template <class Connection>
 class PeerConnection : public Connection {
 public:
-    // Created by the toolkit when it has accepted a connection, on the peer's thread. `arguments` are those of
-    // Connection.
+    // Created by the toolkit on the peer's thread, when it has accepted a connection. `arguments` are for the toolkit's
+    // own class.
     template <class... Arguments>
     explicit PeerConnection(std::shared_ptr<SocketHandle> handle, Arguments... arguments)
         : Connection(arguments...), socket(std::move(handle))
