@@ -127,8 +127,8 @@ StudiesInUse sceneStudies(false), archivedStudies(true);
 ReceivedImage DescribeImage(ImportDicomImage& image, const ImportDicomSeries& series, const ImportDicomStudy& study,
                             const ImportDicomPatient& patient)
 {
-    // The kinds are ordered: those before Unoriented are no slices of the patient.
-    const bool isSlice = image.GetGeometry().kind >= ImageKind::Unoriented;
+    // The kinds are ordered: those before DamagedSlice are no slices of the patient.
+    const bool isSlice = image.GetGeometry().kind >= ImageKind::DamagedSlice;
     const bool canBeInScene = isSlice || series.IsRtDose() || series.IsRtStructureSet();
     return {.path = image.GetPath(),
             .studyUid = study.GetTag(DCM_StudyInstanceUID),

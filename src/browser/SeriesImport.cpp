@@ -248,11 +248,11 @@ void ShowNothingLoadsMessage()
     ShowMessageBox("Error", NothingLoads);
 }
 
-// Image kinds are ordered: those below Unoriented, such as reports and screenshots, are no slices of the patient.
+// Image kinds are ordered: those below DamagedSlice, such as reports and screenshots, are no slices of the patient.
 bool IsScan(const ImportDicomSeries& series)
 {
     const auto image = series.FindTypicalImage();
-    const bool hasSlices = image && image->GetGeometry().kind >= ImageKind::Unoriented;
+    const bool hasSlices = image && image->GetGeometry().kind >= ImageKind::DamagedSlice;
     return hasSlices && !series.IsRtDose() && series.GetTag(DCM_Modality) != "RTIMAGE";
 }
 

@@ -101,13 +101,13 @@ public:
         constexpr size_t filesPerBatch = 256;   // these are read together, on all processors
         nextBatch.push_back({path});
         if (nextBatch.size() == filesPerBatch)
-            AddBatchAndReadNext();
+            ReadNextAndAddPrevious();
     }
 
     // Adds the remaining files. Returns how many of all files are damaged or cannot be opened.
     int Finish()
     {
-        AddBatchAndReadNext();
+        ReadNextAndAddPrevious();
         AddBatchBeingRead();
         for (const String& path : blankFiles) {
             const bool wasProbablyImage = kindsOfDicomFiles.contains(GetDepthAndExtension(path));
@@ -119,13 +119,13 @@ public:
 
 private:
     // Begins to read the next batch on another thread, and adds the previous one in the meantime.
-    void AddBatchAndReadNext()
+    void ReadNextAndAddPrevious()
     {
-        std::future<std::vector<File>> startedBatch =
+        std::future<std::vector<File>> nextBeingRead =
             std::async(std::launch::async, ReadHeaders, std::move(nextBatch), std::cref(isCancelled));
         nextBatch.clear();
         AddBatchBeingRead();
-        batchBeingRead = std::move(startedBatch);
+        batchBeingRead = std::move(nextBeingRead);
     }
 
     // Waits until the batch is read. Does nothing if no batch is being read.

@@ -79,10 +79,10 @@ std::unique_ptr<DcmPixelData> CopyUncompressedFrame(DcmDataset& dataset, DcmElem
     const auto evenBytes = Uint32(bytesPerFrame + bytesPerFrame % 2);   // the toolkit needs room for whole 16-bit words
     Uint16* words = nullptr;
     ThrowUnless(pixels->createUint16Array(evenBytes / 2, words).good(), TooFewPixels);
-    Uint32 firstFragment = 0;   // these two results only matter for compressed pixels
-    OFString colourModel;
+    Uint32 unusedFragment = 0;   // only for compressed pixels
+    OFString unusedColourModel;
     const OFCondition copying =
-        allFrames.getUncompressedFrame(&dataset, Uint32(frame), firstFragment, words, evenBytes, colourModel);
+        allFrames.getUncompressedFrame(&dataset, Uint32(frame), unusedFragment, words, evenBytes, unusedColourModel);
     ThrowUnless(copying.good(), TooFewPixels);
     return pixels;
 }

@@ -82,8 +82,8 @@ bool IsColoured(const ImageRecord& record)
     return !colourModel.empty() && !colourModel.starts_with("MONOCHROME");
 }
 
-// If an image of a scan has no orientation, it is either a picture that was computed from the scan, or damaged: then it
-// is Unoriented, and the user is told so.
+// If an image of a scan has no orientation, it is either a picture that was computed from the scan, or a damaged slice,
+// which is reported to the user.
 ImageKind ClassifyImageOfScan(const ImageRecord& record, bool hasOrientation)
 {
     const String imageType = record.GetTagString(DCM_ImageType);
@@ -93,7 +93,7 @@ ImageKind ClassifyImageOfScan(const ImageRecord& record, bool hasOrientation)
         return ImageKind::Slice;
     const bool isComputedPicture =
         imageType.Find("DERIVED") != String::npos && record.GetTagSint32(DCM_NumberOfFrames) < 2;
-    return isComputedPicture ? ImageKind::SecondaryCapture : ImageKind::Unoriented;
+    return isComputedPicture ? ImageKind::Page : ImageKind::DamagedSlice;
 }
 
 struct PixelSupport {
@@ -111,22 +111,21 @@ std::optional<PixelSupport> FindPixelSupport(const ImageRecord& record, const St
     return support;
 }
 
-// A SecondaryCapture is a page or a computed picture, and a Note has no pixels at all. An image whose file can't be
-// read counts as damaged, which is Unoriented.
+// An image whose file can't be read counts as a damaged slice.
 ImageKind ClassifyImage(const ImageRecord& record)
 {
     const String sopClassUid = record.GetTagString(DCM_SOPClassUID);
     const std::optional<PixelSupport> pixels = FindPixelSupport(record, sopClassUid);
     if (!pixels)
-        return ImageKind::Unoriented;
+        return ImageKind::DamagedSlice;
     if (!pixels->isImage)
         return ImageKind::Note;
 
     const bool hasOrientation = !record.GetTagString(DCM_ImageOrientationPatient).empty();
     if (IsColoured(record))
-        return hasOrientation ? ImageKind::Colour : ImageKind::SecondaryCapture;
+        return hasOrientation ? ImageKind::Colour : ImageKind::Page;
     const bool belongsToScan = IsScannerClass(sopClassUid) || (hasOrientation && pixels->canDecode);
-    return belongsToScan ? ClassifyImageOfScan(record, hasOrientation) : ImageKind::SecondaryCapture;
+    return belongsToScan ? ClassifyImageOfScan(record, hasOrientation) : ImageKind::Page;
 }
 
 // Returns the distances between columns, between rows and between slices.

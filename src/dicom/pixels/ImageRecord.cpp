@@ -131,19 +131,19 @@ bool ImageRecord::Read(const std::function<void(DcmDataset&)>& function) const
 
 // Like Read, but if this is one frame of a file, and one of the frame's items contains the attribute, the function is
 // called with that item instead of the dataset.
-bool ImageRecord::ReadItemWith(const DcmTagKey& tag, const std::function<void(DcmItem&)>& function) const
+bool ImageRecord::ReadItemFor(const DcmTagKey& tag, const std::function<void(DcmItem&)>& function) const
 {
     MutexLock guard(recordLock);
-    DcmItem* const item = FindItemWith(tag);
+    DcmItem* const item = FindItemFor(tag);
     if (!item)
         return false;
     function(*item);
     return true;
 }
 
-// The caller must hold the lock. In a file with several frames, attributes that differ between them are in items of
-// each frame. All others, and those that don't exist, are looked up in the dataset itself, which may be null.
-DcmItem* ImageRecord::FindItemWith(const DcmTagKey& tag) const
+// Returns where to look up the attribute: in an item of this frame if that contains it, and otherwise in the dataset,
+// which may be null. The caller must hold the lock, because this may change the type of the element in memory.
+DcmItem* ImageRecord::FindItemFor(const DcmTagKey& tag) const
 {
     DcmItem* const itemOfFrame = fileRecord ? fileRecord->frames.Find(frame, tag) : nullptr;
     DcmItem* const item = itemOfFrame ? itemOfFrame : dataset.get();
@@ -166,27 +166,27 @@ std::shared_ptr<DcmDataset> ImageRecord::CopyDataset() const
 String ImageRecord::GetTagString(const DcmTagKey& tag) const
 {
     MutexLock guard(recordLock);
-    return ReadItemStringArray(FindItemWith(tag), tag);
+    return ReadItemStringArray(FindItemFor(tag), tag);
 }
 
 uint16_t ImageRecord::GetTagUint16(const DcmTagKey& tag, unsigned long position) const
 {
     Uint16 value = 0;
-    ReadItemWith(tag, [&](DcmItem& item) { item.findAndGetUint16(tag, value, position); });
+    ReadItemFor(tag, [&](DcmItem& item) { item.findAndGetUint16(tag, value, position); });
     return value;
 }
 
 int32_t ImageRecord::GetTagSint32(const DcmTagKey& tag, unsigned long position) const
 {
     long value = 0;
-    ReadItemWith(tag, [&](DcmItem& item) { item.findAndGetLongInt(tag, value, position); });
+    ReadItemFor(tag, [&](DcmItem& item) { item.findAndGetLongInt(tag, value, position); });
     return int32_t(value);
 }
 
 float ImageRecord::GetTagFloat(const DcmTagKey& tag, unsigned long position) const
 {
     String text;
-    ReadItemWith(tag, [&](DcmItem& item) { text = ReadNumberAsText(item, tag, position); });
+    ReadItemFor(tag, [&](DcmItem& item) { text = ReadNumberAsText(item, tag, position); });
     return text.IsDouble() ? text.ToFloat() : 0;
 }
 
@@ -194,7 +194,7 @@ float ImageRecord::GetTagFloat(const DcmTagKey& tag, unsigned long position) con
 bool ImageRecord::GetTagDouble(const DcmTagKey& tag, unsigned long position, double& value) const
 {
     String text;
-    ReadItemWith(tag, [&](DcmItem& item) { text = ReadNumberAsText(item, tag, position); });
+    ReadItemFor(tag, [&](DcmItem& item) { text = ReadNumberAsText(item, tag, position); });
     const bool isNumber = text.IsDouble();
     value = isNumber ? text.ToDouble() : 0;
     return isNumber;

@@ -101,16 +101,18 @@ enum StreamMarker : size_t {
     EndOfStream = 0xFFD9
 };
 
-// `segment` is the position of a segment with a coding style. Marker and length take 4 bytes. If the style is for all
-// samples, they are followed by the flags, 4 bytes that don't matter here, and the style. Otherwise they are followed
-// by the number of the sample, the flags and the style.
+// `segment` is the position of a segment with a coding style.
 CodingStyle ReadCodingStyleSegment(Bytes stream, size_t segment)
 {
+    struct Offsets {
+        size_t flags, style;
+    };
+    constexpr Offsets ofAll{4, 9};      // marker, length, flags, 4 bytes that don't matter here, style
+    constexpr Offsets ofSample{5, 6};   // marker, length, number of the sample, flags, style
     const bool isOfAll = ReadBigEndian(stream, segment, MarkerBytes) == CodingStyleOfAll;
-    const size_t flagsPosition = segment + (isOfAll ? 4 : 5);
-    const size_t stylePosition = segment + (isOfAll ? 9 : 6);
-    const bool hasPrecincts = ReadBigEndian(stream, flagsPosition, 1) & 1;
-    return ReadCodingStyle(stream, stylePosition, hasPrecincts);
+    const Offsets offsets = isOfAll ? ofAll : ofSample;
+    const bool hasPrecincts = ReadBigEndian(stream, segment + offsets.flags, 1) & 1;
+    return ReadCodingStyle(stream, segment + offsets.style, hasPrecincts);
 }
 
 // A tile's header contains the number of bytes from there to the next tile; 0 if it is the last tile.
@@ -140,6 +142,7 @@ void CheckCodingStyles(Bytes stream, double columns, double rows)
         if (marker == EndOfStream)
             return;
         if (marker == TileData) {   // the compressed pixels, which fill the rest of the tile
+            // Always continues behind the marker, even if a damaged tile claims to end before it.
             segment = std::max(endOfTile, segment + MarkerBytes);
             continue;
         }

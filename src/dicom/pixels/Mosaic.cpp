@@ -178,7 +178,7 @@ void AddTileSize(FrameItems& tiles, const PixelArea& tile)
     tiles.shared = {item};
 }
 
-// For files of the manufacturer that stores an item with the position of each tile.
+// For files with `slicePositions`, whose manufacturer stores an item with the position of each tile.
 FrameItems DescribeStoredTiles(DcmDataset& mosaic, const std::vector<DicomItemHandle>& storedPositions)
 {
     constexpr bool omitsEmptyRows = true;
@@ -192,7 +192,7 @@ FrameItems DescribeStoredTiles(DcmDataset& mosaic, const std::vector<DicomItemHa
     return tiles;
 }
 
-// For files of the other manufacturer, which contain no positions of tiles: these are computed.
+// For files with a `fieldList`. Their manufacturer stores no positions of tiles, so these are computed.
 FrameItems DescribeComputedTiles(DcmDataset& mosaic)
 {
     const size_t tileCount = CountTiles(mosaic);

@@ -102,9 +102,9 @@ bool ReadSlices(const std::vector<Slice>& slices, const ReadSlice& read, const S
     RunParallel(slices.size(), [&](size_t positionInGrid) {
         if (IsStopped())
             return;
-        const size_t i = grid.images[positionInGrid];
-        const auto& [image, geometry] = slices[i];
-        const String problem = ReadOrLogError(read, i, *image, voxels + positionInGrid * pixelsPerSlice);
+        const size_t sliceIndex = grid.images[positionInGrid];   // in `slices`, which are in any order
+        const auto& [image, geometry] = slices[sliceIndex];
+        const String problem = ReadOrLogError(read, sliceIndex, *image, voxels + positionInGrid * pixelsPerSlice);
         report.slices[positionInGrid] = {image, geometry.positionMm, problem};
     });
     return !IsStopped();
@@ -266,7 +266,7 @@ FloatImage::Pointer LoadLargestStack(const ImageList& withCopies, LoadReport& re
         throw std::runtime_error(NoUsablePosition);
     report.furtherStacks.assign(stacks.begin() + 1, stacks.end());
     report.leftOutCount = AreOrientationImages(leftOver, stacks[0]) ? 0 : leftOver.size();
-    report.replacedCount = CountLostPositions(withCopies, images);
+    report.replacedCount = CountImagesAtLostPositions(withCopies, images);
     return LoadStack(stacks[0], report);
 }
 
