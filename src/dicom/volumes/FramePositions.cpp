@@ -92,8 +92,10 @@ std::vector<ImageGeometry> FindFramePositions(ImportDicomImage& image)
         throw std::runtime_error("its frames make no stack");
 
     const glm::dvec3 normal = NormalOf(first.direction);
-    const bool pointsToFeet = normal.z < -0.5;   // -1 if it points straight down
-    // Heights increase towards the head, and so against such a normal.
+    // Distances are measured along the normal, but heights towards the head, and so against a normal that points to the
+    // feet.
+    constexpr double cosineOf60Degrees = 0.5;   // the largest angle between such a normal and the patient's axis
+    const bool pointsToFeet = normal.z < -cosineOf60Degrees;
     const bool runAgainstNormal = pointsToFeet && AreHeights(offsetsMm, first);
     const glm::dvec3 stackDirection = runAgainstNormal ? -normal : normal;
 

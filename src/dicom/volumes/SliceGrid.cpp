@@ -69,7 +69,7 @@ double FindUsualGap(std::vector<double> gaps)
 }
 
 // Whether a gap is much wider than usual, in relation to the slices beside it: between thick slices, wide gaps are
-// normal. Gap k is between the slices k and k + 1.
+// normal. If the files contain no thicknesses, compares the gaps themselves. Gap k is between the slices k and k + 1.
 bool SeemsToLackAnImage(const std::vector<double>& gapsMm, const std::vector<double>& thicknessesMm)
 {
     constexpr double widestNormalGap = 1.5;   // relative to the usual one
@@ -163,10 +163,11 @@ static SliceGrid MakeGridOfLowestImage(const std::vector<ImageGeometry>& images,
     return grid;
 }
 
-// Sets the distance between the slices. The slice thickness in the files is not used for this, because that of some
-// scanners doesn't include the gaps. `heightsMm` are those of the images above the first one.
-static void SetSliceSpacing(const std::vector<double>& heightsMm, double lengthMm,
-                            const std::vector<ImageGeometry>& images, SliceGrid& grid)
+// Sets the distance between the slices. If the images are unevenly spaced, also sets the number of slices, and reports
+// gaps where an image seems to be missing. The slice thickness in the files is not used for the distance, because that
+// of some scanners doesn't include the gaps. `heightsMm` are those of the images above the first one.
+static void SpaceSlices(const std::vector<double>& heightsMm, double lengthMm, const std::vector<ImageGeometry>& images,
+                        SliceGrid& grid)
 {
     grid.spacingMm[2] = lengthMm / double(heightsMm.size() - 1);
     if (AreEvenlySpaced(heightsMm, grid.spacingMm[2]))
@@ -200,10 +201,12 @@ SliceGrid MakeSliceGrid(const std::vector<ImageGeometry>& images)
     std::vector<double> heightsMm;
     for (const glm::dvec3& offsetMm : offsetsMm)
         heightsMm.push_back(offsetMm.z);
+    // The distance between the first and the last image is more exact than the height, which depends on rounded axes.
+    // But with a tilted gantry, the distance would include the shift to the side.
     const double lengthMm = isStraight ? glm::length(axes * offsetsMm.back()) : heightsMm.back();
     const bool hasSeveralPositions = lengthMm > 0;   // false for a single image
     if (hasSeveralPositions)
-        SetSliceSpacing(heightsMm, lengthMm, images, grid);
+        SpaceSlices(heightsMm, lengthMm, images, grid);
     return grid;
 }
 
@@ -240,7 +243,8 @@ void ShiftSlice(float* slice, const SliceGrid& grid, size_t k, size_t columns, s
     // A copy, because the voxels take the place of the pixels.
     const ImageOnBackground image{{slice, slice + columns * rows}, columns, rows, background};
 
-    // The image begins at this column and row, or at a fraction of a pixel before them.
+    // If the image begins at column 2.3, column 3 is the first one inside it. This is 0.7 pixels to the right of the
+    // image's first pixel, so the weight of the second pixel is 0.7. The same applies to rows.
     const auto [shiftX, shiftY] = grid.shifts[k];
     const int64_t firstColumn = int64_t(std::ceil(shiftX)), firstRow = int64_t(std::ceil(shiftY));
     const float weightOfRight = float(double(firstColumn) - shiftX), weightOfBelow = float(double(firstRow) - shiftY);
