@@ -272,7 +272,7 @@ void ForEachStructureSet(ImportDicomSeries& series,
     try {
         std::ranges::for_each(SortStructureSets(series), read);
     } catch (...) {
-        Log("Unknown exception 8");   // of any type, so nothing more is known
+        Log("Unknown exception 8");   // the number identifies this place
     }
 }
 

@@ -23,8 +23,9 @@ void AddNumbers(SHA1& digest, const Number* numbers, size_t count)
         digest.Update((i > 0 ? "\\" : "") + String::Format("%.*g", digits, double(numbers[i])));
 }
 
-// Adds the value of an element that is no sequence. The first of these calls that succeeds determines the bytes that
-// are added. The archive stores the digest, so their order must stay the same.
+// Adds the value of an element that is no sequence. The first call that succeeds determines which bytes are added: the
+// first one does for texts, the next two for floating-point numbers, and the last one for integers, tags and bytes. The
+// archive stores the digest, so the order of the calls must stay the same.
 void AddValue(SHA1& digest, DcmElement& element)
 {
     char* text = nullptr;

@@ -123,7 +123,7 @@ SeriesCopy PrepareCopy(ImportDicomSeries& series, size_t seriesNumber, const Res
         std::shared_ptr<ArchivedFile>& archivedFile = archivedFiles[image->GetPath()];
         const bool isNewFile = !archivedFile;   // otherwise the image is a further frame of a listed file
         if (isNewFile) {
-            const size_t fileNumber = archivedFiles.size();   // from 1
+            const size_t fileNumber = archivedFiles.size();   // from 1, because this file is in the map already
             archivedFile = std::make_shared<ArchivedFile>(fileNumber);
             const std::string copyPath = studyFolder.AsNativePath(ArchivedFileName(seriesNumber, fileNumber));
             copy.jobs.push_back({image->GetFileImage(), archivedFile, copyPath});

@@ -81,14 +81,15 @@ void StudyFolderReplacement::Begin() const
 // 2. The new folder is put beside the old one.
 // 3. The new index is written. It names the new folder, which makes that the valid one.
 // 4. Complete deletes the old folder and the note.
-// If one of the first three steps fails, restores the archive and throws.
+// If one of the first three steps fails, restores the archive and throws. But if the former index cannot be restored,
+// the new one stays, and nothing is thrown.
 void StudyFolderReplacement::MoveIntoPlace(const std::string& newTree, const String& index) const
 {
     const String indexFile = archive.AsPath(key + ".xml");
     const bool hasFormerIndex = PathExists(indexPath);
-    FileReplacement formerIndex(indexFile);   // a copy of the index, which Commit puts back
+    FileReplacement indexBackup(indexFile);   // a copy of the former index; Commit puts it back into place
     if (hasFormerIndex)
-        std::filesystem::copy_file(indexPath, formerIndex.TemporaryPath());
+        std::filesystem::copy_file(indexPath, indexBackup.TemporaryPath());
 
     bool isFolderInPlace = false, isIndexWritten = false;
     try {
@@ -103,9 +104,10 @@ void StudyFolderReplacement::MoveIntoPlace(const std::string& newTree, const Str
         ThrowSystemErrorUnless(isIndexWritten, "its index cannot be written");
         ThrowSystemErrorUnless(FlushToDisk(archive.AsNativePath()), "its index did not reach the disk");
     } catch (const std::exception& error) {
-        const auto restoreIndex = [&] { return hasFormerIndex ? formerIndex.Commit() : RemoveFile(indexPath); };
-        const bool isFormerIndexValid = !isIndexWritten || restoreIndex();
-        if (isFormerIndexValid) {
+        bool isFormerIndexInPlace = !isIndexWritten;
+        if (isIndexWritten)
+            isFormerIndexInPlace = hasFormerIndex ? indexBackup.Commit() : RemoveFile(indexPath);
+        if (isFormerIndexInPlace) {
             Undo(isFolderInPlace);
             throw;
         }
