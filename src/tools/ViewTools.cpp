@@ -11,7 +11,8 @@
 namespace osmara {
 
 // Enters the lighting form, "Rendering" (WindowingForm), "Controls" (OpacityForm) and "Volumes" into the feature table.
-// The numbers are top, left, width and height of each form; a form is never smaller than its content.
+// The numbers are top, left, width and height of each form; a form is never smaller than its content. `openingSteps`
+// lists what happens when a body area is opened, and `homeSteps` what happens when the user presses "Home".
 void AddViewTools(FeatureTable& table)
 {
     table.forms[ToolForm::Lighting].make = [] {

@@ -35,7 +35,8 @@ bool OpacityForm::ShowToolExclusively(ToolForm tool)
     return true;
 }
 
-// Changes what the left button and the mouse wheel do in the views after the user has opened or closed a tool.
+// Changes what the left button and the mouse wheel do in the views after the user has opened or closed a tool. While
+// WheelStepsSlices is on, the wheel goes through the slices; otherwise it zooms.
 static void SetMouseActions(CurrentDrawSettings& settings, ToolForm tool, bool isToolOpen)
 {
     switch (tool) {
@@ -43,11 +44,11 @@ static void SetMouseActions(CurrentDrawSettings& settings, ToolForm tool, bool i
         settings.DrawingMode = isToolOpen;   // the left button draws, and the wheel does the same as before
         break;
     case ToolForm::QevTool:
-        settings.RoiDrawMode = isToolOpen;   // the left button outlines a region
-        settings.WheelStepsSlices = true;    // also after the tool was closed
+        settings.RoiDrawMode = isToolOpen;   // the left button outlines a region of interest
+        settings.WheelStepsSlices = true;    // stays on after the tool was closed
         break;
     default:
-        settings.WheelStepsSlices = isToolOpen;   // while this is false, the wheel zooms
+        settings.WheelStepsSlices = isToolOpen;
     }
 }
 

@@ -24,7 +24,7 @@ public:
 
     // "Left" and "Right" in these names are the sides of the screen: the patient's right is on its left.
     const std::shared_ptr<Slider> LeftScanSlider, RightScanSlider;
-    const std::shared_ptr<PictureToggleButton> ButtonAOI;
+    const std::shared_ptr<PictureToggleButton> ButtonAOI;   // "QEV": opens the tool for areas of interest
 
 private:
     using ControlPtr = std::shared_ptr<Control>;

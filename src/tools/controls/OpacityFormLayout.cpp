@@ -265,20 +265,22 @@ std::shared_ptr<Slider> OpacityForm::MakeOpacitySlider3D(const char* name, const
     return slider;
 }
 
-// Makes a row for each slider that has its caption at the left.
+// Makes a row for each slider that has its caption at the left, and lets the sliders change the camera or the settings.
+// "3D Brightness" is the opacity of the template.
 std::vector<ControlPtr> OpacityForm::MakeSliderRows()
 {
     MoveCameraWith(CenterDistanceSlider, &Camera::SetDistanceSlider);
     MoveCameraWith(SliderRoll, &Camera::SetRollSlider);
-    const auto templateOpacity = MakeOpacitySlider3D("Opacity3DBezier", "Changes the opacity of the template in 3D.",
-                                                     &Field::StructureOpacity3D);
-    const auto scanOpacity =
+    const auto templateOpacitySlider = MakeOpacitySlider3D(
+        "Opacity3DBezier", "Changes the opacity of the template in 3D.", &Field::StructureOpacity3D);
+    const auto scanOpacitySlider =
         MakeOpacitySlider3D("Opacity3DScan", "Changes the opacity of the scans in 3D.", &Field::SliceAlpha3D);
-    const std::vector<SliderRow> table{{SliderRow::AxialView, "RotationLabel", "2D Rotate", MakeRotationSlider()},
-                                       {SliderRow::View3D, "CenterDistanceLabel", "3D Distance", CenterDistanceSlider},
-                                       {SliderRow::View3D, "LabelRoll", "3D Roll", SliderRoll},
-                                       {SliderRow::View3D, "Opacity3DBezierLabel", "3D Brightness", templateOpacity},
-                                       {SliderRow::View3D, "Opacity3DScanLabel", "3D Scans", scanOpacity}};
+    const std::vector<SliderRow> table{
+        {SliderRow::AxialView, "RotationLabel", "2D Rotate", MakeRotationSlider()},
+        {SliderRow::View3D, "CenterDistanceLabel", "3D Distance", CenterDistanceSlider},
+        {SliderRow::View3D, "LabelRoll", "3D Roll", SliderRoll},
+        {SliderRow::View3D, "Opacity3DBezierLabel", "3D Brightness", templateOpacitySlider},
+        {SliderRow::View3D, "Opacity3DScanLabel", "3D Scans", scanOpacitySlider}};
 
     std::vector<ControlPtr> rows;
     const int labelWidth = CommonLabelWidth(table);

@@ -12,15 +12,16 @@ namespace osmara {
 static constexpr int KeyWidth = 640;   // AddKeyViews makes the panel "Key" with the same width
 static constexpr int LeastKeyWidth = 420;
 
-// Returns the left edge of "Controls": beside "Key", if there is enough room at the right.
+// The panels are, from left to right, "Key", "Controls" and "Info". Returns the left edge of "Controls", which only
+// moves if it would cover "Key" or "Info", or leave the window.
 static int FindLeftOfControls(int currentLeft, int controlsWidth, int infoWidth)
 {
     const int leftAtWindowEdge = GuiWidth() - controlsWidth, leftBesideInfo = leftAtWindowEdge - infoWidth;
     // If "Info" leaves too little room for "Key", PlaceInfo lets "Info" end above "Controls".
     const bool fitsBesideInfo = leftBesideInfo >= LeastKeyWidth;
     const int greatestLeft = fitsBesideInfo ? leftBesideInfo : leftAtWindowEdge;
-    const int leftBesideKey = std::max(currentLeft, KeyWidth);
-    return std::max(std::min(leftBesideKey, greatestLeft), 0);
+    const int wantedLeft = std::max(currentLeft, KeyWidth);   // doesn't cover "Key"
+    return std::max(std::min(wantedLeft, greatestLeft), 0);
 }
 
 // Places "Key" at the left edge of the window, and "Controls" beside it. If there is too little room for both, "Key"

@@ -156,7 +156,7 @@ void DrawToolsForm::OnResetClicked()
     const auto onAnswer = [self = SharedFromThisAs<DrawToolsForm>(), area](int answer) {
         if (answer == YesAnswer)
             self->SetText(Title);     // if the drawing is kept, the name of its file stays in the title
-        area->ResetDrawing(answer);   // clears it only for YesAnswer
+        area->ResetDrawing(answer);   // does nothing for NoAnswer
     };
     if (area && area->drawing.IsUnsaved())
         ShowMessageBox("New Drawing?",

@@ -26,7 +26,7 @@ ParameterControl BindToParameter(const FilterParameter& parameter, std::shared_p
 }
 
 // The parameter's two options are the ends of the slider, and its initial value is between them; missing ones count as
-// 0. But the filter gets the slider's position, from 0 to 1.
+// 0. But the filter gets the slider's position, from 0 to 1: see FilterParameter::SliderType.
 ParameterControl MakeRangeSlider(const String& name, const FilterParameter& parameter)
 {
     const auto option = [&](size_t i) { return i < parameter.options.size() ? parameter.options[i].ToFloat() : 0; };

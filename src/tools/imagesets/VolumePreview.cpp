@@ -39,11 +39,11 @@ public:
     int GetWidth() const override { return IsFolded() ? MaxChildWidth() : SumChildWidths() + gapBeside; }
     int GetHeight() const override { return IsFolded() ? SumChildHeights() + gapBelow : MaxChildHeight(); }
 
-    // Ignores the offered size: only `availableWidth` decides whether the controls are side by side. Each of them may
-    // use the whole size of this layout, because a row is only as large as its content.
+    // Ignores the offered size: this layout is as large as its content. Both controls are rows, which also are no
+    // larger than their content, so each is simply offered the whole size.
     void SetBounds(int newTop, int newLeft, int, int) override
     {
-        Control::SetBounds(newTop, newLeft, GetWidth(), GetHeight());   // sets `width` and `height`
+        Control::SetBounds(newTop, newLeft, GetWidth(), GetHeight());   // sets `width` and `height`, used below
         first->SetBounds(newTop, newLeft, width, height);
         if (IsFolded())
             second->SetBounds(first->Bottom() + gapBelow, newLeft, width, height);

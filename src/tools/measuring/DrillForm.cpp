@@ -122,11 +122,11 @@ void DrillForm::ForgetPatient()
 
 // Returns the text that tells the user what to do next, or null if the previous one still applies. `picksOrigin` and
 // `picksDestination` tell which end the next click in the views sets. The texts call the channel "probe".
-static const char* NextInstruction(bool picksOrigin, bool picksDestination, bool wasDestinationClicked)
+static const char* NextInstruction(bool picksOrigin, bool picksDestination, bool wasDestinationRowClicked)
 {
     if (picksDestination)
         return "Please select a location for the destination of the probe.";
-    if (wasDestinationClicked)
+    if (wasDestinationRowClicked)   // and its button is off now
         return "Please click Report to pull up the intersections.";
     return picksOrigin ? "Please select a location for the origin of the probe." : nullptr;
 }
@@ -138,9 +138,9 @@ void DrillForm::OnSelect(const End& end, const End& other)
     if (end.selectButton->GetState())
         other.selectButton->Uncheck(WithoutSignal);
 
-    const bool wasDestinationClicked = &end == &destination;
-    const char* const instruction =
-        NextInstruction(origin.selectButton->GetState(), destination.selectButton->GetState(), wasDestinationClicked);
+    const bool wasDestinationRowClicked = &end == &destination;
+    const char* const instruction = NextInstruction(origin.selectButton->GetState(),
+                                                    destination.selectButton->GetState(), wasDestinationRowClicked);
     if (instruction)
         instructions->SetText(instruction);
     RunOnGuiThread("DrillForm::Relayout", [self = shared_from_this()] { self->Relayout(); });
@@ -200,8 +200,11 @@ void DrillForm::StorePoint(End& end, const std::shared_ptr<BodyArea>& area, cons
 // that their positions correspond, count as the same one. Both scans may be null.
 bool DrillForm::IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const
 {
-    if (channelScan)
-        return DataSynk::FindUnregisteredScans(clickedScan).Contains(channelScan->scanIdentity);
+    if (channelScan) {
+        const UnregisteredScans notRegisteredToClickedScan = DataSynk::FindUnregisteredScans(clickedScan);
+        return notRegisteredToClickedScan.Contains(channelScan->scanIdentity);
+    }
+    // A point that was set while there was no scan belongs to the template, not to a scan that was opened later.
     const bool hasPointWithoutScan = origin.ShowsCoordinates() || destination.ShowsCoordinates();
     return clickedScan && hasPointWithoutScan;
 }
@@ -368,8 +371,8 @@ void DrillForm::HideOutdatedReport(const Channel& newChannel)
         HideReport();
 }
 
-// Updates the coordinates, the length in the title, and the mesh in the scene. Runs once a frame, also while the form
-// is hidden, because the channel moves with its scan.
+// Updates all that depends on the channel: its points, their coordinates, the length in the title, the report, and the
+// mesh in the scene. Runs once a frame, also while the form is hidden, because the channel moves with its scan.
 void DrillForm::UpdateLength()
 {
     const auto area = GetOpenBodyArea();
@@ -384,6 +387,7 @@ void DrillForm::UpdateLength()
     const Channel channel = GetChannel(*area, scan);
     const bool isScanVisible = !scan || !DataSynk::FindUnregisteredScans().Contains(scan->scanIdentity);
     UpdateCoordinates(*area, isScanVisible);
+    // Without both points, the title stays as it is.
     if (channel.origin && channel.destination) {
         const double lengthMm = glm::distance(*channel.origin, *channel.destination);
         SetText(isScanVisible ? "Length: " + String(lengthMm) : TitleWithoutLength);

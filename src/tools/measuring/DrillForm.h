@@ -35,7 +35,7 @@ public:
     void OnReset();
     void OnDrillButton();
 
-    void UpdateLength();   // updates the channel, and the length in the title; main thread only
+    void UpdateLength();   // updates the whole channel, not only the length in the title; main thread only
 
 private:
     // Origin or destination of the channel.

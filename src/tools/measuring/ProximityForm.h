@@ -45,7 +45,7 @@ private:
         std::vector<Neighbour> neighbours{};   // the nearest first
     };
     // These run on the main thread.
-    std::vector<Neighbour> FindVisibleNeighbours() const;   // without contours whose scan isn't visible at the moment
+    std::vector<Neighbour> FindNeighboursToList() const;
     void ShowMeasurement(std::optional<Measurement> newMeasurement);
     void UpdateMeasurement();
     void ShowMarker(const BodyArea& area, const glm::dvec3& pointInScene);

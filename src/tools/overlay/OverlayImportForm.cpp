@@ -158,11 +158,10 @@ void OverlayImportForm::ShowPicture(std::shared_ptr<GLTexture> newPicture)
     OnToggleOverlay();   // gives the new picture to the document
 }
 
-// The document has a plain pointer to the picture, so OnToggleOverlay must clear that pointer first.
 void OverlayImportForm::RemovePicture()
 {
     overlayToggle->Uncheck(WithoutSignal);
-    OnToggleOverlay();
+    OnToggleOverlay();   // clears the document's plain pointer to the picture, which is deleted next
     picture = nullptr;
     preview->SetDecodedPicture(nullptr);
     UpdateRows();
@@ -178,7 +177,8 @@ void OverlayImportForm::UpdateRows()
     Relayout();
 }
 
-// The controls in `rows` are direct children of this form, so they are removed from it and attached to it again.
+// Changes which controls `rows` contains. AttachTo makes them children of this form, not of the layout, so the previous
+// ones must be removed from the form, too.
 void OverlayImportForm::ReplaceRows(bool hasPicture)
 {
     RemoveAllChildren();

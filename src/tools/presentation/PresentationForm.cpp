@@ -187,7 +187,7 @@ static String FindObstacle(const PresentationSetting& preset, const DataSynk& sc
     const String title = "\"" + preset.title + "\"";
     if (area.GetNumber() != preset.bodyArea)
         return title + " was made in another body area.";
-    if (preset.LacksItsScan(scene))
+    if (preset.AreOnlyOtherScansOpen(scene))
         return "The scan that " + title + " shows is not there now: what is seen is another one.";
     constexpr double toleranceMm = 0.01;
     if (!IsSameTransform(preset.viewRotate, area.placement.Get().viewRotate, toleranceMm))

@@ -73,7 +73,7 @@ static bool ShowsPatientOf(const BasicVolumeTexture& volume, const PresentationS
 }
 
 // Returns true if none of the scans that the preset showed is open, but another one of the same patient.
-bool PresentationSetting::LacksItsScan(const DataSynk& scene) const
+bool PresentationSetting::AreOnlyOtherScansOpen(const DataSynk& scene) const
 {
     const auto set = scene.GetVolumeTexture();
     const auto openVolumes = set ? set->GetTextures() : VolumeTexture::Volumes();
@@ -83,11 +83,12 @@ bool PresentationSetting::LacksItsScan(const DataSynk& scene) const
     if (shownVolumes.empty() || std::ranges::any_of(shownVolumes, isOpen))
         return false;
 
-    const auto showsSamePatient = [&](const auto& volume) {
-        const auto isOfPatient = [&](const CapturedVolume& captured) { return ShowsPatientOf(*volume, captured); };
-        return !scene.IsTemplateImage(*volume) && std::ranges::any_of(capturedVolumes, isOfPatient);
+    // A volume that the preset contains, but didn't show, also is another scan of the patient.
+    const auto isOtherScanOfPatient = [&](const auto& volume) {
+        const auto hasSamePatient = [&](const CapturedVolume& captured) { return ShowsPatientOf(*volume, captured); };
+        return !scene.IsTemplateImage(*volume) && std::ranges::any_of(capturedVolumes, hasSamePatient);
     };
-    return std::ranges::any_of(openVolumes, showsSamePatient);
+    return std::ranges::any_of(openVolumes, isOtherScanOfPatient);
 }
 
 // Changes the scene to what it was when the preset was captured. Does nothing in another body area, which has other

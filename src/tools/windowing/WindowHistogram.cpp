@@ -180,13 +180,14 @@ bool WindowHistogram::IsColorFormOpenFor(const Preset& preset) const
     return edit && edit->preset == preset;
 }
 
-// Called for each colour that the user tries in the colour form.
+// Called for each colour that the user tries in the colour form. Another scan may be selected by now. The histogram's
+// own UpdateTransferFunction applies to that one, so the scan to which the point belongs is updated first.
 void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
     edit.preset->Colour = color;
     if (const auto scanOfPoint = edit.scan.lock())
-        scanOfPoint->UpdateTransferFunction();   // the call below doesn't do this if another scan is selected by now
-    UpdateTransferFunction();
+        scanOfPoint->UpdateTransferFunction();
+    UpdateTransferFunction();   // also saves the alignment
 }
 
 // Removes the point whose menu was opened, and closes the colour form if it shows the colour of that point.
@@ -310,8 +311,9 @@ void WindowHistogram::OnLeftClick(MouseEventArgs& event)
     const glm::vec2 position = ToPlot(event);
     if (!hoveredPreset.Get())
         AddPresetAt(position.x, position.y);
+    // Beside all lines and points, the tooltip describes the lowest value, not the clicked one, until the mouse moves.
     constexpr double lowestValue = 0;
-    UpdateTooltip(lowestValue);   // until the mouse moves
+    UpdateTooltip(lowestValue);
     event.handled = true;
 }
 

@@ -37,7 +37,7 @@ WindowingForm::WindowingForm(String name, int top, int left, int width, int heig
     FillLists();
     playSpeed->SetText("10.0");
 
-    constexpr float defaultBand = 0.01f;
+    constexpr float defaultBand = 0.01f;   // how deep inside the body the rays begin; 1 is the volume's size
     sBandSlider->Bind(band, defaultBand, 0, 1);
     clipSlider->Bind(clipAmount, MiddleOfVolume, FirstClipPosition, LastClipPosition);
     volumeToggle->Bind(VolumeRenderFlag);
@@ -87,6 +87,7 @@ void WindowingForm::Connect()
                        MakeControl<StretchFullLayout>(histogramView)},
                       DoubleSpacer()));
 
+    // Ctrl+F8 opens and closes the form.
     constexpr int f8 = Key::F1 + 7;   // the codes of the function keys are consecutive
     constexpr bool alt = false, shift = false, ctrl = true;
     HotkeyManager::Get()->Register(f8, alt, shift, ctrl, [](HotkeyInfo&, unsigned) {
@@ -152,8 +153,8 @@ void WindowingForm::OnPlayToggled(bool isOn)
     }
 }
 
-// While this is on, each volume gets the first one's colours and value window when the film shows it, and keeps them
-// when this is switched off.
+// While this is on, the film shows every volume with the colours and the value window of the first one. The volumes
+// keep these when it is switched off.
 void WindowingForm::OnSynchronizeToggled(bool isOn)
 {
     const auto scans = GetVolumeSet();
@@ -221,11 +222,11 @@ void WindowingForm::UpdateClipControls()
         ShowClip(clip);
 }
 
-// Call this while clipLock is held.
+// Sets the direction and the amount in the controls. Call this while clipLock is held.
 void WindowingForm::ShowClip(const RendererClipState& clip)
 {
     shownClip = clip;
-    lastClipDirection = NearestClipDirection(clip);
+    lastClipDirection = NearestClipDirection(clip);   // otherwise the next UpdateClip would reset the amount
     const bool isCut = lastClipDirection >= 0;
     clipDirection->SelectByValue(isCut ? ClipDirections[lastClipDirection].name : "None", WithoutSignal);
     clipAmount = float(clip.amount.x);   // all coordinates are the same, see MakeClipState
@@ -262,9 +263,9 @@ void WindowingForm::OnUpdate()
         band = scan->band;   // which `sBandSlider` shows
         RequestFrame();
     }
-    const char* const trim = UseObliqueFlag ? "Oblique" : "Confocal";
-    if (trimSelector->GetSelectedValue() != trim)
-        trimSelector->SelectByValue(trim, WithoutSignal);
+    const char* const bandOrigin = UseObliqueFlag ? "Oblique" : "Confocal";   // see SetTooltips
+    if (trimSelector->GetSelectedValue() != bandOrigin)
+        trimSelector->SelectByValue(bandOrigin, WithoutSignal);
     playToggle->SetState(scans->cine.playing);
     synchronizeToggle->SetState(scans->cine.synchroniseWindows);
     EnableControls(scans->cine.playing);
