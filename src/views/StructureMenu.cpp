@@ -200,8 +200,8 @@ std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item)
     return BuildMenu(GroupSections, group);
 }
 
-// Goes to the slice of the structure. If only its left or its right half is visible, that stays so, because
-// FocusElement has gone to this half. If it is hidden, both halves are shown.
+// Goes to the slice of the structure, and shows the structure if it is hidden. If only its left or right half is
+// visible, the other half stays hidden, because FocusElement goes to the visible one.
 static void GoToSliceOf(const std::shared_ptr<Element>& structure)
 {
     if (const auto scene = DataSynkInstance.Get())
