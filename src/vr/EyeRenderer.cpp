@@ -49,10 +49,11 @@ struct EyeView {
     glm::dmat4 eyeFromScene;   // from millimetres to metres
     glm::dmat4 projection;
 
-    // Makes a camera show what the eye sees.
+    // Makes a camera show what the eye sees. The view matrix, or the camera's angles without a tracker, places the
+    // anatomy in the scene. The base matrix then transforms the scene to the eye.
     void ApplyTo(CameraPose& pose) const
     {
-        pose.UseViewMatrix = followsTracker;
+        pose.UseViewMatrix = followsTracker;   // VolumeFrame3D::OnTracker sets this matrix
         pose.UseProjectionMatrix = pose.UseBaseMatrix = true;
         pose.ProjectionMatrix = projection;
         pose.BaseMatrix = eyeFromScene;
@@ -71,16 +72,17 @@ void PlaceEyeCamera(int eye, const EyeView& view, const CameraPose& mainView)
 
 // While the anatomy follows a tracker, the desktop's 3D view shows what the eye sees. Otherwise it shows what the mouse
 // has set.
-void PlaceDesktopCamera(Camera& desktopCamera, const EyeView& view)
+void UpdateDesktopCamera(Camera& desktopCamera, const EyeView& view)
 {
     if (view.followsTracker)
         desktopCamera.Change([&](CameraPose& pose) { view.ApplyTo(pose); });
     else
-        ReleaseMainView();
+        ReleaseMainView();   // this is the same camera
 }
 
-// Sets the cameras of the eye and of the desktop's 3D view, and the scene's scale for the next eye: this eye's camera
-// already contains the previous scale. `eyeFromRoom` is in metres.
+// Sets the cameras of the eye and of the desktop's 3D view. The anatomy is life-size while it follows a tracker, and
+// otherwise enlarged. After a change, this eye still has the previous scale, and the next one the new scale.
+// `eyeFromRoom` is in metres.
 void PlaceCameras(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& projection, const CameraPose& mainView)
 {
     const bool followsTracker = TrackerTrackingEnabled;
@@ -92,7 +94,7 @@ void PlaceCameras(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& proj
     if (!desktopCamera)
         return;
     VRSceneScaleDivisor = followsTracker ? LifeSize : FourTimesEnlarged;
-    PlaceDesktopCamera(*desktopCamera, view);
+    UpdateDesktopCamera(*desktopCamera, view);
 }
 
 // Returns the pose of the desktop's 3D view, or the default one if there is no such view yet.
@@ -173,7 +175,7 @@ void EyeRenderer::Render(const HeadsetFrame& frame) const
     CurrentHeadPose = PoseToMatrix(frame.head);
 
     const SavedDesktopState savedState;
-    PrimaryControl3D::Instance()->BeginFrame();
+    PrimaryControl3D::Instance()->BeginFrame();   // determines what both eyes see, so it must come before them
     for (const int eye : {0, 1}) {
         const glm::dmat4 roomFromEye = glm::dmat4(CurrentHeadPose) * frame.eyes[eye].eyeToHead;
         RenderEye(eye, glm::inverse(roomFromEye), GetEyeProjection(frame.eyes[eye]), mainView);

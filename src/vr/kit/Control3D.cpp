@@ -86,9 +86,9 @@ glm::mat4 Translation(const glm::vec3& offset)
     return glm::translate(glm::mat4(1), offset);
 }
 
-// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis.
-// Caution: the control is skewed if neither x nor y of the position is 0, because xAxis and yAxis are not perpendicular
-// then.
+// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis. Either
+// x or y of the position must be 0, as for all panels of the room. Otherwise xAxis and yAxis are not perpendicular, so
+// the control is skewed.
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position)
 {
     if (!control)

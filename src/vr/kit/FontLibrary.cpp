@@ -10,8 +10,9 @@ std::shared_ptr<FontLibrary> FontLibrary::Instance()
     return SharedInstance<FontLibrary>();
 }
 
-// `faces` are typefaces to try in turn, separated by "^". A tab is `tabCharacters` characters wide. This only counts in
-// the first call for a typeface and size: later callers get the same font. If loading fails, the next call tries again.
+// `faces` are typefaces to try in turn, separated by "^". A tab is `tabCharacters` characters wide. Pass the same width
+// in all calls for a typeface and size, because they share the font of the first call. If loading fails, the next call
+// tries again.
 std::shared_ptr<Font> FontLibrary::GetFont(const String& faces, int pixelSize, int tabCharacters)
 {
     const String facesAndSize = faces + pixelSize;

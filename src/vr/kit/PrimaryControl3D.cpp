@@ -42,8 +42,8 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
     const int64_t pass = Interaction3D::Instance()->passNumber;
-    const Target previousTarget = std::exchange(targets[device], Target{control.get(), pass});
-    hoverDevice = device;
+    const Target previousTarget = std::exchange(lastTargets[device], Target{control.get(), pass});
+    lastPointingDevice = device;
     const auto previousHover = GetHover();
     if (control == previousHover)
         return;

@@ -112,8 +112,8 @@ void DrawTextureQuad(const Corners& corners, bool invert)
 
 constexpr int SquareCornerCount = 4;   // whose positions are in the vertex shaders
 
-// Draws the bound texture over the whole picture of the eye. `invert` is as above, and its location that in
-// 806-headset-screen.vert.
+// Draws the bound texture over the whole picture of the eye, with its first row at the top, or at the bottom if
+// `invert` is set. The corners, and the location of `invert`, are in 806-headset-screen.vert.
 void DrawTextureOverEye(bool isMultisample, bool invert)
 {
     constexpr int invertLocation = 20;

@@ -66,8 +66,8 @@ float BodyAreaFrame3D::GetSlicePosition() const
     return float(glm::dot(fractions, depthAxis));
 }
 
-// Moves the slice to this depth, from 0 to 1, but by a millimetre at most. `change` is the difference from the old
-// depth.
+// Called while the wearer moves the slider. Moves the slice to this depth, from 0 to 1, but by a millimetre at most in
+// each call. `change` is the difference from the old depth.
 void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
 {
     const auto area = GetUsableBodyArea();
@@ -82,7 +82,9 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
         const double limitedChange = std::copysign(millimetre, change);
         reachedPosition = std::clamp(GetSlicePosition() + limitedChange, 0.0, 1.0);
     }
-    DragClickPosition(*area, area->TransformPoint(reachedPosition * depthAxis * extentMm));
+    // The other two coordinates become 0, so the crosshair moves to a corner of the slice.
+    const glm::dvec3 clickInTemplate = reachedPosition * depthAxis * extentMm;
+    DragClickPosition(*area, area->TransformPoint(clickInTemplate));
 }
 
 // --- The pointer
@@ -103,8 +105,8 @@ bool BodyAreaFrame3D::OnControllerState(int device, const DevicePose& pose, cons
         MoveMouse(device, *pointOnPanel, LeftButton::Pressed);
         return true;
     }
-    const bool hasMoved = MoveMouse(device, *pointOnPanel, LeftButton::Released);   // selects the structure there
-    if (hasMoved && state.IsPressed(TouchpadButton))
+    const bool isOnSlice = MoveMouse(device, *pointOnPanel, LeftButton::Released);   // selects the structure there
+    if (isOnSlice && state.IsPressed(TouchpadButton))
         OpenPageOfSelected();
     return true;
 }
@@ -116,8 +118,8 @@ bool BodyAreaFrame3D::OnGaze(const DevicePose& pose)
     const auto pointOnPanel = MoveCrosshair(pose);
     if (!pointOnPanel)
         return false;
-    const bool hasMoved = MoveMouse(HeadDevice, *pointOnPanel, LeftButton::Released);
-    if (hasMoved && HasLookedLongEnough())
+    const bool isOnSlice = MoveMouse(HeadDevice, *pointOnPanel, LeftButton::Released);
+    if (isOnSlice && HasLookedLongEnough())
         OpenPageOfSelected();
     return true;
 }
@@ -131,9 +133,10 @@ void BodyAreaFrame3D::EndDragOfReleasedTrigger()
         MoveMouse(mouse.device, mouse.pointOnPanel, LeftButton::Released);
 }
 
-// Whether the wearer has selected the structure by looking at it, and can now look at it in 3D. Hidden structures, such
-// as the body's outline, don't count: in 3D, a selected one is shown, and would cover the others.
-static bool CanLookAtSelectionIn3D(int pointingDevice)
+// When the wearer looks away from the slice, the structure that was selected there stays selected, so that the wearer
+// can look at it in 3D. A hidden structure, such as the body's outline, doesn't: while selected, it is shown in 3D, and
+// would cover the others.
+static bool ShouldKeepSelection(int pointingDevice)
 {
     if (pointingDevice != HeadDevice)
         return false;
@@ -141,11 +144,11 @@ static bool CanLookAtSelectionIn3D(int pointingDevice)
     return std::ranges::all_of(ElementManager::GetSelected(), isShown);
 }
 
-// Called when the device's ray leaves the slice. Usually ends the selection.
+// Called when the device's ray leaves the slice. Ends the selection, unless another device still points at the slice.
 void BodyAreaFrame3D::OnHoverEnd(int device)
 {
     const bool isOtherDeviceOnSlice = IsOtherDevicePointing(device, mouse.device);
-    if (isOtherDeviceOnSlice || CanLookAtSelectionIn3D(device))
+    if (isOtherDeviceOnSlice || ShouldKeepSelection(device))
         return;
     constexpr bool notify = true;
     ElementManager::ClearSelection(notify);
@@ -159,8 +162,8 @@ static bool IsTinyDragStep(const MouseEventArgs& event, const MouseEventArgs& pr
     return isDragging && std::hypot(event.dx, event.dy, event.dz) < shortestStepMm;
 }
 
-// Sends the slice a mouse event at this point, which is in metres from the middle of the panel. Returns false if there
-// is no slice, or the other controller is dragging on it.
+// Sends the slice a mouse event at this point, which is in metres from the middle of the panel. Returns whether the
+// device can use the slice: false if there is none, or the other controller is dragging on it.
 bool BodyAreaFrame3D::MoveMouse(int device, const glm::vec2& pointOnPanel, LeftButton button)
 {
     const auto area = GetUsableBodyArea();
@@ -192,7 +195,8 @@ MouseEventArgs BodyAreaFrame3D::MakeMouseEvent(const glm::dvec3& positionInView,
     return ClassifyMouseEvent(current, mouse.event);
 }
 
-// The body area handles the event like one of the mouse on its own 2D view. The event's position is in view space.
+// The body area handles the event like one of the mouse on its own 2D view. The event's position is in view space. Only
+// the wheel and the right button move the slice by `step`, and a controller has neither.
 void BodyAreaFrame3D::SendToSlice(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture,
                                   MouseEventArgs event) const
 {

@@ -8,7 +8,8 @@
 
 namespace osmara {
 
-// Switches the cut off in WindowingForm, which is the desktop's form "Volume Visualization".
+// Switches the cut off in WindowingForm, which is the desktop's form "Volume Visualization". Calls UpdateClip itself,
+// because the list sends no signal if it has last sent "None": Cut selects a direction without a signal.
 static void SelectNoDirection()
 {
     if (const auto form = WindowingFormInstance.Get()) {
@@ -18,9 +19,9 @@ static void SelectNoDirection()
     }
 }
 
-// The command of the clip panel's first button. Once cutting and peeling are off, further clicks change how peeling
-// works: UseObliqueFlag determines whether the peeled layer is measured from the eye or from the body's surface.
-void ClipCommands::TurnOffOrToggleTrim()
+// The command of the clip panel's first button. The first click ends cutting and peeling. Further clicks change from
+// where the depth of peeling is measured: from the eye if UseObliqueFlag is set, otherwise from the body's surface.
+void ClipCommands::TurnOffOrChangePeelingOrigin()
 {
     const bool isOff = ClipMode == NoClip;
     if (isOff)
@@ -36,14 +37,14 @@ void ClipCommands::TurnOff()
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr float noPeeling = 0;
         constexpr bool notify = true;
-        form->sBandSlider->SetPosition(noPeeling, notify);
+        form->sBandSlider->SetPosition(noPeeling, notify);   // the form passes this on to the scan
     }
     SelectNoDirection();
 }
 
 void ClipCommands::Peel()
 {
-    ClipMode = SBand;
+    ClipMode = Peeling;
     SelectNoDirection();
 }
 
@@ -97,7 +98,7 @@ float ClipCommands::GetValue() const
 // Returns how much of the scan is peeled or cut off now, from 0 to 1.
 float ClipCommands::GetAppliedValue() const
 {
-    if (ClipMode == SBand) {
+    if (ClipMode == Peeling) {
         const auto scan = GetSelectedVolume();
         return scan ? float(scan->band) : 0;
     }
@@ -117,13 +118,13 @@ void ClipCommands::SetValue(float value)
 // Peels or cuts off this much, from 0 to 1, depending on what is switched on. Main thread.
 void ClipCommands::PeelOrCut(float value)
 {
-    if (ClipMode == SBand) {
-        UseObliqueFlag = true;   // the peeled layer is measured from the eye, not from the body's surface
+    if (ClipMode == Peeling) {
+        UseObliqueFlag = true;   // the depth is measured from the eye, not from the body's surface
         if (const auto scan = GetSelectedVolume())
             scan->band = value;
     } else if (const auto form = WindowingFormInstance.Get()) {
         form->clipAmount = value;
-        form->UpdateClip();
+        form->UpdateClip();   // passes the amount on to the ray caster
     }
 }
 

@@ -34,7 +34,8 @@ void DragClickPosition(BodyArea& area, const glm::dvec3& pointInView)
     area.placement.Change([&](TemplatePlacement& placement) { placement.clickPosition = {pointInView, 1}; });
 }
 
-// Leaves out the offsets of the angles, which make the desktop's view sway while nobody moves it.
+// Leaves out YawOffset, PitchOffset and RollOffset, which make the desktop's view sway while nobody moves it. While a
+// tracker is followed, VolumeFrame3D::OnTracker sets the view matrix, which then replaces distance and angles.
 CameraPose MakeEyePose(const CameraPose& mainView)
 {
     return {.PanX = mainView.PanX,
@@ -104,7 +105,8 @@ static glm::dvec3 RotateToSecondView(const glm::dvec3& stepInTemplate, const Tem
 glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& matrices, const glm::dvec3& previous,
                          const glm::dvec3& current)
 {
-    // At life size and without zoom, a slow movement of the controller moves the anatomy ten times as far.
+    // At life size and without zoom, a slow movement of the controller moves the anatomy ten times as far. The more the
+    // anatomy is enlarged, the shorter the same movement is in template space, so the gain grows equally.
     const double gain = 10 * LifeSize / VRSceneScaleDivisor * placement.secondViewScale;
     constexpr double maxStepMm = 0.25;
     const glm::dvec3 step = LimitStep((previous - current) * gain, maxStepMm);
@@ -123,7 +125,8 @@ static glm::dquat TurnTwiceAsFar(const glm::dvec3& previous, const glm::dvec3& c
     return glm::normalize(glm::dquat(-(glm::dot(previous, current) + 1), glm::cross(current, previous)));
 }
 
-// Compares two vectors from the right controller to the left one. Returns nullopt if one of them is 0 long.
+// Compares two vectors from the right controller to the left one. When the controllers move apart, the anatomy is
+// enlarged. Returns nullopt if one of the vectors is 0 long.
 static std::optional<TwoHandStep> FindTwoHandStep(const glm::dvec3& previous, const glm::dvec3& current)
 {
     const double lengthRatio = glm::length(previous) / glm::length(current);
@@ -131,10 +134,10 @@ static std::optional<TwoHandStep> FindTwoHandStep(const glm::dvec3& previous, co
     if (!isValid)
         return {};
     constexpr double maxZoomPerStep = 2;
-    const double factor = std::clamp(lengthRatio, 1 / maxZoomPerStep, maxZoomPerStep);
+    const double shrinkFactor = std::clamp(lengthRatio, 1 / maxZoomPerStep, maxZoomPerStep);
     if (current == previous)
-        return TwoHandStep{std::nullopt, factor};
-    return TwoHandStep{TurnTwiceAsFar(previous, current), factor};
+        return TwoHandStep{std::nullopt, shrinkFactor};
+    return TwoHandStep{TurnTwiceAsFar(previous, current), shrinkFactor};
 }
 
 // Rotates and zooms the anatomy in the headset, whose view is the "second view". Returns what it has done; nullopt if
@@ -147,7 +150,7 @@ std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, c
         return {};
     if (step->turn)
         placement.secondViewRotate *= glm::mat4_cast(*step->turn);
-    placement.secondViewScale = std::clamp(placement.secondViewScale / step->factor, SmallestZoom, LargestZoom);
+    placement.secondViewScale = std::clamp(placement.secondViewScale / step->shrinkFactor, SmallestZoom, LargestZoom);
     return step;
 }
 

@@ -47,7 +47,7 @@ glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& m
 // vector. Returns nullopt, and changes nothing, if both controllers are at the same point.
 struct TwoHandStep {
     std::optional<glm::dquat> turn;
-    double factor;   // below 1 enlarges
+    double shrinkFactor;   // below 1 enlarges
 };
 std::optional<TwoHandStep> TurnAndZoomSecondView(TemplatePlacement& placement, const glm::dvec3& previous,
                                                  const glm::dvec3& current);

@@ -36,8 +36,9 @@ static String DescribeFindings(const std::vector<OverlapInfo>& findings)
     return text;
 }
 
-// Called when the regions of interest have changed: looks for the structures that they touch now. The OpenGL worker
-// runs its tasks in order, so the page that appears last is about the current regions.
+// Called when the regions of interest have changed, which the function's name calls areas: looks for the structures
+// that they touch now. The OpenGL worker runs its tasks in order, so the page that appears last is about the current
+// regions.
 void VRDocument::AreaCreatedCallback()
 {
     const auto area = GetUsableBodyArea();
@@ -97,7 +98,7 @@ void VRDocument::OnIntersections(const std::vector<OverlapInfo>& findings, const
     const String text = sentence.empty() ? DescribeFindings(findings) : sentence;
     const bool saysSomething = !text.empty();   // without regions, the page is empty, and never gets outdated
     ReportWindow->SetText(text, saysSomething ? MakeReportCheck(basis) : TextWindow3D::PageCheck());
-    ForgetLastElement();
+    ForgetLastElement();   // so that the wearer can return to the structure's page that was open before
 }
 
 }

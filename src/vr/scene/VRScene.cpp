@@ -189,8 +189,10 @@ std::shared_ptr<Form3D> MakeClipPanel()
     const auto panel = MakePanel({0.2, 0.4, 0.2}, {1.3, 0.45}, {0, 1, -1});
     const auto clip = std::make_shared<ClipCommands>();
     const auto cut = [&](ClipCommands::Mode axis) { return [clip, axis] { clip->Cut(axis); }; };
+    // The coronal picture stands for the cut between right and left, although that is a sagittal plane, and the
+    // sagittal picture for the cut between front and back.
     AddButtons(*panel, {-0.5, 0.075},
-               {{RenderingPicture, [clip] { clip->TurnOffOrToggleTrim(); }},
+               {{RenderingPicture, [clip] { clip->TurnOffOrChangePeelingOrigin(); }},
                 {PeelPicture, [clip] { clip->Peel(); }},
                 {CoronalPicture, cut(ClipCommands::RightLeft)},
                 {SagittalPicture, cut(ClipCommands::AnteriorPosterior)},

@@ -39,10 +39,10 @@ glm::dmat4 RoomFromTemplate(const TemplateMatrices& matrices)
 }
 
 // The transforms by which the headset shows the anatomy at this moment. Controllers move it many times between two
-// frames, so those of the last frame would be too old.
+// frames, so those of the last frame, which BodyArea::GetDrawnMatrices returns, would be too old.
 struct CurrentTransforms {
-    TemplateMatrices matrices;
-    glm::dmat4 viewFromRoom;
+    TemplateMatrices matrices;   // between template space and view space
+    glm::dmat4 viewFromRoom;     // from metres to millimetres
 
     glm::dvec3 TemplateFromRoom(const glm::vec3& point) const
     {
@@ -54,6 +54,7 @@ struct CurrentTransforms {
     }
 };
 
+// Computes the transforms from the body area's present placement.
 CurrentTransforms GetCurrentTransforms(const BodyArea& area)
 {
     const glm::dvec3 extentMm = area.GetExtentMm();
@@ -86,7 +87,7 @@ void LogStep(const TwoHandStep& step)
 {
     if (const auto& turn = step.turn)
         Log("VR Rotate: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(turn->x, turn->y, turn->z, turn->w)));
-    Log("VR Scale: " + VectorToText("(%x)", step.factor));
+    Log("VR Scale: " + VectorToText("(%x)", step.shrinkFactor));
 }
 
 // Rotates and zooms the anatomy as the line between both controllers turns, and gets longer or shorter.
@@ -227,6 +228,8 @@ static float DistanceBehindAllPanels(const Ray& ray, const glm::dvec3& entryInTe
     return glm::distance(ray.origin, glm::vec3(entryInTemplate));
 }
 
+// The pointer is over the anatomy while the ray meets the template's box. RaySegment knows where that is in the room,
+// so the parent's matrix doesn't matter.
 Control3D::Hits VolumeFrame3D::HitTest(int, const glm::mat4&, const Ray& ray)
 {
     const auto area = FindAreaIn3D();
@@ -432,7 +435,8 @@ void VolumeFrame3D::OnTracker(const DevicePose& pose)
 
 // --- Drawing
 
-// Draws the anatomy for the current eye, whose camera EyeRenderer has set.
+// Draws the anatomy for the current eye. EyeRenderer has set the eye's number as the tile column, and the eye's camera,
+// whose name is "HMD" and this number.
 void VolumeFrame3D::DrawSelf(const glm::mat4& world)
 {
     const auto area = FindAreaIn3D();
@@ -460,7 +464,8 @@ void VolumeFrame3D::ShowBehindWidgets(const BodyArea& area, const FrameBufferObj
     DrawVisibleCrosshairs(area);
 }
 
-// Draws into `target`. The eye's camera only contains how the controllers have moved the anatomy while this draws.
+// Draws the anatomy into `target`. For this, the eye's camera also gets the movements by the controllers, which
+// EyeViewMatrix contains. Afterwards it has its previous pose again.
 void VolumeFrame3D::DrawAnatomy(BodyArea& area, const std::shared_ptr<Camera>& eyeCamera,
                                 const std::shared_ptr<FrameBufferObject>& target)
 {
