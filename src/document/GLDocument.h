@@ -42,10 +42,13 @@ public:
     void FocusSelectedStructure();
 
     // The tumour and the sex that the user has chosen together with the body area.
-    Relaxed<int> GlobalRiskUID{-1};        // key of the tumour in TumorStages; 0 for none, -1 before the first choice
-    Relaxed<int> TumorModeTargetUID{-1};   // id of the structure at the tumour's site; -1 for none
-    Relaxed<int> TumorModeDataOrientation{0};   // 0 left, 1 right, 2 midline, -1 none
-    Relaxed<int> TumorModeTargetSex{0};         // 0 male, 1 female
+    static constexpr int NoTumour = 0, NoTumourSite = -1;
+    static constexpr int PatientsLeft = 0, PatientsRight = 1, Midline = 2, NoSide = -1;
+    static constexpr int Male = 0, Female = 1;
+    Relaxed<int> GlobalRiskUID{-1};        // key of the tumour in TumorStages, or NoTumour; -1 before the first choice
+    Relaxed<int> TumorModeTargetUID{-1};   // id of the structure at the tumour's site, or NoTumourSite
+    Relaxed<int> TumorModeDataOrientation{PatientsLeft};   // the tumour's side
+    Relaxed<int> TumorModeTargetSex{Male};
 
     virtual bool IsBodyAreaAvailable(int bodyArea);
     virtual void SetupBodyArea(int bodyArea);   // opens it and shows the tools; main thread

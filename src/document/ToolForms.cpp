@@ -56,11 +56,13 @@ void GLDocument::CreateForms(int answer)
         return;
     }
     Log("User accepted the terms of the agreement");
+    // If the window is resized while the user clicks, SetBounds can show the agreement again, and so cause a second
+    // answer.
     const bool isFirstAnswer = !hasToolForms;
     hasToolForms = true;
     if (isFirstAnswer)
         MakeSceneAndTools(*this);
-    for (const auto& [listener, connectToScene] : Features.sceneListeners)   // tools that are notified of clicks there
+    for (const auto& [tool, connectToScene] : Features.sceneListeners)   // the tools that are notified of clicks there
         connectToScene();
     UseGeometryShaders = GLEW_VERSION_3_2;   // the first version of OpenGL that has them
     OnFormsCreated();

@@ -100,8 +100,8 @@ bool HierarchyControl::ReadFiles()
     return true;
 }
 
-// Called when a body area opens, with its number. Called once before, with 0, to tell the user at once if a file is
-// missing.
+// Called when a body area opens, with its number. At the start of the program, this is called with 0: it then shows no
+// tree, but tells the user at once if a file is missing.
 void HierarchyControl::LoadHierarchy(int bodyArea)
 {
     if (Settings::NoInfoForm || !ReadFiles())
@@ -128,9 +128,6 @@ void HierarchyControl::ShowBodyArea(int bodyArea)
     Rebuild();
 }
 
-// How GLDocument stores that the user has chosen no tumour, or one without a site or side.
-constexpr int noTumour = 0, noSite = -1, noSide = -1;
-
 // Shows the structure in which the tumour is, and moves the views to it.
 static void ShowStructureWithTumour(int structureId, int side)
 {
@@ -140,21 +137,21 @@ static void ShowStructureWithTumour(int structureId, int side)
 }
 
 // Shows the structures that matter for the tumour which the user has chosen together with the body area, and opens
-// their branches. Does nothing if no tumour was chosen.
+// their branches. Does nothing if no tumour was chosen. `currentTop` must not be null.
 void HierarchyControl::ShowTumour()
 {
     const auto document = Document.Get();
     if (!document)
         return;
     const int tumour = document->GlobalRiskUID, side = document->TumorModeDataOrientation;
-    if (tumour == noTumour || side == noSide)
+    if (tumour == GLDocument::NoTumour || side == GLDocument::NoSide)
         return;
 
     ShowTumourSite(tumour, side);
-    const int structureId = document->TumorModeTargetUID;
-    const bool isStructureKnown = structureId >= 0;
-    if (isStructureKnown)
-        ShowStructureWithTumour(structureId, side);
+    const int siteId = document->TumorModeTargetUID;
+    const bool hasSite = siteId >= 0;
+    if (hasSite)
+        ShowStructureWithTumour(siteId, side);
     currentTop->ExpandTo(HierarchyItem::ShownElements);
 }
 
@@ -163,12 +160,12 @@ void HierarchyControl::ShowTumour()
 void HierarchyControl::ClearTumour()
 {
     const auto document = Document.Get();
-    if (!document || document->GlobalRiskUID == noTumour)
+    if (!document || document->GlobalRiskUID == GLDocument::NoTumour)
         return;
     HideTumour(document->GlobalRiskUID, document->TumorModeTargetUID);
-    document->GlobalRiskUID = noTumour;
-    document->TumorModeTargetUID = noSite;
-    document->TumorModeDataOrientation = noSide;
+    document->GlobalRiskUID = GLDocument::NoTumour;
+    document->TumorModeTargetUID = GLDocument::NoTumourSite;
+    document->TumorModeDataOrientation = GLDocument::NoSide;
     if (currentTop) {
         CloseBranches();
         Rebuild();
@@ -184,10 +181,11 @@ void HierarchyControl::ResetItems()
     constexpr bool setLeft = true, setRight = true, showLeft = false, showRight = false, notify = true;
     currentTop->SetElementState(setLeft, setRight, showLeft, showRight, notify);
     CloseBranches();
-    VisibilityChanged();
+    VisibilityChanged();   // once more, now that all structures are hidden
 }
 
 // Closes all branches but the top item, which has no row that could open it again. The rows change at the next Rebuild.
+// `currentTop` must not be null.
 void HierarchyControl::CloseBranches()
 {
     constexpr bool expand = false;
@@ -206,7 +204,8 @@ void HierarchyControl::Reveal(int32_t elementId)
 
 // --- Groups that were made since the program started, such as the contours of a plan
 
-// A tree that owns its items, which are linked by pointers. So they are in a deque, which never moves them.
+// The groups and their structures as a tree, which owns its items. These are linked by pointers, so they are in a
+// deque, which never moves them.
 class GroupTree {
 public:
     GroupTree()
@@ -282,7 +281,8 @@ static std::shared_ptr<HierarchyItem> ShareWithoutOwning(HierarchyItem* item)
 void HierarchyControl::BuildAllRows()
 {
     currentTop->expanded = true;   // it has no row in which the user could open it
-    BuildRows(ShareWithoutOwning(currentTop), currentTop);
+    const std::shared_ptr<HierarchyItem> areaTreeTop = ShareWithoutOwning(currentTop);
+    BuildRows(areaTreeTop, areaTreeTop.get());
     content->AddChild(MakeControl<StretchHorizontalLayout>(MakeControl<TreeRule>(width, currentTop)));
     BuildRows(groupTreeTop, groupTreeTop.get());
 }
@@ -307,8 +307,8 @@ void HierarchyControl::ReplaceRows()
         BuildAllRows();
     Relayout();
 
-    RemoveAllChildren();   // the old rows
-    content->AttachTo(shared_from_this());
+    RemoveAllChildren();                     // the old rows
+    content->AttachTo(shared_from_this());   // adds the new rows to the panel
 }
 
 // `topItem` owns the whole tree. The row shares this ownership, so that the tree exists as long as its rows.
@@ -321,7 +321,8 @@ void HierarchyControl::AddRow(const std::shared_ptr<HierarchyItem>& topItem, Hie
     content->AddChild(MakeControl<FixedHeightLayout>(row));
 }
 
-// Adds the row of the item and, if it is open, those of its children. The top item of the tree has no row.
+// Adds the row of the item and, if it is open, those of its children. To add the whole tree, pass its top item twice:
+// it has no row of its own.
 void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item)
 {
     if (!item)
@@ -332,9 +333,9 @@ void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, 
         for (HierarchyItem* child : item->children)
             BuildRows(topItem, child);
 
-    const bool isMainBranch = item->depth <= topItem->depth + 1;
-    if (isMainBranch)
-        content->AddChild(DefaultSpacer());   // a gap before the next main branch
+    const bool isMainBranchOrTree = item->depth <= topItem->depth + 1;
+    if (isMainBranchOrTree)
+        content->AddChild(DefaultSpacer());   // a gap below each main branch, and another one below the tree
 }
 
 // --- Open branches in a file
@@ -375,7 +376,8 @@ void HierarchyControl::ReadOpenBranches(const tinyxml2::XMLElement& element)
     Rebuild();
 }
 
-// Any thread may write, but only the main thread may read. Returns false only if the element is null.
+// Writes the open branches to the element or, if `write` is false, reads them from there. Any thread may write, but
+// only the main thread may read. Returns false only if the element is null.
 bool HierarchyControl::Serialize(bool write, int /*mode*/, tinyxml2::XMLElement* element)
 {
     if (!element)

@@ -54,8 +54,8 @@ void InfoForm::Connect()
 {
     MinimalForm::Connect();
     scroller->SetContent(list);
-    constexpr int noBodyArea = 0;   // only reports now if files are missing
-    LoadHierarchy(noBodyArea);
+    constexpr int noBodyArea = 0;
+    LoadHierarchy(noBodyArea);   // shows nothing yet, but tells the user if a file is missing
 
     SetContent(Column({MakeButtons(), MakeControl<StretchFullLayout>(scroller)}));
     DockOrMakeMovable();
@@ -211,6 +211,7 @@ FileStep InfoForm::SaveInfo(const String& path)
     tinyxml2::XMLPrinter printer;
     file.Print(&printer);
 
+    // The file doesn't contain what the user has drawn, so WriteInfo returns a remark about this.
     const bool hasDrawings = scene->GetBodyArea()->customObjects->Count() > 0;
     return [path, content = String(printer.CStr()), hasDrawings] { return WriteInfo(path, content, hasDrawings); };
 }
@@ -237,7 +238,7 @@ FileResult InfoForm::ShowSavedStructures(tinyxml2::XMLElement& root, DataSynk& s
         list.ResetItems();
     }
     std::set<String> missingNames;
-    constexpr bool write = false, succeeded = true;
+    constexpr bool write = false;   // so both functions read the file
     scene.Serialize(write, serializeMode, &root, &missingNames);
 
     const bool areOpenBranchesListed = root.FirstChildElement("HierarchyItems") != nullptr;   // not in every file
@@ -246,6 +247,7 @@ FileResult InfoForm::ShowSavedStructures(tinyxml2::XMLElement& root, DataSynk& s
     else if (mode == LoadMode::Replace)
         list.Rebuild();   // removes the rows of the branches that ResetItems has closed
     VisibilityChanged();
+    constexpr bool succeeded = true;   // even if some structures are missing
     return {succeeded, DescribeMissingStructures(std::move(missingNames))};
 }
 
@@ -259,8 +261,8 @@ static std::shared_ptr<tinyxml2::XMLDocument> ReadInfo(const String& path)
     return isXml && file->FirstChildElement("Document") ? file : nullptr;
 }
 
-// Reads and checks the file, and returns the step that shows its structures. Returns an empty step if the file is
-// damaged.
+// Reads and checks the file, and returns a step that shows its structures when the form "Load" runs it. Returns an
+// empty step if the file is damaged.
 FileStep InfoForm::LoadInfo(const String& path, LoadMode mode)
 {
     const auto scene = DataSynkInstance.Get();
@@ -289,13 +291,12 @@ static String TumourTitle(const GLDocument& document)
     if (stage == stages->end())
         return "";
 
-    constexpr int male = 0, patientsLeft = 0, patientsRight = 1;   // as GLDocument stores sex and side
-    const char* const sex = document.TumorModeTargetSex == male ? "Male " : "Female ";
+    const char* const sex = document.TumorModeTargetSex == GLDocument::Male ? "Male " : "Female ";
     const int side = document.TumorModeDataOrientation;
     const char* sideName = "";   // for a tumour in the midline
-    if (side == patientsLeft)
+    if (side == GLDocument::PatientsLeft)
         sideName = "Left ";
-    else if (side == patientsRight)
+    else if (side == GLDocument::PatientsRight)
         sideName = "Right ";
     return String(sex) + sideName + DescribeTumorStage(stage->second);
 }

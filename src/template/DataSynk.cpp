@@ -539,7 +539,7 @@ void AddScene(FeatureTable& table)
     };
     table.openingSteps[OpeningStep::HideStructures] = [](int) { ElementManager::HideAll(); };
     table.openingSteps[OpeningStep::OpenBodyArea] = OpenChosenBodyArea;
-    table.openingSteps[OpeningStep::FindSlice] = [](int) { ShowMiddleSlice(); };
+    table.openingSteps[OpeningStep::ShowMiddleSlice] = [](int) { ShowMiddleSlice(); };
     table.homeSteps[HomeStep::CloseBodyArea] = CloseBodyArea;
 
     table.focusStructure = FocusStructure;

@@ -85,7 +85,9 @@ TEST_F(DocumentTest, ShowsTheTextOfTheChosenEntry)
 TEST_F(DocumentTest, OpeningAndClosingABodyAreaRunsTheRegisteredSteps)
 {
     std::vector<String> steps;
-    Features.openingSteps[OpeningStep::FindSlice] = [&steps](int area) { steps.push_back("slice " + String(area)); };
+    Features.openingSteps[OpeningStep::ShowMiddleSlice] = [&steps](int area) {
+        steps.push_back("slice " + String(area));
+    };
     Features.openingSteps[OpeningStep::OpenBodyArea] = [&steps](int area) { steps.push_back("open " + String(area)); };
     Features.homeSteps[HomeStep::CloseBodyArea] = [&steps] { steps.push_back("close"); };
 
