@@ -39,11 +39,11 @@ static bool IsLastChild(const HierarchyItem& item)
 
 // The check box that shows or hides a structure in one half of the screen. It keeps a pointer to the structure, because
 // it is bound to the structure's flag.
-class HierarchyItemControl::SideBox : public CheckBox {
+class HierarchyItemControl::VisibilityBox : public CheckBox {
 public:
-    SideBox(bool isLeftHalf, std::shared_ptr<Element> structure)
-        : CheckBox(isLeftHalf ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout,
-                   FindVisibilityFlag(isLeftHalf, structure.get()), isInverted, isPicture),
+    VisibilityBox(bool isLeftOfScreen, std::shared_ptr<Element> structure)
+        : CheckBox(isLeftOfScreen ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout,
+                   FindVisibilityFlag(isLeftOfScreen, structure.get()), isInverted, isPicture),
           element(std::move(structure))
     {
         contextMenuDisabled = true;   // the row handles right clicks
@@ -51,11 +51,11 @@ public:
 
 private:
     // The box shows and changes this flag. Null for a branch without a structure: its box then has a state of its own.
-    static Relaxed<bool>* FindVisibilityFlag(bool isLeftHalf, Element* structure)
+    static Relaxed<bool>* FindVisibilityFlag(bool isLeftOfScreen, Element* structure)
     {
         if (!structure)
             return nullptr;
-        return isLeftHalf ? &structure->showLeft : &structure->showRight;
+        return isLeftOfScreen ? &structure->showLeft : &structure->showRight;
     }
 
     static constexpr int placedByLayout = 0;
@@ -165,10 +165,10 @@ static String FindRowText(const HierarchyItem& item)
 }
 
 // Makes the box that shows or hides the whole branch in one half of the screen.
-std::shared_ptr<Control> HierarchyItemControl::MakeBranchBox(bool isLeftHalf)
+std::shared_ptr<Control> HierarchyItemControl::MakeBranchBox(bool isLeftOfScreen)
 {
-    const auto box = MakeControl<SideBox>(isLeftHalf, item->element);
-    Listen(box->changed, [this, isLeftHalf](auto, bool show) { OnCheckChanged(isLeftHalf, show); });
+    const auto box = MakeControl<VisibilityBox>(isLeftOfScreen, item->element);
+    Listen(box->changed, [this, isLeftOfScreen](auto, bool show) { OnCheckChanged(isLeftOfScreen, show); });
     return box;
 }
 
@@ -181,9 +181,9 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     const auto addPart = [&layout](ControlPtr part) {
         layout->AddContent(MakeControl<FixedSizeLayout>(std::move(part)));
     };
-    constexpr bool leftHalf = true, rightHalf = false;
-    addPart(MakeBranchBox(leftHalf));
-    addPart(MakeBranchBox(rightHalf));
+    constexpr bool leftOfScreen = true, rightOfScreen = false;
+    addPart(MakeBranchBox(leftOfScreen));
+    addPart(MakeBranchBox(rightOfScreen));
     const int lineHeight = GuiMetrics().GetLineHeight(), firstLevel = baseDepth + 1;
     for (const bool isLineEnded : FindEndedLines(*item, firstLevel))
         addPart(MakeControl<ChildVerticalBar>(lineHeight, isLineEnded));
@@ -195,8 +195,15 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     Relayout();
 }
 
-// A vertical line connects the children of each branch, and ends at the last child. Returns, for each ancestor below
-// the first level, whether that line has ended above this row. The topmost ancestor comes first.
+// A vertical line connects the children of each branch, and ends at the last child. It passes the rows below its
+// earlier children:
+//     Brain
+//     |- Lobes
+//     |  |- Frontal lobe    the line from "Brain" to "Stem" passes this row
+//     |- Stem
+//        |- Pons            the line has ended above this row
+// Returns, for each ancestor below the first level, whether the line beside it has ended. The topmost ancestor comes
+// first.
 std::vector<bool> HierarchyItemControl::FindEndedLines(const HierarchyItem& item, int firstLevel)
 {
     std::vector<bool> areLinesEnded;
@@ -219,9 +226,9 @@ void HierarchyItemControl::ToggleExpanded()
 }
 
 // Shows or hides the whole branch in one half of the screen.
-void HierarchyItemControl::OnCheckChanged(bool isLeftHalf, bool show)
+void HierarchyItemControl::OnCheckChanged(bool isLeftOfScreen, bool show)
 {
-    const bool setLeft = isLeftHalf, setRight = !isLeftHalf;
+    const bool setLeft = isLeftOfScreen, setRight = !isLeftOfScreen;
     constexpr bool notify = true;
     item->SetElementState(setLeft, setRight, show, show, notify);
 }
@@ -284,7 +291,7 @@ void HierarchyItemControl::DeselectAfterPointerLeft(const Control& list)
     const auto hoveredControl = GetHoveredControl();
     if (!row || !hoveredControl || !HasPointerLeft(list, hoveredControl))
         return;
-    lastHoveredRow.Set({});
+    lastHoveredRow.Set({});   // from now on, do nothing until the pointer is on a row again
 
     const bool isPointerOverScene = hoveredControl == RootControl.Get();
     if (isPointerOverScene)
@@ -301,7 +308,7 @@ static void ToggleBranchShown(HierarchyItem& item)
     const bool showLeft = !isShown, showRight = !isShown;
     constexpr bool setLeft = true, setRight = true, notify = true;
     item.SetElementState(setLeft, setRight, showLeft, showRight, notify);
-    VisibilityChanged();
+    VisibilityChanged();   // once more, now that the whole branch has changed
 }
 
 static void OpenStructurePage(int32_t elementId)

@@ -35,14 +35,14 @@ public:
     void OnRightClick(MouseEventArgs& event) override;
 
 private:
-    class SideBox;
+    class VisibilityBox;
     class ChildArrow;
     class ChildVerticalBar;
     class ChildLabel;
 
     static std::vector<bool> FindEndedLines(const HierarchyItem& item, int firstLevel);
-    std::shared_ptr<Control> MakeBranchBox(bool isLeftHalf);
-    void OnCheckChanged(bool isLeftHalf, bool show);
+    std::shared_ptr<Control> MakeBranchBox(bool isLeftOfScreen);
+    void OnCheckChanged(bool isLeftOfScreen, bool show);
     bool IsOnlySelection() const;
 
     std::shared_ptr<HierarchyItem> item;
