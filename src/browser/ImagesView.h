@@ -43,28 +43,28 @@ private:
     const bool withPreview;
     Relaxed<int> pagingDirection{0};   // 1 if the user paged forwards last, -1 if backwards, 0 if not yet
 
-    // The picture must be made again if any of these values changes.
-    struct Source {
+    // From what the view's picture is made. If any of these values changes, the picture must be made again.
+    struct PictureInputs {
         size_t index = 0;
         std::shared_ptr<ImportDicomImage> image;
         DicomWindow window;
         // If more images have arrived, the series must be sorted again, and the index may then refer to another image.
         size_t imageCount = 0;
-        bool operator==(const Source&) const = default;
+        bool operator==(const PictureInputs&) const = default;
     };
-    static Source CurrentSource(const ImportDicomSeries& shownSeries);
+    static PictureInputs CurrentInputs(const ImportDicomSeries& shownSeries);
     struct LoadedPicture {
-        Source source;
+        PictureInputs inputs;
         DicomPicture picture;
     };
-    static Source SortAndFindSource(ImportDicomSeries& shownSeries);
+    static PictureInputs SortAndFindInputs(ImportDicomSeries& shownSeries);
     LoadedPicture DecodeCurrentImage(const std::shared_ptr<ImportDicomSeries>& shownSeries);
 
     std::optional<DicomPicture> TakeNewPicture();
 
-    mutable Mutex viewLock;   // guards series, source, isLoading and newPicture
+    mutable Mutex viewLock;   // guards series, inputs, isLoading and newPicture
     std::shared_ptr<ImportDicomSeries> series;
-    Source source;
+    PictureInputs inputs;
     bool isLoading = false;
     std::optional<DicomPicture> newPicture;   // waits for its upload
 

@@ -166,7 +166,7 @@ void PACSImport::ImportAllSeriesTask(const std::shared_ptr<ImportDicomStudy>& st
 {
     SeriesImport import(ticket);
     const ShownProgress progress("LoadAllSeriesProgressBarForm", "Loading All Image Volumes...");
-    ForEachScan(ScansOf(*study), [&](const auto& scan) { return ImportNextScan(import, *scan, progress); });
+    ForEachPreferredScan(ScansOf(*study), [&](const auto& scan) { return ImportNextScan(import, *scan, progress); });
     ShowAlone(import.GetVolumeToShow(), ticket);
     import.Finish();   // shows the problems, if there were any
 }

@@ -147,8 +147,8 @@ void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<Dico
                     BindWeak(this, &PatientSelectionForm::InstallEmptyDirectory, std::move(installed)));
 }
 
-// Senders add their files to whatever collection the document holds, so the new one receives them from now on if the
-// old one did. That may be null.
+// Returns an empty directory to replace the old one, which may be null. If the old directory receives files from
+// senders, so will the new one.
 static std::shared_ptr<DicomDirectory> MakeEmptyDirectoryLike(const std::shared_ptr<DicomDirectory>& oldDirectory)
 {
     using ImportState = DicomDirectory::ImportState;
@@ -197,8 +197,8 @@ static bool HaveArchiveDates(const Row& a, const Row& b)
     return !SummaryOf(a).archiveDate.empty() && !SummaryOf(b).archiveDate.empty();
 }
 
-// The order of a list before the user has chosen one. Only archived patients have a date. The others are sorted by ID,
-// and those with the same ID by their info, which begins with the name.
+// The order of a list before the user has chosen one. In the archive, all patients have a date. In the other lists,
+// none has: those are sorted by ID, and patients with the same ID by their info, which begins with the name.
 bool NewestFirst(const Row& a, const Row& b)
 {
     if (HaveArchiveDates(a, b))

@@ -41,7 +41,8 @@ std::function<void()> TakeMostUrgentTask(Tasks& tasks)
 }
 
 // Waits for the next task. Returns an empty function if the calling thread must end, because there was no task for a
-// while, or because the program ends. The thread is then no longer counted.
+// while, or because the program ends. The lock is held from the thread's last look at the queues until the thread is no
+// longer counted, so QueueTask never leaves a task to a thread that has waited in vain.
 std::function<void()> WaitForTask()
 {
     constexpr std::chrono::milliseconds timeout(200);   // keeps the threads alive while the user turns the wheel
@@ -65,16 +66,17 @@ void RunTasks()   // each thread runs this
         RunCatchingExceptions(loaderTaskName, task);
 }
 
-// Returns whether the caller must start another thread for the task. If there are as many as allowed, the first one
-// that has finished its task runs this one.
+// Returns whether the caller must start another thread for the task, which is counted already. If there are as many as
+// allowed, the first one that has finished its task runs this one.
 bool QueueTask(TaskQueue& queue, std::function<void()> task)
 {
     Tasks& tasks = AllTasks();
     const std::lock_guard guard(tasks.lock);
     queue.push_back(std::move(task));
+    // Each idle thread will take one of the waiting tasks, even if it hasn't woken up yet.
     const size_t waitingTasks = tasks.urgent.size() + tasks.ahead.size();
-    const bool isThreadIdle = waitingTasks <= tasks.idleThreadCount;   // the other idle ones have tasks already
-    if (isThreadIdle) {
+    const bool hasIdleThread = waitingTasks <= tasks.idleThreadCount;
+    if (hasIdleThread) {
         tasks.taskAdded.notify_one();
         return false;
     }

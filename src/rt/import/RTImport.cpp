@@ -224,7 +224,7 @@ void AddScansToScene(const SeriesList& scans, PlanLoad& load)
         const bool continues = !ProgramIsEnding();
         return continues;
     };
-    ForEachScan(scans, addScan);
+    ForEachPreferredScan(scans, addScan);
 }
 
 // Returns the study's scans in the order of loading. Those that are loaded later are placed relative to the first one,
