@@ -73,15 +73,17 @@ bool IsSliceRotatedBy(double roll)
 }
 
 // Rotates the slice on the screen in the direction of the stick. Called for each report of the stick, even at rest. But
-// each change of the settings causes a frame, so nothing is changed if the slice already has this rotation.
+// each change of the settings causes a frame, so this does nothing if the slice already has the rotation.
 void RotateSlice(double stickX, double stickY)
 {
-    static Relaxed<double> requestedRoll{0};   // the main thread may not have applied it yet
+    static Relaxed<double> lastRequestedRoll{0};
     const double roll = RollFromStick(stickX, stickY);
-    const bool isRequested = roll == requestedRoll;
-    if (isRequested && IsSliceRotatedBy(roll))   // the mouse may have rotated the slice since
+    // Check both: the main thread may not have applied the last request yet, and since then, the mouse may have rotated
+    // the slice.
+    const bool isLastRequest = roll == lastRequestedRoll;
+    if (isLastRequest && IsSliceRotatedBy(roll))
         return;
-    requestedRoll = roll;
+    lastRequestedRoll = roll;
     ChangeDrawSettings([roll](auto& settings) { settings.ViewRoll = roll; });
 }
 

@@ -131,12 +131,12 @@ void SearchForm::Connect()
 // The controls for the distance between the eyes. At the start of the program, there is no distance.
 void SearchForm::ConnectStereoControls()
 {
-    constexpr float noSeparation = 0, mostSeparation = 0.5f;   // negative values exchange the eyes
+    constexpr float defaultValue = 0, highest = 0.5f, lowest = -highest;   // negative values exchange the eyes
     eyeSeparation->SetTooltip("Changes the magnitude of the eye separation (which defines depth perception).");
-    eyeSeparation->Bind(Settings::StereoSeparation, noSeparation, -mostSeparation, mostSeparation);
+    eyeSeparation->Bind(Settings::StereoSeparation, defaultValue, lowest, highest);
     constexpr float middleOfTrack = 0.5f;
     constexpr bool notify = false;
-    eyeSeparation->SetPosition(middleOfTrack, notify);   // also sets the bound value, to 0
+    eyeSeparation->SetPosition(middleOfTrack, notify);   // also sets Settings::StereoSeparation to 0
     bindings.Bind(reverseEyesButton, &CurrentDrawSettings::ReverseEyes);
 }
 
@@ -214,7 +214,8 @@ void SearchForm::ConnectButtons()
     });
 }
 
-// Closes a form as if the user had pressed its button "Cancel". The button is found by this text.
+// Closes a form as if the user had pressed its button "Cancel". The toolbar knows the form only as a control, so it
+// finds the button by this text.
 static void PressCancel(const Control& form)
 {
     for (const auto& child : form.GetChildren()) {
@@ -224,11 +225,11 @@ static void PressCancel(const Control& form)
     }
 }
 
-// Together with "Import", these tools are closed: "DTI Import", "QuadView" and "Rendering".
+// Called when the user closes "Import", which also closes three other tools.
 static void CloseImportTools()
 {
     if (IsShown(ToolForm::DTIImport))
-        PressCancel(*FindForm(ToolForm::DTIImport));
+        PressCancel(*FindForm(ToolForm::DTIImport));   // also ends its calculation, as Hide would not
     for (const ToolForm tool : {ToolForm::QuadView, ToolForm::Rendering})
         if (IsShown(tool))
             FindForm(tool)->Hide();

@@ -31,9 +31,9 @@ int ServerInterface::ServerCount() const
     return folder.empty() ? 0 : 1;
 }
 
-// Checks whether the server's folder can be reached, and stores the result for IsConnected. If `wait` is true, also
-// returns it. Otherwise the check runs in the background, because a folder on another machine may take long to answer,
-// and this returns false.
+// Checks whether the server's folder can be reached: there is no permanent connection. IsConnected returns the result
+// of the latest check. If `wait` is true, this also returns it. Otherwise this always returns false, and the check runs
+// in the background, because a folder on another machine may take long to answer.
 bool ServerInterface::Connect(bool wait)
 {
     if (folder.empty())   // there is no server
@@ -56,8 +56,8 @@ bool ServerInterface::KeepAlive(bool wait)
     return Connect(wait);
 }
 
-// All functions with a parameter `wait` return whether they have succeeded. Without waiting, this isn't known yet, so
-// they return false.
+// If `wait` is true, runs the task at once, and returns whether it has succeeded. Otherwise runs it on another thread,
+// and returns false, because the result isn't known yet.
 static bool RunNowOrLater(bool wait, const char* taskName, const std::function<bool()>& task)
 {
     if (wait)
@@ -101,8 +101,9 @@ static std::optional<String> ReadText(const String& serverFolder, int structureI
     return ReadFileInside(serverFolder, "Texts\\" + String(structureId) + ".txt", MaxPageFileBytes);
 }
 
-// Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true, does this at
-// once, and returns whether there is a text. Otherwise does it on another thread, and returns false.
+// Passes the text about a structure to `deliver`, or an empty one if there is none. If `wait` is true or there is no
+// server, does this at once, and returns whether there is a text. Otherwise does it on another thread, and returns
+// false.
 bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, String text)> deliver)
 {
     const auto readAndDeliver = [folder = folder, id, deliver = std::move(deliver)] {
@@ -111,7 +112,7 @@ bool ServerInterface::GetText(bool wait, int id, std::function<void(int id, Stri
         return text.has_value();
     };
     const bool hasServer = !folder.empty();
-    const bool runNow = wait || !hasServer;   // without a server, there is nothing to read, which takes no time
+    const bool runNow = wait || !hasServer;   // without a server, there is nothing to read
     return RunNowOrLater(runNow, "ServerInterface::GetText", readAndDeliver);
 }
 

@@ -38,6 +38,7 @@ public:
 
 private:
     String folder;   // ends with a backslash; empty without a server
+    // Shared with the background checks, which may outlive this object.
     const std::shared_ptr<std::atomic<bool>> connected = std::make_shared<std::atomic<bool>>(false);
 };
 

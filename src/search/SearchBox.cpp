@@ -87,9 +87,9 @@ SearchBox::List SearchBox::MakeList(const StructureIndex& index, const String& t
 }
 
 // Returns the text to search for if the list is out of date: the user has changed the text, or the structures were
-// loaded after it was typed. Otherwise returns nothing. The caller must then search, as the next call won't return the
-// same text again.
-std::optional<String> SearchBox::BeginSearch(const std::shared_ptr<const StructureIndex>& index)
+// loaded after it was typed. Otherwise returns nothing. From then on, the list counts as up to date, so the caller must
+// search.
+std::optional<String> SearchBox::TakeTextToSearch(const std::shared_ptr<const StructureIndex>& index)
 {
     MutexLock guard(textLock);
     const String typed = edit.Text();
@@ -128,7 +128,7 @@ void SearchBox::ShowList(const List& newList, const String& typed)
 void SearchBox::UpdateSuggestions()
 {
     const auto index = StructureIndex::Current();
-    const std::optional<String> newText = BeginSearch(index);
+    const std::optional<String> newText = TakeTextToSearch(index);
     if (!newText)
         return;
     if (newText->empty()) {

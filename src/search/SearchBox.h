@@ -55,7 +55,7 @@ private:
     };
     List GetList() const;
     void UpdateSuggestions();
-    std::optional<String> BeginSearch(const std::shared_ptr<const StructureIndex>& index);
+    std::optional<String> TakeTextToSearch(const std::shared_ptr<const StructureIndex>& index);
     void ShowList(const List& newList, const String& typed);
     List MakeList(const StructureIndex& index, const String& typed) const;
     int RowAt(const MouseEventArgs& event) const;

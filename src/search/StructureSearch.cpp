@@ -81,7 +81,7 @@ FoundByName FindByName(const StructureIndex& index, const String& typed, int max
         if (position == TextPosition::AtStart)
             found.atStart.push_back(&structures[structureIndex]);
         if (static_cast<int>(found.atStart.size()) > maxAtStart)
-            return found;
+            return found;   // these alone fill the rows
     }
     // Only now is it certain that none of their other names starts with the text.
     for (size_t i = 0; i < structures.size(); ++i)
