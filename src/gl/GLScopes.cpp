@@ -132,17 +132,17 @@ void GLAttribScope::StoreStateForEnd(double width, double height)
 }
 
 // Each clip adds 1 to the stencil value of its pixels, but only where the outer clips allow drawing. So the pixels
-// inside all clips are those whose value is `level`, the number of clips.
+// inside all clips are those whose value is `level`, the number of clips. EndStencilClip undoes all of this.
 void GLAttribScope::BeginStencilClip(double width, double height)
 {
     if (clipKind != Nothing)   // each object can begin only one clip
         return;
     clipKind = Stencil;
-    previous = std::exchange(innermostStencilClip, this);
+    outerClip = std::exchange(innermostStencilClip, this);
     glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &framebuffer);
     // A clip in another framebuffer has another stencil buffer, so it doesn't count.
-    const bool isNested = previous && previous->framebuffer == framebuffer;
-    const int outerLevel = isNested ? previous->level : 0;
+    const bool isNested = outerClip && outerClip->framebuffer == framebuffer;
+    const int outerLevel = isNested ? outerClip->level : 0;
     level = outerLevel + 1;
     StoreStateForEnd(width, height);
 
@@ -159,7 +159,7 @@ void GLAttribScope::BeginScissorRect(int x, int y, int width, int height)
     if (clipKind != Nothing)   // each object can begin only one clip
         return;
     clipKind = Scissor;
-    NarrowScissor(x, y, width, height);
+    SaveAndNarrowScissor(x, y, width, height);
 }
 
 struct ScissorBox {
@@ -174,17 +174,18 @@ static ScissorBox Intersection(const ScissorBox& a, const ScissorBox& b)
     return {left, bottom, std::max(right - left, 0), std::max(top - bottom, 0)};
 }
 
-// Clips to the part of the rectangle that is also inside the active scissor rectangle, which RestoreScissor sets again.
-// In pixels, y from the bottom.
-void GLAttribScope::NarrowScissor(int x, int y, int width, int height)
+// Stores the active scissor rectangle, which RestoreScissor sets again, and clips to the part of it that is also inside
+// the given one. In pixels, y from the bottom.
+void GLAttribScope::SaveAndNarrowScissor(int x, int y, int width, int height)
 {
     glGetBooleanv(GL_SCISSOR_TEST, &wasScissoring);
     glGetIntegerv(GL_SCISSOR_BOX, outerScissor);
     const auto [outerX, outerY, outerWidth, outerHeight] = outerScissor;
 
     ScissorBox box{x, y, std::max(width, 0), std::max(height, 0)};
-    // The pixels of a scissor rectangle that was set for another framebuffer mean nothing in this one.
-    const bool isOuterInThisFramebuffer = !previous || previous->framebuffer == framebuffer;
+    // If the outer stencil clip is in another framebuffer, the active scissor rectangle belongs to that one, too, and
+    // its pixels mean nothing here.
+    const bool isOuterInThisFramebuffer = !outerClip || outerClip->framebuffer == framebuffer;
     if (wasScissoring && isOuterInThisFramebuffer)
         box = Intersection(box, {outerX, outerY, outerWidth, outerHeight});
     glEnable(GL_SCISSOR_TEST);
@@ -218,14 +219,14 @@ void GLAttribScope::SetScissorAroundClip()
     const ViewportRect viewport{{values[0], values[1]}, {values[2], values[3]}};
     const glm::dvec2 viewportEnd = viewport.origin + viewport.size;
 
-    glm::dvec2 low = viewportEnd, high = viewport.origin;
+    glm::dvec2 low = viewportEnd, high = viewport.origin;   // nothing yet: each corner extends this area
     for (const glm::dvec2 corner : {glm::dvec2(0, 0), {clipWidth, 0}, {0, clipHeight}, {clipWidth, clipHeight}}) {
         const glm::dvec2 pixel = ProjectToPixels(corner, projection * modelView, viewport);
         low = glm::min(low, glm::max(pixel, viewport.origin));
         high = glm::max(high, glm::min(pixel, viewportEnd));
     }
     const glm::ivec2 firstPixel(glm::floor(low)), endPixel(glm::ceil(high));
-    NarrowScissor(firstPixel.x, firstPixel.y, endPixel.x - firstPixel.x, endPixel.y - firstPixel.y);
+    SaveAndNarrowScissor(firstPixel.x, firstPixel.y, endPixel.x - firstPixel.x, endPixel.y - firstPixel.y);
 }
 
 // Subtracts what BeginStencilClip has added to the stencil values. The matrices may have changed since then, so this
@@ -251,8 +252,9 @@ void GLAttribScope::UndoStencilIncrement() const
     glMatrixMode(GLenum(matrixMode));
 }
 
-// Restores what BeginStencilClip has changed. For the outermost clip, that is also the scissor rectangle; its stencil
-// values can stay, because the next outermost clip clears them.
+// Restores what BeginStencilClip has changed. The outermost clip has also set the scissor rectangle. Its stencil values
+// can stay, because the next outermost clip clears them. Those of a nested clip can't: the outer clip still needs them
+// as they were.
 void GLAttribScope::EndStencilClip() const
 {
     const bool isOutermost = level == 1;
@@ -261,7 +263,7 @@ void GLAttribScope::EndStencilClip() const
     else
         UndoStencilIncrement();
     outerStencil.Restore();
-    innermostStencilClip = previous;
+    innermostStencilClip = outerClip;
 }
 
 // Nested clips must end in the reverse order.

@@ -178,7 +178,7 @@ StraightPart FindStraightPart(const Prism::Outline& outline, size_t from, double
         // Each further point cuts off one more triangle.
         removedMm2 += Cross(lastSkipped - outline[from], outline[to] - outline[from]) / 2;
         const bool keepsArea = std::abs(removedMm2) < tolerance.areaMm2;
-        if (keepsArea)
+        if (keepsArea)   // otherwise, a longer line may still do so: the next triangle can be on its other side
             longest = {to, removedMm2};
     }
     return longest;
@@ -190,10 +190,11 @@ void RemoveCollinearPoints(Prism::Outline& outline, const PointTest& mustStay)
 {
     const OutlineTolerance tolerance = FindTolerance(outline);
     Prism::Outline simplified;
-    StraightPart line{0, 0};
-    while (line.end < outline.size()) {
-        simplified.push_back(outline[line.end]);
-        line = FindStraightPart(outline, line.end, line.removedMm2, tolerance, mustStay);
+    StraightPart lastLine{.end = 0, .removedMm2 = 0};   // none yet: the first line begins at the first point
+    while (lastLine.end < outline.size()) {
+        const size_t from = lastLine.end;
+        simplified.push_back(outline[from]);
+        lastLine = FindStraightPart(outline, from, lastLine.removedMm2, tolerance, mustStay);
     }
     outline = std::move(simplified);
 }
@@ -289,9 +290,10 @@ bool TouchesSlabAbove(const std::vector<Plane>& planes, size_t i)
     return i + 1 < planes.size() && planes[i].slab.top == planes[i + 1].slab.bottom;
 }
 
-// Returns the outlines of what is visible of slab i's upper lid. If the next slab touches it, they are also those of
-// what is visible of that slab's lower lid. Empty if nothing is visible.
-Outlines OutlineVisibleTop(const std::vector<Plane>& planes, size_t i)
+// Returns the outlines of all that is visible of lids at the height of slab i's top. If the next slab touches this one,
+// that is the area of only one of the two: a part of this slab's upper lid, or of the next slab's lower lid. Empty if
+// nothing is visible.
+Outlines OutlineLidsAtTopOf(const std::vector<Plane>& planes, size_t i)
 {
     const Outlines& outlines = planes[i].outlines;
     if (!TouchesSlabAbove(planes, i))
@@ -313,12 +315,12 @@ std::vector<Faces> MakeVisibleLids(const std::vector<Plane>& planes)
     std::vector<Faces> lids;
     for (size_t i = 0; i < planes.size(); ++i) {
         const bool touchesSlabBelow = i > 0 && TouchesSlabAbove(planes, i - 1);
-        if (!touchesSlabBelow)   // otherwise, OutlineVisibleTop of the slab below has included this lower lid
+        if (!touchesSlabBelow)   // otherwise, the lids at the top of the slab below include this lower lid
             lids.push_back(MakeSheet(planes[i].outlines, planes[i].slab.bottom));
 
-        const Outlines visibleTop = OutlineVisibleTop(planes, i);
-        if (!visibleTop.empty() && !IsTangled(visibleTop))
-            lids.push_back(MakeSheet(visibleTop, planes[i].slab.top));
+        const Outlines lidsAtTop = OutlineLidsAtTopOf(planes, i);
+        if (!lidsAtTop.empty() && !IsTangled(lidsAtTop))
+            lids.push_back(MakeSheet(lidsAtTop, planes[i].slab.top));
     }
     return lids;
 }

@@ -103,18 +103,19 @@ InsideGrid::Projected InsideGrid::PointOnEdge(const Projected& low, const Projec
     return {std::lerp(low.u, high.u, fraction), v, std::lerp(low.along, high.along, fraction)};
 }
 
-// Cuts the triangle along the row of points with this v. Returns the ends of the cut, the one with the smaller u first,
-// or nothing if the whole triangle is on one side of the row.
-std::optional<std::array<InsideGrid::Projected, 2>> InsideGrid::CutAlongRow(const int* triangle, double v) const
+// Cuts the projected triangle along the horizontal line at the height v. Returns the left and the right end of the cut,
+// or nothing if the whole triangle is on one side of the line.
+std::optional<std::array<InsideGrid::Projected, 2>> InsideGrid::CutHorizontally(const int* triangle, double v) const
 {
     const std::array<Projected, 3> corners{Corner(triangle[0]), Corner(triangle[1]), Corner(triangle[2])};
     std::array<Projected, 2> ends;
-    int found = 0;   // either two edges cross the row, or none
+    int found = 0;   // either two edges cross the line, or none
     for (int i = 0; i < 3; ++i) {
         const Projected &from = corners[i], &to = corners[(i + 1) % 3];
-        const bool crossesRow = (from.v > v) != (to.v > v);
-        if (!crossesRow)
+        const bool crossesLine = (from.v > v) != (to.v > v);
+        if (!crossesLine)
             continue;
+        // PointOnEdge needs the lower end first.
         ends[found] = from.v > to.v ? PointOnEdge(to, from, v) : PointOnEdge(from, to, v);
         ++found;
     }
@@ -125,17 +126,20 @@ std::optional<std::array<InsideGrid::Projected, 2>> InsideGrid::CutAlongRow(cons
     return ends;
 }
 
-// Returns the position on the line (its coordinate `along`) at which the triangle crosses it, or nothing if it doesn't.
-std::optional<double> InsideGrid::FindCrossing(const int* triangle, const Projected& line) const
+// Returns where the line in the direction (1, 1, 1) through the point crosses the triangle, as the coordinate `along`,
+// or nothing if it doesn't.
+std::optional<double> InsideGrid::FindCrossing(const int* triangle, const Projected& point) const
 {
-    const auto cut = CutAlongRow(triangle, line.v);
+    const auto cut = CutHorizontally(triangle, point.v);
     if (!cut)
         return std::nullopt;
     const auto& [left, right] = *cut;
-    const bool isOnCut = line.u >= left.u && line.u < right.u;   // the right end belongs to the neighbouring triangle
+    // The right end belongs to the neighbouring triangle. Otherwise, IsInside would count a crossing at their edge
+    // twice.
+    const bool isOnCut = point.u >= left.u && point.u < right.u;
     if (!isOnCut)
         return std::nullopt;
-    return std::lerp(left.along, right.along, (line.u - left.u) / (right.u - left.u));
+    return std::lerp(left.along, right.along, (point.u - left.u) / (right.u - left.u));
 }
 
 InsideGrid::Projected InsideGrid::Corner(int pointId) const

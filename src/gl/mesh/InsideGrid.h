@@ -23,16 +23,16 @@ public:
     bool IsInside(const glm::dvec3& point) const;
 
 private:
-    // Coordinates of a point: u and v across the line, and `along` it.
+    // A point as seen along the direction (1, 1, 1): u is its horizontal and v its vertical coordinate, and `along` is
+    // the position in this direction.
     struct Projected {
         double u, v, along;
     };
     static Projected Project(double x, double y, double z) { return {x - y, x + y - 2 * z, x + y + z}; }
     Projected Corner(int pointId) const;
     static Projected PointOnEdge(const Projected& low, const Projected& high, double v);
-    std::optional<std::array<Projected, 2>> CutAlongRow(const int* triangle, double v) const;
-    // Finds where a line in the direction of the projection passes through the triangle.
-    std::optional<double> FindCrossing(const int* triangle, const Projected& line) const;
+    std::optional<std::array<Projected, 2>> CutHorizontally(const int* triangle, double v) const;
+    std::optional<double> FindCrossing(const int* triangle, const Projected& point) const;
 
     int Column(double u) const { return CellOf(u, extent.minimumU, cellsPerU); }
     int Row(double v) const { return CellOf(v, extent.minimumV, cellsPerV); }

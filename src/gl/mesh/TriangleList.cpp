@@ -20,11 +20,11 @@ static std::vector<int> SplitIntoFans(vtkCellArray* polygons)
     return triangles;
 }
 
-// `ids` points either into VTK's own list, which `ownedByVtk` keeps alive, or into `fans`, which must not change
-// afterwards.
+// Uses VTK's own list if it has the right format, and otherwise makes a new one, `fans`. `ids` points into one of the
+// two, so neither may change afterwards.
 TriangleList::TriangleList(vtkCellArray* polygons)
 {
-    const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;
+    const bool hasOnlyTriangles = polygons->IsHomogeneous() == 3;   // all polygons have three points
     if (hasOnlyTriangles && !polygons->IsStorage64Bit()) {
         ownedByVtk = polygons;
         ids = polygons->GetConnectivityArray32()->GetPointer(0);

@@ -225,18 +225,20 @@ void TriangleTree::FindCrossingsIn(const Node& node, const Segment& segment, std
 // point, and transformed by the matrix.
 struct TriangleTree::ClosestPointSearch {
     glm::dmat3 linear;           // the matrix without its translation
-    glm::dmat3 absoluteLinear;   // its absolute values
+    glm::dmat3 absoluteLinear;   // the absolute values of its elements, which transform the size of a box
     glm::dvec3 offset;           // the translation, minus the given point
     glm::dvec3 closest{0};
     double distance2 = std::numeric_limits<double>::infinity();
 
-    glm::dvec3 Transform(const glm::dvec3& point) const { return linear * point + offset; }
+    // Returns the point's transformed position, relative to the given point.
+    glm::dvec3 TransformToRelative(const glm::dvec3& point) const { return linear * point + offset; }
 
-    // Returns the squared distance to the bounding box of the transformed box. No triangle in the box can be closer.
+    // Returns the squared distance from the given point to the bounding box of the transformed box. No triangle in the
+    // box can be closer.
     double MinDistance2(const Node& box) const
     {
         const glm::dvec3 low(box.low), high(box.high);
-        const glm::dvec3 centre = Transform((low + high) / 2.0);
+        const glm::dvec3 centre = TransformToRelative((low + high) / 2.0);
         const glm::dvec3 halfSize = absoluteLinear * ((high - low) / 2.0);
         return Length2(glm::max(glm::abs(centre) - halfSize, 0.0));
     }
@@ -245,7 +247,7 @@ struct TriangleTree::ClosestPointSearch {
     void SearchTriangle(Corners corners)
     {
         for (glm::dvec3& corner : corners)
-            corner = Transform(corner);
+            corner = TransformToRelative(corner);
         const glm::dvec3 givenPoint(0);   // all positions are relative to it
         const glm::dvec3 closestOnTriangle = ClosestOnTriangle(givenPoint, corners);
         if (Length2(closestOnTriangle) < distance2) {
@@ -256,17 +258,16 @@ struct TriangleTree::ClosestPointSearch {
 };
 
 // Finds the closest point of the surface as the matrix transforms it. `point` and the result are in the transformed
-// space.
+// space. The search itself works with positions relative to `point`.
 glm::dvec3 TriangleTree::FindClosestPoint(const glm::dvec3& point, const glm::dmat4& matrix) const
 {
     const glm::dmat3 linear(matrix);
     const glm::dmat3 absoluteLinear(glm::abs(linear[0]), glm::abs(linear[1]), glm::abs(linear[2]));
     const glm::dvec3 translation(matrix[3]);
-    ClosestPointSearch search{
-        .linear = linear, .absoluteLinear = absoluteLinear, .offset = translation - point};   // relative to the point
+    ClosestPointSearch search{.linear = linear, .absoluteLinear = absoluteLinear, .offset = translation - point};
     const Node& root = nodes[0];
     SearchNode(root, search);
-    return point + search.closest;
+    return point + search.closest;   // no longer relative
 }
 
 // Searches all triangles of the node or, if it has child nodes, of these.

@@ -35,8 +35,9 @@ static bool EnableShadersIfSupported()
     return ShadersEnabled;
 }
 
-// Returns whether the program can be used. After a failure, the previous one can't be used any more, either. The
-// defines are written into the stored fragment text, where they stay until a Rebuild.
+// Compiles the stored texts. Returns whether the program can be used. After a failure, the previous one can't be used
+// any more, either. The defines are written into the stored fragment text, where they stay until Rebuild replaces the
+// texts.
 bool Shader::Build(const Defines& newDefines)
 {
     linked = false;
@@ -45,7 +46,7 @@ bool Shader::Build(const Defines& newDefines)
     if (!EnableShadersIfSupported())
         return false;
 
-    DeleteProgram();
+    DeleteProgram();   // also stops using it on this thread
     program.Create();
     for (const auto& [name, value] : defines)
         ApplyDefine(name, value);
@@ -77,7 +78,7 @@ bool Shader::AttachStage(unsigned type, const String& text)
     const bool isCompiled = CompileStage(stage, text);
     glAttachShader(program, stage);
     if (!isCompiled)
-        LogInfo(ShaderInfoLog(stage));
+        ReportError(ShaderInfoLog(stage));
     return isCompiled;
 }
 
@@ -85,13 +86,13 @@ bool Shader::Link()
 {
     const bool isLinked = LinkProgram(program);
     if (!isLinked)
-        LogInfo(ProgramInfoLog(program));
+        ReportError(ProgramInfoLog(program));
     return isLinked;
 }
 
-// Logs the driver's message between two lines of dashes, and stores it for InfoLog. If the driver gives no message,
-// InfoLog keeps the previous one.
-void Shader::LogInfo(const String& driverMessage)
+// Logs why a stage can't be compiled or the program can't be linked, between two lines of dashes, and stores this for
+// InfoLog. The driver may give no message: InfoLog then keeps the previous one.
+void Shader::ReportError(const String& driverMessage)
 {
     constexpr int dashCount = 57;
     const String separator = "##" + String(dashCount, '-') + "##";
@@ -125,8 +126,8 @@ static void InsertFirstLine(String& text, const String& newLine)
     text.insert(FindNextLine(text, versionLine), newLine);
 }
 
-// Replaces the fragment text's first line that defines the name, or adds such a line. Caution: a longer name that
-// begins with this one counts, too, so its line may be replaced instead.
+// Replaces the fragment text's first line that defines the name, or adds such a line. Don't use a name with which a
+// longer one in the text begins: the line of the longer name would be replaced.
 void Shader::ApplyDefine(const String& name, const String& value)
 {
     String& text = source.fragment;

@@ -57,7 +57,7 @@ private:
     bool AttachStage(unsigned type, const String& text);
     bool Link();
     void CacheUniforms();
-    void LogInfo(const String& driverMessage);
+    void ReportError(const String& driverMessage);
 
     std::map<std::string, int, std::less<>> uniforms;
     Defines defines;

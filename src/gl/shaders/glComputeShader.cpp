@@ -31,8 +31,8 @@ glComputeShader::glComputeShader(const char* source, String newName)
     }
 }
 
-// The shader editor still lists the name, but finds no program. Caution: a newer program with the same name can then
-// not be found any more, either.
+// The name stays in the registry, and so in the list of the shader editor, but without a program. Caution:
+// FindComputeShader then doesn't find a newer program with the same name, either.
 glComputeShader::~glComputeShader()
 {
     const bool isRegistered = !name.empty();

@@ -362,8 +362,9 @@ int Font::DrawLinesWithCaret(const Color& color, double x, double y, const std::
     });
 }
 
-// The indices of the selection count the characters of all lines. The caret is at `selectionEnd`, but unlike in
-// DrawLinesWithCaret, there is none behind the last character of all. Returns the width of the widest line.
+// The indices of the selection count the characters of all lines. The caret is before the character `selectionEnd`:
+// from the end of a line, it so moves to the beginning of the next one. If the selection ends behind the very last
+// character, no caret is drawn. Returns the width of the widest line.
 int Font::DrawLinesWithSelection(const Color& color, double x, double y, const std::vector<String>& lines,
                                  int selectionStart, int selectionEnd, const Color& selectionColor, bool caretOn,
                                  int firstLine, int lastLine)

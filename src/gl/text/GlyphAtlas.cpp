@@ -155,12 +155,12 @@ GlyphQuad MakeQuad(const Glyph& glyph, int atlasSide)
     constexpr int drawnMargin = 2;
     static_assert(drawnMargin <= margin);   // otherwise, the neighbours in the atlas would be visible
     const int width = glyph.width + 2 * drawnMargin, height = glyph.rows + 2 * drawnMargin;
-    const int left = glyph.left - drawnMargin, top = -glyph.top - drawnMargin;   // y grows downwards
-    const int atlasLeft = glyph.x + margin - drawnMargin, atlasTop = glyph.y + margin - drawnMargin;
+    const int leftFromPen = glyph.left - drawnMargin, topFromPen = -glyph.top - drawnMargin;   // y grows downwards
+    const int leftInAtlas = glyph.x + margin - drawnMargin, topInAtlas = glyph.y + margin - drawnMargin;
 
-    const auto corner = [&](int right, int down) {
-        return GlyphVertex{float(left + right), float(top + down), float(atlasLeft + right) / atlasSide,
-                           float(atlasTop + down) / atlasSide};
+    const auto corner = [&](int offsetX, int offsetY) {   // from the top left corner
+        return GlyphVertex{float(leftFromPen + offsetX), float(topFromPen + offsetY),
+                           float(leftInAtlas + offsetX) / atlasSide, float(topInAtlas + offsetY) / atlasSide};
     };
     return {corner(0, 0), corner(0, height), corner(width, height), corner(width, 0)};
 }

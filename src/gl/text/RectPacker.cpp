@@ -72,7 +72,7 @@ void RectPacker::Fill(int node, bool allowRotation, int gap)
         std::swap(rect.width, rect.height);
         rect.rotated = true;
     }
-    Place(rect, node, gap);
+    Place(rect, node, gap);   // also makes the two nodes for the remaining parts
     Fill(nodes[node].left, allowRotation, gap);
     Fill(nodes[node].right, allowRotation, gap);
 }

@@ -146,25 +146,27 @@ static size_t LengthToLastBlank(const String& text, size_t start, size_t end)
 // line ends after a blank if possible, and otherwise within a word.
 size_t TextMetrics::FindLineLength(const String& text, size_t start, int width) const
 {
-    // Find the first character with which the line reaches the width.
-    size_t last = start;
+    // Find the first character with which the line is no longer narrower than the width.
+    size_t tooWide = start;
     int lineWidth = 0;
-    for (; last < text.size(); ++last) {
-        lineWidth = text[last] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[last]);
+    for (; tooWide < text.size(); ++tooWide) {
+        lineWidth = text[tooWide] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[tooWide]);
         if (lineWidth >= width)
             break;
     }
-    if (last == text.size())
+    if (tooWide == text.size())
         return text.size() - start;
 
-    const bool fitsExactly = lineWidth == width;
-    const size_t lengthToBlank = LengthToLastBlank(text, start, fitsExactly ? last + 1 : last);
+    // If this character is a blank that fills the line exactly, the line may end with it.
+    const bool fillsLineExactly = lineWidth == width;
+    const size_t lengthToBlank = LengthToLastBlank(text, start, fillsLineExactly ? tooWide + 1 : tooWide);
     if (lengthToBlank > 0)
         return lengthToBlank;
-    const size_t lengthBefore = last - start;
-    if (IsSpace(text[last]) || lengthBefore == 0)
-        return lengthBefore + 1;   // a blank stays on this line, even if it is too wide
-    return lengthBefore;
+
+    // There is no blank to break after, so the line ends before this character, unless it is a blank or the only one.
+    const size_t lengthBefore = tooWide - start;
+    const bool isOnThisLine = IsSpace(text[tooWide]) || lengthBefore == 0;
+    return isOnThisLine ? lengthBefore + 1 : lengthBefore;
 }
 
 }

@@ -209,11 +209,12 @@ struct WindowInTable {
 };
 
 // `lower` and `upper` are the limits of the value window, where 0 is the scan's lowest value, and 1 its highest. The
-// highest value belongs to the last entry, although `entries * 1` is the index after it.
+// highest value belongs to the last entry, although `entries * 1` is the index after it. If the upper limit is above
+// all values, it stays outside the table: the last entry then doesn't have the full brightness.
 static WindowInTable FindWindowInTable(float lower, float upper, size_t entries)
 {
     const float lastIndex = entries - 1.0f;
-    const float lowerIndex = std::min(entries * lower, lastIndex);
+    const float lowerIndex = std::min(entries * lower, lastIndex);   // so at least the last entry is visible
     const float upperIndex = entries * upper;
     const bool exceedsScan = upperIndex > entries;
     if (exceedsScan)
@@ -274,7 +275,8 @@ static std::optional<float> FindHighestTransparentValue(const std::vector<glm::v
 }
 
 // Returns the texture that contains the colour table. If another thread has requested a new table, with UpdateTexture
-// or BuildRampTexture, it is built and uploaded now. Needs an OpenGL context.
+// or BuildRampTexture, it is built and uploaded now. If the upload fails, this is not tried again until the next
+// request. Needs an OpenGL context.
 GLTexture& UseTransferFunction::TransferTexture()
 {
     const Table newTable = requestedTable.exchange(Table::Unchanged);
@@ -293,12 +295,12 @@ GLTexture& UseTransferFunction::TransferTexture()
     return transferTexture;
 }
 
-// Needs an OpenGL context. Copies the contents of the other table, which replace this one until the next UpdateTexture
-// or BuildRampTexture. How much of them is transparent is unknown, so all values count as visible.
+// Shows a copy of the other table until the next UpdateTexture or BuildRampTexture. How much of it is transparent is
+// unknown, so all values count as visible. Needs an OpenGL context.
 void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
     requestedTable = Table::Unchanged;
-    transferTexture = table;
+    transferTexture = table;   // copies it on the graphics card
     highestTransparentValue = NothingTransparent;
     ++tableVersion;
 }

@@ -66,7 +66,8 @@ public:
     GLTexture& TransferTexture();
     // Values up to this are transparent in that texture.
     float GetHighestTransparentValue() const { return highestTransparentValue; }
-    unsigned GetTableVersion() const { return tableVersion; }   // changes with each change of the table
+    // Changes with each change of the table, so that views know when to draw again.
+    unsigned GetTableVersion() const { return tableVersion; }
     // Shows another table until the next UpdateTexture.
     void SetTransferTexture(GLTexture& table);
 

@@ -104,7 +104,7 @@ private:
     glm::dvec3 defaultAngles, defaultOffset;
     CameraPose pose;
     CameraView view;
-    bool flyApplied = false;   // the last ApplyViewTransform was in fly mode
+    bool wasInFlyMode = false;   // during the last ApplyViewTransform
     FlyKeys keysInLastFrame;
 };
 

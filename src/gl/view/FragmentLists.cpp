@@ -14,7 +14,8 @@ namespace osmara {
 namespace {
 
 // The same values as in the shaders. Each fragment is a node of its pixel's list. The nodes are divided into pools,
-// each with a counter of the fragments that it should hold.
+// each with a counter of the fragments that it should hold: with a single counter, the shader's threads would have to
+// wait for one another.
 constexpr size_t NodeBytes = 16, PoolCount = 64, CounterStride = 16;
 using Counters = std::array<GLuint, PoolCount * CounterStride>;
 
@@ -114,6 +115,7 @@ size_t FragmentLists::Collect(Shader& program, int width, const std::function<vo
     FillWithZeros(heads.buffer);
     FillWithZeros(counters.buffer);
 
+    // The program stores the colours in the lists, so only the nearest depth is drawn into the framebuffer.
     const PushedAttributes savedAttributes(GL_ALL_ATTRIB_BITS);
     glColorMask(false, false, false, false);
     glDepthMask(true);

@@ -54,13 +54,15 @@ bool OpaqueSurfaces::DrawSurfaces(Shader& program, const FrameBufferObject& targ
     return true;
 }
 
-// Converts OpenGL's depth to the scaled depth that all views can compare (see DepthScale), and writes it into the bound
-// framebuffer. Needs the projection matrix with which the surfaces were drawn.
+// Converts OpenGL's depth to the scaled depth, which grows evenly with the distance from the eye (see DepthScale), and
+// writes it into the bound framebuffer. Needs the projection matrix with which the surfaces were drawn.
 void OpaqueSurfaces::WriteScaledDepth(Shader& program) const
 {
     glm::dmat4 projection;
     glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(projection));
-    const glm::vec4 inverseW(glm::row(glm::inverse(projection), 3));   // from normalised device coordinates to 1 / w
+    // OpenGL has divided the depth by w. The shader multiplies this row by a pixel's normalised device coordinates,
+    // which gives 1 / w, and so can undo the division.
+    const glm::vec4 inverseW(glm::row(glm::inverse(projection), 3));
 
     glColorMask(false, false, false, false);
     glDepthFunc(GL_ALWAYS);

@@ -86,7 +86,7 @@ void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, con
                                         const glm::dvec3& clickInTemplate)
 {
     transition.Set({.settings = settings, .camera = camera.Pose(), .clickInTemplate = clickInTemplate});
-    ChangeDrawSettings([settings](CurrentDrawSettings& current) { current.CopyNonAnimatedFields(settings); });
+    ChangeDrawSettings([settings](CurrentDrawSettings& current) { current.CopyFieldsSetBeforeAnimation(settings); });
     transitionActive = true;
 }
 
