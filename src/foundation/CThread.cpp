@@ -45,7 +45,7 @@ uint32_t CThread::Start(int64_t parameter)
         return uint32_t(error.code().value());
     }
     thread = state;
-    exitCode = noThread;   // GetExitCode replaces this by the code of the new thread
+    lastExitCode = noThread;   // GetExitCode replaces this by the code of the new thread
     return 0;
 }
 
@@ -66,9 +66,9 @@ uint32_t CThread::Stop(bool terminate)
         if (Wait(patienceMs) == timedOut)
             Log("A thread did not stop in time and goes on");
     }
-    const uint32_t lastExitCode = GetExitCode();
+    const uint32_t exitCode = GetExitCode();
     thread = nullptr;
-    return lastExitCode;
+    return exitCode;
 }
 
 // Returns 0 if the thread has ended, and otherwise timedOut or noThread. A negative time means no time limit.
@@ -87,8 +87,8 @@ uint32_t CThread::Wait(int milliseconds)
 uint32_t CThread::GetExitCode()
 {
     if (thread)
-        exitCode = thread->exitCode;
-    return exitCode;   // that of the last thread, if there is none now
+        lastExitCode = thread->exitCode;
+    return lastExitCode;   // that of the last thread, if there is none now
 }
 
 bool CThread::StopRequested()

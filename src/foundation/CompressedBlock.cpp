@@ -288,6 +288,7 @@ bool InflateBuffer(const char* input, int inputLength, char* output, int& output
     return true;
 }
 
+// Most of these texts are those of zlib's example program zpipe, which reads from stdin.
 static const char* ZlibErrorText(int status)
 {
     switch (status) {

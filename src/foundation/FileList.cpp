@@ -58,11 +58,12 @@ bool FileList::Accept(const String& name) const
     return std::ranges::none_of(unwanted, [&](const char* text) { return name.Find(text) != String::npos; });
 }
 
-// Sorts the logs "View 20250131 235959.log" and "Bkgd 20250131 235959.log" by the time in their names. That of the
-// OpenGL worker has a longer name: its time begins later, so it comes behind the others.
+// Sorts logs such as "View 20250131 235959.log" and "Bkgd 20250131 235959.log" by the time behind the first four
+// letters of their names. Logs with a longer name, such as "OpenGL 20250131 235959.log", come behind the others,
+// because letters come after digits.
 void FileList::SortFiles()
 {
-    constexpr size_t timeOffset = std::string_view("\\View").size();   // "Bkgd" has as many letters
+    constexpr size_t timeOffset = std::string_view("\\View").size();   // GetLastPathPart includes the backslash
     struct TimedFile {
         String time;
         FileEntry file;

@@ -30,11 +30,12 @@ FileReplacement::~FileReplacement()
 // Replaces the old file by the new one, which must be closed. Returns false, with the reason in errno, if that fails.
 bool FileReplacement::Commit()
 {
-    errno = EACCES;   // the reason if the old file is write-protected; the other steps set their own
-    if (IsWrittenDirectly())
+    if (IsWrittenDirectly()) {
         committed = true;
-    else
-        committed = !IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target);
+        return true;
+    }
+    errno = EACCES;   // for IsWriteProtected, which doesn't always set it; the other two steps do if they fail
+    committed = !IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target);
     return committed;
 }
 

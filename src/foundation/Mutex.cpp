@@ -7,26 +7,26 @@
 
 namespace osmara {
 
-void Mutex::Lock(const char* name)
+void Mutex::Lock(const char* nameToLog)
 {
-    if (name)
-        LogEnter(name);
+    if (nameToLog)
+        LogEnter(nameToLog);
     section.lock();
 }
 
-void Mutex::Unlock(const char* name)
+void Mutex::Unlock(const char* nameToLog)
 {
-    if (name)
-        LogLeave(name);
+    if (nameToLog)
+        LogLeave(nameToLog);
     section.unlock();
 }
 
-// Raises the count and wakes one waiting thread. Returns false if the count can't become any higher. A name is logged,
-// and the log is then indented until Wait is called with a name.
-bool Semaphore::Release(const char* name)
+// Raises the count and wakes one waiting thread. Returns false if the count can't become any higher. To trace a queue,
+// pass a name: it is logged, and the log is then indented until Wait is called with a name.
+bool Semaphore::Release(const char* nameToLog)
 {
-    if (name)
-        LogEnter(name);
+    if (nameToLog)
+        LogEnter(nameToLog);
     std::lock_guard lock(guard);
     if (count == std::numeric_limits<int>::max())
         return false;
@@ -36,12 +36,12 @@ bool Semaphore::Release(const char* name)
     return true;
 }
 
-// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit. A
-// name is logged, and ends the indentation of the log that began when Release was called with a name.
-bool Semaphore::Wait(int milliseconds, const char* name)
+// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit.
+// To trace a queue, pass a name: it is logged at once, and ends the indentation that Release with a name has begun.
+bool Semaphore::Wait(int milliseconds, const char* nameToLog)
 {
-    if (name)
-        LogLeave(name);
+    if (nameToLog)
+        LogLeave(nameToLog);
     std::unique_lock lock(guard);
     const auto isAboveZero = [this] { return count > 0; };
     if (milliseconds < 0)

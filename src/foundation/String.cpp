@@ -33,6 +33,7 @@ String RemoveAtBothEnds(const String& text, Predicate isUnwanted)
     if (text.size() < 2)
         return text;
     const auto begin = std::find_if_not(text.begin(), text.end(), isUnwanted);
+    // Search from the end, but not beyond `begin`: if all characters are unwanted, nothing remains.
     const auto end = std::find_if_not(text.rbegin(), std::make_reverse_iterator(begin), isUnwanted).base();
     return std::string(begin, end);
 }
