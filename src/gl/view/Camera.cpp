@@ -116,9 +116,7 @@ double ChangeVelocity(double velocity, double direction, double change, double m
 
 void SpinScene(CameraPose& pose, double frameSeconds)
 {
-    const double spinDegrees = frameSeconds * 90 / glm::pi<double>();   // half a radian per second
-    pose.FlyYawSum += spinDegrees;
-    pose.Yaw += spinDegrees;
+    pose.Yaw += frameSeconds * 90 / glm::pi<double>();   // half a radian per second
 }
 
 }
@@ -151,7 +149,6 @@ void Camera::Reset()
     CameraPose newPose = MakePose(defaultAngles, defaultOffset);
     newPose.UseViewMatrix = pose.UseViewMatrix;
     newPose.ViewMatrix = pose.ViewMatrix;
-    newPose.ScaleMatrix = pose.ScaleMatrix;   // has no effect
     pose = newPose;
 
     // The orientation stays as it is until the next ApplyViewTransform computes it again.
@@ -200,7 +197,6 @@ void Camera::TurnFlyingEye(double dx, double dy)
     const double pitchStep = pitchSum - pose.FlyPitchSum;
     const double yawStep = pose.FlyTurnRate * dx;
     pose.FlyPitchSum = pitchSum;
-    pose.FlyYawSum += yawStep;
 
     // The yaw turns around the scene's z axis, but the pitch around the eye's own x axis. In a product of rotations,
     // the right one is in the scene's axes, and the left one in those of the eye.
