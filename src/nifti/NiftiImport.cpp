@@ -90,7 +90,8 @@ void ShowAllLabels(BasicVolumeTexture& atlas)
     atlas.DisableInterpolation();
     atlas.threshold = std::max(lowestShownValue, 0.0f);   // negative if the atlas has no background
 
-    // Normalised values run from 0 to 1. If black begins below them, 0 already has a quarter of the full brightness.
+    // The normalised values run from 0 to 1. Black is below them, so that the value 0 gets a quarter of the full
+    // brightness: 0.33 / (1 + 0.33).
     constexpr float black = -0.33f, white = 1;
     atlas.SetWindow(black, white);
     atlas.UpdateTransferFunction();
@@ -134,20 +135,21 @@ public:
     }
 
 private:
-    // What the scene must know about the volume before it is added. `remark` is that of the reading: a warning if the
-    // file doesn't contain its position, and otherwise "".
-    static void SetIdentity(ScanIdentity& identity, const NiftiFile& file, const String& remark)
+    // Sets what the scene must know about the volume before it is added. `positionWarning` says that the file doesn't
+    // contain its position, and is empty if it does.
+    static void SetIdentity(ScanIdentity& identity, const NiftiFile& file, const String& positionWarning)
     {
         identity.isMask = IsMask(file);
         identity.isTissueMap = !identity.isMask && MayBeTissueMap(file);
-        identity.hasPosition = remark.empty();
+        identity.hasPosition = positionWarning.empty();
         identity.folder = GetDirectory(file.GetPath());
     }
 
     // `reading` is that of the file; its image was moved to the volume.
     void AddToScene(const std::shared_ptr<SeriesVolume>& volume, const NiftiFile& file, const VolumeReading& reading)
     {
-        SetIdentity(*volume->scanIdentity, file, reading.remark);
+        const String& positionWarning = reading.remark;   // it has no other meaning once there is an image
+        SetIdentity(*volume->scanIdentity, file, positionWarning);
         const bool isAtlas = volume->scanIdentity->isMask && HasSeveralLabels(*volume);
         if (isAtlas)
             ShowAllLabels(*volume);

@@ -153,13 +153,16 @@ String InsertNumber(const NamePattern& pattern, int64_t value)
 }
 
 // Returns the difference between the numbers of two neighbouring slices. If the header contains only the first and the
-// last number, it follows from these.
+// last number, the difference follows from these: as in ITK, their distance is divided by the number of slices, not by
+// that of the gaps between them.
 int64_t FindNumberStep(const std::vector<int64_t>& firstLastStep, int slices)
 {
     if (firstLastStep.size() > 2)
         return firstLastStep[2];
-    if (firstLastStep.size() == 2)
-        return std::max<int64_t>((firstLastStep[1] - firstLastStep[0]) / slices, 1);
+    if (firstLastStep.size() == 2) {
+        const int64_t first = firstLastStep[0], last = firstLastStep[1];
+        return std::max<int64_t>((last - first) / slices, 1);
+    }
     return 1;
 }
 
@@ -200,12 +203,12 @@ struct VoxelFiles {
     uint64_t voxelsPerFile = 0;   // 0 if a single file contains all voxels
 };
 
-// Each file contains a row, a slice or, with three dimensions, the whole volume. If the number is missing, it is 0,
-// which means a slice.
+// Returns the value for VoxelFiles::voxelsPerFile. A file contains a row (1 dimension), a slice (2) or the whole volume
+// (3). If the header doesn't contain the number of dimensions, `dimensionsPerFile` is 0, which means a slice.
 uint64_t CountVoxelsPerFile(const glm::ivec3& size, int dimensionsPerFile)
 {
     if (dimensionsPerFile >= 3)
-        return 0;
+        return 0;   // the whole volume
     const uint64_t voxelsPerRow = size.x;
     return dimensionsPerFile == 1 ? voxelsPerRow : voxelsPerRow * size.y;
 }
@@ -235,9 +238,12 @@ uint64_t FindStartOfLastVoxels(const StoredVolume& volume, const String& voxelFi
     return fileBytes - std::min(fileBytes, voxelsInFile * volume.VoxelBytes());
 }
 
-// Returns where the voxels begin in a file. The header may declare this as "HeaderSize". If that is -1, the voxels are
-// the last bytes of the file, unless it is compressed. Without it, they begin at `minStart`: the end of the header if
-// that is in the same file, and otherwise 0. Call this once the volume's type, compression and partVoxels are set.
+// Returns where the voxels begin in a file. The header may declare this position as "HeaderSize":
+//     above 0   the position itself
+//     -1        the voxels are the last bytes of the file; a compressed file is read from `minStart`
+//     0         the voxels begin at `minStart`; also if there is no "HeaderSize"
+// `minStart` is the end of the header if the voxels are in the same file, and otherwise 0. Call this once the volume's
+// type, compression and partVoxels are set.
 uint64_t FindStart(const StoredVolume& volume, const String& voxelFile, uint64_t minStart, const MetaImage& meta)
 {
     const int declaredStart = meta.HeaderSize();
@@ -262,7 +268,7 @@ void SetVoxelFiles(StoredVolume& volume, const String& path, const String& text,
 {
     const bool followHeader = lines.fields.back().second.ToUpper() == "LOCAL";
     if (followHeader) {
-        volume.parts = {{.path = path, .start = FindStart(volume, path, lines.end, meta)}};
+        volume.parts = {{.path = path, .startInFile = FindStart(volume, path, lines.end, meta)}};
         return;
     }
     const VoxelFiles files = ListVoxelFiles(volume.size, text, lines);
@@ -270,7 +276,7 @@ void SetVoxelFiles(StoredVolume& volume, const String& path, const String& text,
     for (const String& name : files.names) {
         const String voxelFile = ResolvePath(FromNativePath(TrimWhitespace(name)), path);
         constexpr uint64_t minStart = 0;
-        volume.parts.push_back({.path = voxelFile, .start = FindStart(volume, voxelFile, minStart, meta)});
+        volume.parts.push_back({.path = voxelFile, .startInFile = FindStart(volume, voxelFile, minStart, meta)});
     }
 }
 

@@ -164,14 +164,15 @@ std::optional<glm::ivec3> ReadOriginVoxel(const Header& header, const glm::ivec3
 }
 
 // For files without a usable placement: the first axis runs to the patient's left, the second one to the front and the
-// third one up. The origin of the coordinates is the middle of the volume, unless the file names another voxel.
+// third one up. The origin of the coordinates is the middle of the volume, unless the file names another voxel. Like
+// all placements here, the result is in the file's coordinates, whose x runs to the right: SetPlacement converts it.
 Placement MakeDefaultPlacement(const Header& header, const glm::ivec3& size)
 {
     glm::dvec3 originVoxel = glm::dvec3(size - 1) / 2.0;
     if (header.IsAnalyze())
         if (const auto namedVoxel = ReadOriginVoxel(header, size))
             originVoxel = *namedVoxel;
-    const glm::dvec3 signedSpacings = ReadSpacings(header) * glm::dvec3(-1, 1, 1);   // x runs to the right in the file
+    const glm::dvec3 signedSpacings = ReadSpacings(header) * glm::dvec3(-1, 1, 1);   // to the left, front and top
     return {MakeSteps(glm::dmat3(1), signedSpacings), -originVoxel * signedSpacings};
 }
 
@@ -312,13 +313,13 @@ void SetVoxelFile(StoredVolume& volume, const Header& header, const String& path
 {
     const uint64_t offset = ReadVoxelOffset(header);
     if (const auto voxelFile = FindSeparateVoxelFile(header, path, compression)) {
-        volume.parts = {{.path = voxelFile->path, .skip = offset}};
+        volume.parts = {{.path = voxelFile->path, .bytesBeforeVoxels = offset}};
         volume.compression = voxelFile->compression;
         return;
     }
     // The voxels follow the header, and four bytes that tell whether there are extensions.
     constexpr uint64_t minOffset = NiftiHeaderBytes + 4;
-    volume.parts = {{.path = path, .skip = std::max(offset, minOffset)}};
+    volume.parts = {{.path = path, .bytesBeforeVoxels = std::max(offset, minOffset)}};
     volume.compression = compression;
 }
 

@@ -40,13 +40,13 @@ float ToFloat(double value)   // 0 for NaN, and for values that no float can hol
 }
 
 // Writes one value for each voxel: of complex numbers the magnitude, of colours the brightness, and otherwise the first
-// channel. `bytes` contains the samples of all voxels.
+// channel. Then applies the header's slope and intercept to this value. `bytes` contains the samples of all voxels.
 template <class Sample>
 void Convert(const StoredVolume& stored, const char* bytes, size_t voxelCount, float* values)
 {
-    const auto convertAll = [=, slope = stored.slope, intercept = stored.intercept](auto storedValueOf) {
+    const auto writeScaled = [=, slope = stored.slope, intercept = stored.intercept](auto valueOf) {
         for (size_t voxel = 0; voxel < voxelCount; ++voxel)
-            values[voxel] = ToFloat(storedValueOf(voxel) * slope + intercept);
+            values[voxel] = ToFloat(valueOf(voxel) * slope + intercept);
     };
     const size_t channels = stored.channels;
     const auto sampleOf = [=](size_t voxel, size_t channel) {
@@ -54,12 +54,12 @@ void Convert(const StoredVolume& stored, const char* bytes, size_t voxelCount, f
     };
     const bool isColoured = channels == 3 || channels == 4;   // the fourth channel is the opacity
     if (stored.isComplex)
-        convertAll([=](size_t voxel) { return std::hypot(sampleOf(voxel, 0), sampleOf(voxel, 1)); });
+        writeScaled([=](size_t voxel) { return std::hypot(sampleOf(voxel, 0), sampleOf(voxel, 1)); });
     else if (isColoured)
-        convertAll(
+        writeScaled(
             [=](size_t voxel) { return FindBrightness(sampleOf(voxel, 0), sampleOf(voxel, 1), sampleOf(voxel, 2)); });
     else
-        convertAll([=](size_t voxel) { return sampleOf(voxel, 0); });
+        writeScaled([=](size_t voxel) { return sampleOf(voxel, 0); });
 }
 
 // The properties of each StoredVolume::Type. The types of `Types` must have the same order as the values of that enum.
@@ -118,12 +118,12 @@ private:
             throw UnusableFileError(FileTooShort);
         const StoredVolume::Part& part = stored.parts[nextPart];
         ++nextPart;
-        stream.emplace(part.path, stored.compression, part.start);
+        stream.emplace(part.path, stored.compression, part.startInFile);
 
-        const bool isSinglePart = stored.partVoxels == 0;
+        const bool isSinglePart = stored.partVoxels == 0;   // it contains all voxels
         remainingInPart = std::min(remainingVoxels, isSinglePart ? voxelCount : stored.partVoxels);
-        const uint64_t minBytes = part.skip + remainingInPart * MinBytesPerVoxel();
-        if (stream->MaxBytes() < minBytes || !stream->Skip(part.skip))
+        const uint64_t minBytes = part.bytesBeforeVoxels + remainingInPart * MinBytesPerVoxel();
+        if (stream->MaxBytes() < minBytes || !stream->Skip(part.bytesBeforeVoxels))
             throw UnusableFileError(FileTooShort);
     }
 
