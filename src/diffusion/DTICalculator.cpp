@@ -28,6 +28,7 @@ public:
     void Start(Work work, int steps) override
     {
         shown.reset();   // closes the window of the previous work
+        // The windows for reading the cache and for the colours share the name of the mask's.
         const char* const windowName =
             work == Work::Reconstruction ? "DTISeriesProgressBar" : "DoCalculateMaskProgressBar";
         const int top = GuiHeight() - DistanceFromBottom(work);
@@ -64,7 +65,7 @@ private:
     }
 
     std::shared_ptr<ProgressBarForm> form;
-    std::optional<ScopedChildControl> shown;
+    std::optional<ScopedChildControl> shown;   // keeps `form` in the main window
 };
 
 }

@@ -169,7 +169,7 @@ void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalcu
     ResetControls();
     calculator.Set(newCalculator);
     mode = newMode;
-    requestSession = PatientSession();   // ends when the open patient is closed: `mode` then doesn't apply any more
+    requestSession = PatientSession();   // the current one; once it has ended, `mode` doesn't apply any more
 }
 
 void DTIImportForm::ShowPictures(const TensorPictures& pictures, const ValueRange& b0Range)
@@ -252,7 +252,7 @@ void DTIImportForm::OnFinish()
     const bool isSamePatientOpen = !requestSession.HasEnded();
     if (isSamePatientOpen)
         ImportResults(results, self, mode);
-    else if (IsSceneEmpty())
+    else if (IsSceneEmpty())   // no scans that the user could want to keep, so don't ask
         ImportResults(results, self, ImportMode::Replace);
     else
         AskAndImport(results, self);
