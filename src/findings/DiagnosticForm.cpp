@@ -52,7 +52,9 @@ std::shared_ptr<Control> DiagnosticForm::MakeTabButton(const DiagTab& tab)
 {
     constexpr int top = 0, left = 0, textMargin = 16;
     const auto button = WithTooltip(MakeControl<ToggleButton>("TabButton", top, left, tab.title), tab.tooltip);
+    // A toggle button doesn't fit its width to its text.
     button->width = std::max<int>(button->width, GuiMetrics().GetTextWidth(tab.title) + textMargin);
+    // If no tab is the default, `currentTab` is 0, which may also be the id of a tab.
     const bool isSelected = tab.isDefault && tab.id == currentTab;
     if (isSelected) {
         constexpr bool notify = false;
@@ -253,11 +255,11 @@ int DiagnosticForm::FindHeightForAllRows() const
 // higher than the user has last made it.
 void DiagnosticForm::FitToRows()
 {
-    if (HasUserResizedForm())
+    if (HasUserResizedForm())   // since the last call
         maximumHeight = height;
-    Relayout();
+    Relayout();   // so that FindHeightForAllRows measures the new rows
     SetBounds(top, left, width, std::min(FindHeightForAllRows(), maximumHeight));
-    fittedHeight = height;
+    fittedHeight = height;   // for HasUserResizedForm
     BringIntoWindow();
 }
 

@@ -202,10 +202,10 @@ std::vector<int32_t> HeadingsOf(const std::vector<OverlapInfo>& findings)
 }
 
 // Returns a priority that no heading has yet: greater than that of the other heading if `direction` is 1, and smaller
-// if it is -1.
+// if it is -1. If there is none, returns the greatest or smallest number, which another heading may have, too.
 static int32_t FindFreePriority(int32_t otherHeading, int direction)
 {
-    constexpr int firstStep = 11;   // any distance would do: the search goes on from there until a priority is free
+    constexpr int firstStep = 11;   // arbitrary: the search goes on from there until a priority is free
     int64_t priority = int64_t(HeadingPriority(otherHeading)) + firstStep * direction;
     while (std::in_range<int32_t>(priority) && IsPriorityUsed(int32_t(priority)))
         priority += direction;

@@ -88,13 +88,14 @@ String DiagnosticHeading::GetBufferText() const
     return header->enabled ? "\r\n" + header->name.Trim() + "\r\n" : String();
 }
 
-// A click on the heading's name moves the heading to the end of the report. It stays switched on or off.
+// A click on the heading's name moves the heading to the end of the report, but doesn't switch it on or off. The form
+// also moves a heading that was switched, so `Toggled` is sent for both.
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
         return;
     event.handled = true;
-    SendOnGuiThread(&DiagnosticHeading::Toggled);   // the form moves a heading after each of these signals
+    SendOnGuiThread(&DiagnosticHeading::Toggled);
 }
 
 void DiagnosticHeading::OnRightClick(MouseEventArgs& event)
