@@ -48,8 +48,9 @@ static glm::dmat4 ScaleAlong(const glm::dvec3& normal, double factor)
 
 namespace {
 
-// Moves a drawn region that is exactly between two slices. Otherwise rounding errors would choose one of them.
-constexpr double asideMm = 1e-3;
+// Each drawn region is moved this far along its normal. If it is exactly between two slices, it then belongs to one of
+// them; otherwise rounding errors would choose.
+constexpr double tieBreakingShiftMm = 1e-3;
 
 // The shape of a region that the user has drawn: a flat prism, here in the space of its mesh.
 struct DrawnPrism {
@@ -65,12 +66,13 @@ DrawnPrism MeasurePrism(vtkPolyData& mesh)
     return {.middle = (upper + lower) / 2.0, .lowerToUpper = upper - lower};
 }
 
-// Returns the matrix of the same prism with a multiple of its thickness. Its middle stays, except for asideMm.
+// Returns the transform that also multiplies the prism's thickness by the factor. The prism's middle stays where it is,
+// except for the tie-breaking shift, which it also gets if the factor is 1.
 glm::dmat4 Thicken(const glm::dmat4& matrix, const DrawnPrism& prism, double factor)
 {
     const glm::dvec3 normal = prism.Normal();
     const glm::dmat4 toOrigin = glm::translate(glm::dmat4(1), -prism.middle);
-    const glm::dmat4 fromOrigin = glm::translate(glm::dmat4(1), prism.middle + asideMm * normal);
+    const glm::dmat4 fromOrigin = glm::translate(glm::dmat4(1), prism.middle + tieBreakingShiftMm * normal);
     return matrix * fromOrigin * ScaleAlong(normal, factor) * toOrigin;
 }
 
@@ -89,7 +91,7 @@ struct RegionInSlices {
     glm::dvec3 normal;
     int axis;
     double middleMm, thicknessMm;
-    double slantMm;   // by how much the region extends further than it would if it were level
+    double slantMm;   // from the lowest to the highest point of one lid; 0 if the region is level
     Slab slice;       // the one that contains the middle
 
     double SliceMm() const { return slice.top - slice.bottom; }
@@ -97,23 +99,26 @@ struct RegionInSlices {
     bool BelongsToOneSlice() const { return slantMm < SliceMm(); }
 };
 
+// Finds the slice that contains the region's middle, and measures whether the region fits into it. `prism` is the
+// region in the space of the mesh.
 RegionInSlices MeasureInSlices(const PlacedMesh& mesh, const DrawnPrism& prism, const VoxelGrid& scan)
 {
     const PlacedMesh::Box box = mesh.Bounds();
-    const glm::dmat3 rotation(mesh.matrix);   // and scale, but no translation
+    const glm::dmat3 rotation(mesh.matrix);   // the lengths below are only right if the matrix doesn't stretch the mesh
     const glm::dvec3 normal = rotation * prism.Normal();
     const int axis = FindLongestAxis(glm::abs(normal));
     const double middleMm = box.Middle()[axis];
-    const double heightIfLevelMm = std::abs((rotation * prism.lowerToUpper)[axis]);
+    const double betweenLidsMm = std::abs((rotation * prism.lowerToUpper)[axis]);
     return {.normal = normal,
             .axis = axis,
             .middleMm = middleMm,
             .thicknessMm = glm::length(prism.lowerToUpper) / std::abs(normal[axis]),
-            .slantMm = (box.high - box.low)[axis] - heightIfLevelMm,
-            .slice = scan.SliceAround(axis, middleMm + asideMm)};
+            .slantMm = (box.high - box.low)[axis] - betweenLidsMm,
+            .slice = scan.SliceAround(axis, middleMm + tieBreakingShiftMm)};
 }
 
-// Returns the matrix that also levels the region, and moves its middle to this height along the axis.
+// Returns `matrix`, followed by a shear that makes the region level, and by a shift along the axis that brings the
+// region's middle to `heightMm`.
 glm::dmat4 LevelAt(double heightMm, const glm::dmat4& matrix, const DrawnPrism& prism, const RegionInSlices& region)
 {
     glm::dmat4 levelled = ShearToLevel(region.normal, region.axis);
@@ -124,9 +129,9 @@ glm::dmat4 LevelAt(double heightMm, const glm::dmat4& matrix, const DrawnPrism& 
 
 }
 
-// Returns the transform from the mesh to the volume. A region that the user has drawn may be thinner than a slice, and
-// could fall between two slices. So it is moved into the nearest one, and made as thick as that slice. Other meshes
-// keep their `matrix`.
+// Returns the transform from the mesh to the volume. This is `matrix`, except for a region that the user has drawn. If
+// such a region is thinner than a slice, it could fall between two, so it is made as thick as a slice. Unless it slants
+// through several slices, it also becomes level and, if it is thin, fills the slice around its middle.
 glm::dmat4 PlacedMesh::MatrixFittedToSlices(const VoxelGrid& scan) const
 {
     if (!isDrawnRegion)

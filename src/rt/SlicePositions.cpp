@@ -64,14 +64,15 @@ SlicePositions::SlicePositions(std::vector<double> imagesMm, double usualMm) : h
     std::ranges::sort(heights);
 }
 
-// The normal is that of a structure's contours. If they are not parallel to the images, the heights of the images mean
-// nothing along it, so evenly spaced slices take their place.
+// The normal is that of a structure's contours, as returned by FindPlanes. If the contours are not parallel to the
+// images, the heights of the images mean nothing along this normal, so evenly spaced slices take their place.
 SlicePositions SlicePositions::Of(const BasicVolumeTexture& scan, const glm::dvec3& normal)
 {
-    // FindPlanes returns exactly this vector for parallel contours, whatever the rounding errors of their points.
     const glm::dvec3 normalOfImages(0, 0, 1);
+    // Needs no tolerance: for level contours, FindPlanes returns exactly this vector, whatever their rounding errors.
+    const bool areParallelToImages = normal == normalOfImages;
     std::vector<double> imageHeights;   // if empty, the constructor uses the even spacing
-    if (normal == normalOfImages)
+    if (areParallelToImages)
         imageHeights = ImagePositionsZ(*scan.scanIdentity, scan.VolumeFromPatient());
     return SlicePositions(std::move(imageHeights), scan.spacingMm.z);
 }

@@ -125,17 +125,19 @@ String StudyReferences::FindPlannedSet(const String& frameOfReferenceUid) const
     return latestTimeAndUid.second;
 }
 
-// Returns the objects to which a region refers. A region is one structure of a structure set.
+// Returns the objects to which a region refers. A region is one structure of a structure set. A structure set belongs
+// to the scans on which it was drawn, and may have a plan, for which doses were calculated.
 ReferencedObjects StudyReferences::OfRegion(const RTStructure& region) const
 {
     ReferencedObjects references{.structureSets = {region.structureSetUid},
                                  .frameOfReferenceUid = region.frameOfReferenceUid};
-    AddSeriesOfSets(references);   // before another set is added, because the region was only drawn on those of its own
+    // Adds the scans of all sets that are listed so far. The region was not drawn on those of the planned set below.
+    AddSeriesOfSets(references);
     if (HasPlan(region.structureSetUid))
         return references;
 
-    // No dose was planned for this set, which this program may have exported. So its regions also use the doses of the
-    // latest set that has a plan.
+    // A set without a plan has no doses of its own, for example one that this program has exported. So its regions also
+    // use the doses of the latest set that has a plan.
     const String plannedSet = FindPlannedSet(region.frameOfReferenceUid);
     if (!plannedSet.empty())
         references.structureSets.push_back(plannedSet);
@@ -197,7 +199,7 @@ std::shared_ptr<BasicVolumeTexture> FindBestScan(const ReferencedObjects& refere
 void AssignToScan(ScanIdentity& identity, const std::shared_ptr<const ScanIdentity>& scan,
                   const ReferencedObjects& references)
 {
-    StudyIdentity& patientAndStudy = identity;   // the base class of ScanIdentity
+    StudyIdentity& patientAndStudy = identity;   // only the base class: the other members are not copied
     patientAndStudy = *scan;
     identity.planningScan = scan;
     identity.structureSetUids = references.structureSets;

@@ -57,13 +57,14 @@ void ForEachRunInRow(std::vector<double>& crossings, double spacingMm, int voxel
 std::vector<SliceLoops> CutLayers(const VoxelGrid& grid, const PlacedMesh& mesh)
 {
     std::vector<SliceLoops> layers = mesh.Slice(grid, grid.SliceHeights());
-    // A drawn region is as thick as one of the scanner's slices. Where these are closer together than the voxels, it
-    // may contain the middle of no voxel. A grid without the scanner's slices makes it as thick as a voxel.
+    // Slice makes a thin drawn region as thick as one of the scanner's slices. Where these are closer together than the
+    // voxels, the region may contain the middle of no voxel.
     const bool isBetweenVoxels = mesh.isDrawnRegion && std::ranges::all_of(layers, &SliceLoops::empty);
     if (!isBetweenVoxels)
         return layers;
-    const VoxelGrid evenGrid{grid.size, grid.spacingMm};
-    return mesh.Slice(evenGrid, grid.SliceHeights());
+    // This grid has no `slicePositions`, so Slice makes the region as thick as a voxel.
+    const VoxelGrid gridWithoutSlices{grid.size, grid.spacingMm};
+    return mesh.Slice(gridWithoutSlices, grid.SliceHeights());
 }
 
 // Returns the voxel around the middle of a marker, such as a gold seed, which may be so small that it contains the

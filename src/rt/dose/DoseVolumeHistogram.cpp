@@ -13,12 +13,13 @@
 namespace osmara {
 namespace {
 
-// Returns the dose by which a bin is entered into the curves. From 512 Gy on, all bins within 1 Gy share one entry.
-// Such doses only occur next to a radioactive source, and could otherwise need a million entries.
-double RoundHighDose(double binGy)
+// Returns the dose of the entry to which a bin belongs in the curves. This is the bin's lower edge, but from 512 Gy on,
+// all bins within 1 Gy share one entry. Such doses only occur next to a radioactive source, and could otherwise need a
+// million entries.
+double FindDoseOfEntry(double lowerEdgeGy)
 {
     constexpr double mostOfInterestGy = 512;
-    return binGy < mostOfInterestGy ? binGy : std::floor(binGy);
+    return lowerEdgeGy < mostOfInterestGy ? lowerEdgeGy : std::floor(lowerEdgeGy);
 }
 
 // There must be at least one sample.
@@ -30,7 +31,7 @@ double StandardDeviationGy(const DoseSamples& samples)
     return std::sqrt(squaredDeviations / std::max(count - 1, 1.0));
 }
 
-// Returns the volume in cm³ of each bin that contains a voxel, and an entry for 0 Gy, where the plot begins.
+// Returns the volume in cm³ of all bins that contain a voxel, by dose, and an entry for 0 Gy, where the plot begins.
 DoseVolumeHistogram::Curve MakeVolumeCurve(const DoseSamples& samples)
 {
     DoseVolumeHistogram::Curve volumesCm3;
@@ -39,8 +40,8 @@ DoseVolumeHistogram::Curve MakeVolumeCurve(const DoseSamples& samples)
     for (size_t i = 0; i < samples.bins.size(); ++i) {
         if (samples.bins[i] == 0)
             continue;
-        const double binGy = samples.minimumGy + (samples.maximumGy - samples.minimumGy) * double(i) / binCount;
-        volumesCm3[RoundHighDose(binGy)] += double(samples.bins[i]) * samples.voxelVolumeCm3;
+        const double lowerEdgeGy = samples.minimumGy + (samples.maximumGy - samples.minimumGy) * double(i) / binCount;
+        volumesCm3[FindDoseOfEntry(lowerEdgeGy)] += double(samples.bins[i]) * samples.voxelVolumeCm3;
     }
     return volumesCm3;
 }
@@ -88,7 +89,8 @@ DoseVolumeHistogram::DoseVolumeHistogram(const DoseSamples& samples, std::shared
     lowestGy = samples.lowestGy;
     highestGy = samples.highestGy;
 
-    // The volumes in cm³ become fractions: of the largest bin, and of the structure.
+    // Both curves first contain volumes in cm³. The loops at the end divide them by `normaliserCm3`, and by the volume
+    // of all counted voxels.
     differential = MakeVolumeCurve(samples);
     cumulative = AddUpFromHighestDose(differential);
     for (const auto& [doseGy, volumeCm3] : differential)
@@ -140,14 +142,17 @@ std::pair<double, double> DoseVolumeHistogram::DifferentialAt(double doseGy) con
     });
 }
 
-// Returns `doseGy`, and the fraction of the structure that gets at least this dose. The curve falls within one bin's
-// width above each entry. Any further bins up to the next entry are empty, and the curve is constant there.
+// Returns `doseGy`, and the fraction of the structure that gets at least this dose. The dose may be between two
+// entries. The lower one is a bin, whose voxels count as evenly spread over its width, so the curve falls there. Any
+// further bins up to the next entry are empty, and the curve is constant there.
 std::pair<double, double> DoseVolumeHistogram::CumulativeAt(double doseGy) const
 {
     return FindValueAt(cumulative, doseGy, [&](const auto& below, const auto& above) {
-        const double widthGy = std::min(above.first - below.first, BinWidthGy());
-        const double fraction = std::min((doseGy - below.first) / widthGy, 1.0);
-        return std::lerp(below.second, above.second, fraction);
+        const auto& [doseBelowGy, valueBelow] = below;
+        const auto& [doseAboveGy, valueAbove] = above;
+        const double widthGy = std::min(doseAboveGy - doseBelowGy, BinWidthGy());
+        const double fractionOfWidth = std::min((doseGy - doseBelowGy) / widthGy, 1.0);
+        return std::lerp(valueBelow, valueAbove, fractionOfWidth);
     });
 }
 

@@ -43,8 +43,8 @@ void DrawLines(unsigned mode, float lineWidth, const std::vector<glm::vec2>& poi
     glDrawArrays(mode, 0, int(points.size()));
 }
 
-// Appends those points between the two ends that visibly change the line: the point that is farthest from the straight
-// line between the ends, and then in the same way those on both sides of it.
+// Appends those points between `first` and `last` that visibly change the line, but not these two: the point that is
+// farthest from the straight line between them, and then in the same way those on both sides of it.
 void AppendBends(const glm::vec2* first, const glm::vec2* last, std::vector<glm::vec2>& line)
 {
     constexpr float invisiblePixels = 0.2f;
@@ -110,8 +110,8 @@ HistogramCollection::HistogramCollection(String newName) : Panel(std::move(newNa
     drawBorder = false;   // Draw draws the border before the curves, since these may run along it
 }
 
-// Replaces all curves, and fits both axes to them. Without histograms the dose axis is left without a range, since
-// nothing is drawn along it then, and GetMaximumDose returns 0.
+// Replaces all curves, and fits both axes to them. Without histograms the dose axis gets no valid range: its minimum is
+// above its maximum, which is 0. Nothing is drawn along it then.
 void HistogramCollection::SetHistograms(const Histograms& histograms)
 {
     curves.clear();
@@ -156,20 +156,21 @@ std::vector<glm::vec2> HistogramCollection::TraceCurve(const DoseVolumeHistogram
     const bool isCumulative = kind == Cumulative;
     append(LowestDose(curve), isCumulative ? 1 : 0);
 
-    const double binGy = histogram.BinWidthGy();
-    double previousEndGy = LowestDose(curve);   // where the previous entry's bin ends
-    for (const auto& [doseGy, value] : curve) {
-        const bool followsEmptyBins = doseGy - previousEndGy > binGy / 2;
+    const double binWidthGy = histogram.BinWidthGy();
+    double previousEndGy = LowestDose(curve);     // the upper edge of the previous entry's bin
+    for (const auto& [doseGy, value] : curve) {   // by the lower edge of each bin
+        // Without empty bins, the two edges are equal, except for rounding errors.
+        const bool followsEmptyBins = doseGy - previousEndGy > binWidthGy / 2;
         if (followsEmptyBins) {
             const double valueOfEmptyBins = isCumulative ? value : 0;
             append(previousEndGy, valueOfEmptyBins);
-            append(doseGy - binGy, valueOfEmptyBins);
+            append(doseGy - binWidthGy, valueOfEmptyBins);
         }
         append(doseGy, value);
         const bool isBeyondAxis = doseGy > maximumGy;
         if (isBeyondAxis)
             break;
-        previousEndGy = doseGy + binGy;
+        previousEndGy = doseGy + binWidthGy;
     }
     return points;
 }

@@ -52,14 +52,15 @@ HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_p
     element = histogram->structure;
 }
 
-// The box at the end of a row that removes the histogram. It always shows a cross.
+// Makes the box at the end of a row: a click on it removes the histogram. It is a check box that is ticked, because
+// this is drawn as a cross.
 static std::shared_ptr<CheckBox> MakeRemoveBox()
 {
     constexpr int top = 10, left = 10;   // until the layout places it
-    Relaxed<bool>* const noVariable = nullptr;
-    constexpr bool inverted = false, pictureStyle = false, showsCross = true;
-    const auto box = MakeControl<CheckBox>("RemoveCheckbox", top, left, noVariable, inverted, pictureStyle);
-    box->SetState(showsCross);
+    Relaxed<bool>* const boundVariable = nullptr;
+    constexpr bool inverted = false, pictureStyle = false, isTicked = true;
+    const auto box = MakeControl<CheckBox>("RemoveCheckbox", top, left, boundVariable, inverted, pictureStyle);
+    box->SetState(isTicked);
     box->drawBorder = false;
     return box;
 }
@@ -107,7 +108,7 @@ void HistogramLink::OnMouseMove(MouseEventArgs& event)
         return;
     event.handled = true;
     SetCursorShape(ArrowCursor);
-    // When the pointer enters the row, the structure is selected without its name.
+    // OnMouseEnter of the base class has selected the structure, but without showing its name.
     const bool isNameShown = element->selected && ElementManager::GetSelectedText() == element->GetName();
     if (!isNameShown)
         SelectAndShowName(element);

@@ -69,10 +69,13 @@ public:
     // Returns the dropped point. There must still be one that may be dropped.
     const glm::dvec3& DropNext()
     {
-        const size_t index = candidates.begin()->second;
-        candidates.erase(candidates.begin());
+        const auto smallestTriangle = candidates.begin();   // the set is sorted by area
+        const size_t index = smallestTriangle->second;
+        candidates.erase(smallestTriangle);
         Corner& corner = corners[index];
         corner.isDropped = true;
+
+        // The points on both sides become neighbours, so their triangles change.
         corners[corner.before].after = corner.after;
         corners[corner.after].before = corner.before;
         UpdateArea(corner.before);

@@ -147,7 +147,7 @@ void RTExportConfigForm::ShowStructures(std::vector<std::shared_ptr<Element>> st
     std::ranges::sort(structures, CompareExportElements);
     ListStructures(structures);
     seriesUid->SetText("");   // SelectStudy enters a new one, unless there is no study
-    const auto scan = FindScanOf(structures);
+    const auto scan = FindScanForContours(structures);
     SelectStudy(scan ? *scan->scanIdentity : NoStudy);
     constexpr bool raise = true;
     Show(raise);
@@ -365,9 +365,9 @@ ExportResult WriteIntoStudy(const StructureSetExport& content, const String& pat
 
 }
 
-// Hides the form, and writes the file on a thread of its own. `wasAsked` means that the user has already confirmed the
-// path.
-void RTExportConfigForm::WriteFile(const Export& content, const String& path, bool wasAsked)
+// Hides the form, and writes the file on a thread of its own. `wasPathConfirmed` means that ConfirmAndWrite has asked a
+// question that contains the path, and the user has answered "Yes". A plain success then needs no message.
+void RTExportConfigForm::WriteFile(const Export& content, const String& path, bool wasPathConfirmed)
 {
     Hide();
     RunSaving("RTExportConfigForm::OnButtonSave", [=, form = Self(), ticket = SceneTicket()] {
@@ -376,7 +376,7 @@ void RTExportConfigForm::WriteFile(const Export& content, const String& path, bo
         PostToGuiThread("RTExportConfigForm::OnSaved", [=] {
             if (!result.problem.empty())
                 form->ReopenAfterFailure(result.problem, ticket);
-            else if (!wasAsked || !result.notes.empty())   // a user who has confirmed the path needs no plain success
+            else if (!wasPathConfirmed || !result.notes.empty())
                 ReportSuccess(path, result.notes);
         });
     });

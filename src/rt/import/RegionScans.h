@@ -13,7 +13,7 @@ struct ScanIdentity;
 // The scan to which a structure of a plan will belong.
 struct RegionScan {
     std::weak_ptr<BasicVolumeTexture> scan;
-    std::shared_ptr<const ScanIdentity> scanIdentity;   // becomes the structure's Element::scan
+    std::shared_ptr<const ScanIdentity> scanIdentity;   // becomes the structure's Element::scanIdentity
 };
 using RegionScans = std::map<int32_t, RegionScan>;   // by ROI number
 

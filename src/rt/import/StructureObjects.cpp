@@ -46,9 +46,9 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
     std::vector<Contour> contours = TransformContours(structure, scan.VolumeFromPatient());
     const auto [normal, heights] = FindPlanes(contours);
     const auto slabs = FindSlabs(heights, SlicePositions::Of(scan, normal), structure.slabThicknessMm);
-    const glm::dmat4 unchanged(1);
+    const glm::dmat4 identity(1);   // the contours are in volume space already
     StructureMeshes meshes;
-    meshes.slabs = ExtrudeContours(contours, slabs, unchanged, &meshes.skin);
+    meshes.slabs = ExtrudeContours(contours, slabs, identity, &meshes.skin);
     return meshes;
 }
 
@@ -56,9 +56,10 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
 // determine what is inside the structure, both where its cross-sections are filled and in calculations.
 void ReplaceMeshes(const std::shared_ptr<Element>& element, const StructureMeshes& meshes)
 {
-    element->ClearObject();   // AssignObject would join the new mesh with that of an earlier import
-    ElementManager::AssignObject(element, meshes.skin);   // for all purposes
-    element->SetObject(meshes.slabs);                     // these two replace it, except for the drawn surface
+    element->ClearObject();   // otherwise AssignObject would join the skin with the mesh of an earlier import
+    ElementManager::AssignObject(element, meshes.skin);   // the element now uses the skin for everything
+    // Only drawing goes on using the skin.
+    element->SetObject(meshes.slabs);
     element->SetReferenceObject(meshes.slabs);
 }
 
@@ -74,8 +75,8 @@ void BuildStructureObject(const StructureToBuild& toBuild)
     const bool hasGeometry = meshes.slabs->HasGeometry();
     if (hasGeometry)
         ReplaceMeshes(element, meshes);
-    constexpr bool setLeft = true, setRight = true, notify = true;
-    ElementManager::SetVisible(element, setLeft, setRight, hasGeometry, hasGeometry, notify);
+    ElementManager::SetVisible(element, hasGeometry);
+    // In brackets the number of contours, and after "M:" whether the mesh is closed.
     Log("O: " + String(element->id) + " " + structure.name + " [" + String(structure.contours.size()) +
         "] M: " + String(meshes.slabs->IsClosed()));
 }

@@ -202,7 +202,7 @@ TEST_F(PlanTest, ExportUsesTheScanOfTheVisibleRegion)
     const auto todays = add("2");
     const auto loop =
         area->roiPool.Create({{0, 0, 0}, {20, 0, 0}, {0, 20, 0}}, glm::dvec3(1), Color::Red, todays->scanIdentity);
-    EXPECT_EQ(FindScanOf({area->GetDrillTool(), loop}), todays);
+    EXPECT_EQ(FindScanForContours({area->GetDrillTool(), loop}), todays);
 }
 
 TEST_F(PlanTest, ExportedRegionsHaveUniqueNames)
