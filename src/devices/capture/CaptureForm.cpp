@@ -115,7 +115,7 @@ void CaptureForm::Apply()
     const auto grabber = GetGrabber();
     if (!grabber)
         return;
-    // Width and height are set one after the other, each together with the current value of the other one.
+    // The width comes first, because SetCaptureSize then reads again which heights are possible.
     grabber->SetCaptureSize(ReadNumber(*inputWidth), grabber->GetCaptureSize().y);
     grabber->SetCaptureSize(grabber->GetCaptureSize().x, ReadNumber(*inputHeight));
     grabber->overlay.Set(ReadOutput());

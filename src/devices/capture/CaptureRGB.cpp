@@ -100,7 +100,8 @@ static bool IsUsableSignal(uint32_t signalType)
 }
 
 // Chooses the last input with a signal. If there is none, or after an error, chooses the first input. The size in the
-// result is always that of the input about which the library was asked last.
+// result is always that of the input about which the library was asked last. Only Initialize uses it, to describe the
+// library's buffers.
 CaptureRGB::InputChoice CaptureRGB::SelectInput()
 {
     InputChoice choice;
@@ -174,7 +175,7 @@ uint32_t CaptureRGB::StartCapture(uint32_t index)
     if (const uint32_t error = ConfigureInput())
         return error;
     RefreshCaptureInfo();
-    usesOutputBuffers = true;   // must be set before the first frame arrives
+    returnsBuffers = true;   // must be set before the first frame arrives
     return library->RGBStartCapture(input);
 }
 
@@ -198,7 +199,7 @@ uint32_t CaptureRGB::StopCapture()
     const uint32_t bufferError = library->RGBUseOutputBuffers(input, isOff);
     LogIfFailed("RGB StopCapture Error 1 : ", bufferError);
     if (bufferError == 0)
-        usesOutputBuffers = false;
+        returnsBuffers = false;
     LogIfFailed("RGB StopCapture Error 2 : ", library->RGBStopCapture(input));
     const RGBHandle closedInput = std::exchange(input, 0);
     return LogIfFailed("RGB StopCapture Error 3: ", library->RGBCloseInput(closedInput));
@@ -236,8 +237,8 @@ void CaptureRGB::RefreshCaptureInfo()
     library->RGBGetCaptureState(input, &captureState);
 }
 
-// Requests this size from the library. Returns false if the library refuses it. A width that the library calls
-// impossible beforehand is not requested, which doesn't count as refused.
+// Requests this size from the library. Returns false if the library refuses it. If the library reports beforehand that
+// the width is impossible, only the height is requested, and the result doesn't depend on the width.
 static bool RequestSize(const CaptureLibrary& library, RGBHandle input, uint32_t width, uint32_t height)
 {
     const bool isWidthPossible = library.RGBTestCaptureWidth(input, width) == 0;
@@ -274,7 +275,7 @@ void CaptureRGB::OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* hea
     if (!device || !device->picture.IsOpen())
         return;
     const bool isUsed = device->picture.AddFrame(header, pixels);   // copies the pixels
-    const bool mustReturnBuffer = device->usesOutputBuffers && pixels;
+    const bool mustReturnBuffer = device->returnsBuffers && pixels;
     if (mustReturnBuffer)   // the library fills it with a later frame
         device->library->RGBChainOutputBuffer(input, &device->bitmap.header, pixels);
     if (isUsed)
