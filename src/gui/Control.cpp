@@ -129,7 +129,7 @@ ScopedChildControl::~ScopedChildControl()
     if (!parent || !child)
         return;
     parent->RemoveChild(child);
-    parent->SortChildren(CompareControlLayer);   // AddChild doesn't sort children that were added since
+    parent->SortChildren(CompareControlLayer);   // other children may have been added since, and AddChild doesn't sort
     if (const auto root = RootControl.Get())
         root->RemoveChild(child);
 }

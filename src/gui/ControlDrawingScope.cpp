@@ -28,8 +28,8 @@ ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int t
     : control(control), x(currentScope ? currentScope->x + left : left), y(currentScope ? currentScope->y + top : top),
       outer(currentScope)
 {
-    const Visible area = VisibleInParent(outer);
-    visible = {area.left - left, area.top - top, area.right - left, area.bottom - top};
+    const Visible inParent = VisibleInParent(outer);
+    visible = {inParent.left - left, inParent.top - top, inParent.right - left, inParent.bottom - top};
     glTranslated(left, top, 0);   // `matrix` undoes this
     currentScope = this;
 }

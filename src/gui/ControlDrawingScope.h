@@ -31,7 +31,7 @@ private:
     const ControlDrawingScope* const outer;
     struct Visible {
         int left, top, right, bottom;
-    } visible;
+    } visible;   // measured from the control's top left corner
     static Visible VisibleInParent(const ControlDrawingScope* parentScope);
     const PushedMatrix matrix;
 };

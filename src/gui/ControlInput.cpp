@@ -64,8 +64,9 @@ MouseEventArgs Control::ToLocal(MouseEventArgs event, const std::shared_ptr<Cont
     return event;
 }
 
-// Converts the position of an event from the coordinates of the root's parent to those of the target's parent, in which
-// the target is placed. `path` leads upwards to the root, as GetPathTo returns it, and contains the target.
+// Converts the position of an event from GUI pixels in the window to the coordinates of the target's parent, in which
+// the target is placed. `path` leads from the target, or from a control below it, upwards to the root or the open
+// popup, as GetPathTo returns it.
 MouseEventArgs Control::ToChildCoordinates(MouseEventArgs event, const ControlPath& path,
                                            const std::shared_ptr<Control>& target)
 {

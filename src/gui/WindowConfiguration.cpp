@@ -201,7 +201,8 @@ static Area ChooseWindowArea(const ConfiguredWindow& window, const Area& workAre
     return Settings::FullScreen ? area : KeepOnMonitors(area, monitors);
 }
 
-// The settings already contain the size from the command line, or 0. That size has priority over the one in `area`.
+// Call this only once. Before, the settings contain the size from the command line, or 0. That size has priority over
+// the one in `area`. Afterwards, they contain the size of the window.
 static void StoreWindowArea(const Area& area)
 {
     const auto chooseLength = [](int fromCommandLine, int configured) {

@@ -69,7 +69,8 @@ void FileDialog::Start()
     if (wasBusy)
         return;
     const bool isSaving = kind.kind == FileDialogRequest::Save;
-    const auto runTask = isSaving ? RunSaving : RunDetachedTask;
+    const auto runTask = isSaving ? RunSaving : RunDetachedTask;   // IsSaving also reports open save dialogs
+    // `busyUntilDestroyed` also keeps this object alive while the task uses it.
     runTask(kind.taskName, [this, busyUntilDestroyed = BusyUntilDestroyed()] { Show(); });
 }
 

@@ -130,7 +130,7 @@ std::optional<String> FileSetForm::FindBase(const String& path, const FileTypes&
     return BaseOfFileSet(path, extensions);
 }
 
-FileSetForm::File FileSetForm::Begin(const FileHandler& handler, const String& path)
+FileSetForm::File FileSetForm::RunFirstStep(const FileHandler& handler, const String& path)
 {
     File file{path};
     RunCatchingExceptions(path, [&] { file.finish = handler(path); });

@@ -67,10 +67,10 @@ protected:
     struct File {
         String path;
         FileStep finish = {};
-        bool IsReady() const { return bool(finish); }
+        bool CanFinish() const { return bool(finish); }   // the first step has succeeded
     };
     using Files = std::vector<File>;
-    static File Begin(const FileHandler& handler, const String& path);
+    static File RunFirstStep(const FileHandler& handler, const String& path);
 
     // Texts for the user: the files that were loaded or saved, the files that were not, and all remarks about them.
     struct Outcome {

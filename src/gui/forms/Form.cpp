@@ -270,8 +270,8 @@ void Form::OnMouseLeave()
     SetCursorShape(ArrowCursor);
 }
 
-// Called when the pointer moves over the form or a mouse button is pressed there, unless a widget has handled that. If a
-// drag begins then, OnLeftDrag moves the part of the frame that is stored in `hoveredHandle`.
+// Called when the pointer moves over the form or a mouse button is pressed there, unless a widget has handled that. If
+// a drag begins then, OnLeftDrag moves the part of the frame that is stored in `hoveredHandle`.
 void Form::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled)
@@ -334,10 +334,10 @@ void Form::OnLeftDrag(MouseEventArgs& event)
     if (event.handled)
         return;
     const glm::ivec2 step = TakeDragStep(event);
-    const bool isFirstEvent = !heldHandle;
-    if (isFirstEvent) {
+    const bool holdsNothing = !heldHandle;   // at the first event, or if the drag began on no movable part
+    if (holdsNothing) {
         heldHandle = hoveredHandle & MovableHandles();
-        hoveredHandle = 0;   // a drag that began on no movable part must not move one later
+        hoveredHandle = 0;   // later events of this drag must not choose another part
     }
     MoveHandle(heldHandle, step);
     KeepPartInWindow();

@@ -89,7 +89,7 @@ void LoadForm::Load(const FileTypes& types, const String& path, LoadMode mode)
 
 // If a file is missing or empty, its handler may fetch a file with the same name from a server. That may be another
 // patient's. So the handler is then only called for the file that the user has chosen.
-static bool MayCallHandler(const String& path, const String& chosenFile)
+static bool IsChosenOrHasContent(const String& path, const String& chosenFile)
 {
     return path == chosenFile || GetFileSize(path) > 0;
 }
@@ -101,13 +101,13 @@ LoadForm::FileSet LoadForm::ReadFiles(const FileTypes& types, const String& base
     FileSet fileSet;
     for (const FileType& type : types) {
         const String path = base + type.extension;
-        if (MayCallHandler(path, chosenFile)) {
-            fileSet.files.push_back(Begin(mode == Replace ? type.replace : type.append, path));
-            const bool willReplaceContent = mode == Replace && fileSet.files.back().IsReady();
+        if (IsChosenOrHasContent(path, chosenFile)) {
+            fileSet.files.push_back(RunFirstStep(mode == Replace ? type.replace : type.append, path));
+            const bool willReplaceContent = mode == Replace && fileSet.files.back().CanFinish();
             if (willReplaceContent && type.makeLossQuestion)
                 fileSet.lossQuestions.push_back(type.makeLossQuestion);
         } else if (FileExists(path)) {
-            fileSet.files.push_back({path});   // an empty file, which is reported as a failure
+            fileSet.files.push_back({path});   // it has no content, and so is reported as a failure
         }
     }
     return fileSet;

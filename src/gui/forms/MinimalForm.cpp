@@ -80,7 +80,7 @@ void MinimalForm::SetDockSide(int side, bool canSlideAlongEdge)
     RemoveChild(keepOpenBox);   // it may be there from an earlier call
     if (side == Undocked)
         return;
-    // This has no lasting effect: the next OnUpdate makes every docked form immovable.
+    // For DragAlongEdge. This has no lasting effect: the next OnUpdate makes every docked form immovable.
     movableHorizontally = canSlideAlongEdge && IsDockedAtTopOrBottom();
     movableVertically = canSlideAlongEdge && !IsDockedAtTopOrBottom();
     PlaceKeepOpenBox();
@@ -197,8 +197,8 @@ void MinimalForm::StartSlide(DockState newState)
     dockState = newState;
 }
 
-// Returns by how many pixels a sliding form moves in this frame, with the sign of the remaining distance. The form
-// becomes faster with the time since the slide began, and slows down near its end.
+// Returns by how many pixels a sliding form moves in this frame, with the sign of the remaining distance. That is about
+// half of the remaining distance, but at first no more than half a pixel for each millisecond since the slide began.
 static int SlideStep(int remaining, int64_t elapsedMs)
 {
     int pixels = static_cast<int>(std::min<int64_t>(elapsedMs, std::abs(remaining)));
@@ -389,7 +389,8 @@ void MinimalForm::OnLeftClick(MouseEventArgs& event)
 }
 
 // Moves the docked form by as much as the mouse has moved, but only along its edge of the window, and only if it is
-// movable there.
+// movable there. At present, no docked form is, because OnUpdate clears both flags in each frame. So a drag on the tab
+// moves nothing.
 void MinimalForm::DragAlongEdge(const MouseEventArgs& event)
 {
     const glm::ivec2 step = TakeDragStep(event);
@@ -400,12 +401,12 @@ void MinimalForm::DragAlongEdge(const MouseEventArgs& event)
     KeepPartInWindow();
 }
 
-// A drag that begins on the tab moves the docked form along its edge until the button is released, wherever the pointer
-// is. All other drags are those of an ordinary form.
+// A drag that begins on the tab goes to DragAlongEdge until the button is released, wherever the pointer is. All other
+// drags are those of an ordinary form.
 void MinimalForm::OnLeftDrag(MouseEventArgs& event)
 {
-    const bool isFirstEvent = !heldHandle;   // the part of the form that is being dragged
-    if (isFirstEvent && !floating && !event.handled && IsOnTab(event))
+    const bool holdsNothing = !heldHandle;   // no part of the form is being dragged yet
+    if (holdsNothing && !floating && !event.handled && IsOnTab(event))
         heldHandle = TabHandle;
 
     if (heldHandle == TabHandle) {

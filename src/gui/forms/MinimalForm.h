@@ -16,7 +16,8 @@ public:
     void Connect() override;
 
     enum DockSide { Undocked, DockedTop, DockedLeft, DockedBottom, DockedRight };
-    // `canSlideAlongEdge` should let the user move the docked form, but has no effect, because OnUpdate undoes it.
+    // `canSlideAlongEdge` is meant for dragging the docked form along its edge of the window, by its tab. At present,
+    // it has no effect: see DragAlongEdge.
     void SetDockSide(int side, bool canSlideAlongEdge);
     void SetAutoHide(bool hides);
     bool GetAutoHide() const;

@@ -68,12 +68,14 @@ void SaveForm::ChooseFile()
     Hide();
 }
 
-// Returns the file's line in the question whether to replace existing files. It is empty for the chosen file: the file
-// dialog has already asked whether to replace that, but not whether by an empty one.
+// Returns the file's line in the question whether to replace existing files. The file dialog has already asked whether
+// to replace the chosen file. So the line for that file is empty, unless it would lose all its content.
 static String ReplacementToConfirm(const String& file, bool hasContent, const String& chosenFile)
 {
     if (!hasContent)
         return "\n" + PathForDisplay(file) + "  (with nothing in it)";
+    // An existing file may differ from the chosen name in upper and lower case. It would be replaced, too, but the
+    // dialog has not asked about it. NativePath finds the name of that file.
     const bool isChosenFile = FromNativePath(NativePath(file)) == chosenFile;
     return isChosenFile ? String() : "\n" + PathForDisplay(file);
 }
@@ -92,8 +94,8 @@ void SaveForm::SaveSelected(const FileTypes& all, const FileTypes& selected, con
         const bool isSelected = std::ranges::count(selected, type.box, &FileType::box) > 0;
         if (!exists && !(isSelected && hasContent))
             continue;
-        files.push_back(Begin(type.save, file));   // copies the content, and doesn't write yet
-        const bool willReplaceFile = exists && files.back().IsReady();
+        files.push_back(RunFirstStep(type.save, file));   // copies the content, and doesn't write yet
+        const bool willReplaceFile = exists && files.back().CanFinish();
         if (willReplaceFile)
             filesToConfirm += ReplacementToConfirm(file, hasContent, path);
     }

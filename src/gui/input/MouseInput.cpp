@@ -152,15 +152,15 @@ static bool IsButtonHeld(const WindowMessage& message)
     return message.wParam & (MouseFlag::Left | MouseFlag::Right | MouseFlag::Middle);
 }
 
-// Sends a move to the same position if another control is now under the pointer. With `isInPicture`, always sends it,
-// because something else in the scene may be there. While a button is held, a move would be part of the drag.
-void RefreshHover(bool isInPicture)
+// Sends a move to the same position if another control, or perhaps another structure of the scene, is now under the
+// pointer. While a button is held, nothing is sent, because a move would be part of the drag.
+void RefreshHover(bool hasPictureMoved)
 {
     const WindowMessage latest = Input().LatestMessage();
     const auto root = RootControl.Get();
     if (!root || !latest.IsMouse() || IsButtonHeld(latest))
         return;
-    const bool mustSend = isInPicture || root->GetControlAt(LastGuiMouseEvent()) != Control::GetHoveredControl();
+    const bool mustSend = hasPictureMoved || root->GetControlAt(LastGuiMouseEvent()) != Control::GetHoveredControl();
     if (!mustSend)
         return;
     const uint32_t samePosition = latest.lParam;
@@ -312,7 +312,8 @@ static double FindClickTolerance(Event::Type drag)
     constexpr double beginsImmediately = -1;   // less than any distance, even 0
     const auto control = ControlUnderPointer();
     const auto* const tolerance = dynamic_cast<const ClickTolerance*>(control.get());
-    // Controls without the interface, such as sliders, do the same for a left click and a left drag.
+    // Controls without this interface, such as sliders, do the same for a left click and a left drag. So it doesn't
+    // matter there whether a slight movement counts as a drag.
     const bool startsLeftDragImmediately = !tolerance || tolerance->StartsDragImmediately();
     if (drag == Event::LeftDrag && startsLeftDragImmediately)
         return beginsImmediately;
@@ -354,6 +355,7 @@ static int WheelSteps(const WindowMessage& message)
 }
 
 // A gesture begins when a button is pressed, and ends when it is released. In between, the other buttons are ignored.
+// `gestureButton` keeps its value after the end, but only counts while that button is held.
 void MouseInput::Handle(const WindowMessage& message)
 {
     const unsigned heldButtons = message.wParam;
@@ -400,8 +402,8 @@ void MouseInput::HandleEvent(const Event& event, const WindowMessage& message, b
     }
 }
 
-// Only the button of the current gesture counts as held. Which buttons are held comes from the message: a quick click
-// is still a click if it is handled late.
+// Only the button of the current gesture counts as held. The message contains which buttons were held when it was sent,
+// so a quick click is still a click if it is handled late.
 Event MouseInput::ToEvent(const WindowMessage& message) const
 {
     const unsigned heldButton = message.wParam & gestureButton;
@@ -467,9 +469,10 @@ void MouseInput::MoveToFirstPress(const Event& secondPress)
     SendToRoot(ClassifyMouseEvent(move, lastSentEvent));
 }
 
-// Also remembers where the left button was pressed, in case a double click follows.
+// Sends the press, and remembers where the left button was pressed, in case a double click follows.
 void MouseInput::HandlePress(const Event& event)
 {
+    // Compared with the previous event again, because HandleDoubleClick may have sent a move in the meantime.
     SendToRoot(ClassifyMouseEvent(event, lastSentEvent));   // updates the hovered control
     if (event.leftDown) {
         pressedControl = Control::GetHoveredControl();

@@ -153,14 +153,14 @@ bool ScrollingControl::UpdateBars(int layoutWidth, int layoutHeight)
 // nothing without content.
 void ScrollingControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const bool haveBarsChanged = PlaceAll(newTop, newLeft, newWidth, newHeight);
+    const bool haveBarsChanged = PlaceContentAndBars(newTop, newLeft, newWidth, newHeight);
     if (haveBarsChanged)
         ResetScroll();   // sends signals, so the lock must not be held
 }
 
 // The part of SetBounds that holds the lock: GetControlAt waits until everything is placed. Returns whether other
 // scroll bars are shown than before.
-bool ScrollingControl::PlaceAll(int newTop, int newLeft, int newWidth, int newHeight)
+bool ScrollingControl::PlaceContentAndBars(int newTop, int newLeft, int newWidth, int newHeight)
 {
     MutexLock guard(lock);
     if (!content)

@@ -36,7 +36,7 @@ private:
     enum Bars { Unknown, Both, VerticalOnly, HorizontalOnly, NoBars };
     Bars ChooseBars() const;
     std::shared_ptr<Control> ArrangeBars(Bars bars) const;
-    bool PlaceAll(int newTop, int newLeft, int newWidth, int newHeight);
+    bool PlaceContentAndBars(int newTop, int newLeft, int newWidth, int newHeight);
     bool UpdateBars(int layoutWidth, int layoutHeight);
     int VisibleWidth() const;
     int VisibleHeight() const;

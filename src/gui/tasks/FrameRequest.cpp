@@ -58,8 +58,9 @@ static glm::ivec2 FindScrollOffset(const Control& control, const std::shared_ptr
     return {int(scrolledCorner.x), int(scrolledCorner.y)};
 }
 
-// `visible` and the result are relative to the corner of the control. But if it has scrolled the child, the result is
-// relative to the start of the scrolled content, like the child's position.
+// Returns the visible area in the coordinates in which the child is placed, without what the control clips. `visible`
+// is in the coordinates of the control. Both are the same, unless the control has scrolled the child, which is then
+// placed relative to the start of the scrolled content.
 static VisibleArea FindVisibleAreaFor(const std::shared_ptr<Control>& child, const Control& control,
                                       const VisibleArea& visible)
 {

@@ -79,7 +79,8 @@ static int FindTextX(int align, const TextPlacement& placement, int buttonWidth,
     return 0;
 }
 
-// Does the same for the distance from the upper edge of the button.
+// Returns where a text line begins, from the upper edge of the button. Without a bit of `align` for the top, the bottom
+// or the middle, the result is 0.
 static int FindTextY(int align, const TextPlacement& placement, int buttonHeight, int lineHeight)
 {
     if (align & AlignTop)

@@ -76,7 +76,7 @@ void Label::LayOutText()
     if (!text.empty() && fitToWidth) {
         text = metrics.FitText(text, width - margins - 1);
     } else if (!text.empty()) {
-        lines = WrapIfNecessary(metrics, text, width - margins);
+        lines = WrapIfNecessary(metrics, text, width - margins);   // without a width, only splits it at line breaks
         if (width == 0 && lines.empty())
             width = NextMultipleOf4(metrics.GetTextWidth(text) + margins);
     }

@@ -295,7 +295,8 @@ static const EditingKey* FindEditingKey(unsigned code)
     return nullptr;
 }
 
-// Runs on the main thread. `code` is a character or a virtual key. Returns whether the box uses it.
+// Runs on the main thread. `code` is a character if it is below EndOfCharacters, otherwise a VirtualKey. Returns
+// whether the box uses it.
 bool TextBox::OnKey(unsigned code)
 {
     const EditingKey* const key = FindEditingKey(code);

@@ -61,7 +61,8 @@ std::vector<String> TextEdit::WrapParagraph(const String& paragraph) const
 }
 
 // Splits whole paragraphs into the lines that are displayed. Each paragraph ends with a line break, except for the last
-// one of the text. That one may be empty, but is always displayed.
+// one of the text. That one may be empty, but is always displayed. Without word wrap, its line gets a line break, too:
+// End and LastColumn rely on it.
 std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool reachEndOfText) const
 {
     if (!multiLine)
@@ -80,7 +81,7 @@ std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool reac
         start = lineBreak + 1;
     }
     if (reachEndOfText)
-        addParagraph(displayed.substr(start), wordWrap ? "" : "\n");   // without word wrap, all lines end alike
+        addParagraph(displayed.substr(start), wordWrap ? "" : "\n");
     return result;
 }
 
@@ -310,13 +311,13 @@ void TextEdit::Tab(bool back)
     else if (areSeveralSelected)
         IndentLines(firstLine, lastLine);
     else if (back)
-        RemoveTabBeforeSelection();
+        RemoveSelectionAndTabBefore();
     else
         Insert("\t");
 }
 
 // Removes the selection together with a tab in front of it. But if the text ends with the selection, that tab stays.
-void TextEdit::RemoveTabBeforeSelection()
+void TextEdit::RemoveSelectionAndTabBefore()
 {
     const Range selection = SelectionInText();
     const bool isBehindTab = selection.start > 0 && text[selection.start - 1] == '\t';

@@ -89,7 +89,7 @@ private:
     void ReplaceLinesOfText(int firstLine, int lastLine, const String& newLines);
     void IndentLines(int firstLine, int lastLine);
     void UnindentLines(int firstLine, int lastLine);
-    void RemoveTabBeforeSelection();
+    void RemoveSelectionAndTabBefore();
     void Replace(int start, int end, const String& replacement);   // as one step of the history
     void ReplaceWithoutHistory(size_t start, const String& removed, const String& inserted);
     Paragraphs FindParagraphs(size_t start, size_t end) const;
