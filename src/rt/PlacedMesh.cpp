@@ -104,11 +104,13 @@ struct RegionInSlices {
 RegionInSlices MeasureInSlices(const PlacedMesh& mesh, const DrawnPrism& prism, const VoxelGrid& scan)
 {
     const PlacedMesh::Box box = mesh.Bounds();
-    const glm::dmat3 rotation(mesh.matrix);   // the lengths below are only right if the matrix doesn't stretch the mesh
-    const glm::dvec3 normal = rotation * prism.Normal();
+    const glm::dmat3 volumeFromMesh(mesh.matrix);
+    // The matrix stretches a region that was drawn without a scan, because such a region moves with the template. So
+    // the normal is transformed as that of a plane. It isn't normalised: its length corrects the thickness below.
+    const glm::dvec3 normal = glm::transpose(glm::inverse(volumeFromMesh)) * prism.Normal();
     const int axis = FindLongestAxis(glm::abs(normal));
     const double middleMm = box.Middle()[axis];
-    const double betweenLidsMm = std::abs((rotation * prism.lowerToUpper)[axis]);
+    const double betweenLidsMm = std::abs((volumeFromMesh * prism.lowerToUpper)[axis]);
     return {.normal = normal,
             .axis = axis,
             .middleMm = middleMm,

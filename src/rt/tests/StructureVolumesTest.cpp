@@ -180,6 +180,20 @@ TEST_F(StructureVolumes, SlightlySlantedRegionIsNotSplitBetweenSlices)
         }
 }
 
+// A region that was drawn before the first scan was opened belongs to the template, and is stretched with it.
+TEST_F(StructureVolumes, StretchedRegionIsAsThickAsASlice)
+{
+    area->placement.Change([](TemplatePlacement& place) { place.templateScale = {1.3, 1.3, 1.3, 1}; });
+    const glm::dmat4 templateFromScan = glm::inverse(SceneFromTemplate(*area)) * SceneFromVolume(*area, *scan);
+    std::vector<glm::dvec3> outline;
+    for (const glm::dvec3& corner : {glm::dvec3(-20, -20, 1), {20, -20, 1}, {20, 20, 1}, {-20, 20, 1}})
+        outline.emplace_back(templateFromScan * scan->VolumeFromPatient() * glm::dvec4(corner, 1));
+    const Body onTemplate = area->roiPool.Create(outline, glm::dvec3(1), Color::Red, nullptr);
+    area->customObjects->AddElement(onTemplate);
+    const double volume = 40 * 40 * 2.5 / 1000;
+    EXPECT_NEAR(InMessage(onTemplate), volume, 0.01 * volume);
+}
+
 TEST_F(StructureVolumes, DrillChannelStaysOnItsScanWhenTheTemplateMoves)
 {
     const glm::dvec3 from(-30, 5, 4), to(20, 10, 0);
