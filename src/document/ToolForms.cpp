@@ -57,11 +57,11 @@ void GLDocument::CreateForms(int answer)
     }
     Log("User accepted the terms of the agreement");
     // If the window is resized while the user clicks, SetBounds can show the agreement again, and so cause a second
-    // answer.
-    const bool isFirstAnswer = !hasToolForms;
+    // answer. The tools would then get every click twice.
+    if (hasToolForms)
+        return;
     hasToolForms = true;
-    if (isFirstAnswer)
-        MakeSceneAndTools(*this);
+    MakeSceneAndTools(*this);
     for (const auto& [tool, connectToScene] : Features.sceneListeners)   // the tools that are notified of clicks there
         connectToScene();
     UseGeometryShaders = GLEW_VERSION_3_2;   // the first version of OpenGL that has them

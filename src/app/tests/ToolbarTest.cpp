@@ -64,6 +64,11 @@ TEST_F(ToolbarTest, AcceptingTheLicenceCreatesAllForms)
     EXPECT_EQ(calls, (std::vector<String>{"scene", "proximity", "smudge"}));
     EXPECT_EQ(document->GetBackgroundControl()->name, "Scene");
 
+    EULAFormInstance.Get()->Show(true);
+    FindControl(document, "Accept")->PerformClick();
+    RunGuiTasks();
+    EXPECT_EQ(calls.size(), 3) << "the tools must not get every click twice";
+
     const auto toolbar = SearchFormInstance.Get();
     EXPECT_FALSE(toolbar->IsHidden());
     EXPECT_EQ(toolbar->width, GuiWidth());
