@@ -144,13 +144,14 @@ glm::dmat4 Alignment::PatientFromTemplate(const glm::dvec3& extentMm) const
 // Returns the corner of the scan's box with the lowest coordinates, in patient coordinates.
 static glm::dvec3 FindLowestCornerInPatient(const BasicVolumeTexture& scan)
 {
-    // VolumeTexture::FindOrigin returns the corner where the scan is now. Measured from the scan's centre, it is the
-    // same corner in the scanner's coordinates, even if the user has moved the scan.
+    // FindOrigin adds an offset to the centre of the scan, where this is now in the set. The offset only depends on the
+    // size and direction of the images, not on how the user has moved the scan. So it is also valid in patient
+    // coordinates.
     const glm::dvec4 centreInVolume = scan.GetHalfExtent();
     const glm::dvec4 centreInSet = scan.GetInverseModelMatrix() * centreInVolume;
-    const glm::dvec4 cornerFromCentre = VolumeTexture::FindOrigin(scan) - centreInSet;
+    const glm::dvec4 offsetToLowestCorner = VolumeTexture::FindOrigin(scan) - centreInSet;
     const glm::dvec4 centreInPatient = glm::inverse(scan.VolumeFromPatient()) * centreInVolume;
-    return cornerFromCentre + centreInPatient;
+    return offsetToLowestCorner + centreInPatient;
 }
 
 // How the template is placed until the user aligns it: its corner with the lowest coordinates is at the same corner of

@@ -20,7 +20,7 @@ static void ParseXmlFile(const AlignmentFiles& files, const String& name, tinyxm
 
 // Whether the scan's images are where they were when the template was aligned. They are not if their positions were
 // corrected later, or if the user had moved the series relative to its examination.
-static bool HasEarlierPosition(const AlignmentFiles& files, const BasicVolumeTexture& scan)
+static bool IsEarlierPositionValid(const AlignmentFiles& files, const BasicVolumeTexture& scan)
 {
     tinyxml2::XMLDocument document;
     ParseXmlFile(files, "Registrations\\" + VoxelHash(scan), document);
@@ -32,14 +32,15 @@ static bool HasEarlierPosition(const AlignmentFiles& files, const BasicVolumeTex
     // scan.
     const glm::dmat4 earlierBox = TextToMatrix(earlier->Attribute("Box")),
                      movedByUser = TextToMatrix(earlier->Attribute("Way"));
-    const bool isSeries = !scan.scanIdentity->frameOfReferenceUid.empty();
-    const bool wasMoved = isSeries && !EqualsWithinTextPrecision(movedByUser, glm::dmat4(1));
-    return IsSameTransform(earlierBox, PatientFromUnitCube(scan)) && !wasMoved;
+    // A volume file is an examination of its own, so it can't be moved relative to that.
+    const bool isVolumeFile = scan.scanIdentity->frameOfReferenceUid.empty();
+    const bool wasMovedInExamination = !isVolumeFile && !EqualsWithinTextPrecision(movedByUser, glm::dmat4(1));
+    return IsSameTransform(earlierBox, PatientFromUnitCube(scan)) && !wasMovedInExamination;
 }
 
 // The earlier format differs from that of Alignment::Write in one respect: the element "Scans" contained an element
 // "Global", whose attributes are now those of "Scans" itself. So this changes the document, and lets Alignment::Read
-// read it. nullopt if there is no alignment by the user, or none that is still possible.
+// read it. nullopt if the user has not aligned the two, or has scaled the scans, which is no longer possible.
 static std::optional<Alignment> ReadEarlierFormat(tinyxml2::XMLDocument& document)
 {
     const tinyxml2::XMLElement* const templateElement = document.FirstChildElement("Template");
@@ -48,15 +49,15 @@ static std::optional<Alignment> ReadEarlierFormat(tinyxml2::XMLDocument& documen
     if (!templateElement || !globalElement)
         return {};
 
-    const bool wasAlignedByUser = templateElement->BoolAttribute("ByHand", true);
+    const bool wasAlignedByUser = templateElement->BoolAttribute("ByHand", true);   // older files contain only "false"
     constexpr double tolerance = 1e-4;
     const glm::dvec3 scale = TextToVector(globalElement->Attribute("Scale"));
-    const bool areScansScaled = glm::distance(scale, glm::dvec3(1)) > tolerance;   // no longer possible
+    const bool areScansScaled = glm::distance(scale, glm::dvec3(1)) > tolerance;
     if (!wasAlignedByUser || areScansScaled)
         return {};
 
     globalElement->SetName("Scans");
-    globalElement->SetAttribute("Origin", "0\\0\\0\\1");
+    globalElement->SetAttribute("Origin", "0\\0\\0\\1");   // the earlier format had none
     document.InsertFirstChild(globalElement);   // before the former "Scans": Alignment::Read reads the first one
     tinyxml2::XMLPrinter printer;
     document.Print(&printer);
@@ -85,7 +86,7 @@ std::optional<Alignment> FindEarlierAlignment(const AlignmentFiles& files, const
     tinyxml2::XMLDocument document;
     ParseXmlFile(files, "Alignments\\Alignment." + EarlierFileName(scan, bodyArea), document);
     const auto alignment = ReadEarlierFormat(document);
-    const bool isStillValid = alignment && alignment->isAligned && HasEarlierPosition(files, scan);
+    const bool isStillValid = alignment && alignment->isAligned && IsEarlierPositionValid(files, scan);
     return isStillValid ? alignment : std::nullopt;
 }
 

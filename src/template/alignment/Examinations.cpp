@@ -63,17 +63,18 @@ Examinations::Match Examinations::ComparePositions(const ImagePositions& stored,
     return match;
 }
 
-// A repair is an import of the same images with corrected positions. The history contains the original positions, and
-// then those after each repair. Returns the index of the entry to which the current positions belong; history.size()
-// means that they need a new entry.
-size_t Examinations::FindRepair(const RepairHistory& history, const ImagePositions& current)
+// A repair is an import of the same images with corrected positions. The history has one entry for the original
+// positions, and then one for each repair. Returns the index of the entry to which the current positions belong. If
+// they need a new entry, this is the index that it will have: history.size().
+size_t Examinations::FindHistoryEntry(const RepairHistory& history, const ImagePositions& current)
 {
     for (size_t i = history.size(); i-- > 0;)   // the latest one first
         if (ComparePositions(history[i], current) == Match::SamePositions)
             return i;
-    const bool needsNewEntry = history.empty() || ComparePositions(history.back(), current) == Match::OtherPositions;
-    // Images that were never stored belong to the latest entry.
-    return needsNewEntry ? history.size() : history.size() - 1;
+    const bool wasRepaired = !history.empty() && ComparePositions(history.back(), current) == Match::OtherPositions;
+    if (history.empty() || wasRepaired)
+        return history.size();
+    return history.size() - 1;   // images that were never stored belong to the latest entry
 }
 
 static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std::map<String, glm::dmat4>& images)
@@ -81,19 +82,18 @@ static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std
     return std::ranges::all_of(images, [&](const auto& image) { return stored.contains(image.first); });
 }
 
-// Adds the images to the stored history, which has one entry for their original positions and one for each repair.
-// `repair` is the index of the images' entry, as FindRepair returns it for this history. Images that the entry already
-// contains are not changed.
-void Examinations::StoreImages(const String& path, const RepairHistory& stored, size_t repair,
+// Adds the images to an entry of the stored history. `entry` is its index, as returned by FindHistoryEntry. Images that
+// the entry already contains are not changed.
+void Examinations::StoreImages(const String& path, const RepairHistory& stored, size_t entry,
                                const ImagePositions& images) const
 {
-    const bool isNewEntry = repair == stored.size();
-    if (!isNewEntry && ContainsImages(stored[repair], images))
+    const bool isNewEntry = entry == stored.size();
+    if (!isNewEntry && ContainsImages(stored[entry], images))
         return;
     RepairHistory history = stored;
     if (isNewEntry)
         history.emplace_back();
-    history[repair].insert(images.begin(), images.end());
+    history[entry].insert(images.begin(), images.end());
     files.Save(path, ToXml(history));
 }
 
@@ -104,9 +104,10 @@ String Examinations::StoreImagesAndFindName(const BasicVolumeTexture& scan) cons
     const String nameWithoutRepairs = NameWithoutRepairs(scan), path = PathOfHistory(nameWithoutRepairs);
     const ImagePositions images = FindImagePositions(scan);
     const RepairHistory& stored = histories.Read(path);   // only once, because another viewer may change the file
-    const size_t repair = FindRepair(stored, images);     // 0 for the original positions
-    StoreImages(path, stored, repair, images);
-    return repair > 0 ? nameWithoutRepairs + "." + String(int(repair)) : nameWithoutRepairs;
+    const size_t entry = FindHistoryEntry(stored, images);
+    StoreImages(path, stored, entry, images);
+    const bool hasOriginalPositions = entry == 0;
+    return hasOriginalPositions ? nameWithoutRepairs : nameWithoutRepairs + "." + String(int(entry));
 }
 
 // Writes one element "Images" for the original positions and for each repair, in this order.
@@ -151,10 +152,10 @@ static glm::dmat4 PositionOfImage(const glm::dmat4& patientFromUnitCube, const g
     return {{spanMm * row, 0}, {spanMm * column, 0}, {normal, 0}, {firstPixelMm, 1}};
 }
 
-// Returns the positions of the scan and of one of its images, by hashes that identify them in the files. A scan is
-// recognised by its voxels, but a repair that swaps left and right changes them, because it reverses the order of the
-// slices. The scan is then recognised by the image: the first or the last one, whichever has the smaller UID, and so
-// the same image in either order.
+// Returns the position of the whole scan, by the hash of its voxels, and the position of one of its images, by the hash
+// of its UID. The image is needed to recognise the scan after a repair that has reversed the order of the slices, and
+// so the voxels. Of the first and the last image, this takes the one with the smaller UID: it is the same in either
+// order.
 Examinations::ImagePositions Examinations::FindImagePositions(const BasicVolumeTexture& scan)
 {
     const glm::dmat4 patientFromUnitCube = PatientFromUnitCube(scan);

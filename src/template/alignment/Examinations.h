@@ -27,15 +27,14 @@ public:
 
 private:
     using ImagePositions = std::map<String, glm::dmat4>;   // of scans and their images, by hashes that identify them
-    using RepairHistory = std::vector<ImagePositions>;     // the original positions, and those after each repair
+    using RepairHistory = std::vector<ImagePositions>;     // one entry for the original positions and for each repair
     static RepairHistory Parse(const String& text);
     static String ToXml(const RepairHistory& history);
     static ImagePositions FindImagePositions(const BasicVolumeTexture& scan);
     enum class Match { NoCommonImage, SamePositions, OtherPositions };   // the last one if any image has moved
     static Match ComparePositions(const ImagePositions& stored, const ImagePositions& current);
-    static size_t FindRepair(const RepairHistory& history, const ImagePositions& current);
-    void StoreImages(const String& path, const RepairHistory& stored, size_t repair,
-                     const ImagePositions& images) const;
+    static size_t FindHistoryEntry(const RepairHistory& history, const ImagePositions& current);
+    void StoreImages(const String& path, const RepairHistory& stored, size_t entry, const ImagePositions& images) const;
 
     AlignmentFiles& files;
     const ParsedFiles<RepairHistory> histories;

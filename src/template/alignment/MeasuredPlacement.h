@@ -30,8 +30,8 @@ private:
     std::shared_ptr<Element> structure;
     std::weak_ptr<ComplexObject> mesh;
     std::shared_ptr<const ScanIdentity> volume;
-    std::shared_ptr<const ScanIdentity> templateScan;   // the scan on which the template was placed
-    std::optional<glm::dmat4> transform;                // from the structure to the volume
+    std::shared_ptr<const ScanIdentity> scanUnderTemplate;
+    std::optional<glm::dmat4> transform;   // from the structure to the volume
 };
 
 }

@@ -82,28 +82,30 @@ std::optional<glm::dmat4> Registrations::FindTransform(const String& from, const
     return std::nullopt;
 }
 
-// Does nothing if the two are not connected. If they are connected through other examinations, this separates `moved`
-// from the first one on that path.
-void Registrations::DeleteRegistration(const String& moved, const String& reference) const
+// Does nothing if the two are not connected. If they are connected through other examinations, this deletes the first
+// registration on the path. So only the moved examination is separated, and the others stay registered to the
+// reference.
+void Registrations::DeleteRegistration(const String& movedExamination, const String& referenceExamination) const
 {
-    if (moved == reference)
+    if (movedExamination == referenceExamination)
         return;
-    const auto connected = FindConnected(moved);
-    const auto found = std::ranges::find(connected, reference, &ConnectedExamination::name);
+    const auto connected = FindConnected(movedExamination);
+    const auto found = std::ranges::find(connected, referenceExamination, &ConnectedExamination::name);
     if (found == connected.end())
         return;
-    SaveNeighbour(moved, found->firstNeighbour, std::nullopt);
-    SaveNeighbour(found->firstNeighbour, moved, std::nullopt);
+    SaveNeighbour(movedExamination, found->firstNeighbour, std::nullopt);
+    SaveNeighbour(found->firstNeighbour, movedExamination, std::nullopt);
 }
 
-// `transform` maps the patient coordinates of `moved` to those of `reference`.
-void Registrations::SaveRegistration(const String& moved, const String& reference, const glm::dmat4& transform) const
+// `referenceFromMoved` maps the patient coordinates of the moved examination to those of the reference.
+void Registrations::SaveRegistration(const String& movedExamination, const String& referenceExamination,
+                                     const glm::dmat4& referenceFromMoved) const
 {
-    const bool areNeighbours = FindDirectTransform(moved, reference).has_value();
+    const bool areNeighbours = FindDirectTransform(movedExamination, referenceExamination).has_value();
     if (!areNeighbours)   // they may be connected through others, and there must be only one path between them
-        DeleteRegistration(moved, reference);
-    SaveNeighbour(moved, reference, transform);
-    SaveNeighbour(reference, moved, glm::inverse(transform));
+        DeleteRegistration(movedExamination, referenceExamination);
+    SaveNeighbour(movedExamination, referenceExamination, referenceFromMoved);
+    SaveNeighbour(referenceExamination, movedExamination, glm::inverse(referenceFromMoved));
 }
 
 bool Registrations::HasRegistration(const String& examination) const

@@ -20,7 +20,7 @@ ScenePlacement FitByHand(const glm::dvec3& stretch)
 {
     ScenePlacement scene;
     scene.extentMm = Extent;
-    scene.centre = {110, 95, 80};
+    scene.initialScansCentre = {110, 95, 80};
     scene.scans = {{4, -3, 12, 1}, Turned(12, {1, 2, 0}), glm::dvec4(1), {-100, -90, 30, 1}};
     scene.bodyArea.templateTranslate = {10, 5, -7, 1};
     scene.bodyArea.templateRotate = Turned(20, {0, 0, 1});
@@ -33,7 +33,7 @@ ScenePlacement FitByHand(const glm::dvec3& stretch)
 
 glm::dmat4 SceneFromScans(const ScenePlacement& scene)
 {
-    return VolumeTexture::Compose(scene.scans, scene.centre);
+    return VolumeTexture::Compose(scene.scans, scene.initialScansCentre);
 }
 glm::dvec3 VoxelUnder(const ScenePlacement& scene, const glm::dvec3& pointInTemplate)
 {
