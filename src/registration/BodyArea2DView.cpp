@@ -74,8 +74,8 @@ glm::dvec3 BodyArea2DView::FindPointUnder(const glm::dvec2& positionInGui) const
     return plane.PointAt(pixelsFromMiddle / pixelsPerMm, GetClickPosition());
 }
 
-// Replaces the event's position in the window by the point of the slice there. In spite of the function's name, this
-// point is in view space, not in template space.
+// Returns a copy of the event whose x, y and z are the point of the slice under the mouse, in millimetres. In spite of
+// the function's name, this point is in view space, not in template space.
 MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
 {
     const glm::dvec3 pointInView = FindPointUnder({event.x, event.y});

@@ -37,8 +37,9 @@ glm::dvec2 BodyArea3DView::GetPictureCorner() const
     return glm::floor((glm::dvec2(int(width), int(height)) - GetPictureSize()) / 2.0);
 }
 
-// Rendering the 3D picture takes long, and would slow down the user's work in the 2D views. So during that work, each
-// rendering is followed by a pause of four times its duration: see IsPausing.
+// Rendering the 3D picture takes long, and would slow down the user's work in the 2D views. So while the user works
+// there, OnUpdate renders less often: the work begins with a pause, and another one follows each rendering. IsPausing
+// determines how long they are. `now` is in milliseconds, like all times here.
 void BodyArea3DView::StartOrEndPause(int64_t now)
 {
     constexpr int64_t idleAfter = 250;   // milliseconds without an event in the 2D views
@@ -48,15 +49,15 @@ void BodyArea3DView::StartOrEndPause(int64_t now)
 
     const bool isUserIdle = !hasNewEvent && now - eventTime > idleAfter;
     if (isUserIdle)
-        pauseStart = 0;
-    else if (pauseStart == 0)
+        pauseStart = NoPause;
+    else if (pauseStart == NoPause)
         pauseStart = now;
 }
 
 bool BodyArea3DView::IsPausing(int64_t now) const
 {
-    const bool isUserIdle = pauseStart == 0;
-    return !isUserIdle && now - pauseStart < 4 * renderTime;
+    constexpr int pausePerRenderTime = 4;
+    return pauseStart != NoPause && now - pauseStart < pausePerRenderTime * renderTime;
 }
 
 // Returns how many milliseconds the OpenGL commands in `render` take.

@@ -205,7 +205,7 @@ void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
         RotateScans(plane, degrees);
     else if (mode == MouseMode::AlignTemplate)
         RotateTemplate(plane, degrees);
-    else
+    else   // the user has ended the alignment, and the handles will be hidden in the next frame
         SaveAlignment();
 }
 
@@ -216,7 +216,7 @@ void KeyAlignView::ResetRotation()
         ResetRotationOfScans();
     else if (mode == MouseMode::AlignTemplate)
         ResetRotationOfTemplate();
-    else
+    else   // the user has ended the alignment, and the handles will be hidden in the next frame
         SaveAlignment();
 }
 
@@ -229,7 +229,7 @@ void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
         MoveScans(plane, KeepAlongHandle(edge, drag));
     else if (mode == MouseMode::AlignTemplate)
         ChangeTemplateOrViews(Gesture::Drag, stretch);
-    else
+    else   // the user has ended the alignment, and the handles will be hidden in the next frame
         SaveAlignment();
 }
 

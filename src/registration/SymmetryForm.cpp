@@ -76,12 +76,12 @@ void SymmetryForm::Connect()
     SetContent(Column({Row({resultText, goButton}), MakeControl<StretchFullLayout>(preview)}));
 }
 
-// Returns the best direction so far, with one or both angles increased. The increase is a full turn in the first step,
-// and becomes smaller with each step. In 60 % of the steps, only the first angle is increased, in 16 % only the second,
-// and in 24 % both.
+// Returns the next direction to try: the best one so far, with one or both angles increased at random. The increase is
+// a full turn in the first step, and becomes smaller with each step. In 60 % of the steps, only the first angle is
+// increased, in 16 % only the second, and in 24 % both.
 glm::vec2 SymmetryForm::ChooseNextAngles()
 {
-    const float increase = float(1.0 / search.iterations) * glm::two_pi<float>();
+    const float increase = float(1.0 / search.stepDivisor) * glm::two_pi<float>();
     std::uniform_real_distribution<float> zeroToOne(0, 1);
     const bool increasesOnlyFirst = zeroToOne(random) > 0.4f;
     if (increasesOnlyFirst)
@@ -139,20 +139,22 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
         goButton->Uncheck(WithoutSignal);
         return;
     }
-    if (step->entropy.x < search.bestEntropy.x) {
+    // The red channel contains how asymmetric the scan is in depth, see GLSLSymmetryFinder.
+    const bool isMoreSymmetric = step->entropy.x < search.bestEntropy.x;
+    if (isMoreSymmetric) {
         search.bestEntropy = step->entropy;
         search.bestAngles = step->angles;
     }
     ShowStep(step);
     // The next step changes the angles by 1 % less than this one.
-    constexpr float growth = 1.01f, limit = 1e30f;   // the number must not become infinite
-    search.iterations = std::min(search.iterations * growth, limit);
+    constexpr float growth = 1.01f, limit = 1e30f;   // the divisor must not become infinite
+    search.stepDivisor = std::min(search.stepDivisor * growth, limit);
 }
 
 // Shows the picture and the values of this step, but the lowest entropy of all steps so far.
 void SymmetryForm::ShowStep(const std::shared_ptr<Step>& step)
 {
-    resultText->SetText("Iterations: " + String(double(search.iterations)) + "\nTheta,Pi: " +
+    resultText->SetText("Iterations: " + String(double(search.stepDivisor)) + "\nTheta,Pi: " +
                         VectorToText("(%x, %y)", glm::dvec2(step->angles)) + "\nTotal: " + String(step->total) +
                         "\nEntropy: " + VectorToText("(%x, %y, %z, %w)", glm::dvec4(search.bestEntropy)));
 

@@ -28,7 +28,7 @@ public:
 
 private:
     struct Search {
-        float iterations = 1;   // determines the size of the next step
+        float stepDivisor = 1;   // the next step changes the angles by a full turn divided by this
         glm::vec4 bestEntropy{1000000};
         glm::vec2 bestAngles{0};
     };
