@@ -9,9 +9,6 @@ namespace osmara {
 
 namespace {
 
-// Stands for the side in the texts of the diagnostic data file. ReportLookup::mentionsSide searches for the same text.
-constexpr const char* SidePlaceholder = "%LeftRightUpDownSideways";
-
 // The heading id of findings without an entry. There is no such heading, so the report leaves them out.
 constexpr int32_t NoHeading = std::numeric_limits<int32_t>::max();
 

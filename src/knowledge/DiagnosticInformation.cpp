@@ -51,19 +51,21 @@ static std::pair<int32_t, DiagEntry> ReadEntry(KnowledgeReader& reader)
     return {elementId, std::move(entry)};
 }
 
-// Returns a heading of the report and the id by which it is found. The values are in the order of the file.
+// Returns a heading of the report and its key, which is the heading's id. The file contains this id twice. The values
+// are in the order of the file.
 static std::pair<int32_t, DiagHeader> ReadHeader(KnowledgeReader& reader)
 {
-    const int32_t headingId = reader.ReadUInt32();
+    const int32_t key = reader.ReadUInt32();
     DiagHeader header;
     header.id = reader.ReadUInt32();
     header.name = reader.ReadString();
     header.priority = reader.ReadUInt32();
     reader.Repeat([&] { header.relatedIds.insert(reader.ReadUInt32()); });
-    return {headingId, std::move(header)};
+    return {key, std::move(header)};
 }
 
-// Returns a kind of report and its position among the buttons. The values are in the order of the file.
+// Returns a tab of the report and its position: each tab is a button, and these are sorted by position. The values are
+// in the order of the file.
 static std::pair<int32_t, DiagTab> ReadTab(KnowledgeReader& reader)
 {
     const int32_t position = reader.ReadUInt32();
@@ -86,15 +88,12 @@ static std::vector<int32_t> FindLinkedElements(int32_t elementId)
     return ids;
 }
 
-// Passes the functions of this file to the layers below it, which can't include it. There, a structure finds its text
-// in the report by ReportLookup; before this call, it finds nothing.
+// Tells ReportLookup how to find what the report says about a structure. The library `structures` needs this when a
+// tool touches one. It is below this library, and can't call these functions directly.
 static void SetReportLookupToLoadedTables()
 {
-    static const DiagEntry emptyEntry;
-    const auto mentionsSide = [](const DiagEntry& entry) {
-        // The report replaces this text by the side. It must be the same as SidePlaceholder in findings/Report.cpp.
-        return entry.text.Find("%LeftRightUpDownSideways") != String::npos;
-    };
+    static const DiagEntry emptyEntry;   // for structures without an entry
+    const auto mentionsSide = [](const DiagEntry& entry) { return entry.text.Find(SidePlaceholder) != String::npos; };
     SetReportLookup({.findEntry = FindDiagEntry,
                      .relatedIds = FindLinkedElements,
                      .mentionsSide = mentionsSide,

@@ -17,13 +17,15 @@ namespace osmara {
 
 namespace {
 
+// The file contains the id of each item's parent twice. LinkHierarchy finds the items below a parent by `parentKey`,
+// and HierarchyItem::Adopt then places them by `parentId`.
 struct Record : HierarchyItem {
-    Record(int32_t key, HierarchyItem item) : HierarchyItem(std::move(item)), key(key) {}
-    int32_t key;   // the parent's id, which the file stores twice: here and as `parentId`
+    Record(int32_t parentKey, HierarchyItem item) : HierarchyItem(std::move(item)), parentKey(parentKey) {}
+    int32_t parentKey;
 };
 
-// The records of each key are in the order of the file.
-using RecordsByKey = std::unordered_map<int32_t, std::vector<Record*>>;
+// The records with the same `parentKey`, in the order of the file.
+using RecordsByParent = std::unordered_map<int32_t, std::vector<Record*>>;
 
 struct Hierarchy {
     std::deque<Record> items;   // a deque, because it never moves its items, which point to one another
@@ -46,16 +48,15 @@ String GetHierarchiesPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\Hierarchies.tss";
 }
 
-// Reads the values in the order of the file. This contains the parent's id twice: LinkHierarchy searches for the items
-// below a parent by `key`, and HierarchyItem::Adopt then checks `parentId`.
+// Reads the values in the order of the file.
 static Record ReadItem(KnowledgeReader& reader)
 {
-    const int32_t key = reader.ReadUInt32();
+    const int32_t parentKey = reader.ReadUInt32();
     const int32_t id = reader.ReadUInt32();
     const int32_t parentId = reader.ReadUInt32();
     const int32_t elementId = reader.ReadUInt32();
     const uint32_t order = reader.ReadUInt32();
-    return {key, HierarchyItem(id, parentId, elementId, order, reader.ReadString())};
+    return {parentKey, HierarchyItem(id, parentId, elementId, order, reader.ReadString())};
 }
 
 static void AddChildren(HierarchyItem& item, const std::vector<Record*>& records)
@@ -67,10 +68,9 @@ static void AddChildren(HierarchyItem& item, const std::vector<Record*>& records
     }
 }
 
-// Builds the tree below the root, level by level. This removes the linked records from the table: if several items have
-// the same id, the topmost one gets all children. If each of them had these children, the items would multiply at every
-// level.
-static void LinkHierarchy(RecordsByKey& records, Record& root)
+// Builds the tree below the root, level by level. Each group of children is removed from the table when it is linked,
+// because an item can only have one parent: if several items have the same id, the topmost one gets all children.
+static void LinkHierarchy(RecordsByParent& records, Record& root)
 {
     std::deque<HierarchyItem*> itemsToVisit{&root};
     while (!itemsToVisit.empty()) {
@@ -82,8 +82,9 @@ static void LinkHierarchy(RecordsByKey& records, Record& root)
     }
 }
 
-// Finds each item's element, and creates those that don't exist yet. Only call this for an intact file: the elements of
-// a damaged one would remain in the program.
+// Finds each item's element, and creates those that don't exist yet. An item that only groups others has no structure:
+// its element has the item's own id, and stores the state and the colour that its row shows. Only call this for an
+// intact file: the elements of a damaged one would remain in the program.
 static void SetElements(std::deque<Record>& items)
 {
     constexpr bool createIfMissing = true;
@@ -93,14 +94,16 @@ static void SetElements(std::deque<Record>& items)
     }
 }
 
-// Links the items to a tree, and returns its root: the first item with the smallest key. There must be an item.
+// Links the items to a tree, and returns its root. There must be an item. Those that aren't below the root stay out of
+// the tree.
 static HierarchyItem* BuildTree(std::deque<Record>& items)
 {
-    RecordsByKey byKey;
+    RecordsByParent recordsByParent;
     for (Record& item : items)
-        byKey[item.key].push_back(&item);
-    Record& root = *std::ranges::min_element(items, {}, &Record::key);
-    LinkHierarchy(byKey, root);
+        recordsByParent[item.parentKey].push_back(&item);
+    // The root has no parent, but in place of the parent's id the smallest number of all.
+    Record& root = *std::ranges::min_element(items, {}, &Record::parentKey);
+    LinkHierarchy(recordsByParent, root);
     root.SortChildren();
     return &root;
 }

@@ -74,15 +74,15 @@ HierarchyItem* HierarchyItem::FindById(int32_t wantedId)
 }
 
 // Shows or hides the structures of the whole subtree. `showLeft` only counts if `setLeft` is true, and `showRight` only
-// if `setRight` is: otherwise, this half of the screen stays as it is. Each change sends VisibilityChanged. `notify`
-// only sends it once more for this item, before the items below change.
-void HierarchyItem::SetElementState(bool setLeft, bool setRight, bool showLeft, bool showRight, bool notify)
+// if `setRight` is: otherwise, this half of the screen stays as it is. Each structure sends VisibilityChanged, and that
+// of this item sends it a second time if `notifyTwice` is true.
+void HierarchyItem::SetElementState(bool setLeft, bool setRight, bool showLeft, bool showRight, bool notifyTwice)
 {
     if (element)
-        ElementManager::SetVisible(element, setLeft, setRight, showLeft, showRight, notify);
-    constexpr bool notifyForChildren = false;
+        ElementManager::SetVisible(element, setLeft, setRight, showLeft, showRight, notifyTwice);
+    constexpr bool notifyTwiceForChildren = false;
     for (HierarchyItem* child : LastToFirst(children))
-        child->SetElementState(setLeft, setRight, showLeft, showRight, notifyForChildren);
+        child->SetElementState(setLeft, setRight, showLeft, showRight, notifyTwiceForChildren);
 }
 
 // Selects the structures of the whole subtree, without sending a signal for each of them.
@@ -151,30 +151,34 @@ bool HierarchyItem::ExpandToElement(int32_t wantedElementId)
     return false;
 }
 
-// Expands the branches above an element, whose id is the key. With the key ShownElements, expands only those above the
-// last structure that is shown. The other negative keys are the ids of tools, which have no item: they also lead to the
-// last shown structure, but collapse nothing. Returns whether the subtree contains what was searched for.
+// Expands the branches above one item, and returns whether there is such an item in this subtree. The key says which:
+//     an element's id   the item of this element
+//     0                 the last item of all
+//     a tool's id       the last item whose structure is shown; tools have negative ids, and no items
+//     ShownElements     the same, but all items are collapsed before they are searched
 bool HierarchyItem::ExpandTo(int32_t key)
 {
     if (key > 0)
         return ExpandToElement(key);
-    const bool collapseFirst = key == ShownElements;
+    const bool collapseSearched = key == ShownElements;
     const bool acceptHidden = key == 0;
-    return ExpandToLastItem(collapseFirst, acceptHidden);
+    return ExpandToLastItem(collapseSearched, acceptHidden);
 }
 
-// Expands the branches above the last item whose structure is shown, or above the last item of all with `acceptHidden`.
-// An item that is already expanded counts as found, and only its last child is searched. `collapseFirst` prevents this.
-// Returns whether an item was found.
-bool HierarchyItem::ExpandToLastItem(bool collapseFirst, bool acceptHidden)
+// Searches for the last item whose structure is shown, or for the last item of all if `acceptHidden` is true, and
+// expands the branches above it. Returns whether it was found.
+//
+// A branch that was expanded before counts as found, whatever is in it, and only its last child is searched. With
+// `collapseSearched`, this can't happen: each item is collapsed before it is searched.
+bool HierarchyItem::ExpandToLastItem(bool collapseSearched, bool acceptHidden)
 {
-    if (collapseFirst)
+    if (collapseSearched)
         expanded = false;
     for (HierarchyItem* child : LastToFirst(children)) {
-        const bool isBelowChild = child->ExpandToLastItem(collapseFirst, acceptHidden);
+        const bool isBelowChild = child->ExpandToLastItem(collapseSearched, acceptHidden);
         if (isBelowChild)
             expanded = true;
-        if (expanded)
+        if (expanded)   // by the line above, or before the search
             return true;
     }
     const bool isShown = element && (element->showLeft || element->showRight);

@@ -94,8 +94,10 @@ bool Intelligence::IsLoaded()
 }
 
 // Evaluates each rule once. Adds the ids of the rules that hold to the outputs, and removes those of the others.
-// Returns whether another pass is necessary, because rules may depend on the outputs.
-static bool EvaluateOnce(const Intelligence::Rules& rules, std::set<int32_t>& involved, std::set<int32_t>& outputs)
+// Returns true if the outputs have changed and are not empty: then another pass is necessary, because rules may depend
+// on them.
+static bool EvaluateOnce(const Intelligence::Rules& rules, const std::set<int32_t>& involved,
+                         std::set<int32_t>& outputs)
 {
     const size_t previousCount = outputs.size();
     bool wasRuleRemoved = false;
@@ -107,8 +109,9 @@ static bool EvaluateOnce(const Intelligence::Rules& rules, std::set<int32_t>& in
         else if (outputs.erase(rule->id) > 0)
             wasRuleRemoved = true;
     }
-    // After a removal, the remaining rules must be evaluated again, even if there are as many as before.
-    return wasRuleRemoved ? !outputs.empty() : outputs.size() != previousCount;
+    // The number alone is not enough: it stays the same if one rule was added and another one removed.
+    const bool haveOutputsChanged = wasRuleRemoved || outputs.size() != previousCount;
+    return haveOutputsChanged && !outputs.empty();
 }
 
 // Fills `outputs` with the ids of the rules that hold for the structures in `inputs`, which may be the same set. Does
@@ -118,16 +121,16 @@ bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& 
     if (!areRulesLoaded)
         return false;
     const size_t inputCount = inputs.size();   // before the outputs change, because both may be the same set
-    std::set<int32_t> involved = inputs;       // structures, and rules that held in a previous pass
+    std::set<int32_t> involved = inputs;       // structures, and rules that held after an earlier pass
     outputs.clear();
 
     constexpr int maxPasses = 64;   // contradictory rules would change for ever
     MutexLock guard(lock);
     for (int pass = 0; pass < maxPasses; ++pass) {
-        const bool hasChanged = EvaluateOnce(rules, involved, outputs);
-        if (!hasChanged)
+        const bool needsAnotherPass = EvaluateOnce(rules, involved, outputs);
+        if (!needsAnotherPass)
             break;
-        involved.insert(outputs.begin(), outputs.end());
+        involved.insert(outputs.begin(), outputs.end());   // they stay involved, even if a later pass removes them
     }
     return outputs.size() > inputCount;
 }

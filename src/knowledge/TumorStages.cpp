@@ -59,7 +59,8 @@ static TumorStage::Structure ReadTumorStructure(KnowledgeReader& reader)
     return structure;
 }
 
-// Returns a stage and the key by which it is found. The values are in the order of the file.
+// Returns a stage and the key by which it is found. The values are in the order of the file, and TumorStage explains
+// them.
 static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
 {
     const int32_t key = reader.ReadUInt32();
@@ -73,7 +74,7 @@ static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
     stage.nStage = reader.ReadString();
     stage.riskKey = reader.ReadUInt32();
     stage.targetId = reader.ReadUInt32();
-    stage.midline = reader.ReadByte();
+    stage.midline = reader.ReadByte();   // not a bool: only 1 fits the answer "Midline" in TumorStaging
     stage.lateral = reader.ReadByte() != 0;
     reader.Repeat([&] { stage.elements.push_back(ReadTumorStructure(reader)); });
     return {key, std::move(stage)};
@@ -106,7 +107,7 @@ String DescribeTumorStage(const TumorStage& stage)
 }
 
 // Shows the element on these halves of the screen, and hides it on the others.
-static void ShowOnHalves(int32_t elementId, const ShownHalves& halves)
+static void ShowOnScreenHalves(int32_t elementId, const ShownHalves& halves)
 {
     constexpr bool createIfMissing = true, setLeft = true, setRight = true, notify = true;
     const auto element = ElementManager::GetElement(elementId, createIfMissing);
@@ -116,11 +117,12 @@ static void ShowOnHalves(int32_t elementId, const ShownHalves& halves)
 void ShowTumourTarget(int32_t elementId, int side)
 {
     constexpr bool onSameSide = true, onOtherSide = false;
-    ShowOnHalves(elementId, FindTumourHalves(side, onSameSide, onOtherSide));
+    ShowOnScreenHalves(elementId, FindTumourHalves(side, onSameSide, onOtherSide));
 }
 
-// Shows the element that marks the tumour, and the structures that matter for it. The side is the patient's: 0 for
-// left, 1 for right, 2 for the midline. Another side hides the mark. An unknown key changes nothing.
+// Shows the element that marks the tumour, and the structures that matter for it. `side` is where the tumour is in the
+// patient: 0 for left, 1 for right, 2 for the midline. If it is unknown, the mark is hidden, and the structures stay as
+// they are. An unknown key changes nothing.
 void ShowTumourSite(int32_t key, int side)
 {
     const auto stages = TumorStages();
@@ -134,7 +136,7 @@ void ShowTumourSite(int32_t key, int side)
     if (!isSideKnown)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
-        ShowOnHalves(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
+        ShowOnScreenHalves(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
 }
 
 // Hides what ShowTumourSite(key) and ShowTumourTarget(targetId) have shown, on both halves of the screen.
