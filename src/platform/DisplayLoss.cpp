@@ -13,12 +13,14 @@ static void (*lossHandler)(const char* reason) = nullptr;
 static void (*refusalHandler)(const char* error) = nullptr;
 static pid_t programProcess = 0;   // to distinguish it from its forked copies
 
-// SDL shows message boxes in a forked copy of the program, which must not call the handlers.
+// SDL shows message boxes in a forked copy of the program. The copy must not call the handlers: it lacks the program's
+// other threads, so a lock that one of them held would never be released.
 static bool IsForkedCopy()
 {
     return getpid() != programProcess;
 }
 
+// Without its display, a forked copy ends, too, but without calling the handler.
 [[noreturn]] static void ExitWithoutDisplay(const std::string& reason)
 {
     if (!IsForkedCopy())
@@ -35,7 +37,8 @@ static bool IsOurResource(Display* display, XID resource)
     return resource >= first && resource - first < smallestRange;
 }
 
-// Xlib calls this when the server refuses a request, and ignores the result.
+// Xlib calls this when the server refuses a request, and ignores the result. Most refusals are harmless and only
+// reported, but without its window the program can't continue.
 static int OnRefusedRequest(Display* display, XErrorEvent* error)
 {
     const std::string description =

@@ -52,6 +52,8 @@ void ReturnFreeMemory()
 #endif
 }
 
+// Makes later allocations faster: memory that the program has freed is used again, instead of being returned to the
+// system and fetched anew.
 void KeepSomeFreeMemory()
 {
     // The C library keeps up to twice the size of the largest block that was ever freed, so from now on it keeps up to

@@ -428,10 +428,11 @@ static void PostForWindow(std::function<void()> function)
     });
 }
 
-// `shape` is a number from the list in Window.h. Others are ignored. Any thread, like the functions below.
+// Any thread may call this. `shape` is the number of a CursorShape: the list below has the same order as that enum.
+// Other numbers are ignored.
 void SetCursor(int shape)
 {
-    // SDL has neither an upward arrow nor a question mark.
+    // SDL has neither an upward arrow (4) nor a question mark (11).
     static constexpr SDL_SystemCursor shapes[] = {
         SDL_SYSTEM_CURSOR_ARROW,  SDL_SYSTEM_CURSOR_IBEAM,    SDL_SYSTEM_CURSOR_WAIT,     SDL_SYSTEM_CURSOR_CROSSHAIR,
         SDL_SYSTEM_CURSOR_ARROW,  SDL_SYSTEM_CURSOR_SIZENWSE, SDL_SYSTEM_CURSOR_SIZENESW, SDL_SYSTEM_CURSOR_SIZEWE,

@@ -29,7 +29,7 @@ private:
     Area area;
     bool isFramed = false;
     bool awaitsFrame = false;        // until the window manager has added its frame
-    uint32_t timeShown = 0;          // milliseconds
+    uint32_t frameWaitStart = 0;     // milliseconds
     uint32_t lastMonitorCheck = 0;   // milliseconds
     std::vector<Area> monitors;      // at the time of that check
 };

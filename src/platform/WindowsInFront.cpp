@@ -107,10 +107,11 @@ int WindowsInFront::EventDescriptor() const
 }
 
 // Keeps the windows of this process, a file dialog, in front of our main window. Windows that already belong to another
-// window stay as they are.
+// window stay as they are. Does nothing unless the server has reported, by an event, that the list of windows changed.
 void WindowsInFront::RaiseWindowsOf(int process)
 {
-    // Check for new events again: the queries may have read one from the connection, and poll would not report that.
+    // The loop is necessary because the queries may read further events from the connection: EventDescriptor would not
+    // become readable for these.
     while (connection->DiscardEvents()) {
         const std::vector<xcb_window_t> ourWindows = connection->WindowsOf(getpid());
         for (const xcb_window_t window : connection->WindowsOf(process)) {

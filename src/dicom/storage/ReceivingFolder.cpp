@@ -69,7 +69,7 @@ bool ReceivingFolder::ClaimEmptyFolder()
 {
     MutexLock guard(lock);
     const String wantedFolder = parent + name;
-    if (ContainsProgramFolder(NativePath(wantedFolder)))   // it must not be emptied
+    if (IsProtectedFolder(NativePath(wantedFolder)))   // it must not be emptied
         return false;
     DeleteLeftovers();
     if (ClaimFolder(wantedFolder))

@@ -59,8 +59,6 @@ struct HeadsetRuntime::Session {
     enum class Pictures { None, OfBothEyes };
     void SubmitFrame(Pictures pictures) const;
 
-    // Calls `steps`, which are a part of a frame, and returns false if they fail. Only the loss of the headset ends the
-    // session: after other failures the next frame may succeed.
     template <class Steps>
     bool TryFrameSteps(Steps steps);
 
@@ -85,19 +83,20 @@ struct HeadsetRuntime::Session {
     mutable std::mutex roomOriginLock;   // guards roomOrigin
     DevicePose roomOrigin;               // the position and heading of the seated wearer
 
-    // Only the main thread uses these.
+    // Only the main thread uses these. The members above are constant, atomic or guarded by a lock.
     bool isLost = false;
     // The first known pose of the head from this time on becomes the origin of the room.
-    std::optional<XrTime> newOriginFrom = 0;
-    // The frame that xrWaitFrame has returned, as long as xrBeginFrame has not succeeded. A second xrWaitFrame would
-    // hang until then.
-    std::optional<XrFrameState> awaitedFrame;
+    std::optional<XrTime> newOriginTime = 0;
+    std::optional<XrFrameState> awaitedFrame;   // see StartFrame
     DevicePose headPose;
     std::array<XrView, 2> eyeViews{};
-    std::string newError;   // until TakeError returns it
+    std::string errorToReport;   // until TakeError returns it
     std::string lastError;
 };
 
+// Calls `steps`, which are a part of a frame, and returns false if they fail. Only the loss of the headset ends the
+// session: after other failures the next frame may succeed. TakeError returns the reason, but only once if the same
+// failure is repeated in every frame.
 template <class Steps>
 bool HeadsetRuntime::Session::TryFrameSteps(Steps steps)
 {
@@ -107,10 +106,10 @@ bool HeadsetRuntime::Session::TryFrameSteps(Steps steps)
     } catch (const xr::Failure& failure) {
         if (failure.result == XR_ERROR_SESSION_LOST || failure.result == XR_ERROR_INSTANCE_LOST)
             isLost = true;
-        const bool isRepeated = lastError == failure.what();   // as in every frame
+        const bool isRepeated = lastError == failure.what();
         if (!isRepeated) {
             lastError = failure.what();
-            newError = lastError;
+            errorToReport = lastError;
         }
         return false;
     }
@@ -137,7 +136,7 @@ void HeadsetRuntime::Session::HandleEvents()
 void HeadsetRuntime::Session::HandleSpaceChange(const XrEventDataReferenceSpaceChangePending& change)
 {
     if (change.referenceSpaceType == XR_REFERENCE_SPACE_TYPE_LOCAL)
-        newOriginFrom = change.changeTime;
+        newOriginTime = change.changeTime;
 }
 
 // The runtime decides when frames may be drawn, and expects the program to begin and end the session accordingly.
@@ -158,11 +157,14 @@ void HeadsetRuntime::Session::HandleStateChange(XrSessionState state)
 }
 
 // Waits until the runtime wants the next frame. Returns true if it is to be drawn. Otherwise it has been ended already.
+//
+// Between xrWaitFrame and xrBeginFrame, the frame is stored in `awaitedFrame`. If xrBeginFrame fails and throws, it is
+// still there at the next call, which then must not wait again: xrWaitFrame would hang.
 bool HeadsetRuntime::Session::StartFrame()
 {
     const auto waiting = MakeStruct<XrFrameWaitInfo>(XR_TYPE_FRAME_WAIT_INFO);
     auto frame = awaitedFrame.value_or(MakeStruct<XrFrameState>(XR_TYPE_FRAME_STATE));
-    if (!awaitedFrame)   // otherwise xrBeginFrame has failed the last time, and a second xrWaitFrame would hang
+    if (!awaitedFrame)
         XR_CALL(xrWaitFrame, handle, &waiting, &frame);
     awaitedFrame = frame;
     frameTime = frame.predictedDisplayTime;
@@ -178,7 +180,7 @@ bool HeadsetRuntime::Session::StartFrame()
 }
 
 // Determines the poses of head and eyes when the frame will be displayed. If the head can't be located now, the last
-// known poses stay.
+// known poses stay. The room also gets its new origin here, if one is wanted.
 void HeadsetRuntime::Session::LocateEyes()
 {
     const XrViewLocateInfo query{XR_TYPE_VIEW_LOCATE_INFO, nullptr, BothEyes, frameTime, localSpace};
@@ -195,10 +197,10 @@ void HeadsetRuntime::Session::LocateEyes()
     headPose = newHeadPose;
     eyeViews = newEyeViews;
 
-    const bool needsNewOrigin = newOriginFrom && frameTime >= *newOriginFrom;
+    const bool needsNewOrigin = newOriginTime && frameTime >= *newOriginTime;
     if (needsNewOrigin) {
-        newOriginFrom.reset();
-        const std::lock_guard guard(roomOriginLock);
+        newOriginTime.reset();
+        const std::lock_guard guard(roomOriginLock);   // ReadDevices uses the origin on another thread
         roomOrigin = OriginAt(headPose);
     }
 }
@@ -302,13 +304,13 @@ glm::ivec2 HeadsetRuntime::EyeSize() const
 }
 std::string HeadsetRuntime::TakeError()
 {
-    return std::exchange(session->newError, {});
+    return std::exchange(session->errorToReport, {});
 }
 // The next known pose of the head becomes the origin of the room. If the runtime has announced a change of its local
 // space, this waits for that change.
 void HeadsetRuntime::ResetSeatedPose()
 {
-    session->newOriginFrom = session->newOriginFrom.value_or(0);
+    session->newOriginTime = session->newOriginTime.value_or(0);
 }
 
 // If the returned state is Wanted, the caller draws the frame and calls EndFrame. Otherwise the frame has already
@@ -353,7 +355,8 @@ bool HeadsetRuntime::EndFrame(const CopyEye& copy)
     return !session->isLost;
 }
 
-// Called on another thread than the frames. Until the wearer's position is known, no device has a valid pose.
+// Called on another thread than the frames, so this must not use the session's members for the main thread. Until the
+// wearer's position is known, no device has a valid pose.
 TrackedDevices HeadsetRuntime::ReadDevices()
 {
     TrackedDevices devices;
