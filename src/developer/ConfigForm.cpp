@@ -63,7 +63,9 @@ void ConfigForm::Connect()
     SetContent(MakeLayout());
 }
 
-// At present, both values have no effect. The default exposure is above the slider's range.
+// GuiTarget passes both values to the shader that draws the GUI, but they have no effect, because its tone mapping is
+// always off. The default exposure is above the slider's range: after a change, only "Set Default" in the slider's menu
+// restores it.
 void ConfigForm::ConnectSliders()
 {
     constexpr float defaultGamma = 2.2f, lowestGamma = 1.5f, highestGamma = 2.9f;

@@ -106,7 +106,8 @@ void FBOPreviewForm::ListTargets()
     targetList->SelectFirst(notify);
 }
 
-// Shows the first layer of the framebuffer with this name, and lists its layers.
+// Shows the first layer of the framebuffer with this name, and lists its layers. The list of framebuffers then shows
+// its first entry again, not the user's choice, because it is filled anew.
 void FBOPreviewForm::SelectTarget(const String& targetName)
 {
     ListTargets();   // there may be new ones by now

@@ -137,7 +137,7 @@ void ShaderEditorForm::Apply()
         Rebuild(*selected);
     SetClipboardText(editor->GetText());
     DrawWholeFrame();
-    // The two frames must not change which views are shown.
+    // A frame also runs the waiting GUI tasks. If these have switched a view on or off, it is switched back.
     settings->Show2DView = show2D;
     settings->Show3DView = show3D;
 }

@@ -119,7 +119,8 @@ void TextureViewerForm::OnUpdate()
 }
 
 // Returns the first texture whose OpenGL name is not below this one, or nothing if there is none. OpenGL can't list its
-// textures, but assigns their names, which are numbers, one after the other with small gaps.
+// textures, but assigns their names, which are numbers, one after the other with small gaps. This runs in each frame,
+// so it only tries a few names: textures after a larger gap are not found until others fill it.
 static std::optional<unsigned> FindTexture(unsigned firstName)
 {
     constexpr unsigned largestGap = 5, largestName = 32766;
