@@ -145,13 +145,13 @@ std::shared_ptr<ComplexObject> Element::GetReferenceObject() const
 }
 
 // Returns the meshes for drawing. If the user has imprinted a deformation on the template, `referenceMesh` is the
-// deformed copy of `sourceMesh`, and is drawn in its place. But with `isDisplaced`, the shader deforms what it draws,
-// and so needs the original.
-Element::Shape Element::GetShape(bool isDisplaced) const
+// deformed copy of `sourceMesh`, and is drawn in its place. But while a tool edits the deformation, the shader deforms
+// what it draws (`isDeformedByShader`), and so needs the original.
+Element::Shape Element::GetShape(bool isDeformedByShader) const
 {
     MutexLock guard(lock);
     const bool hasDeformedCopy = referenceMesh != sourceMesh;
-    if (hasDeformedCopy && !isDisplaced)
+    if (hasDeformedCopy && !isDeformedByShader)
         return {.surface = referenceMesh, .solid = referenceMesh};
     return {.surface = displayMesh, .solid = sourceMesh};
 }

@@ -123,11 +123,12 @@ private:
     struct Shape {
         std::shared_ptr<ComplexObject> surface, solid;
     };
-    // `isDisplaced` means that the shader deforms the mesh by a displacement grid.
-    Shape GetShape(bool isDisplaced) const;
+    // `isDeformedByShader` is set while a displacement grid deforms all meshes as they are drawn.
+    Shape GetShape(bool isDeformedByShader) const;
 
     Mutex appendLock;     // one append or clear at a time; taken before `lock`
     mutable Mutex lock;   // guards the meshes and the bounds, each time for a moment only
+    // As returned by GetObject, GetDisplayObject and GetReferenceObject, where their difference is explained.
     std::shared_ptr<ComplexObject> sourceMesh, displayMesh, referenceMesh;
     vtkBoundingBox bounds{0, 0, 0, 0, 0, 0};
     vtkBoundingBox referenceBounds;   // empty without a mesh

@@ -170,7 +170,7 @@ void GetElementFBO()
 
 // Returns the framebuffer in which DrawInsideMask counts; null before the first frame. It must be at least as large as
 // the view, and so is replaced by a larger one if necessary.
-static std::shared_ptr<FrameBufferObject> MakeMaskForView(const FrameBufferObject& view)
+static std::shared_ptr<FrameBufferObject> GetMaskForView(const FrameBufferObject& view)
 {
     const auto mask = InsideMask.lock();
     const bool isTooSmall = mask && (mask->Width() < view.Width() || mask->Height() < view.Height());
@@ -211,8 +211,8 @@ static PixelArea FindCrossedPixels(const ComplexObject& surface, const ComplexOb
     const ElementShaderState& state = CurrentElementShaderState;
     // While a grid deforms the surface, it may cross the plane even if `solid` doesn't. FindSectionArea knows how far
     // the grid moves it.
-    const bool isDisplaced = bool(state.displacementGrid);
-    if (!isDisplaced && !solid.CrossesPlane(state.alignmentMatrix, state.cutPlane))
+    const bool isDeformedByShader = bool(state.displacementGrid);
+    if (!isDeformedByShader && !solid.CrossesPlane(state.alignmentMatrix, state.cutPlane))
         return {};
     return FindSectionArea(surface.GetBounds());
 }
@@ -239,11 +239,11 @@ static std::optional<Section> FindSection(const Element& element, const std::sha
 // With `withQuery`, the graphics card counts the pixels for GetQueryResult.
 void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuery)
 {
-    const auto mask = view ? MakeMaskForView(*view) : nullptr;
+    const auto mask = view ? GetMaskForView(*view) : nullptr;
     if (!mask)
         return;
-    const bool isDisplaced = bool(CurrentElementShaderState.displacementGrid);   // the shader deforms the mesh
-    const auto [surface, solid] = GetShape(isDisplaced);
+    const bool isDeformedByShader = bool(CurrentElementShaderState.displacementGrid);
+    const auto [surface, solid] = GetShape(isDeformedByShader);
     const std::optional<Section> section = FindSection(*this, surface, solid);
     if (!section)
         return;
@@ -261,8 +261,8 @@ void Element::Draw(const std::shared_ptr<FrameBufferObject>& view, bool withQuer
 void Element::DrawPlain()
 {
     const ElementShaderState& state = CurrentElementShaderState;
-    const bool isDisplaced = bool(state.displacementGrid);   // a grid deforms the mesh in the shader
-    const auto mesh = GetShape(isDisplaced).surface;
+    const bool isDeformedByShader = bool(state.displacementGrid);
+    const auto mesh = GetShape(isDeformedByShader).surface;
     const bool isSelected = selected;
     const bool isVisible = IsShown() || isSelected;
     const bool isPositionUnknown = state.unregistered.Contains(scanIdentity);

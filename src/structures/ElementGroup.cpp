@@ -173,10 +173,10 @@ std::shared_ptr<Element> ElementGroup::FindByName(const String& name, bool creat
     return newElement;
 }
 
-// Whether an element is visible at this distance (mm) from the midline, which is negative on the left of the screen.
-// Returns true for an element that is hidden on both sides: it may still be drawn, as an outline or because it is
+// Whether an element is shown at this distance (mm) from the midline, which is negative on the left of the screen; or
+// is whole, that is, shown or hidden on both sides. A hidden one may still be drawn: as an outline, or while it is
 // selected.
-static bool IsVisibleAt(const Element& element, double distanceFromMidline)
+static bool IsWholeOrShownAt(const Element& element, double distanceFromMidline)
 {
     constexpr double toleranceMm = 0.001;
     const bool showLeft = element.showLeft, showRight = element.showRight;
@@ -191,8 +191,8 @@ static bool IsVisibleAt(const Element& element, double distanceFromMidline)
 static std::pair<double, double> FindVisiblePart(const Element& element, double midlineDistanceOfA,
                                                  double midlineDistanceOfB)
 {
-    const bool isVisibleAtA = IsVisibleAt(element, midlineDistanceOfA);
-    const bool isVisibleAtB = IsVisibleAt(element, midlineDistanceOfB);
+    const bool isVisibleAtA = IsWholeOrShownAt(element, midlineDistanceOfA);
+    const bool isVisibleAtB = IsWholeOrShownAt(element, midlineDistanceOfB);
     if (isVisibleAtA && isVisibleAtB)
         return {0, 1};
     if (!isVisibleAtA && !isVisibleAtB)
@@ -306,7 +306,7 @@ static std::pair<int64_t, double> TopmostFirst(const Element& element)
 static ElementGroup::Elements SortedByLikelihood(const ElementGroup::Elements& elements, double distanceFromMidline)
 {
     return SortedBy(elements, [distanceFromMidline](const Element& element) {
-        const bool isShownThere = element.IsShown() && IsVisibleAt(element, distanceFromMidline);
+        const bool isShownThere = element.IsShown() && IsWholeOrShownAt(element, distanceFromMidline);
         return std::pair(!isShownThere, TopmostFirst(element));
     });
 }
@@ -328,10 +328,10 @@ ElementGroup::Elements ElementGroup::GetPickCandidates(const FrameBufferObject* 
     // This runs at each mouse move: only the few outer structures are looked up in the draw list. In WireframeMode,
     // they are drawn even if they are hidden, so the list contains those in the view.
     std::erase_if(candidates, [&](const auto& element) {
-        return WireframeMode || !IsOuterStructure(*element) ||
-               std::ranges::find(drawn.list, element) != drawn.list.end();
+        const bool mayBeMissingInList = !WireframeMode && IsOuterStructure(*element);
+        return !mayBeMissingInList || std::ranges::find(drawn.list, element) != drawn.list.end();
     });
-    candidates.insert(candidates.begin(), drawn.list.rbegin(), drawn.list.rend());
+    candidates.insert(candidates.begin(), drawn.list.rbegin(), drawn.list.rend());   // what was drawn last is on top
     return candidates;
 }
 
@@ -344,7 +344,7 @@ ElementGroup::Elements ElementGroup::PickAt(const std::shared_ptr<FrameBufferObj
     Elements found = GetPickCandidates(view.get());
     std::erase_if(found, [&](const std::shared_ptr<Element>& element) {
         // Outer structures can be picked even on the side on which they are hidden.
-        const bool canBePickedHere = IsVisibleAt(*element, distanceFromMidline) || IsOuterStructure(*element);
+        const bool canBePickedHere = IsWholeOrShownAt(*element, distanceFromMidline) || IsOuterStructure(*element);
         return !canBePickedHere || !element->IsWithin(point, distance);
     });
     return SortedByLikelihood(found, distanceFromMidline);
