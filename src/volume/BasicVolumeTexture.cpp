@@ -236,7 +236,8 @@ glm::dvec4 BasicVolumeTexture::GetHalfExtent() const
     return {GetExtentMm() / 2.0, 1};
 }
 
-// Returns the inverse of the volume's placement, by which it is rotated and scaled about its centre, and then moved.
+// Returns the inverse of the volume's placement: it maps the scene to where the volume would be if it weren't placed.
+// The placement rotates and scales the volume about its centre, and then moves it.
 glm::dmat4 BasicVolumeTexture::GetLocalMatrix() const
 {
     const VolumePlacement current = placement.Get();
@@ -304,32 +305,34 @@ static TitleDetails GetTitleDetails(const ScanIdentity& scanIdentity)
     return {noDetail, patient, folder, day, time, seriesNumber, time + seriesNumber};
 }
 
-// Returns the details of all volumes that could be mistaken for this one by their names. A filter's result is also
-// similar to the results from other scans with the same name as its own scan.
-static std::vector<TitleDetails> FindSimilarVolumes(const BasicVolumeTexture& volume, const TitleDetails& details)
+// Returns the details of the volumes that the user could mistake for this one, because they have the same name, or
+// belong to scans of the same name. Leaves out those with the same details, such as the volume itself: nothing in a
+// title could distinguish them.
+static std::vector<TitleDetails> FindDetailsOfSimilarVolumes(const BasicVolumeTexture& volume,
+                                                             const TitleDetails& details)
 {
     VolumeTexture::Volumes volumes;
     if (const auto set = volume.GetParent())
         volumes = set->GetTextures();
-    std::vector<TitleDetails> similarVolumes;
+    std::vector<TitleDetails> detailsOfSimilar;
     for (const auto& other : volumes) {
         const TitleDetails otherDetails = GetTitleDetails(*other->scanIdentity);
         const bool hasSameName = other->name == volume.name || other->scanIdentity->name == volume.scanIdentity->name;
-        const bool isDistinguishable = otherDetails != details;   // excludes the volume itself
+        const bool isDistinguishable = otherDetails != details;
         if (hasSameName && isDistinguishable)
-            similarVolumes.push_back(otherDetails);
+            detailsOfSimilar.push_back(otherDetails);
     }
-    return similarVolumes;
+    return detailsOfSimilar;
 }
 
 // Returns the name, followed by a detail if that is necessary to distinguish this volume from the others in its set.
 String BasicVolumeTexture::GetTitle() const
 {
     const TitleDetails details = GetTitleDetails(*scanIdentity);
-    const std::vector<TitleDetails> similarVolumes = FindSimilarVolumes(*this, details);
+    const std::vector<TitleDetails> detailsOfSimilar = FindDetailsOfSimilarVolumes(*this, details);
     for (size_t i = 0; i < details.size(); ++i) {   // the first detail is empty, and sufficient if nothing is similar
         const auto hasSameDetail = [&](const TitleDetails& other) { return other[i] == details[i]; };
-        if (std::ranges::none_of(similarVolumes, hasSameDetail))
+        if (std::ranges::none_of(detailsOfSimilar, hasSameDetail))
             return name + details[i];
     }
     return name + details.back();

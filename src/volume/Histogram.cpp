@@ -213,14 +213,14 @@ bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins
     if (!voxels || binCount < 1 || !IsChannelCountSupported(channels))
         return false;
     const glm::ivec3 groupSize = GroupSize(GL_TEXTURE_3D);
-    const glm::ivec3 paddedEnd = WholeGroups(size, groupSize) * groupSize;
-    const glm::ivec3 end = glm::min(paddedEnd, size);
-    const std::vector<CountTable> tables = CountInParallel(voxels, size, end, channels, binCount);
+    const glm::ivec3 endOfGroups = WholeGroups(size, groupSize) * groupSize;
+    const glm::ivec3 endOfVoxels = glm::min(endOfGroups, size);   // a small volume ends within its only group
+    const std::vector<CountTable> tables = CountInParallel(voxels, size, endOfVoxels, channels, binCount);
 
     bins.resize(binCount);
     for (int i = 0; i < binCount; ++i)
         for (int channel = 0; channel < channels; ++channel) {
-            const uint64_t zerosOfPadding = i == 0 ? VoxelCount(paddedEnd) - VoxelCount(end) : 0;
+            const uint64_t zerosOfPadding = i == 0 ? VoxelCount(endOfGroups) - VoxelCount(endOfVoxels) : 0;
             const uint64_t counted = SumOverTables(tables, size_t(i) * channels + channel);
             bins[i][channel] = static_cast<float>(counted + zerosOfPadding);
         }
@@ -280,7 +280,8 @@ static float FindLowestSum(const Bins& cumulative, int channel)
 }
 
 // If the first bins are empty, stretches these sums (see Cumulative) so that they rise from 0 in the first filled bin
-// to 1 in the last one. The empty bins get negative sums, but hardly any voxel has such a value.
+// to 1 in the last one. Equalization uses them as new values of the voxels, of which the lowest then becomes 0. The
+// empty bins get negative sums, but none of the counted voxels has such a value.
 Bins RescaleCumulative(const Bins& cumulative)
 {
     Bins rescaled = cumulative;

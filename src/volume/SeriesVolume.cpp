@@ -119,7 +119,8 @@ void SeriesVolume::SetGeometryFromImage(const itk::ImageBase<3>& image)
     }
     SetImageMatrix(glm::inverse(patientFromImage));   // not its transpose: the axes of a tilted gantry are sheared
     placement.Change([&](VolumePlacement& current) {
-        current.translation = {origin[0], origin[1], origin[2], 1};   // the centre of the first voxel
+        // The centre of the first voxel. GetModelMatrix adds the half voxel from there to the corner of the box.
+        current.translation = {origin[0], origin[1], origin[2], 1};
         current.rotation = glm::dmat4(1);
     });
     StoreVolumeFromPatient();   // last, because it is computed from all of the above
@@ -200,7 +201,7 @@ bool SeriesVolume::LoadIntegerImage(const String& newName, const ImagePointer<Pi
     if (hasBytes) {
         constexpr float hideAll = 1;   // from rays, until the user lowers the threshold
         threshold = hideAll;
-        histogramBins = 256;
+        histogramBins = 256;   // one for each value
         SetWindow(0, 1);
     } else {
         const ValueRange used = FindRange(voxels.data(), count);
@@ -257,8 +258,8 @@ static void ReplaceBySigns(std::vector<float>& values)
 }
 
 // Takes over the first component's values, and the grid but not the position. Returns false for an image without
-// values. `normalise` is for masks, in which any number but 0 marks a voxel: each then becomes 1 (or -1), unless the
-// values can be used unchanged.
+// values. Unlike the other Load functions, this doesn't scale the values to 0..1. `normalise` is for masks, in which
+// any number but 0 marks a voxel: unless IsNormalised is true, positive values become 1, and negative ones -1.
 bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise)
 {
     vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;

@@ -140,6 +140,7 @@ bool BasicVolumeTexture::LoadTransferFunction(const String& path)
     if (points.empty())
         return false;
 
+    // A single point has no effect, even if it is above the scan's values: the scan is drawn as without presets.
     const bool hasSeveralPoints = first->NextSiblingElement() != nullptr;
     const bool areAllAboveScan = hasSeveralPoints && points[0].rawValue > maximum;
     SetPresets(areAllAboveScan ? MakeTransparentPresets(points[0].colour) : MakePresets(*this, points));

@@ -96,11 +96,11 @@ static void EnableSliceProgram(Shader& program, BasicVolumeTexture& volume, cons
     glUniform1f(program.GetUniformLocation("DepthScale"), DepthScale);
 }
 
-// From now on, polygons show the volume, until EndDraw. Their texture coordinates are positions, which `matrix` maps to
-// the scene. `rightOpacity` applies on the positive side of the plane `midline`, and `leftOpacity` everywhere else. If
-// this returns false, the shader is missing: draw nothing, and don't call EndDraw.
-bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, float leftOpacity, float rightOpacity,
-                                   const glm::dvec4& midline)
+// From now on, polygons show the volume, until EndDraw. Their texture coordinates are positions, which `setFromPolygon`
+// maps to the space of the volume's set. `rightOpacity` applies on the positive side of the plane `midline`, and
+// `leftOpacity` everywhere else. If this returns false, the shader is missing: draw nothing, and don't call EndDraw.
+bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& setFromPolygon, float leftOpacity,
+                                   float rightOpacity, const glm::dvec4& midline)
 {
     const int kind = shaderKind;
     const bool usesShader = kind >= 0;   // the others are drawn as greys
@@ -109,7 +109,7 @@ bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& matrix, flo
         return false;
 
     const glm::dmat4 textureFromVolume = glm::scale(glm::dmat4(1), 1.0 / GetExtentMm());   // 0 to 1 along each axis
-    SetTextureMatrix(textureFromVolume * GetModelMatrix() * matrix);
+    SetTextureMatrix(textureFromVolume * GetModelMatrix() * setFromPolygon);
     const float wholeOpacity = kind == ObjectVolume ? 1 : static_cast<float>(opacity);
     if (usesShader)
         EnableSliceProgram(*program, *this, {wholeOpacity, leftOpacity, rightOpacity, glm::vec4(midline)});
@@ -134,12 +134,12 @@ void BasicVolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, doubl
 
 // Draws the plane through `point` in this volume, unless the volume is hidden. The parameters are those of DrawPlane,
 // which also draws hidden volumes.
-void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
+void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
                                           const glm::dvec3& normal, float leftOpacity, float rightOpacity,
                                           const glm::dvec4& midline)
 {
     if (!hidden)
-        DrawPlane(matrix, opacity, point, normal, leftOpacity, rightOpacity, midline);
+        DrawPlane(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
 // Returns the value up to which a scan with grey values is transparent in a plane. This is lower than the threshold for
@@ -163,10 +163,10 @@ static std::array<glm::dvec3, 4> MakeHugeSquare(const glm::dvec3& point, const g
     return {point + up + right, point + up - right, point - up - right, point - up + right};
 }
 
-// Draws the plane through `point` in this volume, even if the volume is hidden. `matrix` maps the plane to the scene.
-// `rightOpacity` applies on the positive side of the midline, which is in the plane's space, and `leftOpacity` on the
-// other side.
-void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, const glm::dvec3& point,
+// Draws the plane through `point` in this volume, even if the volume is hidden. `setFromPlane` maps the plane to the
+// space of the volume's set. `rightOpacity` applies on the positive side of the midline, which is in the plane's space,
+// and `leftOpacity` on the other side.
+void BasicVolumeTexture::DrawPlane(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
                                    const glm::dvec3& normal, float leftOpacity, float rightOpacity,
                                    const glm::dvec4& midline)
 {
@@ -175,7 +175,7 @@ void BasicVolumeTexture::DrawPlane(const glm::dmat4& matrix, double opacity, con
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix savedMatrix;
     const PushedAttributes savedColour(GL_CURRENT_BIT);
-    if (!BeginDraw(opacity, matrix, leftOpacity, rightOpacity, midline))
+    if (!BeginDraw(opacity, setFromPlane, leftOpacity, rightOpacity, midline))
         return;
     if (HasGreyValues())   // colours and labels are drawn over another scan, and keep the threshold from BeginDraw
         glUniform1f(CurrentShader->GetUniformLocation("Threshold"), FindPlaneThreshold(*this));

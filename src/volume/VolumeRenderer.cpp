@@ -90,33 +90,33 @@ void EnableCullingIfPossible()
     glFrontFace(isMirrored ? GL_CW : GL_CCW);
 }
 
-// Sends the plane at which the user has cut the volume open: a normal in the scene, and a point from 0 to 1 along each
-// axis. The shader rotates both from the scene to the volume, so that the plane doesn't turn with the volume.
+// Sends the plane at which the user has cut the volume open: a normal in view space, and a point from 0 to 1 along each
+// axis. The shader rotates both from view space to the volume, so that the plane doesn't turn with the volume.
 // `extentMm` is the volume's size.
-void SetClipPlane(const Shader& program, const glm::dmat4& sceneFromVolume, const glm::dvec3& extentMm)
+void SetClipPlane(const Shader& program, const glm::dmat4& viewFromVolume, const glm::dvec3& extentMm)
 {
     const RendererClipState clip = RendererClip.Get();
-    const glm::mat4 volumeFromSceneRotation(glm::mat3(glm::inverse(sceneFromVolume)));
+    const glm::mat4 volumeFromViewRotation(glm::mat3(glm::inverse(viewFromVolume)));
     const glm::vec4 noTranslation(0, 0, 0, 1);
     const int planeCount = clip.enabled ? 1 : 0;
-    glUniformMatrix4fv(program.GetUniformLocation("ClipAlignment"), 1, false, glm::value_ptr(volumeFromSceneRotation));
+    glUniformMatrix4fv(program.GetUniformLocation("ClipAlignment"), 1, false, glm::value_ptr(volumeFromViewRotation));
     SetVector(program, "ClipAlignmentTranslate", noTranslation);
     SetVector(program, "ClipPlaneNormal", glm::vec4(clip.normal));
     SetVector(program, "ClipPlanePosition", glm::vec4(clip.amount));
     glUniform1i(program.GetUniformLocation("ClipPlaneCount"), planeCount);
-    SetVector(program, "InvVolumes", glm::vec3(extentMm));   // converts the plane's normal to texture coordinates
+    SetVector(program, "InvVolumes", glm::vec3(extentMm));   // for the plane's normal: the extent, and not its inverse
 }
 
 // Sends how surfaces are lighted. The shader compares the directions to the eye and to the light with the gradients of
-// the voxels, which are along the volume's own axes. So both are rotated from the scene to these axes.
-void SetLight(const Shader& program, const glm::dmat4& sceneFromVolume, const glm::dvec4& eye)
+// the voxels, which are along the volume's own axes. So both are rotated from view space to these axes.
+void SetLight(const Shader& program, const glm::dmat4& viewFromVolume, const glm::dvec4& eye)
 {
     // The light comes from the side, so that surfaces that face the viewer keep their relief.
-    constexpr double lightAngle = 30;   // radians, so this is about -80 degrees after five whole turns
+    constexpr double lightAngle = 30;   // radians, not degrees: about -80 degrees after five whole turns
     const glm::dmat4 lightFromEye = glm::rotate(glm::dmat4(1), lightAngle, glm::dvec3(0, 0, -1));
-    const glm::dmat3 volumeFromScene(glm::inverse(sceneFromVolume));
-    const glm::dvec3 eyeDirection = volumeFromScene * glm::dvec3(eye);
-    const glm::dvec3 lightPosition = volumeFromScene * glm::dvec3(lightFromEye * eye);
+    const glm::dmat3 volumeFromView(glm::inverse(viewFromVolume));
+    const glm::dvec3 eyeDirection = volumeFromView * glm::dvec3(eye);
+    const glm::dvec3 lightPosition = volumeFromView * glm::dvec3(lightFromEye * eye);
     const bool hasDirection = glm::length(eyeDirection) > 0;   // not if the eye is at the origin
     SetVector(program, "EyePos", hasDirection ? glm::vec3(glm::normalize(eyeDirection)) : glm::vec3(0));
     SetVector(program, "LightPos", glm::vec3(lightPosition));
@@ -132,12 +132,13 @@ void SetMaterial(const Shader& program)
     glUniform1f(program.GetUniformLocation("GradientMinimum"), settings.GradientMinimum);
 }
 
-// Sends how far the near and the far side of the volume are from the eye, in texture coordinates: 0 to 1 along each
-// axis of the volume. The shader only reads this with UseObliqueFlag.
+// Sends roughly how far the near and the far side of the volume are from the eye, in texture coordinates: 0 to 1 along
+// each axis of the volume. The shader only reads this with UseObliqueFlag.
 void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
 {
     const float distanceToCentre = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5)));
-    const float halfDiagonal = std::sqrt(2.0f) / 2;   // of a side of the volume
+    // Half the diagonal of a side. From the centre, a side is 0.5 away, and a corner 0.87.
+    const float halfDiagonal = std::sqrt(2.0f) / 2;
     glUniform2f(program.GetUniformLocation("DepthRange"), distanceToCentre - halfDiagonal,
                 distanceToCentre + halfDiagonal);
 }
@@ -161,7 +162,8 @@ void SetGradientStep(const Shader& program, const BasicVolumeTexture& volume)
     SetVector(program, "Epsilons", glm::vec3(glm::max(millimetre, voxel)));
 }
 
-// Sends the distance between a ray's samples, and which values are transparent.
+// Sends the distance between a ray's samples, and which values are transparent: those up to the threshold, and those
+// that the colour table shows as transparent.
 void SetSampling(const Shader& program, BasicVolumeTexture& volume)
 {
     constexpr float stepInVoxels = 0.4f;
@@ -237,9 +239,9 @@ std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindVisibleVolume(const Volu
     return first == visible.end() ? nullptr : *first;
 }
 
-// Draws `volume`, or the result of FindVisibleVolume if it is null. `view` maps the scene to the space that the camera
-// sees, and `target` is the point at which it looks.
-void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& view,
+// Draws `volume`, or the result of FindVisibleVolume if it is null. `viewFromScene` maps the scene to view space: that
+// is the space that the camera sees, and in which `target` is, the point at which it looks.
+void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& viewFromScene,
                             const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
                             const std::shared_ptr<Camera>& camera, const glm::dvec3& target)
 {
@@ -249,9 +251,9 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
         volume = FindVisibleVolume(*set);
     if (!volume)
         return;
-    const glm::dmat4 cameraSpaceFromVolume = view * SceneFromVolume(*set, *volume);
-    if (PrepareRays(*framebuffer, cameraSpaceFromVolume, *volume, *camera, target))
-        CastRays(*framebuffer, cameraSpaceFromVolume, *volume, camera->View().Eye);
+    const glm::dmat4 viewFromVolume = viewFromScene * SceneFromVolume(*set, *volume);
+    if (PrepareRays(*framebuffer, viewFromVolume, *volume, *camera, target))
+        CastRays(*framebuffer, viewFromVolume, *volume, camera->View().Eye);
 }
 
 // Draws the boxes around the volume's visible parts into the layers RayStarts and RayEnds. Their colours are positions
@@ -274,7 +276,7 @@ static void DrawRayEnds(FrameBufferObject& framebuffer, BasicVolumeTexture& volu
 
 // Makes OpenGL draw what the camera sees, in a space where the volume is a cube from 0 to 1.
 static void SetCameraMatrices(const FrameBufferObject& framebuffer, Camera& camera, const glm::dvec3& target,
-                              const glm::dmat4& sceneFromCube)
+                              const glm::dmat4& viewFromCube)
 {
     SetPerspectiveProjection(framebuffer.Width(), framebuffer.Height(), VerticalFieldOfView, NearPlane, FarPlane);
     glViewport(0, 0, framebuffer.Width(), framebuffer.Height());
@@ -282,12 +284,12 @@ static void SetCameraMatrices(const FrameBufferObject& framebuffer, Camera& came
     if (!camera.Pose().FlyMode)
         glEnable(GL_DEPTH_CLAMP);   // also draws what is beyond the near or the far plane
     camera.ApplyViewTransform(target);
-    glMultMatrixd(glm::value_ptr(sceneFromCube));
+    glMultMatrixd(glm::value_ptr(viewFromCube));
 }
 
 // Draws where each pixel's ray enters and leaves the visible parts of the volume, into the framebuffer's layers
 // RayStarts and RayEnds. CastRays reads these. Returns false if the shader is missing or the volume isn't uploaded.
-bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
+bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat4& viewFromVolume,
                                  BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target)
 {
     const auto program = FindVolumeProgram(Programs[OctreeDepth]);
@@ -297,7 +299,7 @@ bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix savedMatrix;
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-    SetCameraMatrices(framebuffer, camera, target, glm::scale(sceneFromVolume, volume.GetExtentMm()));
+    SetCameraMatrices(framebuffer, camera, target, glm::scale(viewFromVolume, volume.GetExtentMm()));
     EnableCullingIfPossible();   // depends on these matrices
     glEnable(GL_DEPTH_TEST);
     glDisable(GL_BLEND);
@@ -335,8 +337,8 @@ static void SetPixelCoordinates(const FrameBufferObject& framebuffer)
 
 // Draws the volume into the layer Picture, together with what the layer Slices contains. Each ray goes from its point
 // in the layer RayStarts to that in RayEnds, so call PrepareRays before, with the same volume and matrix. `eye` is in
-// the scene.
-void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& sceneFromVolume,
+// view space.
+void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& viewFromVolume,
                               BasicVolumeTexture& volume, const glm::dvec4& eye)
 {
     const auto program = FindVolumeProgram(Programs[mode]);
@@ -349,12 +351,12 @@ void VolumeRenderer::CastRays(FrameBufferObject& framebuffer, const glm::dmat4& 
 
     program->Enable();
     const BoundTextures textures(*program, framebuffer, volume);
-    const glm::dvec3 eyeInVolumeMm = glm::inverse(sceneFromVolume) * glm::dvec4(glm::dvec3(eye), 1);
+    const glm::dvec3 eyeInVolumeMm = glm::inverse(viewFromVolume) * glm::dvec4(glm::dvec3(eye), 1);
     SetRayStart(*program, volume, eyeInVolumeMm / volume.GetExtentMm());
     SetSampling(*program, volume);
     SetGradientStep(*program, volume);
-    SetClipPlane(*program, sceneFromVolume, volume.GetExtentMm());
-    SetLight(*program, sceneFromVolume, eye);
+    SetClipPlane(*program, viewFromVolume, volume.GetExtentMm());
+    SetLight(*program, viewFromVolume, eye);
     SetMaterial(*program);
     DrawPicture(framebuffer);
     Shader::Disable();

@@ -51,13 +51,15 @@ int64_t VolumeTexture::IndexOf(const std::shared_ptr<BasicVolumeTexture>& volume
 // tilt.
 static glm::dvec3 SizeAlongSceneAxes(const glm::dvec3& boxSize, const glm::dmat3& sceneFromBox)
 {
-    // The squares of a direction's coordinates add up to 1, and have no sign. So they say which share of a side belongs
-    // to each axis of the scene: all of it to a parallel one.
-    const glm::dmat3 shares = glm::matrixCompMult(sceneFromBox, sceneFromBox);
-    return shares * boxSize;
+    // The squares of a direction's coordinates add up to 1, and have no sign. So they say which fraction of a side
+    // belongs to each axis of the scene: all of it to a parallel one.
+    const glm::dmat3 fractions = glm::matrixCompMult(sceneFromBox, sceneFromBox);
+    return fractions * boxSize;
 }
 
-// Returns the corner of the volume's box that has the lowest coordinates, whatever the direction of the slices.
+// Returns the corner of the volume's box that has the lowest coordinates, whatever the direction of the slices. For a
+// tilted scan, it is the corner that the box would roughly have without the tilt. For the first volume, the scene's
+// origin is there, and so is the template's corner until the user aligns it.
 glm::dvec4 VolumeTexture::FindOrigin(const BasicVolumeTexture& volume)
 {
     const glm::dmat3 sceneFromImage(glm::inverse(volume.GetImageMatrix()));
@@ -375,7 +377,8 @@ glm::dvec3 VolumeTexture::GetMaxExtent() const
     return extent;
 }
 
-// Adds the ids of all visible structures that belong to volumes, by their distances (mm) from the scene point.
+// Adds the ids of all visible structures that belong to volumes, however far away, by their distances (mm) from the
+// point, which is in the scene.
 void VolumeTexture::FindElementsAt(const glm::dvec4& point, std::multimap<double, int>& found) const
 {
     const glm::dmat4 sceneFromSet = GetInverseModelMatrix();
