@@ -97,6 +97,7 @@ void BodyArea::ResetView()
 // Moves the slices to the middle of the template, or of a patient's scan if one is visible.
 void BodyArea::ResetSlices()
 {
+    // These two steps are for the template. If a patient's scan is visible, its own middle replaces their result below.
     constexpr int down = -1;
     ResetClickPosition();
     StepAxialSlice(down);   // to a slice that has a template image
@@ -256,6 +257,7 @@ void BodyArea::FocusElement(int elementId)
     const glm::dvec3 focusPoint = FindFocusPoint(*element, *mesh, midlineX, currentX);
     SetClickWithoutCentring(GetCurrentMatrices().ViewFromTemplate() * glm::dvec4(focusPoint, 1));
     GoToTemplateImage();
+    // Last, because a slice of the template may be between two slices of the scan.
     SetClickPosition(MiddleOfVoxelInside(element->GetBounds(), GetClickPosition()));
 }
 

@@ -36,12 +36,12 @@ static void FillGap(Stroke& stroke, const DrawPoint& point)
 {
     const glm::vec3 previous = stroke.back().location, gap = point.location - previous;
     const int distanceMm = int(glm::distance(point.location, previous));
-    const int steps = distanceMm / FillerDistanceMm - 1;
-    if (steps <= 1)
+    const int intervals = distanceMm / FillerDistanceMm - 1;   // so they are longer than FillerDistanceMm
+    if (intervals <= 1)
         return;
     DrawPoint filler = point;
-    for (int i = 1; i < steps; ++i) {
-        filler.location = previous + gap * (float(i) / float(steps));
+    for (int i = 1; i < intervals; ++i) {
+        filler.location = previous + gap * (float(i) / float(intervals));
         stroke.push_back(filler);
     }
     stroke.push_back(point);

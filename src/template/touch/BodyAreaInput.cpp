@@ -166,7 +166,8 @@ void PanMainView(const MouseEventArgs& drag)
     });
 }
 
-// What the mouse wheel does in a 2D view.
+// What the mouse wheel does in a 2D view. PageThroughSlices skips slices without a template image, and MoveSlice
+// doesn't.
 enum class WheelAction { None, Rotate, Zoom, PageThroughSlices, MoveSlice, MoveSliceAndClearCaption };
 
 // The main view and the slices in forms share these rules. Slices whose structures can't be clicked only move, and only
@@ -257,10 +258,10 @@ bool BodyArea::NotifyTools(DrawingLock::Device device, MouseEventArgs& event, co
         return false;
     const bool wasHandledBefore = event.handled;
     scene->ToolPositionSignal(event, positionInView);
-    scene->SmudgePositionSignal(event, positionInView);   // last: this tool must know whether another one was used
-    const bool isDeforming = event.handled && event.leftDown;   // until the button is released
-    if (isDeforming)
-        drawingLock.TryAcquire(device);
+    scene->SmudgePositionSignal(event, positionInView);   // last: "Smudge Tool" must know whether another one was used
+    const bool isDragHandled = event.handled && event.leftDown;
+    if (isDragHandled)
+        drawingLock.TryAcquire(device);   // until the button is released
     return event.handled && !wasHandledBefore;
 }
 
@@ -303,8 +304,8 @@ bool BodyArea::NotifyLeftClicked2D(const SliceView& view, MouseEventArgs& event)
         eventInTemplate.handled = true;
     else
         SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyLeftClicked);
-    ClearSelectionAndCursor();
-    ClickCaption.Set({});   // before the tools are notified, which may set a new one
+    ClearSelectionAndCursor();   // when the pointer moves again, the structure is selected again
+    ClickCaption.Set({});        // before the tools are notified, which may set a new one
     const bool wasUsedByTool = NotifyTools(view.device, eventInTemplate, positionInView);
     event.handled = eventInTemplate.handled;
     return wasUsedByTool;
@@ -468,7 +469,7 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
         event.handled = true;
         return;
     }
-    SelectionChanged();   // the groups of structures then determine again which ones the slice cuts
+    SelectionChanged();   // selects nothing, but clears the lists of what the last slice has cut
 
     const bool isUp = event.wheel > 0;
     const glm::dvec3 step = isUp ? view.step : -view.step;

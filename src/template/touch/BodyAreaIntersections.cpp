@@ -31,9 +31,10 @@ void BodyArea::CalculateToolIntersections(ProgressIndicator& progress, const Fin
     for (const auto& tool : tools)
         toolsInTemplate.push_back(GetMeshInTemplate(*this, *tool));
 
-    // ParallelProcess expects the patient's left on the negative side, but FindMidline returns it on the positive side.
-    const glm::dvec4 plane = -FindMidline(glm::dmat4(1), GetExtentMm());
-    const DividingPlane midline{plane.x, plane.y, plane.z, plane.w};
+    // ParallelProcess, which finds the touched structures, expects the patient's left on the negative side. FindMidline
+    // returns it on the positive side.
+    const glm::dvec4 leftIsNegative = -FindMidline(glm::dmat4(1), GetExtentMm());
+    const DividingPlane midline{leftIsNegative.x, leftIsNegative.y, leftIsNegative.z, leftIsNegative.w};
 
     std::vector<OverlapInfo> findings, findingsOfTool;
     for (const auto& tool : toolsInTemplate) {
@@ -49,7 +50,7 @@ static void RemoveStructuresOfUnregisteredScans(std::multimap<double, int>& idsB
 {
     const UnregisteredScans unregisteredScans = DataSynk::FindUnregisteredScans();
     std::erase_if(idsByDistance, [&](const auto& distanceAndId) {
-        constexpr bool createIfMissing = true;   // so that the result is never null
+        constexpr bool createIfMissing = true;   // never null, even if it was just removed
         const auto structure = ElementManager::GetElement(distanceAndId.second, createIfMissing);
         return unregisteredScans.Contains(structure->scanIdentity);
     });

@@ -29,12 +29,12 @@ BodyArea::Picked BodyArea::PickPoint(const glm::dvec3& startInTemplate, const gl
 BodyArea::Picked BodyArea::PickAtScreenPoint(const MouseEventArgs& event) const
 {
     const Drawn lastFrame = drawn.Get();
-    const int viewportWidth = lastFrame.viewport3D[2];   // 0 until the view is first drawn
+    const bool wasViewDrawn = lastFrame.viewport3D[2] > 0;   // the width is 0 until then
     const bool isInvertible = glm::determinant(lastFrame.projection3D * lastFrame.modelView3D) != 0;
-    if (viewportWidth <= 0 || !isInvertible)
+    if (!wasViewDrawn || !isInvertible)
         return {};
     const MouseEventArgs pixel = GuiToWindow(event);
-    const bool isBesidePicture = pixel.y < 0;   // the 3D views in forms pass -1 then
+    const bool isBesidePicture = pixel.y < 0;   // the 3D views in forms pass -1 beside their picture
     if (isBesidePicture)
         return {};
 

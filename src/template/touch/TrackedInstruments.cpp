@@ -17,7 +17,8 @@ namespace osmara {
 // space to the space of the device's poses. Does nothing if that matrix has no inverse.
 void DragSecondView(TemplatePlacement& placement, const TipMovement& device, const glm::dmat4& posesFromTemplate)
 {
-    // The transposed inverse contains the matrix's rotation, but the inverse of its scale.
+    // The transposed inverse contains the matrix's rotation, but the inverse of its scale. So the view follows the
+    // device more slowly on a template that the user has enlarged.
     const glm::mat3 toPoses = glm::transpose(glm::inverse(glm::mat3(posesFromTemplate)));
     const glm::vec3 movement = toPoses * glm::vec3(device.tip - device.previousTip);
     const bool isFinite = std::isfinite(glm::length(movement));
@@ -45,12 +46,13 @@ void TurnAndScaleSecondView(TemplatePlacement& placement, const TipMovement& fir
 // --- In the body area
 
 // Converts a point of a tracked device to template space. `pose` maps the device's space to that of the eye of the
-// camera "MainView", and the result is multiplied by `scale`, axis by axis. `secondViewMatrix` is a further transform
-// in view space, such as the headset's.
+// camera "MainView", and the result is multiplied by `scale`. `secondViewMatrix` is a further transform in view
+// space, such as the headset's.
 glm::dvec4 BodyArea::TrackedPointToTemplate(const glm::dmat4& secondViewMatrix, const glm::dmat4& pose,
                                             const glm::dvec4& scale, const glm::dvec4& pointOfDevice) const
 {
-    const glm::dvec4 pointBeforeEye = pose * pointOfDevice * scale;
+    const glm::dvec4 posedPoint = pose * pointOfDevice;
+    const glm::dvec4 pointBeforeEye = posedPoint * scale;   // axis by axis
     const glm::dmat4 viewFromEye = glm::inverse(CameraMap.FindOrMake("MainView")->View().ModelView);
     return InverseTransformPoint(viewFromEye * pointBeforeEye, secondViewMatrix);
 }
@@ -73,7 +75,8 @@ struct DeviceRay {
 // The device points along the negative z axis of its own space. Its tip is at the origin.
 static DeviceRay FindRay(const BodyArea& area, const TrackedDeviceState& device, const glm::dmat4& secondViewMatrix)
 {
-    const glm::dvec4 scale(glm::dvec3(device.scale), 1), tip(0, 0, 0, 1), rayEnd(0, 0, -10, 1);
+    constexpr double rayLength = 10;   // in the device's own unit, before it is multiplied by `scale`
+    const glm::dvec4 scale(glm::dvec3(device.scale), 1), tip(0, 0, 0, 1), rayEnd(0, 0, -rayLength, 1);
     const auto toTemplate = [&](const glm::dmat4& pose, const glm::dvec4& pointOfDevice) {
         return glm::dvec3(area.TrackedPointToTemplate(secondViewMatrix, pose, scale, pointOfDevice));
     };

@@ -41,8 +41,9 @@ void SetLightAboveEye(const CurrentDrawSettings& settings, const glm::dmat4& dra
 {
     constexpr double degreesAboveEye = 30;
     const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
-    const glm::dvec4 aboveEye =
-        glm::rotate(glm::inverse(drawnFromDesktopView), glm::radians(degreesAboveEye), glm::dvec3(-1, 0, 0)) * eye;
+    const glm::dmat4 desktopFromDrawnView = glm::inverse(drawnFromDesktopView);
+    const glm::dvec3 axis(-1, 0, 0);   // a rotation about it moves the eye upwards
+    const glm::dvec4 aboveEye = glm::rotate(desktopFromDrawnView, glm::radians(degreesAboveEye), axis) * eye;
     SetSceneLight({.ambient = settings.LightAmbient,
                    .diffuse = settings.LightDiffuse,
                    .specular = settings.MaterialSpecular,

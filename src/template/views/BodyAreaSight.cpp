@@ -120,8 +120,8 @@ glm::dvec4 ChoosePointInside(const std::vector<VolumeInView>& volumes, const std
     return first.MoveInto(first.Whole(), points.front());
 }
 
-// Returns the gap between the template and the visible volume that is nearest to the middle of the views; 0 if no
-// volume is visible.
+// Returns how far the template is from the volume that the user is looking at: the visible one that is nearest to the
+// middle of the views. 0 if the two overlap, or if no volume is visible. FindOrbitCentre needs this gap.
 double FindGapToNearestVolume(const BodyArea& area, const TemplateMatrices& matrices)
 {
     struct Nearness {
@@ -223,8 +223,9 @@ void BodyArea::KeepClickPositionInside(const std::vector<std::shared_ptr<BasicVo
     if (volumesInView.empty() || std::ranges::any_of(volumesInView, containsClick))
         return;
 
+    const std::vector<glm::dvec3> clicksInSet = StoreFormerClick(clickInSet, setFromView * matrices.ViewFromTemplate());
     std::vector<glm::dvec4> clicksInView;   // the latest first
-    for (const glm::dvec3& click : StoreFormerClick(clickInSet, setFromView * matrices.ViewFromTemplate()))
+    for (const glm::dvec3& click : clicksInSet)
         clicksInView.push_back(toView(click));
     const glm::dvec4 newPosition = ChoosePointInside(volumesInView, clicksInView);
     // A running animation to a preset must end there, too.

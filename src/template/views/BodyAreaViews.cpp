@@ -425,8 +425,10 @@ struct TemplateInPicture {
           offset(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY)
     {
         const glm::dvec2 halfExtentMm = glm::dvec2(extentMm) / 2.0;
-        // flatViewMatrix zooms about the template's middle, whose pixel is therefore its position in millimetres.
-        middle = offset + halfExtentMm;
+        // At any zoom, TemplateMatrices draws the middle of the views at this pixel. Its coordinates are half the
+        // extent, although that is in millimetres.
+        const glm::dvec2 pixelOfMiddle = halfExtentMm;
+        middle = offset + pixelOfMiddle;
         topLeft = middle - pixelsPerMm * (halfExtentMm + LabelDistanceMm);
     }
 

@@ -65,18 +65,20 @@ MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event)
 // The zoom with which the template and the labels around it fit into the free area, in all three planes.
 static double FindFittedZoom(const FreeArea& area, const glm::dvec3& extentMm)
 {
-    // At zoom 1, TemplateMatrices draws a millimetre 1.5 pixels wide, until the user changes Magnify2DX and Magnify2DY.
+    // At zoom 1, TemplateMatrices draws a millimetre 1.5 pixels wide. The user's own stretch (Magnify2DX and
+    // Magnify2DY) is left out.
     constexpr double pixelsPerMm = 1.5;
+    // The width on the screen is the template's x or, in sagittal slices, its y; and the height is its y or z.
     const glm::dvec2 largestMm(std::max(extentMm.x, extentMm.y), std::max(extentMm.y, extentMm.z));
     const glm::dvec2 largestWithLabelsMm = largestMm + 2 * LabelDistanceMm;
     const glm::dvec2 zoom = (area.to - area.from) / largestWithLabelsMm / pixelsPerMm;
     return std::max(std::min(zoom.x, zoom.y), SmallestViewZoom);
 }
 
-// The offset of the slice, in pixels, with which the template's middle is in the middle of the free area.
+// The offset of the slice, in pixels, with which the middle of the views is in the middle of the free area.
 static glm::dvec2 FindFittedOffset(const FreeArea& area, const glm::dvec3& extentMm)
 {
-    // TemplateMatrices zooms about the template's middle. So at any zoom, that is extentMm / 2 pixels from the offset.
+    // At any zoom, TemplateMatrices draws the middle of the views extentMm / 2 pixels from the offset.
     return (area.from + area.to - glm::dvec2(extentMm)) / 2.0;
 }
 

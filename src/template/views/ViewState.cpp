@@ -70,14 +70,14 @@ void ViewState::StoreCamera(const Camera& viewCamera)
 {
     const CameraPose pose = viewCamera.Pose();
     isStatic = !pose.UseViewMatrix && !pose.UseProjectionMatrix && !pose.UseBaseMatrix && !pose.FlyMode;
-    // `camera` is only compared, and never used as a transform. So it can contain the values that the user changes.
+    // These values are only compared. They are stored in a matrix, because a moving camera is stored as its matrix.
     const glm::dmat4 userValues(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0,
                                 pose.YawOffset, pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
-    camera = isStatic ? userValues : viewCamera.View().ModelView;
+    cameraValues = isStatic ? userValues : viewCamera.View().ModelView;
     clipSpaceTransform = ClipSpaceTransform;
 }
 
-// New settings of the ray casting belong into WithoutRayCasting, too.
+// Stores the settings of the ray casting (see RendererState.h). Add new ones to WithoutRayCasting, too.
 void ViewState::StoreRayCasting(const BodyArea& area)
 {
     castsRays = VolumeRenderFlag;
@@ -105,7 +105,8 @@ ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const 
     if (is2D) {
         zoom = area.placement.Get().viewScale;
         // Only the depth of the slice matters, because these views don't follow the click position within its slice.
-        slice = {0, 0, (orientation * slice).z, 1};
+        const double depthOfSlice = (orientation * slice).z;
+        slice = {0, 0, depthOfSlice, 1};
     }
     settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;   // of the main 2D view
 }

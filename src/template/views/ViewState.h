@@ -72,10 +72,13 @@ private:
     unsigned framebuffer = 0;
     int width = 0, height = 0;
     CurrentDrawSettings settings;
-    glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1}, camera{1}, clipSpaceTransform{1};
+    glm::dmat4 viewMatrix{1}, placementMatrix{1}, orientation{1};
+    glm::dmat4 cameraValues{1};   // see StoreCamera
+    glm::dmat4 clipSpaceTransform{1};
     glm::dvec4 slice{0}, eraser{0};
     int bodyArea = -1;
-    int structuresVersion = 0, drawingVersion = 0, outlineVersion = 0, programsVersion = 0;
+    int structuresVersion = 0, drawingVersion = 0, outlineVersion = 0;
+    int programsVersion = 0;   // the sum of two counters that only grow
     uint8_t opacity = 0;
     bool showsWireframe = false, usesGeometryShader = false, castsRays = false, measuresBandFromEye = false;
     int rayMode = 0;
