@@ -1,6 +1,7 @@
 #include "app/SearchForm.h"
 #include "developer/DeveloperForms.h"
 #include "document/ApplicationState.h"
+#include "document/EULAForm.h"
 #include "document/Features.h"
 #include "document/tests/DocumentTest.h"
 #include "foundation/DateTime.h"
